@@ -1,0 +1,15 @@
+import { findText, type KeysOf, type TextDictionary, type UiLanguage } from '../../common/text-lookup.ts'
+import * as TextsEn from './en/index.ts'
+import * as TextsJa from './ja/index.ts'
+
+export type TextKey = KeysOf<typeof TextsEn>
+
+/** A Japanese tree that lacks a key of the English one does not compile. */
+export const UiTexts: Readonly<Record<UiLanguage, typeof TextsEn>> = { en: TextsEn, ja: TextsJa }
+
+/** The text in that language, else in English, else the key itself. */
+export function lookupText(language: string, key: string): string {
+  const dictionaries: Record<string, TextDictionary | undefined> = UiTexts
+  const own = Object.hasOwn(dictionaries, language) ? dictionaries[language] : undefined
+  return findText(own, key) ?? findText(TextsEn, key) ?? key
+}

@@ -1,0 +1,3 @@
+import type { banners as English } from '../en/banners.ts'
+
+export const banners: typeof English = {}

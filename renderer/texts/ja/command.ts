@@ -1,0 +1,3 @@
+import type { command as English } from '../en/command.ts'
+
+export const command: typeof English = {}

@@ -1,0 +1,3 @@
+import type { company as English } from '../en/company.ts'
+
+export const company: typeof English = {}

@@ -1,0 +1,3 @@
+import type { date as English } from '../en/date.ts'
+
+export const date: typeof English = {}

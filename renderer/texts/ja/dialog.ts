@@ -1,0 +1,3 @@
+import type { dialog as English } from '../en/dialog.ts'
+
+export const dialog: typeof English = {}

@@ -1,0 +1,3 @@
+import type { dictation as English } from '../en/dictation.ts'
+
+export const dictation: typeof English = {}

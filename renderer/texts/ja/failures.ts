@@ -1,0 +1,3 @@
+import type { failures as English } from '../en/failures.ts'
+
+export const failures: typeof English = {}

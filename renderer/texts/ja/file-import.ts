@@ -1,0 +1,3 @@
+import type { fileImport as English } from '../en/file-import.ts'
+
+export const fileImport: typeof English = {}

@@ -1,0 +1,3 @@
+import type { forceUpdate as English } from '../en/force-update.ts'
+
+export const forceUpdate: typeof English = {}

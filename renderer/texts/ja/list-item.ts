@@ -1,0 +1,3 @@
+import type { listItem as English } from '../en/list-item.ts'
+
+export const listItem: typeof English = {}

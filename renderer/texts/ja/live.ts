@@ -1,0 +1,3 @@
+import type { live as English } from '../en/live.ts'
+
+export const live: typeof English = {}

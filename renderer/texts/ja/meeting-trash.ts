@@ -1,0 +1,3 @@
+import type { meetingTrash as English } from '../en/meeting-trash.ts'
+
+export const meetingTrash: typeof English = {}

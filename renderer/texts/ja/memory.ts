@@ -1,0 +1,3 @@
+import type { memory as English } from '../en/memory.ts'
+
+export const memory: typeof English = {}

@@ -1,0 +1,3 @@
+import type { mention as English } from '../en/mention.ts'
+
+export const mention: typeof English = {}

@@ -1,0 +1,3 @@
+import type { nav as English } from '../en/nav.ts'
+
+export const nav: typeof English = {}

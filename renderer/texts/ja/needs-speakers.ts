@@ -1,0 +1,3 @@
+import type { needsSpeakers as English } from '../en/needs-speakers.ts'
+
+export const needsSpeakers: typeof English = {}

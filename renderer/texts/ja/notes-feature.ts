@@ -1,0 +1,3 @@
+import type { notesFeature as English } from '../en/notes-feature.ts'
+
+export const notesFeature: typeof English = {}

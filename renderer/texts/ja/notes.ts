@@ -1,0 +1,3 @@
+import type { notes as English } from '../en/notes.ts'
+
+export const notes: typeof English = {}

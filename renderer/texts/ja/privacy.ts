@@ -1,0 +1,3 @@
+import type { privacy as English } from '../en/privacy.ts'
+
+export const privacy: typeof English = {}

@@ -1,0 +1,3 @@
+import type { sidebar as English } from '../en/sidebar.ts'
+
+export const sidebar: typeof English = {}

@@ -1,0 +1,3 @@
+import type { toast as English } from '../en/toast.ts'
+
+export const toast: typeof English = {}

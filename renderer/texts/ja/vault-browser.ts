@@ -1,0 +1,3 @@
+import type { vaultBrowser as English } from '../en/vault-browser.ts'
+
+export const vaultBrowser: typeof English = {}

@@ -1,0 +1,3 @@
+import type { vault as English } from '../en/vault.ts'
+
+export const vault: typeof English = {}
