@@ -1,1 +1,22 @@
-export const command = {}
+export const command = {
+  title: 'Commands',
+  openLabel: 'Open command menu',
+  inputPlaceholder: 'Search people, meetings, and actions',
+  noResults: 'No results.',
+  peopleSection: 'People',
+  meetingsSection: 'Meetings',
+  actionsSection: 'Actions',
+  createPerson: 'Create person “{name}”',
+  addToVault: 'Add a contact',
+  openHome: 'Open Home',
+  openVault: 'Open contacts',
+  openGraph: 'Open graph',
+  reviewDuplicates: 'Review possible duplicates',
+  cleanUpVault: 'Clean up contacts',
+  rebuildVault: 'Rebuild from meetings',
+  newMeeting: 'Start a new meeting',
+  importMeeting: 'Import a meeting',
+  addShared: 'Add a shared meeting',
+  openSettings: 'Open Settings',
+  mergeMeetings: 'Merge recordings',
+}

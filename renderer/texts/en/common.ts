@@ -1,1 +1,10 @@
-export const common = {}
+export const common = {
+  loading: 'Loading…',
+  add: 'Add',
+  cancel: 'Cancel',
+  close: 'Close',
+  delete: 'Delete',
+  back: 'Back',
+  settings: 'Settings',
+  tagline: 'Every meeting, remembered.',
+}

@@ -1,1 +1,5 @@
-export const date = {}
+export const date = {
+  today: 'Today',
+  yesterday: 'Yesterday',
+  daysAgo: '{n} days ago',
+}

@@ -1,1 +1,4 @@
-export const dialog = {}
+export const dialog = {
+  closeLabel: 'Close dialog',
+  escapeHint: 'Press Escape to close.',
+}

@@ -1,1 +1,6 @@
-export const nav = {}
+export const nav = {
+  home: 'Home',
+  meetings: 'Meetings',
+  contacts: 'Contacts',
+  chat: 'Chat',
+}

@@ -1,1 +1,27 @@
-export const support = {}
+import { SUPPORT_ADDRESS } from '../../../common/product.ts'
+
+export const support = {
+  trigger: 'Have any questions?',
+  title: 'How can we help?',
+  intro: 'This goes straight to Tavrine support. We read every one.',
+  kindLabel: 'What is this about?',
+  kindQuestion: 'A question',
+  kindBug: 'Something is broken',
+  kindBilling: 'Billing or my plan',
+  kindFeature: 'A feature idea',
+  kindOther: 'Something else',
+  subjectLabel: 'Subject',
+  subjectPlaceholder: 'A few words about it',
+  messageLabel: 'Your message',
+  messagePlaceholder: 'Tell us what happened, or what you were trying to do.',
+  emailLabel: 'Reply to',
+  emailHint: 'We will reply here.',
+  contextNote: 'Your app version and operating system are attached so we can reproduce the problem.',
+  send: 'Send',
+  sending: 'Sending…',
+  sentTitle: 'Got it',
+  sentBody: 'Your message reached us. Expect a reply at {email}.',
+  close: 'Close',
+  errorEmpty: 'Write a message first.',
+  errorGeneric: `Your message could not be sent. Try again, or write to ${SUPPORT_ADDRESS}.`,
+}

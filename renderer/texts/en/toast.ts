@@ -1,1 +1,3 @@
-export const toast = {}
+export const toast = {
+  withSource: '{source}: {message}',
+}

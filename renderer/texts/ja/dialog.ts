@@ -1,3 +1,6 @@
 import type { dialog as English } from '../en/dialog.ts'
 
-export const dialog: typeof English = {}
+export const dialog: typeof English = {
+  closeLabel: 'ダイアログを閉じる',
+  escapeHint: 'Escキーで閉じます。',
+}

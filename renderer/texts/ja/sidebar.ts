@@ -1,3 +1,27 @@
+import { WEB_BASE } from '../../../common/product.ts'
 import type { sidebar as English } from '../en/sidebar.ts'
 
-export const sidebar: typeof English = {}
+export const sidebar: typeof English = {
+  newMeeting: '新しい会議',
+  importMeeting: '会議をインポート',
+  importing: 'インポート中…',
+  addShared: '共有リンクから追加',
+  addSharedHint: '共有リンクを貼り付けてください',
+  addSharedPlaceholder: `${WEB_BASE}/m/…`,
+  filterAll: 'すべて',
+  filterRecorded: '録音',
+  filterUploaded: 'インポート',
+  uploaded: 'インポート',
+  needNames: '話者名が未設定の会議：{n}件',
+  needNamesOne: '話者名が未設定の会議：1件',
+  noMatch: '条件に合う会議はありません。',
+  mergeCount: '{n}件を1つに結合',
+  mergeConfirmTitle: '1つの会議に結合しますか？',
+  mergeConfirmBody:
+    '選択した{n}件の録音を時刻順につなげて、新しい会議を1つ作ります。音声も文字起こしもひと続きになります。元の会議はそのまま残ります。',
+  mergeGo: '結合',
+  merging: '結合中… パート {done}/{total}',
+  mergingStart: '結合中…',
+  mergeFailed:
+    '会議を結合できませんでした。どの会議にも録音が残っていることを確認して、もう一度お試しください。',
+}

@@ -1,3 +1,5 @@
 import type { toast as English } from '../en/toast.ts'
 
-export const toast: typeof English = {}
+export const toast: typeof English = {
+  withSource: '{source}：{message}',
+}
