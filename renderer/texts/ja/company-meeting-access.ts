@@ -1,0 +1,47 @@
+import type { meetingAccess as English } from '../en/company-meeting-access.ts'
+
+export const meetingAccess: typeof English = {
+  levels: {
+    private: '非公開',
+    people: '選んだメンバー',
+    team: '自分のチーム',
+    executive: '経営層のみ',
+    company: '会社全体',
+  },
+  desc: {
+    private: 'あなただけが開けます。',
+    privateEmergency:
+      'あなただけが開けます。緊急時には、{org} が緊急アクセスの担当に指名した人も、理由を示したうえで開けます。その場合はあなたに通知され、開いた記録がすべて残ります。',
+    people: 'あなたと、あなたが選んだ同僚が開けます。',
+    team: '同じチームのメンバーと、全チームの会議を開ける人（既定ではオーナー、管理者、役員）が開けます。',
+    executive: '{org} のオーナー、管理者、役員が開けます。',
+    company: '{org} の全員が開けます。管理者にアクセスを制限されている人は除きます。',
+  },
+  pickPeople: '同僚を選ぶ',
+  noColleagues: '{org} には、まだほかのメンバーがいません。',
+  peopleCount: '{n} 人を選択中',
+  peopleOne: '1 人を選択中',
+  zeroAccess:
+    'ゼロアクセス暗号化を使っているため、ここで何を選んでも、会議を開けるのはあなただけです。{org} と共有するには、「設定」でゼロアクセス暗号化をオフにしてください。',
+  promptTitle: 'この会議を誰が開けるようにしますか？',
+  promptBody:
+    '録音、文字起こし、要約を {org} の誰が開けるかを選びます。会議中でも終わったあとでも変更できます。',
+  remember: 'この選択を自分の既定にする',
+  rememberHint:
+    '既定の公開範囲は、デスクトップ版と iPhone 版で新しく始める会議に使われます。記録済みの会議の設定は変わりません。',
+  start: '会議を開始',
+  save: '保存',
+  cancel: 'キャンセル',
+  chip: '公開範囲：{level}',
+  chipTitle: 'この会議の公開範囲',
+  consentReminder: '録音していることを、参加者全員に伝えてください。',
+  appliedNow: '保存しました。',
+  queued: '保存しました。会議がクラウドに届きしだい反映されます。',
+  failed: '公開範囲を保存できませんでした。もう一度お試しください。',
+  needPeople: 'メンバーを 1 人以上選ぶか、非公開を選んでください。',
+  resetLink: 'リンクをリセット',
+  resetTitle: '参加用リンクをリセットしますか？',
+  resetBody: '以前のリンクでは参加できなくなります。すでに {org} に参加している人には影響しません。',
+  resetYes: 'リンクをリセット',
+  resetDone: '新しいリンクができました。今後はこちらを送ってください。',
+}
