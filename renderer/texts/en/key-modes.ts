@@ -1,1 +1,51 @@
-export const keyModes = {}
+export const keyModes = {
+  stdRetryTitle: 'Your meetings are safe',
+  stdRetryBody:
+    'Tavrine could not connect to open your meetings on this computer. Nothing was changed. Check your internet connection and try again.',
+  stdRetry: 'Try again',
+  stdRetrying: 'Trying again…',
+  mismatchTitle: 'Tavrine stopped to protect your meetings',
+  mismatchBody:
+    'Something on this computer does not match your account, so Tavrine left everything as it was. Sign out and sign back in. If this keeps happening, contact support.',
+  stdStatus: 'Your meetings are encrypted. If you forget your password, Tavrine can help you get back in.',
+  stdMigrationDone: 'All your meetings are encrypted.',
+  zaStatusOn:
+    'Zero-access encryption is on. Only your password or your recovery code can open your meetings.',
+  zaSwitchTitle: 'Zero-access encryption',
+  zaSwitchDesc:
+    'Turn this on if you want to be the only one who can open your meetings. Tavrine can no longer help after a forgotten password, so you will save a recovery code.',
+  zaSwitchOffDesc: 'Turn this off and Tavrine can help you get back in after a forgotten password.',
+  zaTurnOn: 'Turn on',
+  zaTurnOff: 'Turn off',
+  zaExplainTitle: 'Turn on zero-access encryption?',
+  zaExplainBody:
+    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open your meetings. You will get a recovery code to save. If you lose both your password and the code, nobody can open your meetings, Tavrine included.',
+  zaExplainFromNow: 'This applies from the moment you turn it on.',
+  zaExplainContinue: 'Continue',
+  zaCancel: 'Cancel',
+  zaCodeTitle: 'Save your recovery code',
+  zaCodeBody:
+    'If you forget your password, this code opens your meetings. Tavrine cannot recover it for you. Save it somewhere safe. You will see it only once.',
+  zaSaving: 'Turning on zero-access encryption…',
+  zaDoneTitle: 'Zero-access encryption is on',
+  zaDoneBody: 'Only you can open your meetings now. Keep your recovery code somewhere safe.',
+  zaClose: 'Done',
+  zaFailed:
+    'Zero-access encryption is still off. Your meetings are safe and nothing was deleted. Try again in a moment.',
+  zaFailedMismatch:
+    'Tavrine stopped because something on this computer does not match your account. Your account stayed as it was.',
+  zaInterrupted:
+    'Last time, turning on zero-access encryption stopped partway, so your account stayed as it was. Every meeting is safe. You can turn it on again.',
+  zaOffConfirmTitle: 'Turn off zero-access encryption?',
+  zaOffConfirmBody:
+    'Tavrine will keep an encrypted backup, so you can get back in after a forgotten password or on a new computer. Your recovery code keeps working.',
+  zaOffEnterprise:
+    'You are in {org}. Meetings you already recorded stay private to you. New meetings follow your sharing choice in {org}.',
+  zaOffConfirm: 'Turn off',
+  zaOffWorking: 'Turning off…',
+  zaOffDone:
+    'Zero-access encryption is off. Tavrine can now help you get back in after a forgotten password.',
+  zaOffFailed:
+    'Zero-access encryption is still on, and your account stayed as it was. Try again in a moment.',
+  zaTryAgain: 'Try again',
+}
