@@ -1,1 +1,5 @@
-export const citations = {}
+export const citations = {
+  line: 'Transcript line {n}',
+  goToLine: 'Go to transcript line {n}',
+  speakerN: 'Speaker {n}',
+}
