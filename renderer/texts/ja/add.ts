@@ -1,3 +1,30 @@
 import type { add as English } from '../en/add.ts'
 
-export const add: typeof English = {}
+export const add: typeof English = {
+  title: '連絡先を追加',
+  description: '名前や詳しい情報を入力するか、声で伝えてください。',
+  inputLabel: '名前または詳しい情報',
+  placeholder: '名前を入力、情報を貼り付け、または声で入力',
+  submit: '追加',
+  adding: '追加中…',
+  addDetails: '詳細を追加',
+  addAnother: '続けて追加',
+
+  previewLabel: 'プレビュー',
+  previewEmpty: '入力すると、何が追加されるかをここで確認できます。',
+  previewPerson: '人物「{name}」を作成',
+  previewDetails: 'この内容から人物と事実を見つける',
+
+  createdPerson: '{name}さんを作成しました。',
+  addedItems: '{count}件追加しました。',
+
+  startVoiceInput: '音声入力を開始',
+  stopVoiceInput: '音声入力を停止',
+  voiceStarting: '準備中…',
+  voiceRecording: '聞き取り中…',
+  voiceTranscribing: '文章を準備中…',
+  voiceTooShort: 'うまく聞き取れませんでした。もう少し長く、はっきり話してください。',
+  voiceEmpty: '名前や詳しい情報を加えて、もう一度お試しください。',
+  voiceFailed: '文章を準備できませんでした。もう一度お試しください。',
+  microphoneFailed: 'マイクを使用できませんでした。',
+}

@@ -1,3 +1,25 @@
 import type { duplicates as English } from '../en/duplicates.ts'
 
-export const duplicates: typeof English = {}
+export const duplicates: typeof English = {
+  reviewTitle: '重複候補を確認',
+  possibleMatch: '重複候補',
+  pairQuestion: '{intoName}さんと{fromName}さんは同じ人物ですか？',
+  reasonNickname: '同じ名前の別の呼び方かもしれません。',
+  reasonNamePrefix: '一方の名前が、もう一方を短くしたものかもしれません。',
+  reasonSameOrganization: '2人とも{organization}とつながりがあります。',
+  reasonDifferentOrganizations: '2人はそれぞれ別の組織とつながりがあります。',
+
+  mergeTitle: 'この2人を統合しますか？',
+  mergeDescription: '{intoName}さんを残し、{fromName}さんの情報をまとめます。この操作は元に戻せます。',
+  keepPerson: '{name}さんを残す',
+  merge: '人物を統合',
+  merging: '統合中…',
+  merged: '{fromName}さんを{intoName}さんにまとめました。',
+  mergeFailed: 'この2人を統合できませんでした。もう一度お試しください。',
+  mergeUndone: '統合を元に戻しました。',
+
+  notDuplicate: '重複ではない',
+  notDuplicateDescription: '今後の重複確認でこの候補を表示しません。',
+  markedNotDuplicate: 'この候補は今後表示されません。',
+  notDuplicateFailed: 'この選択を保存できませんでした。もう一度お試しください。',
+}

@@ -1,3 +1,79 @@
 import type { person as English } from '../en/person.ts'
 
-export const person: typeof English = {}
+export const person: typeof English = {
+  edit: '人物を編集',
+  aliases: '別名',
+  aliasesHelp: 'カンマ（,）か改行で区切ってください。会議の話者との照合に使われます。',
+  nameLabel: '名前',
+  roleLabel: '役職',
+  organizationLabel: '組織',
+  saveIdentity: '保存',
+  profileSummary: 'プロフィールの概要',
+  humanControlled: 'このプロフィールを管理するのはあなたです',
+
+  updatePerson: '{name}さんについてTavrineに何を覚えてほしいですか？',
+  contextHelp:
+    '保存した内容は直接編集できます。Tavrineはこれをもとに事実やつながりを更新することがありますが、下に表示される結果はどれも確認、変更、削除できます。',
+  contextPlaceholder:
+    '{name}さんが大切にしていること、知り合ったきっかけ、最近変わったことなどを書いてください。',
+  contextReviewHelp: '文章は書いたとおりに保存されます。',
+  updateFromContext: '人物を更新',
+  voiceContext: '声で入力',
+  reviewChanges: '入力内容をもとに更新しました',
+  noStructuredChanges: '内容を保存しました。事実やつながりに変更はありません。',
+  undoUpdate: '更新を元に戻す',
+
+  firstMet: '最初に会った日',
+  lastMet: '最後に会った日',
+  meetings: '会議',
+  connectionStrength: 'つながりの強さ',
+  strengthNew: '新しい',
+  strengthWarm: '親しい',
+  strengthStrong: '強い',
+  unknownDate: '日付なし',
+
+  timelineTitle: '会議のタイムライン',
+  meetingsControlStats: 'ここで紐付けた会議だけが、この人物の情報と上の数値に反映されます。',
+  editMeetings: '紐付けた会議を編集',
+  doneEditing: '完了',
+  noMeetingsAvailable: '紐付けられる会議はありません。',
+  derivedStatsHelp:
+    '最初に会った日、最後に会った日、会議の数、つながりの強さは、紐付けた会議から算出されます。',
+  timelineEmpty: '{name}さんとの会議はまだありません。',
+  openMeeting: '会議を開く',
+  summaryUnavailable: '要約はありません。',
+
+  factsTitle: '事実',
+  factsEmpty: '保存された事実はまだありません。',
+  factsHumanHelp: '事実はどれも、自由に追加、書き換え、削除できます。',
+  profileFields: 'プロフィールの項目',
+  detailName: '項目名',
+  detailValue: '項目の内容',
+  saveDetail: '項目を保存',
+  deleteDetail: '項目を削除',
+  addFact: '事実を追加',
+  factName: '事実の名前',
+  factValue: '事実の内容',
+  saveFact: '事実を保存',
+  deleteFact: '事実を削除',
+  factSource: '元の会議',
+  openSourceMeeting: '元の会議を開く',
+
+  localGraphTitle: 'つながり',
+  localGraphEmpty: '表示できるつながりはまだありません。',
+  connectionsGroundingHelp:
+    '共通の会議は、名前の付いた話者だけから求めています。それ以外のつながりは、あなたが追加したものです。',
+  connectionAddedByYou: 'あなたが追加したつながりです。共通の会議はまだありません。',
+  relationshipTo: '{name}さんとの関係',
+  saveConnection: 'つながりを保存',
+  deleteConnection: 'つながりを削除',
+  addConnection: 'つながりを追加',
+  chooseRealPerson: '登録済みの人物を選択',
+  connectionTypePlaceholder: 'どのような関係ですか？',
+  sharedMeetingOne: '{leftName}さんと{rightName}さんに共通する会議が1件あります。',
+  sharedMeetingMany: '{leftName}さんと{rightName}さんに共通する会議が{count}件あります。',
+
+  loading: '人物を読み込み中…',
+  loadFailed: 'この人物を読み込めませんでした。もう一度お試しください。',
+  notFound: '人物が見つかりません。',
+}
