@@ -1,1 +1,76 @@
-export const graph = {}
+export const graph = {
+  title: 'Knowledge graph',
+  localTitle: 'Connections for {name}',
+
+  egoMet: 'Met in {n} meetings',
+  egoMetOne: 'Met in 1 meeting',
+  egoAttended: 'In this meeting',
+  egoMentioned: 'Mentioned in this meeting',
+  egoRelated: 'Related',
+  egoMore: '+{n} more',
+  egoEmpty: 'No connections yet.',
+
+  controls: 'Graph controls',
+  searchLabel: 'Search graph',
+  searchPlaceholder: 'Search nodes',
+  nodeTypes: 'Node types',
+  filterPeople: 'People',
+  filterOrganizations: 'Organizations',
+  filterMeetings: 'Meetings',
+  showOrphans: 'Show unconnected nodes',
+
+  groupsTitle: 'Color groups',
+  groupNone: 'No grouping',
+  groupOrganization: 'Organization',
+  groupRecentMeetings: 'Recent meetings',
+
+  timeRange: 'Meeting date',
+  timeAll: 'All time',
+  timePastMonth: 'Past month',
+  timePastThreeMonths: 'Past three months',
+  timePastSixMonths: 'Past six months',
+  timePastYear: 'Past year',
+
+  depth: 'Depth',
+  depthOne: 'One step',
+  depthMany: '{count} steps',
+
+  display: 'Display',
+  nodeSize: 'Node size',
+  linkThickness: 'Link thickness',
+  labelFade: 'Label visibility',
+  forces: 'Forces',
+  centerPull: 'Center pull',
+  nodeSpacing: 'Node spacing',
+  linkPull: 'Link pull',
+  resetForces: 'Reset forces',
+
+  timeLapse: 'Time lapse',
+  play: 'Play',
+  pause: 'Pause',
+  restart: 'Restart',
+  speed: 'Speed',
+  showingThrough: 'Showing meetings through {date}.',
+  noDatedMeetings: 'No dated meetings are available for playback.',
+
+  openNodeList: 'Open node list',
+  closeNodeList: 'Close node list',
+  nodeListSearch: 'Search graph nodes',
+  nodeListCount: '{count} nodes',
+  nodeListEmpty: 'No nodes match your search.',
+  nodeAriaLabel: '{name}, {type}, {count} connections',
+  nodeTypePerson: 'Person',
+  nodeTypeOrganization: 'Organization',
+  nodeTypeMeeting: 'Meeting',
+
+  openNode: 'Open',
+  renameNode: 'Rename',
+  mergeNode: 'Review merge',
+
+  edgeMeetingOne: 'One shared meeting',
+  edgeMeetingMany: '{count} shared meetings',
+
+  empty: 'No graph data yet.',
+  emptyLocal: 'No connections for {name} yet.',
+  noResults: 'No graph nodes match your filters.',
+}

@@ -64,7 +64,7 @@ export const person: typeof English = {
   connectionsGroundingHelp:
     '共通の会議は、名前の付いた話者だけから求めています。それ以外のつながりは、あなたが追加したものです。',
   connectionAddedByYou: 'あなたが追加したつながりです。共通の会議はまだありません。',
-  relationshipTo: '{name}さんとの関係',
+  relationshipTo: '{name}との関係',
   saveConnection: 'つながりを保存',
   deleteConnection: 'つながりを削除',
   addConnection: 'つながりを追加',
