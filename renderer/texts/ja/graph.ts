@@ -67,7 +67,7 @@ export const graph: typeof English = {
 
   openNode: '開く',
   renameNode: '名前を変更',
-  mergeNode: '統合を確認',
+  mergeNode: '重複候補を確認',
 
   edgeMeetingOne: '共通の会議1件',
   edgeMeetingMany: '共通の会議{count}件',
