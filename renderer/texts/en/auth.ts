@@ -1,1 +1,36 @@
-export const auth = {}
+export const auth = {
+  signInTitle: 'Sign in to your account',
+  signUpTitle: 'Create your free account',
+  email: 'Email',
+  password: 'Password',
+  signIn: 'Sign in',
+  createAccount: 'Create account',
+  forgotPassword: 'Forgot password?',
+  noAccount: "Don't have an account? Create one, it's free",
+  haveAccount: 'Already have an account? Sign in',
+  continueWithGoogle: 'Continue with Google',
+  continueWithApple: 'Sign in with Apple',
+  openingBrowser: 'Opening your browser…',
+  signInWithBrowser: 'Sign in with your browser',
+  signInWithBrowserSub: 'Sign in in your usual browser and this app is ready to use right away.',
+  handoffWaiting: 'Finish in your browser. This window updates by itself.',
+  handoffOr: 'or',
+  handoffExpired: 'That sign in link expired. Press Sign in with your browser to try again.',
+  handoffFailed: 'Sign in did not finish. Please try again.',
+  handoffFinishing: 'Signing you in…',
+  handoffSwitchTitle: 'Sign in again as {email}?',
+  handoffSwitchBody: 'This app is signed in to a different account. Your browser approved {email}.',
+  handoffSwitchYes: 'Sign in as {email}',
+  handoffSwitchNo: 'Cancel',
+  resetSent: 'Check your email for a link to reset your password.',
+  enterEmailFirst: 'Enter your email above first, then tap Forgot password.',
+  resetFailed: 'Could not send the reset email. Try again.',
+  genericError: 'Something went wrong. Try again.',
+  invalidCredentials:
+    'That email and password do not match. If you signed up with Google, press Continue with Google above.',
+  alreadyRegistered:
+    'This email already has an account. Sign in instead, or press Continue with Google above if you signed up with Google.',
+  footer1: 'Your meetings (transcripts, summaries, chats) sync to your account.',
+  footer2:
+    'Audio recordings are uploaded encrypted; screen recordings stay on this device unless you share them.',
+}

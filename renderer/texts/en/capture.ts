@@ -1,1 +1,40 @@
-export const capture = {}
+import { DOWNLOAD_PAGE } from '../../../common/product.ts'
+
+export const capture = {
+  videoStopped:
+    'Screen recording stopped after {duration}. The rest of this meeting is being recorded as audio only. Stop and start a new recording if you need the screen. ({reason})',
+  /** One of these four fills {reason} above. */
+  reasonRecorderStopped: 'the recorder stopped unexpectedly',
+  reasonSourceEnded: 'the screen or camera source ended',
+  reasonShareEnded: 'the screen share ended',
+  reasonRecorderError: 'the recorder hit an error',
+  /** Lengths as the notices around them write them. */
+  durSeconds: '{s}s',
+  durMinutes: '{m}m {s}s',
+  videoShort:
+    'Only {video} of screen video was captured for this {meeting} meeting. The audio and transcript are complete.',
+  micUnavailable:
+    'The microphone could not be opened, so this meeting is recording system audio only. Stop the meeting and pick a specific microphone instead of the system default.',
+  micSilent:
+    'No sound is reaching Tavrine from {device}. Stop the meeting and choose a specific microphone, or check that no other app has taken it.',
+  selectedMic: 'the selected microphone',
+  micChanged: 'Microphone device changed. Reconnected.',
+  micDisconnected:
+    'Microphone disconnected. System audio is still recording. Restart the meeting to add your mic again.',
+  outputChanged: 'Audio output changed. Reconnecting system audio.',
+  systemAudioStopped:
+    'System audio capture stopped. Your mic is still recording. Restart the meeting to recover it.',
+  systemAudioUnavailable:
+    'System audio could not start, so this meeting is recording your mic only. Other people on the call will be missing from the recording. Stop and start the meeting again to retry.',
+  systemAudioUnavailableToast: 'System audio could not start. Recording your mic only.',
+  screenPermission:
+    'Tavrine needs Screen Recording permission. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine on (remove it and add it again if it is already listed), then quit and reopen Tavrine. macOS only applies the change after the app restarts.',
+  screenBlack: `The screen recording is coming through black. macOS has not actually granted Screen Recording to this copy of Tavrine. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine off and on (remove it and add it again if needed), then quit and reopen Tavrine. macOS only applies the change after the app restarts. If it keeps happening, get the latest version from ${DOWNLOAD_PAGE}.`,
+  cameraUnavailable: 'Camera unavailable',
+  autoSaveFailed: 'Auto-save failed. Choose a location to save.',
+  notSaved: 'Meeting not saved. It will be recovered next time you open the app.',
+  stopFailed:
+    'Tavrine could not finish this meeting. The recording was kept and will be recovered next time you open the app.',
+  sttConnectFailed: 'Could not connect to the transcription service.',
+  liveMeetingTitle: 'Live meeting (in progress)',
+}

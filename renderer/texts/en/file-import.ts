@@ -1,1 +1,17 @@
-export const fileImport = {}
+export const fileImport = {
+  title: 'Import a past meeting',
+  description: 'Confirm the selected audio or video recording and expected speaker count before starting.',
+  expectedSpeakers: 'Expected speakers',
+  auto: 'Auto',
+  fewerSpeakers: 'Fewer speakers',
+  moreSpeakers: 'More speakers',
+  start: 'Start import',
+  close: 'Close',
+  stageDecoding: 'Decoding recording…',
+  stageTranscribing: 'Transcribing recording…',
+  stageDiarizing: 'Separating speakers…',
+  stageSaving: 'Saving meeting…',
+  stageSummarizing: 'Creating summary…',
+  stageComplete: 'Import complete',
+  importFailed: 'This recording could not be imported. Check the file and your connection, then try again.',
+}

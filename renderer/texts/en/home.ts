@@ -1,1 +1,30 @@
-export const home = {}
+export const home = {
+  systemDefault: 'System Default',
+  micLabel: 'Microphone',
+  screen: 'Screen',
+  inPersonShort: 'In person',
+  speakersShort: '{n} speakers',
+  fewerSpeakers: 'Fewer speakers',
+  moreSpeakers: 'More speakers',
+  returnToCurrent: 'Return to current meeting',
+  transcriptionMissing:
+    'Transcription is not set up yet. Sign in (or add your API key in Settings) before starting a meeting.',
+  micNotGranted: 'Microphone access is not granted, so your voice will not be recorded.',
+  grant: 'Grant',
+  startFailed: 'Failed to start meeting',
+  screenFailed:
+    'Screen capture failed. Turn on Screen Recording for Tavrine in System Settings → Privacy & Security, then quit and reopen Tavrine. macOS applies the change only after the app restarts.',
+  sourceGone: 'That window is no longer open. Choose another one.',
+  searchPlaceholder: 'Search',
+  today: 'Today',
+  earlier: 'Earlier',
+  results: 'Results',
+  noneToday: 'No meetings yet today.',
+  emptyHistory: 'Nothing here yet. Start a meeting and it shows up here.',
+  unnamedSpeakers: '{n} speakers, unnamed',
+  unnamedSpeakerOne: '1 speaker, unnamed',
+  sharedDetected: 'Share link found',
+  openShared: 'Open',
+  openingShared: 'Opening…',
+  sharedFailed: 'That link could not be opened.',
+}

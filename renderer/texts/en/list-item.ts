@@ -1,1 +1,5 @@
-export const listItem = {}
+export const listItem = {
+  deleteTitle: 'Delete this meeting?',
+  deleteBody: 'Do you really want to delete “{title}”? This action cannot be undone.',
+  untitled: 'Untitled Meeting',
+}

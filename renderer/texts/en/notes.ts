@@ -1,1 +1,19 @@
-export const notes = {}
+export const notes = {
+  empty: 'Notes appear here as people talk.',
+  thinking: 'Reading the last minute…',
+  fallback: 'Notes could not update for a moment. They will catch up automatically.',
+  disabled: 'Live notes are off. Showing highlights from what was said.',
+  retry: 'Try again',
+  decision: 'Decision',
+  action: 'Action',
+  question: 'Question',
+  range: '{from} to {to}',
+  bucketDecisions: 'Key decisions',
+  bucketActions: 'Action items',
+  bucketQuestions: 'Open questions',
+  bucketPoints: 'Key points',
+  unassigned: 'Unassigned',
+  language: 'Notes language',
+  translating: 'Translating notes…',
+  translationFailed: 'Could not switch language. Showing English.',
+}

@@ -1,1 +1,6 @@
-export const roster = {}
+export const roster = {
+  speakerName: 'Speaker name',
+  rename: 'Click to name this speaker',
+  soundsLike: 'Sounds like {name}?',
+  soundsLikeTitle: 'Name this speaker from their recognized voice',
+}

@@ -1,3 +1,71 @@
 import type { e2ee as English } from '../en/e2ee.ts'
 
-export const e2ee: typeof English = {}
+export const e2ee: typeof English = {
+  rcTitle: 'リカバリーコード',
+  rcBody:
+    '会議はエンドツーエンドで暗号化されています。パスワードを忘れたとき、会議を復元する方法はこのコードだけです。安全な場所に保存してください。表示されるのは今回だけです。',
+  rcCopy: 'コードをコピー',
+  rcCopied: 'コピーしました',
+  rcDownload: 'コードをダウンロード',
+  rcDownloaded: 'ダウンロードしました',
+  rcFileHeading: 'Tavrineのリカバリーコードです。安全な場所に保管してください。',
+  rcFileNote:
+    'パスワードを忘れたとき、暗号化された会議を開く方法はこのコードだけです。Tavrineがコードを復元することはできません。',
+  rcCheckbox: 'リカバリーコードを安全な場所に保存しました',
+  rcConfirm: '続ける',
+  unlockTitle: '会議のロックを解除',
+  unlockBody: 'パスワードを入力すると、このデバイスで会議を開けるようになります。',
+  unlockPassword: 'パスワード',
+  unlock: 'ロックを解除',
+  unlockFailed: 'ロックを解除できませんでした。パスワードを確認してください。',
+  useRecoveryCode: '代わりにリカバリーコードを使う',
+  usePassword: '代わりにパスワードを使う',
+  unlockInBrowser: 'ブラウザでロックを解除',
+  unlockInBrowserSub:
+    'ブラウザでTavrineにサインインしていれば、コードを入力しなくてもこのアプリのロックを解除できます。',
+  rcEntryTitle: 'リカバリーコードを入力',
+  rcEntryBody:
+    'パスワードが変更されたため、会議のロックを解除するには、一度だけリカバリーコードが必要です。その後は新しいパスワードで開けます。',
+  rcPlaceholder: 'XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX',
+  rcUnlock: 'リカバリーコードでロックを解除',
+  rcNeedPassword: '完了するには、現在のパスワードも入力してください。',
+  setupTitle: '暗号鍵を設定',
+  setupBody:
+    'このアカウントにはまだ暗号鍵がありません（登録時に設定が完了しませんでした）。パスワードを入力すると鍵が作成され、保存しておくリカバリーコードが表示されます。',
+  setupKeys: '暗号化を設定',
+  signOut: 'サインアウト',
+  migrating: '会議を暗号化中… {done}/{total}',
+  migrationFailed:
+    '{n}件の会議をまだ暗号化できていません。アプリを起動するたびに自動で再試行し、成功するとこの表示は消えます。',
+  migrationDone: 'すべての会議がエンドツーエンドで暗号化されました。',
+  securityTitle: 'セキュリティ',
+  regenerateRc: 'リカバリーコードを再発行',
+  regenerateRcDesc: '古いコードは使えなくなり、新しいコードが一度だけ表示されます。',
+  changePasswordTitle: 'パスワードを変更',
+  currentPassword: '現在のパスワード',
+  newPassword: '新しいパスワード',
+  changePassword: 'パスワードを変更',
+  passwordChanged: 'パスワードを変更しました。',
+  revokeShares: '古い共有リンクを無効化',
+  revokeSharesDesc:
+    '暗号化に対応する前に作成した、暗号化されていない共有リンクをすべて削除します。暗号化された新しい共有リンクは引き続き使えます。',
+  revokeSharesDone: '{revoked}件の古い共有を無効化しました{failedPart}。',
+  revokeSharesFailedPart: '（{failed}件失敗）',
+  encryptionOn: 'このアカウントでは、エンドツーエンド暗号化がオンになっています。',
+  reminderLeadFirst: '会議を保存しました。',
+  reminderLeadMeetings: '会議は保存されています。',
+  reminderTitle: 'リカバリーコードを保存',
+  reminderBody:
+    'Tavrineは、お使いのデバイス上で会議を暗号化します。リカバリーコードは、パスワードを再設定したときや新しいパソコンを使うときに会議を開くための予備の鍵です。Tavrineがコードを復元することはできません。',
+  reminderSave: 'リカバリーコードを表示',
+  reminderLater: '次回もう一度知らせる',
+  reminderError: '現在、リカバリーコードを作成できません。あとでもう一度お知らせします。',
+  reminderClose: '閉じる',
+  retryNow: '今すぐ再試行',
+  retrying: '再試行中…',
+  showDetails: '詳細を表示',
+  hideDetails: '詳細を隠す',
+  dismiss: '閉じる',
+  failedListTitle: '暗号化できなかった会議',
+  noFailureDetails: '詳細はまだありません。',
+}

@@ -1,3 +1,32 @@
 import type { home as English } from '../en/home.ts'
 
-export const home: typeof English = {}
+export const home: typeof English = {
+  systemDefault: 'システム標準',
+  micLabel: 'マイク',
+  screen: '画面',
+  inPersonShort: '対面',
+  speakersShort: '{n}人',
+  fewerSpeakers: '話者を減らす',
+  moreSpeakers: '話者を増やす',
+  returnToCurrent: '進行中の会議に戻る',
+  transcriptionMissing:
+    '文字起こしがまだ設定されていません。会議を始める前に、サインインしてください（設定でAPIキーを追加することもできます）。',
+  micNotGranted: 'マイクの使用が許可されていないため、あなたの声は録音されません。',
+  grant: '許可する',
+  startFailed: '会議を開始できませんでした',
+  screenFailed:
+    '画面を録画できませんでした。「システム設定 → プライバシーとセキュリティ」の画面収録でTavrineをオンにしてから、Tavrineを終了して開き直してください。macOSの変更は、アプリを開き直すまで反映されません。',
+  sourceGone: 'そのウィンドウはもう開いていません。別のウィンドウを選んでください。',
+  searchPlaceholder: '検索',
+  today: '今日',
+  earlier: 'これまで',
+  results: '検索結果',
+  noneToday: '今日の会議はまだありません。',
+  emptyHistory: 'まだ何もありません。会議を始めると、ここに表示されます。',
+  unnamedSpeakers: '{n}人 未設定',
+  unnamedSpeakerOne: '1人 未設定',
+  sharedDetected: '共有リンクが見つかりました',
+  openShared: '開く',
+  openingShared: '開いています…',
+  sharedFailed: 'このリンクを開けませんでした。',
+}

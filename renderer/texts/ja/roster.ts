@@ -1,3 +1,8 @@
 import type { roster as English } from '../en/roster.ts'
 
-export const roster: typeof English = {}
+export const roster: typeof English = {
+  speakerName: '話者名',
+  rename: 'クリックして、この話者に名前を付ける',
+  soundsLike: '{name} さんですか？',
+  soundsLikeTitle: '声から判別した名前を、この話者に付ける',
+}

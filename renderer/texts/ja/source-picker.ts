@@ -1,3 +1,32 @@
 import type { sourcePicker as English } from '../en/source-picker.ts'
 
-export const sourcePicker: typeof English = {}
+export const sourcePicker: typeof English = {
+  title: '画面録画',
+  close: '閉じる',
+  recordingMode: '録画モード',
+  fullScreen: '画面全体',
+  fullScreenDesc: '画面に映るものをすべて録画',
+  window: 'ウィンドウ',
+  windowDesc: '特定のアプリだけを録画',
+  cameraScreen: 'カメラと画面',
+  cameraScreenDesc: '画面にカメラの映像を重ねて録画',
+  cameraOnly: 'カメラのみ',
+  cameraOnlyDesc: 'カメラの映像だけを録画',
+  chooseScreen: '録画する画面',
+  chooseWindow: '録画するウィンドウ',
+  displayN: 'ディスプレイ {n}',
+  primary: 'メイン',
+  refresh: '更新',
+  loading: '画面とウィンドウを探しています…',
+  searchWindows: 'ウィンドウを検索',
+  noWindows: '検索に一致するウィンドウはありません。',
+  noWindowsAvailable: '録画できるウィンドウが開いていません。',
+  useFullScreen: '代わりに画面全体を録画',
+  listFailed: '画面の一覧を取得できませんでした。「更新」を押してみてください。',
+  permissionNeeded:
+    '画面の一覧を表示するには、画面収録の許可が必要です。「システム設定 → プライバシーとセキュリティ → 画面収録」でTavrineをオンにしてから（すでに一覧にある場合は、一度削除して追加し直してください）、Tavrineを終了して開き直してください。macOSの変更は、アプリを開き直すまで反映されません。',
+  openSettings: 'システム設定を開く',
+  includeCamera: 'カメラの映像を含める',
+  cancel: 'キャンセル',
+  startRecording: '録画を開始',
+}
