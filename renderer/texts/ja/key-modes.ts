@@ -31,7 +31,7 @@ export const keyModes: typeof English = {
   zaSaving: 'ゼロアクセス暗号化をオンにしています…',
   zaDoneTitle: 'ゼロアクセス暗号化をオンにしました',
   zaDoneBody: 'これで、会議を開けるのはあなただけです。リカバリーコードは安全な場所に保管してください。',
-  zaClose: '完了',
+  zaClose: '閉じる',
   zaFailed:
     'ゼロアクセス暗号化はオフのままです。会議は無事で、何も削除されていません。しばらくしてからもう一度お試しください。',
   zaFailedMismatch:

@@ -68,7 +68,7 @@ export const memory: typeof English = {
   research: {
     title: 'エージェント検索',
     empty:
-      'エージェント検索は、ほかの作業を続けている間もバックグラウンドで進みます。エージェント検索をオンにして、これまでの会議について質問すると始まります。',
+      'エージェント検索は、他の作業を続けている間もバックグラウンドで進みます。エージェント検索をオンにして、これまでの会議について質問すると始まります。',
     toggle: 'エージェント検索',
     toggleHint: '次の質問で、これまでの会議をすべて検索します',
     ack: 'これまでの会議を調べています。回答はエージェント検索に表示されます。ここではこのまま質問を続けられます。',
@@ -129,7 +129,7 @@ export const memory: typeof English = {
     unresolved: '未解決のこと',
     lastTime: '前回',
     relevant: '今の話に関連',
-    connected: 'ほかの参加者',
+    connected: '他の参加者',
     sharedProjects: '共通のプロジェクト',
     related: '以前の会議より',
     updating: '更新中…',
