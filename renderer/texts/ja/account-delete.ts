@@ -8,7 +8,7 @@ export const accountDelete: typeof English = {
   itemMeetings: 'アカウントにあるすべての会議（録音、文字起こし、要約、チャット）',
   itemShares: '共有リンク（すぐに開けなくなります）',
   itemKeys: '暗号化の鍵（Tavrineが保管している控えを含む）',
-  itemSignIn: 'すべてのデバイスでのサインイン',
+  itemSignIn: 'すべてのデバイスのサインイン状態',
   permanent: 'この操作は取り消せません。',
   localFiles: 'このパソコンに保存された会議のファイルは、自分で削除するまでTavrineのフォルダに残ります。',
   typeEmail: '確認のため「{email}」と入力してください',

@@ -2,18 +2,18 @@ import type { add as English } from '../en/add.ts'
 
 export const add: typeof English = {
   title: '連絡先を追加',
-  description: '名前や詳しい情報を入力するか、声で伝えてください。',
+  description: '名前や詳しい情報を、文字か音声で入力してください。',
   inputLabel: '名前または詳しい情報',
-  placeholder: '名前を入力、情報を貼り付け、または声で入力',
+  placeholder: '名前を入力、情報を貼り付け、または音声で入力',
   submit: '追加',
   adding: '追加中…',
-  addDetails: '詳細を追加',
+  addDetails: '詳しい情報を追加',
   addAnother: '続けて追加',
 
   previewLabel: 'プレビュー',
   previewEmpty: '入力すると、何が追加されるかをここで確認できます。',
   previewPerson: '人物「{name}」を作成',
-  previewDetails: 'この内容から人物と事実を見つける',
+  previewDetails: 'この内容から人物と事実を抽出',
 
   createdPerson: '{name}さんを作成しました。',
   addedItems: '{count}件追加しました。',

@@ -11,7 +11,7 @@ export const chat: typeof English = {
   whatShouldISay: '何と言えばいい？',
   whatShouldISayPrompt: '次に何と言えばいいですか？',
   whatDidIMiss: '聞き逃したことは？',
-  whatDidIMissPrompt: 'ここ数分で聞き逃したことはありますか？簡潔にまとめてください。',
+  whatDidIMissPrompt: 'ここ数分でどんな話がありましたか？簡潔にまとめてください。',
   refresh: '候補を更新',
 
   emptyLive:

@@ -9,13 +9,13 @@ export const duplicates: typeof English = {
   reasonSameOrganization: '2人とも{organization}とつながりがあります。',
   reasonDifferentOrganizations: '2人はそれぞれ別の組織とつながりがあります。',
 
-  mergeTitle: 'この2人を統合しますか？',
+  mergeTitle: '2人の連絡先を統合しますか？',
   mergeDescription: '{intoName}さんを残し、{fromName}さんの情報をまとめます。この操作は元に戻せます。',
   keepPerson: '{name}さんを残す',
-  merge: '人物を統合',
+  merge: '連絡先を統合',
   merging: '統合中…',
   merged: '{fromName}さんを{intoName}さんにまとめました。',
-  mergeFailed: 'この2人を統合できませんでした。もう一度お試しください。',
+  mergeFailed: '2人の連絡先を統合できませんでした。もう一度お試しください。',
   mergeUndone: '統合を元に戻しました。',
 
   notDuplicate: '重複ではない',

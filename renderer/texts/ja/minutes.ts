@@ -39,7 +39,7 @@ export const minutes: typeof English = {
   bulk25: '25件',
   bulk50: '50件',
   bulkAll: 'すべて',
-  bulkCounting: '会議を数えています…',
+  bulkCounting: '会議数を確認中…',
   bulkCount: '{n}件の会議を書き出します',
   bulkCountOne: '1件の会議を書き出します',
   bulkNone: '書き出せる会議がありません',

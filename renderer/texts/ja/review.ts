@@ -6,7 +6,7 @@ export const review: typeof English = {
   meetingTitle: '会議名',
 
   share: '共有',
-  shareTooltip: '誰でも閲覧、視聴、チャットができる公開リンクを作成',
+  shareTooltip: '誰でも閲覧でき、チャットで質問もできる公開リンクを作成',
   shareTitle: 'この会議を共有',
   shareDesc:
     'リンクを知っている人は誰でも文字起こしを読み、チャットで質問できます。他に共有するものを選んでください。',
@@ -16,7 +16,7 @@ export const review: typeof English = {
   setPassword: 'パスワードで保護',
   passwordPlaceholder: 'パスワード',
   passwordConfirmPlaceholder: 'パスワード（確認）',
-  passwordNote: 'リンクを開くときに必要です。忘れると復元できないため、大切に保管してください。',
+  passwordNote: 'リンクを開くときに必要です。あとから復元できないため、大切に保管してください。',
   expiresIn: 'リンクの有効期限',
   expiryNever: 'なし',
   expiry1d: '1日後',
@@ -29,8 +29,8 @@ export const review: typeof English = {
   uploadingVideo: '画面録画をバックグラウンドでアップロード中…',
   uploadingAudio: '録音をバックグラウンドでアップロード中…',
   savingShare: '保存中…',
-  linkWorksVideo: 'リンクはもう使えます。画面録画は、アップロードが終わると表示されます。',
-  linkWorksAudio: 'リンクはもう使えます。録音は、アップロードが終わると表示されます。',
+  linkWorksVideo: 'リンクはもう使えます。画面録画は、アップロードが終わると再生できるようになります。',
+  linkWorksAudio: 'リンクはもう使えます。録音は、アップロードが終わると再生できるようになります。',
 
   tabNotes: 'ノート',
   tabTranscript: '文字起こし',
@@ -56,7 +56,7 @@ export const review: typeof English = {
   reprocessNoAudio: 'この会議には録音がないため、再処理できません。',
 
   ultra: 'ウルトラ話者分離',
-  ultraTooltip: '最も高精度な話者検出。複数の文字起こしエンジンとAIで、話者の名前まで特定します',
+  ultraTooltip: '複数の文字起こしエンジンとAIで、話者を最も正確に検出し、名前まで特定',
   ultraTitle: 'ウルトラ話者分離',
   ultraDesc:
     '録音を複数の文字起こしエンジンで同時に処理し、続いてAIが自己紹介や下の参加者リストを手がかりに、誰が話しているかを特定します。話者が3人以上の会議におすすめです。',
