@@ -74,7 +74,7 @@ export const MainTextsJa: typeof MainTextsEn = {
     accountsUnavailable:
       '現在、サインインを利用できません。しばらくしてからもう一度お試しいただくか、サポートにお問い合わせください。',
     accountCreatedConfirm:
-      'アカウントを作成しました。届いたメールで確認を済ませてから、サインインしてください。',
+      'アカウントを作成しました。確認メールの手続きを済ませてから、サインインしてください。',
     googleCouldNotStart: 'Googleでのサインインを開始できませんでした。',
     appleCouldNotStart: 'Appleでのサインインを開始できませんでした。',
     signInIncomplete: 'サインインが完了しませんでした。',

@@ -15,7 +15,7 @@ export const home: typeof English = {
   grant: '許可する',
   startFailed: '会議を開始できませんでした',
   screenFailed:
-    '画面を録画できませんでした。「システム設定 → プライバシーとセキュリティ」の画面収録でTavrineをオンにしてから、Tavrineを終了して開き直してください。macOSの変更は、アプリを開き直すまで反映されません。',
+    '画面を録画できませんでした。「システム設定 → プライバシーとセキュリティ → 画面収録」でTavrineをオンにしてください。そのあとTavrineを終了して開き直すと、設定が反映されます。',
   sourceGone: 'そのウィンドウはもう開いていません。別のウィンドウを選んでください。',
   searchPlaceholder: '検索',
   today: '今日',

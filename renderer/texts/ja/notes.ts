@@ -2,9 +2,9 @@ import type { notes as English } from '../en/notes.ts'
 
 export const notes: typeof English = {
   empty: '会話が進むと、ここにノートが表示されます。',
-  thinking: '直近の会話を読み取り中…',
-  fallback: 'ノートを一時的に更新できませんでした。まもなく自動で追いつきます。',
-  disabled: 'ライブノートはオフです。発言の中から要点を表示しています。',
+  thinking: '直近の会話を確認中…',
+  fallback: 'ノートを一時的に更新できませんでした。まもなく自動で更新されます。',
+  disabled: 'ライブノートはオフです。発言から抜き出した要点を表示しています。',
   retry: '再試行',
   decision: '決定',
   action: 'アクション',

@@ -24,5 +24,5 @@ export const support: typeof English = {
   sentBody: 'メッセージが届きました。{email}に返信しますので、お待ちください。',
   close: '閉じる',
   errorEmpty: 'メッセージを入力してください。',
-  errorGeneric: `メッセージを送信できませんでした。もう一度お試しいただくか、${SUPPORT_ADDRESS}までご連絡ください。`,
+  errorGeneric: `メッセージを送信できませんでした。もう一度お試しいただくか、サポート（${SUPPORT_ADDRESS}）までご連絡ください。`,
 }
