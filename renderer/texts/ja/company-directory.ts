@@ -40,7 +40,7 @@ export const person: typeof English.person = {
   insightsFailed: '要約を読み込めませんでした。しばらくしてからページを開き直してください。',
   insightsNone: 'あなたが開ける会議には、まとめられる内容がありません。',
   workingOn: '話題',
-  basedOn: 'この人の会議のうち、あなたが開ける {n} 件をもとにしています',
+  basedOn: 'この人の会議のうち、あなたが開ける {n} 件から作成',
   actionItems: '未完了のアクション項目',
   noActions: 'あなたが開ける会議には、未完了のアクション項目はありません。',
   due: '期限：{date}',
@@ -49,8 +49,8 @@ export const person: typeof English.person = {
   accounts: '担当している取引先',
   meetsColleagues: 'よく会う同僚',
   meetsCustomers: 'よく会う顧客',
-  ask: '{name} さんについて質問する',
-  askPlaceholder: '{name} さんのことを何でも聞いてください',
+  ask: '{name} さんについて質問',
+  askPlaceholder: '{name} さんについて何でも質問してください',
   askEmpty:
     '{name} さんが参加した会議のうち、あなたが開けるものだけをもとに答えます。回答のリンクから、その場面を開けます。',
 }
@@ -61,7 +61,7 @@ export const contacts: typeof English.contacts = {
     companies: '取引先',
     mine: '自分の連絡先',
   },
-  search: '名前、ふりがな、役職、会社、メールで検索',
+  search: '名前、ふりがな、役職、取引先、メールで検索',
   company: '取引先',
   role: '役割',
   anyRole: 'すべての役割',
@@ -73,7 +73,7 @@ export const contacts: typeof English.contacts = {
 }
 
 export const companies: typeof English.companies = {
-  search: '名前、業種、所在地で検索',
+  search: '会社名、業種、所在地で検索',
   status: 'ステータス',
   anyStatus: 'すべてのステータス',
   count: '{n} 社',
@@ -86,7 +86,7 @@ export const contact: typeof English.contact = {
   company: '取引先',
   department: '部署',
   kana: 'ふりがな',
-  owner: '担当者',
+  owner: '自社の窓口',
   strength: 'つながりの強さ',
   firstMet: '最初に会った日',
   lastMet: '最後に会った日',
@@ -99,7 +99,7 @@ export const contact: typeof English.contact = {
 }
 
 export const account: typeof English.account = {
-  owner: '取引先の担当者',
+  owner: '自社の担当者',
   employees: '従業員数',
   domain: 'ウェブサイト',
   customerSince: '取引開始',
@@ -109,8 +109,8 @@ export const account: typeof English.account = {
   noDeal: 'この取引先との商談はまだありません。',
   contactsTitle: 'この会社の人',
   timeline: '会議の履歴（あなたが開けるもの {n} 件）',
-  ask: '{name} について質問する',
-  askPlaceholder: '{name} のことを何でも聞いてください',
+  ask: '{name} について質問',
+  askPlaceholder: '{name} について何でも質問してください',
   askEmpty:
     '{name} に関する会議のうち、あなたが開けるものだけをもとに答えます。回答のリンクから、その場面を開けます。',
 }
@@ -130,8 +130,8 @@ export const dir: typeof English.dir = {
     companies: '取引先',
     met: '{n} 件の会議で同席',
     metOne: '1 件の会議で同席',
-    accountOwner: '取引先の担当者',
-    relationshipOwner: '担当者',
+    accountOwner: '自社の担当者',
+    relationshipOwner: '自社の窓口',
     theirManager: '上司',
     reportsToThem: '部下',
     sameCompany: '同じ会社',
@@ -141,18 +141,18 @@ export const dir: typeof English.dir = {
     met_with: '会議で同席',
     reports_to: '上司',
     works_at: '勤務先',
-    owns_relationship: '連絡先を担当',
+    owns_relationship: '窓口を担当',
     owns_account: '取引先を担当',
     champion: '推進者',
     decision_maker: '意思決定者',
-    influencer: '影響者',
+    influencer: '影響力のある人',
     blocker: '反対者',
     other: 'つながりあり',
   },
   roles: {
     champion: '推進者',
     decision_maker: '意思決定者',
-    influencer: '影響者',
+    influencer: '影響力のある人',
     blocker: '反対者',
     user: '利用者',
   },
