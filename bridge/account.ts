@@ -1,0 +1,5 @@
+import { request } from './contract.ts'
+
+export const account = {
+  delete: request<[unknown], unknown>(),
+}

@@ -1,0 +1,51 @@
+import { listener, port, request, send, signal } from './contract.ts'
+
+export const dictation = {
+  getState: request<[], unknown>(),
+  setSettings: request<[unknown], unknown>(),
+  enable: request<[unknown], unknown>(),
+  requestPermission: request<[unknown], unknown>(),
+  openPermissionPane: request<[unknown], unknown>(),
+  onState: listener<unknown>(),
+  history: {
+    list: request<[unknown], unknown>(),
+    delete: request<[unknown], unknown>(),
+    clear: request<[], unknown>(),
+    feedback: request<[unknown, unknown], unknown>(),
+    copy: request<[unknown, unknown], unknown>(),
+    paste: request<[unknown, unknown], unknown>(),
+    saveAsNote: request<[unknown], unknown>('dictation:history:saveNote'),
+    clip: request<[unknown], unknown>(),
+    stats: request<[], unknown>(),
+    transcribeAgain: request<[unknown], unknown>('dictation:history:retranscribe'),
+    onChanged: signal(),
+  },
+  lexicon: {
+    get: request<[], unknown>(),
+    set: request<[unknown], unknown>(),
+  },
+  recorder: {
+    start: request<[], unknown>('dictation:record:start'),
+    stop: request<[], unknown>('dictation:record:stop'),
+    onKey: listener<unknown>('dictation:recorded'),
+  },
+  onPauseToggle: signal(),
+  systemFacts: request<[], unknown>('dictation:conflicts'),
+  onOpenHistory: signal(),
+  capture: {
+    onStart: listener<unknown>('dictation:captureStart'),
+    onStop: signal('dictation:captureStop'),
+    audio: send<[unknown, unknown, unknown]>('dictation:captureAudio'),
+    failed: send<[unknown]>('dictation:captureFailed'),
+    openPort: port('dictation:capturePort', 'tavrine-dictation-port'),
+  },
+  pill: {
+    ready: send('dictation:pillReady'),
+    dismiss: send('dictation:pillDismiss'),
+    expired: send('dictation:pillExpired'),
+    finish: send('dictation:pillFinish'),
+    undo: send<[unknown]>('dictation:pillUndo'),
+    onView: listener<unknown>('dictation:pill'),
+    onSound: listener<unknown>(),
+  },
+}

@@ -1,0 +1,27 @@
+import { listener, request } from './contract.ts'
+
+export const e2ee = {
+  status: request<[], unknown>(),
+  onChanged: listener<unknown>(),
+  pendingRecoveryCode: request<[], unknown>(),
+  confirmRecoverySaved: request<[], unknown>(),
+  unlockWithRecoveryCode: request<[unknown, unknown], unknown>(),
+  setupMissingKeys: request<[unknown], unknown>(),
+  regenerateRecoveryCode: request<[], unknown>(),
+  retryUnlock: request<[], unknown>(),
+  optInPrepare: request<[], unknown>(),
+  optInComplete: request<[], unknown>(),
+  optInCancel: request<[], unknown>(),
+  optOut: request<[], unknown>(),
+  clearOptInInterrupted: request<[], unknown>(),
+  reminderPending: request<[], unknown>('recovery:pending'),
+  reminderSkip: request<[], unknown>('recovery:skip'),
+  reminderSave: request<[], unknown>('recovery:save'),
+  reminderDismissAfterError: request<[], unknown>('recovery:dismissAfterError'),
+  onReminder: listener<unknown>('recovery:prompt'),
+  migrate: request<[], unknown>(),
+  migrationStatus: request<[], unknown>(),
+  onMigration: listener<unknown>(),
+  revokeOldShares: request<[], unknown>(),
+  failedDetails: request<[], unknown>(),
+}

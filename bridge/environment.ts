@@ -1,0 +1,31 @@
+/** The fixed values a page finds beside the namespaces. */
+export interface PageEnvironment {
+  platform: string
+  appVersion: string
+  tavrineEnv: 'test' | 'production'
+  /** A profile for a test or a trial: no tours, no first-run notes, nothing counted. */
+  isEphemeralProfile: boolean
+  webBase: string
+}
+
+const TEST_SWITCH = '--tavrine-env=test'
+const WEB_BASE_SWITCH = '--tavrine-web-base='
+
+/** The switches of the application's own start that its main window's page gets to see. */
+export function pageSwitches(args: readonly string[]): string[] {
+  return args.filter(arg => arg === TEST_SWITCH || arg.startsWith(WEB_BASE_SWITCH))
+}
+
+export function pageEnvironment(
+  pageArguments: readonly string[],
+  facts: { platform: string; appVersion: string; profileFolder: string | undefined; webBase: string },
+): PageEnvironment {
+  const given = pageArguments.find(arg => arg.startsWith(WEB_BASE_SWITCH))?.slice(WEB_BASE_SWITCH.length)
+  return {
+    platform: facts.platform,
+    appVersion: facts.appVersion,
+    tavrineEnv: pageArguments.includes(TEST_SWITCH) ? 'test' : 'production',
+    isEphemeralProfile: Boolean(facts.profileFolder),
+    webBase: given || facts.webBase,
+  }
+}

@@ -1,0 +1,82 @@
+import { account } from './account.ts'
+import { analytics } from './analytics.ts'
+import { audio } from './audio.ts'
+import { audioDevice } from './audio-device.ts'
+import { audioTemp } from './audio-temp.ts'
+import { auth } from './auth.ts'
+import { camera } from './camera.ts'
+import { chat } from './chat.ts'
+import { chats } from './chats.ts'
+import { company } from './company.ts'
+import { debug } from './debug.ts'
+import { diarize } from './diarize.ts'
+import { dictation } from './dictation.ts'
+import { e2ee } from './e2ee.ts'
+import { error } from './error.ts'
+import { files } from './files.ts'
+import { importFile } from './import.ts'
+import { live } from './live.ts'
+import { log } from './log.ts'
+import { loopback } from './loopback.ts'
+import { memory } from './memory.ts'
+import { minutes } from './minutes.ts'
+import { notes } from './notes.ts'
+import { obsidian } from './obsidian.ts'
+import { research } from './research.ts'
+import { screen } from './screen.ts'
+import { settings } from './settings.ts'
+import { share } from './share.ts'
+import { stt } from './stt.ts'
+import { summary } from './summary.ts'
+import { support } from './support.ts'
+import { sync } from './sync.ts'
+import { systemAudio } from './system-audio.ts'
+import { trash } from './trash.ts'
+import { updater } from './updater.ts'
+import { vault } from './vault.ts'
+import { video } from './video.ts'
+import { voiceprint } from './voiceprint.ts'
+import { windowEvents } from './window.ts'
+
+/** Every namespace of the page's object `pellwyn`, in the object's order. */
+export const namespaces = {
+  loopback,
+  settings,
+  stt,
+  audio,
+  live,
+  files,
+  import: importFile,
+  summary,
+  analytics,
+  chat,
+  notes,
+  minutes,
+  share,
+  company,
+  auth,
+  support,
+  account,
+  e2ee,
+  diarize,
+  voiceprint,
+  sync,
+  trash,
+  updater,
+  error,
+  obsidian,
+  vault,
+  memory,
+  research,
+  chats,
+  screen,
+  camera,
+  video,
+  audioTemp,
+  audioDevice,
+  systemAudio,
+  debug,
+  log,
+  dictation,
+  window: windowEvents,
+}

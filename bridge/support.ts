@@ -1,0 +1,5 @@
+import { request } from './contract.ts'
+
+export const support = {
+  submit: request<[unknown], unknown>(),
+}

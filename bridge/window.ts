@@ -1,0 +1,5 @@
+import { signal } from './contract.ts'
+
+export const windowEvents = {
+  onBlur: signal(),
+}

@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+/** Older ones lack what the windows are built on. */
+const OLDEST_VERSION = 120
+
+const namesOnPath = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+]
+const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: [
+    'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+    'C:\\Program Files (x86)\\Google\\Chrome\\Application\\chrome.exe',
+    'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
+  ],
+}
+
+const installCommand: Partial<Record<NodeJS.Platform, string>> = {
+  linux: 'sudo apt install chromium',
+  darwin: 'brew install --cask chromium',
+  win32: 'winget install Google.Chrome',
+}
+
+/** The computer's Chromium, Chrome or Edge; TAVRINE_BROWSER names another one. */
+export function findBrowser(
+  env: NodeJS.ProcessEnv = process.env,
+  platform = process.platform,
+): string | null {
+  if (env.TAVRINE_BROWSER) return existsSync(env.TAVRINE_BROWSER) ? env.TAVRINE_BROWSER : null
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
+  const onPath =
+    platform === 'win32' ? [] : namesOnPath.flatMap(name => folders.map(folder => join(folder, name)))
+  return [...onPath, ...(usualPlaces[platform] ?? [])].find(existsSync) ?? null
+}
+
+export function missingBrowserMessage(platform = process.platform): string {
+  return `Tavrine needs Chromium, Chrome or Edge to show its windows. Install one with: ${installCommand[platform] ?? 'your package manager'}`
+}
+
+/** One sentence when that browser is too old, else null. Asked only after it failed to start. */
+export function tooOldMessage(program: string, platform = process.platform): string | null {
+  try {
+    const text = execFileSync(program, ['--version'], {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    const major = Number(/(\d+)\./.exec(text)?.[1])
+    if (!major || major >= OLDEST_VERSION) return null
+    return `Tavrine needs Chromium ${OLDEST_VERSION} or newer and found version ${major}. Update it with: ${installCommand[platform] ?? 'your package manager'}`
+  } catch {
+    return null
+  }
+}

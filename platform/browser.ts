@@ -1,0 +1,227 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { Readable, Writable } from 'node:stream'
+import { DevTools } from './devtools.ts'
+
+export interface BrowserOptions {
+  program: string
+  /** Holds the pages' storage; nobody else's browser uses it. */
+  profileFolder: string
+  /** The pages' fixed origin and the local port that answers for it. */
+  origin: string
+  port: number
+  /** Sent with every request of our own pages, by nothing else. */
+  secret: string
+  headless: boolean
+  /** Opens the pages to other programs on this computer; for tests and developers only. */
+  debugPort?: string
+  crashFolder: string
+  background: string
+  title: string
+}
+
+export interface PageBounds {
+  width: number
+  height: number
+  x?: number
+  y?: number
+}
+
+export interface PageEvents {
+  event: (method: string, params: Record<string, unknown>) => void
+  /** The window is gone: closed by the user, by us, or with the whole browser. */
+  detached: (crashed: boolean) => void
+}
+
+export interface BrowserPage {
+  targetId: string
+  /** The first title of its window, by which the window manager knows it until the page is loaded. */
+  marker: string
+  send: (method: string, params?: object) => Promise<Record<string, unknown>>
+}
+
+interface Opening {
+  resolve: (page: BrowserPage) => void
+  reject: (error: Error) => void
+  events: PageEvents
+}
+
+/**
+ * The installed Chromium as our windows: started with the first window, steered over a pipe, ended with the
+ * last one. Each window starts on a blank page in the application's colour and is sent to its address once
+ * it is attached, so no page runs before its guards are in place.
+ */
+export class Browser {
+  readonly #options: BrowserOptions
+  #process: ChildProcess | null = null
+  #devtools: DevTools | null = null
+  readonly #opening = new Map<string, Opening>()
+  readonly #sessions = new Map<string, { targetId: string; events: PageEvents }>()
+  /** A page that a page or a shortcut opened by itself; it is closed at once. */
+  onStrayPage: (url: string) => void = () => {}
+
+  constructor(options: BrowserOptions) {
+    this.#options = options
+  }
+
+  openPage(bounds: PageBounds, events: PageEvents): Promise<BrowserPage> {
+    const marker = `${this.#options.title} ${randomUUID()}`
+    const opened = new Promise<BrowserPage>((resolve, reject) => {
+      this.#opening.set(marker, { resolve, reject, events })
+    })
+    const blank = `<title>${marker}</title><body style="background:${this.#options.background}">`
+    this.#openAddress(`data:text/html,${encodeURIComponent(blank)}`, bounds)
+    return opened
+  }
+
+  /** The displays of this computer, as the browser sees them; it must be running. */
+  async screens(): Promise<Array<Record<string, unknown>>> {
+    const answer = await this.#devtools?.send('Emulation.getScreenInfos')
+    return (answer?.screenInfos as Array<Record<string, unknown>>) ?? []
+  }
+
+  send(method: string, params?: object): Promise<Record<string, unknown>> {
+    if (!this.#devtools) return Promise.reject(new Error('The browser is not running.'))
+    return this.#devtools.send(method, params)
+  }
+
+  async close(): Promise<void> {
+    const running = this.#process
+    if (!running || running.exitCode !== null) return
+    const ended = new Promise<void>(resolve => running.once('exit', () => resolve()))
+    this.#devtools?.send('Browser.close').catch(() => {})
+    const impatient = setTimeout(() => running.kill('SIGKILL'), 3000)
+    await ended
+    clearTimeout(impatient)
+  }
+
+  #openAddress(url: string, bounds: PageBounds): void {
+    if (!this.#process) this.#start(url, bounds)
+    else if (this.#options.headless)
+      this.send('Target.createTarget', { url, newWindow: true }).catch(error => this.#failOpening(error))
+    else {
+      // the running browser takes the address over and the second process ends by itself
+      const second = spawn(this.#options.program, [...this.#switches(), ...windowSwitches(url, bounds)], {
+        stdio: 'ignore',
+      })
+      second.on('error', error => this.#failOpening(error))
+    }
+  }
+
+  #switches(): string[] {
+    const { profileFolder, origin, port, crashFolder } = this.#options
+    const host = new URL(origin).hostname
+    return [
+      `--user-data-dir=${profileFolder}`,
+      `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
+      '--test-type',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--disable-default-apps',
+      '--disable-extensions',
+      '--disable-quic',
+      '--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication',
+      '--password-store=basic',
+      // a covered window goes on recording and counting
+      '--disable-background-timer-throttling',
+      '--disable-renderer-backgrounding',
+      '--disable-backgrounding-occluded-windows',
+      '--autoplay-policy=no-user-gesture-required',
+      `--crash-dumps-dir=${crashFolder}`,
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ]
+  }
+
+  #start(url: string, bounds: PageBounds): void {
+    const { program, headless, debugPort, origin, secret } = this.#options
+    const child = spawn(
+      program,
+      [
+        ...this.#switches(),
+        '--remote-debugging-pipe',
+        ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+        ...(headless ? ['--headless', '--hide-scrollbars=false'] : []),
+        ...windowSwitches(url, bounds),
+      ],
+      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    )
+    this.#process = child
+    const devtools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, (...event) =>
+      this.#onEvent(...event),
+    )
+    this.#devtools = devtools
+    child.on('error', error => this.#ended(error))
+    child.on('exit', (code, signal) =>
+      this.#ended(code === 0 ? null : new Error(`The browser ended with ${signal ?? `code ${code}`}.`)),
+    )
+    const cookie = { name: 'start', value: secret, url: origin, httpOnly: true, sameSite: 'Strict' }
+    const rejected = (error: Error) => this.#failOpening(error)
+    // answered in this order: the secret is set before any page is told where to go
+    devtools.send('Storage.setCookies', { cookies: [cookie] }).catch(rejected)
+    const permissions = ['audioCapture', 'videoCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite']
+    devtools.send('Browser.grantPermissions', { origin, permissions }).catch(() => {})
+    const filter = [{ type: 'page' }]
+    devtools
+      .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+      .catch(rejected)
+  }
+
+  #onEvent(method: string, params: Record<string, unknown>, session: string | undefined): void {
+    if (method === 'Target.attachedToTarget') this.#attached(params as unknown as Attached)
+    else if (method === 'Target.detachedFromTarget') this.#detached(params.sessionId as string, false)
+    else if (session) this.#sessions.get(session)?.events.event(method, params)
+  }
+
+  #attached({ sessionId, targetInfo }: Attached): void {
+    const devtools = this.#devtools
+    if (!devtools) return
+    const address = decodeURIComponent(targetInfo.url)
+    const marker = [...this.#opening.keys()].find(each => address.includes(each))
+    const opening = marker ? this.#opening.get(marker) : undefined
+    if (!marker || !opening) {
+      devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+      this.onStrayPage(targetInfo.url)
+      return
+    }
+    this.#opening.delete(marker)
+    this.#sessions.set(sessionId, { targetId: targetInfo.targetId, events: opening.events })
+    devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
+    opening.resolve({
+      targetId: targetInfo.targetId,
+      marker,
+      send: (method, params) => devtools.send(method, params, sessionId),
+    })
+  }
+
+  #detached(session: string, crashed: boolean): void {
+    const page = this.#sessions.get(session)
+    this.#sessions.delete(session)
+    page?.events.detached(crashed)
+  }
+
+  #failOpening(error: Error): void {
+    for (const opening of this.#opening.values()) opening.reject(error)
+    this.#opening.clear()
+  }
+
+  #ended(error: Error | null): void {
+    if (!this.#process) return
+    this.#process = null
+    this.#devtools = null
+    this.#failOpening(error ?? new Error('The browser has ended.'))
+    for (const session of [...this.#sessions.keys()]) this.#detached(session, error !== null)
+  }
+}
+
+interface Attached {
+  sessionId: string
+  targetInfo: { targetId: string; url: string }
+}
+
+function windowSwitches(url: string, { width, height, x, y }: PageBounds): string[] {
+  const place = x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]
+  return [`--window-size=${width},${height}`, ...place, `--app=${url}`]
+}

@@ -1,0 +1,114 @@
+import { randomBytes } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Browser } from './browser.ts'
+import { Messages } from './messages.ts'
+import { type LocalAnswer, PageServer } from './page-server.ts'
+import { AppWindow, type WindowOptions } from './window.ts'
+
+export interface DesktopOptions {
+  title: string
+  /** The browser program that draws the windows. */
+  program: string
+  profileFolder: string
+  crashFolder: string
+  /** "http://name.localhost": fixed, so that the pages find their storage again at every start. */
+  origin: string
+  pageFolder: string
+  headless: boolean
+  debugPort?: string
+  /** Shown before a page paints. */
+  background: string
+  pageHeaders: () => Record<string, string>
+  /** Plain values that every page's bridge reads once. */
+  pageEnvironment: (window: AppWindow) => Record<string, unknown>
+  localFile: (encodedPath: string, range: string | undefined) => Promise<LocalAnswer>
+}
+
+export interface Display {
+  id: string
+  primary: boolean
+  workArea: { x: number; y: number; width: number; height: number }
+}
+
+interface DesktopEvents {
+  allWindowsClosed: []
+  /** A link or script of a page asked for a window of its own, which it never gets. */
+  linkRefused: [url: string]
+}
+
+/** The windows of the application, what their pages ask for, and the one local server behind both. */
+export class Desktop extends EventEmitter<DesktopEvents> {
+  readonly messages = new Messages<AppWindow>()
+  readonly #options: DesktopOptions
+  readonly #secret = randomBytes(32).toString('base64url')
+  readonly #windows = new Map<string, AppWindow>()
+  readonly #server: PageServer
+  #browser: Browser | null = null
+  #lastWindowId = 0
+
+  constructor(options: DesktopOptions) {
+    super()
+    this.#options = options
+    this.#server = new PageServer({
+      ...options,
+      secret: this.#secret,
+      bridgeScript: windowId => this.#bridgeScript(windowId),
+      connected: (windowId, socket) => {
+        const window = this.#windows.get(windowId)
+        if (window) window.connected(socket)
+        else socket.terminate()
+      },
+    })
+  }
+
+  async start(): Promise<void> {
+    const port = await this.#server.listen()
+    this.#browser = new Browser({ ...this.#options, port, secret: this.#secret })
+    this.#browser.onStrayPage = url => this.emit('linkRefused', url)
+  }
+
+  /** Makes a window; `show` opens it. */
+  createWindow(options: WindowOptions): AppWindow {
+    if (!this.#browser) throw new Error('The desktop was not started.')
+    const id = String(++this.#lastWindowId)
+    const window = new AppWindow(id, options, this.#browser, this.#options.origin, this.messages)
+    this.#windows.set(id, window)
+    window.once('closed', () => {
+      this.#windows.delete(id)
+      if (![...this.#windows.values()].some(other => other.isOpen)) this.emit('allWindowsClosed')
+    })
+    return window
+  }
+
+  get windows(): AppWindow[] {
+    return [...this.#windows.values()]
+  }
+
+  async displays(): Promise<Display[]> {
+    const screens = (await this.#browser?.screens()) ?? []
+    return screens.map(screen => ({
+      id: String(screen.id),
+      primary: screen.isPrimary === true,
+      workArea: {
+        x: Number(screen.availLeft),
+        y: Number(screen.availTop),
+        width: Number(screen.availWidth),
+        height: Number(screen.availHeight),
+      },
+    }))
+  }
+
+  async stop(): Promise<void> {
+    await this.#browser?.close()
+    this.#server.close()
+  }
+
+  async #bridgeScript(windowId: string): Promise<string> {
+    const window = this.#windows.get(windowId)
+    const environment = { ...(window ? this.#options.pageEnvironment(window) : {}), windowId }
+    const script = await readFile(join(this.#options.pageFolder, 'bridge.js'), 'utf8')
+    return `globalThis.shellEnvironment=${JSON.stringify(environment)};\n${script}`
+  }
+}

@@ -1,0 +1,113 @@
+import { execFile } from 'node:child_process'
+
+export interface FileFilter {
+  name: string
+  /** Endings without a dot; "*" stands for every file. */
+  extensions: string[]
+}
+
+type Ask =
+  | { kind: 'folder'; title: string }
+  | { kind: 'save'; title: string; proposal: string }
+  | { kind: 'open'; title: string; filters: FileFilter[] }
+
+/** The system's own file dialogs. Each answers a path, or null when the user cancelled. */
+export class Dialogs {
+  chooseFolder(title: string): Promise<string | null> {
+    return ask({ kind: 'folder', title })
+  }
+
+  /** `proposal` is the proposed path. */
+  chooseSavePath(title: string, proposal: string): Promise<string | null> {
+    return ask({ kind: 'save', title, proposal })
+  }
+
+  chooseFile(title: string, filters: FileFilter[]): Promise<string | null> {
+    return ask({ kind: 'open', title, filters })
+  }
+}
+
+async function ask(question: Ask): Promise<string | null> {
+  for (const [program, args] of commands(question)) {
+    const answer = await run(program, args)
+    if (answer !== 'missing') return answer
+  }
+  throw new Error('No file dialog could be opened. Install zenity or kdialog and try again.')
+}
+
+function run(program: string, args: string[]): Promise<string | null | 'missing'> {
+  return new Promise((resolve, reject) => {
+    execFile(program, args, { encoding: 'utf8' }, (error, stdout, stderr) => {
+      const path = stdout.replace(/\r?\n$/, '')
+      if (!error) resolve(path || null)
+      else if (error.code === 'ENOENT') resolve('missing')
+      // every one of these programs ends with 1 when the user cancels
+      else if (error.code === 1) resolve(null)
+      else reject(new Error(stderr.trim() || error.message))
+    })
+  })
+}
+
+function commands(question: Ask): Array<[string, string[]]> {
+  if (process.platform === 'darwin') return [['osascript', ['-e', appleScript(question)]]]
+  if (process.platform === 'win32')
+    return [['powershell', ['-NoProfile', '-STA', '-Command', powerShell(question)]]]
+  const { title } = question
+  if (question.kind === 'folder') {
+    return [
+      ['zenity', ['--file-selection', '--directory', `--title=${title}`]],
+      ['kdialog', ['--title', title, '--getexistingdirectory', '.']],
+    ]
+  }
+  if (question.kind === 'save') {
+    return [
+      ['zenity', ['--file-selection', '--save', `--title=${title}`, `--filename=${question.proposal}`]],
+      ['kdialog', ['--title', title, '--getsavefilename', question.proposal]],
+    ]
+  }
+  const patterns = question.filters.map(({ name, extensions }) => ({
+    name,
+    globs: extensions.map(extension => (extension === '*' ? '*' : `*.${extension}`)).join(' '),
+  }))
+  return [
+    [
+      'zenity',
+      [
+        '--file-selection',
+        `--title=${title}`,
+        ...patterns.map(({ name, globs }) => `--file-filter=${name} | ${globs}`),
+      ],
+    ],
+    [
+      'kdialog',
+      [
+        '--title',
+        title,
+        '--getopenfilename',
+        '.',
+        patterns.map(({ name, globs }) => `${name} (${globs})`).join('\n'),
+      ],
+    ],
+  ]
+}
+
+function appleScript(question: Ask): string {
+  const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`
+  const prompt = `with prompt ${quoted(question.title)}`
+  if (question.kind === 'folder') return `POSIX path of (choose folder ${prompt})`
+  if (question.kind === 'open') return `POSIX path of (choose file ${prompt})`
+  const name = question.proposal.split('/').at(-1) ?? ''
+  return `POSIX path of (choose file name ${prompt} default name ${quoted(name)})`
+}
+
+function powerShell(question: Ask): string {
+  const quoted = (text: string) => `'${text.replace(/'/g, "''")}'`
+  const show = "if ($d.ShowDialog() -ne 'OK') { exit 1 }"
+  const forms = 'Add-Type -AssemblyName System.Windows.Forms'
+  if (question.kind === 'folder') {
+    return `${forms}; $d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = ${quoted(question.title)}; ${show}; $d.SelectedPath`
+  }
+  const type = question.kind === 'save' ? 'SaveFileDialog' : 'OpenFileDialog'
+  const name = question.kind === 'save' ? `$d.FileName = ${quoted(question.proposal)}; ` : ''
+  return `${forms}; $d = New-Object System.Windows.Forms.${type}; $d.Title = ${quoted(question.title)}; ${name}${show}; $d.FileName`
+}

@@ -1,0 +1,91 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** A start that died while it held the door counts as gone after this long. */
+const STALE_DOOR_MS = 5000
+
+/**
+ * Lets one process a profile run. Answers true to the first; a later one hands its arguments over to it, gets
+ * false and should end. `onSecond` may be called before the application is ready.
+ */
+export async function takeInstanceLock(
+  profile: string,
+  args: string[],
+  onSecond: (args: string[]) => void,
+): Promise<boolean> {
+  const address = lockAddress(profile)
+  const door = join(profile, 'starting')
+  await passDoor(door)
+  try {
+    if (await handOver(address, args)) return false
+    await listen(address, onSecond)
+    return true
+  } finally {
+    rmdirSync(door)
+  }
+}
+
+/** Two starts at the same moment would both find nobody; only one at a time may look. */
+async function passDoor(door: string): Promise<void> {
+  for (;;) {
+    try {
+      mkdirSync(door)
+      return
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      const made = statSync(door, { throwIfNoEntry: false })?.mtimeMs ?? 0
+      if (made && Date.now() - made > STALE_DOOR_MS) rmSync(door, { recursive: true, force: true })
+      await sleep(20)
+    }
+  }
+}
+
+function lockAddress(profile: string): string {
+  const name = createHash('sha256').update(profile).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\tavrine-${name}`
+  const inProfile = join(profile, 'running')
+  // socket addresses are limited to about 100 bytes
+  return Buffer.byteLength(inProfile) < 100
+    ? inProfile
+    : join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `tavrine-${name}`)
+}
+
+function handOver(address: string, args: string[]): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address)
+    socket.on('connect', () => socket.end(JSON.stringify(args)))
+    socket.on('error', () => resolve(false))
+    socket.on('close', failed => resolve(!failed))
+    socket.resume()
+  })
+}
+
+function listen(address: string, onSecond: (args: string[]) => void): Promise<void> {
+  const server = createServer(socket => {
+    let text = ''
+    socket.setEncoding('utf8')
+    socket.on('data', chunk => {
+      text += chunk
+    })
+    socket.on('error', () => {})
+    socket.on('end', () => {
+      socket.end()
+      try {
+        const args = JSON.parse(text)
+        if (Array.isArray(args)) onSecond(args.filter(arg => typeof arg === 'string'))
+      } catch {
+        // not one of our own starts
+      }
+    })
+  })
+  if (process.platform !== 'win32') rmSync(address, { force: true })
+  server.unref()
+  return new Promise((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(address, () => resolve())
+  })
+}

@@ -1,0 +1,201 @@
+import { EventEmitter } from 'node:events'
+import type { WebSocket } from 'ws'
+import type { Browser, BrowserPage, PageBounds } from './browser.ts'
+import type { Messages, PageConnection } from './messages.ts'
+import { applyLooks, type WindowLooks } from './window-looks.ts'
+
+export interface WindowOptions extends PageBounds, WindowLooks {
+  /** Selects what the page shows; empty for the main window. */
+  hash?: string
+  /** Switches that the page's bridge reads. */
+  pageArguments?: string[]
+}
+
+export interface ConsoleMessage {
+  level: 'info' | 'warning' | 'error'
+  text: string
+}
+
+interface WindowEventMap {
+  loaded: []
+  console: [message: ConsoleMessage]
+  /** The page's process died; the window is empty until it is reloaded. */
+  gone: [reason: string]
+  unresponsive: []
+  responsive: []
+  focus: []
+  blur: []
+  closed: []
+}
+
+const HEARTBEAT_MS = 10_000
+
+/**
+ * One window of the application. It takes up no memory until it is first shown: then the browser opens it,
+ * and from there on it is hidden, shown and closed like any window.
+ */
+export class AppWindow extends EventEmitter<WindowEventMap> {
+  readonly id: string
+  readonly options: WindowOptions
+  readonly #browser: Browser
+  readonly #origin: string
+  readonly #messages: Messages<AppWindow>
+  #page: Promise<BrowserPage> | null = null
+  #connection: PageConnection | null = null
+  #closed = false
+  #heartbeat: NodeJS.Timeout | undefined
+  #responsive = true
+
+  constructor(
+    id: string,
+    options: WindowOptions,
+    browser: Browser,
+    origin: string,
+    messages: Messages<AppWindow>,
+  ) {
+    super()
+    this.id = id
+    this.options = options
+    this.#browser = browser
+    this.#origin = origin
+    this.#messages = messages
+  }
+
+  isDestroyed(): boolean {
+    return this.#closed
+  }
+
+  /** The user can see it, or could by restoring it. */
+  get isOpen(): boolean {
+    return this.#page !== null && !this.#closed
+  }
+
+  /** Opens or restores the window and gives it the focus, unless it was made to never take it. */
+  async show(): Promise<void> {
+    if (this.#closed) return
+    if (!this.#page) {
+      await this.#open()
+      return
+    }
+    const page = await this.#page
+    await this.#setBounds({ windowState: 'normal' })
+    if (this.options.focusable !== false) await page.send('Page.bringToFront')
+  }
+
+  async hide(): Promise<void> {
+    if (this.#page && !this.#closed) await this.#setBounds({ windowState: 'minimized' })
+  }
+
+  async setPosition(x: number, y: number): Promise<void> {
+    Object.assign(this.options, { x, y })
+    if (this.#page && !this.#closed) await this.#setBounds({ left: x, top: y })
+  }
+
+  /** Loads the page anew, also after its process died. */
+  async reload(): Promise<void> {
+    await (await this.#page)?.send('Page.reload')
+  }
+
+  async close(): Promise<void> {
+    if (this.#closed) return
+    const opened = this.#page
+    if (opened) {
+      const page = await opened.catch(() => null)
+      if (page) await this.#browser.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {})
+    }
+    this.#finish()
+  }
+
+  /** Pushes an event to the page; dropped while no page listens. */
+  send(channel: string, payload?: unknown): void {
+    this.#connection?.send({ t: 'push', channel, payload })
+  }
+
+  connected(socket: WebSocket): void {
+    const connection = this.#messages.connect(socket, this, event => this.emit(event))
+    this.#connection = connection
+    socket.on('close', () => {
+      if (this.#connection === connection) this.#connection = null
+    })
+  }
+
+  async #open(): Promise<void> {
+    this.#page = this.#browser.openPage(this.options, {
+      event: (method, params) => this.#onPageEvent(method, params),
+      detached: crashed => (crashed ? this.#browserCrashed() : this.#finish()),
+    })
+    const page = await this.#page
+    const quietly = (method: string, params?: object) => page.send(method, params).catch(() => {})
+    void quietly('Page.enable')
+    void quietly('Runtime.enable')
+    void quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
+    await applyLooks(page.marker, this.options)
+    await page.send('Page.navigate', { url: address })
+    this.#heartbeat = setInterval(() => this.#beat(page), HEARTBEAT_MS)
+    this.#heartbeat.unref()
+  }
+
+  async #setBounds(bounds: object): Promise<void> {
+    const page = await this.#page
+    const { windowId } = await this.#browser.send('Browser.getWindowForTarget', { targetId: page?.targetId })
+    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  #onPageEvent(method: string, params: Record<string, unknown>): void {
+    if (method === 'Page.loadEventFired') this.emit('loaded')
+    else if (method === 'Runtime.consoleAPICalled') this.emit('console', consoleMessage(params))
+    else if (method === 'Inspector.targetCrashed') this.emit('gone', 'crashed')
+    else if (method === 'Fetch.requestPaused') void this.#guardNavigation(params)
+  }
+
+  /** The page may only go to itself; anything else leaves it where it is. */
+  async #guardNavigation(params: Record<string, unknown>): Promise<void> {
+    const { url } = params.request as { url: string }
+    const requestId = params.requestId
+    const page = await this.#page
+    const allowed = URL.parse(url)?.origin === this.#origin
+    const answer = allowed
+      ? page?.send('Fetch.continueRequest', { requestId })
+      : page?.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    await answer?.catch(() => {})
+  }
+
+  #beat(page: BrowserPage): void {
+    const late = setTimeout(() => {
+      this.#responsive = false
+      this.emit('unresponsive')
+    }, HEARTBEAT_MS / 2)
+    page
+      .send('Runtime.evaluate', { expression: '0' })
+      .then(() => {
+        if (!this.#responsive) this.emit('responsive')
+        this.#responsive = true
+      })
+      .catch(() => {})
+      .finally(() => clearTimeout(late))
+  }
+
+  #browserCrashed(): void {
+    clearInterval(this.#heartbeat)
+    this.#page = null
+    this.emit('gone', 'browser-crashed')
+  }
+
+  #finish(): void {
+    if (this.#closed) return
+    this.#closed = true
+    clearInterval(this.#heartbeat)
+    this.emit('closed')
+  }
+}
+
+function consoleMessage(params: Record<string, unknown>): ConsoleMessage {
+  const type = params.type as string
+  const args = params.args as Array<{ value?: unknown; description?: string }>
+  const text = args.map(
+    arg => arg.description ?? (typeof arg.value === 'string' ? arg.value : JSON.stringify(arg.value)),
+  )
+  const level = type === 'error' || type === 'assert' ? 'error' : type === 'warning' ? 'warning' : 'info'
+  return { level, text: text.join(' ') }
+}
