@@ -45,7 +45,10 @@ export function replaceJsonFile(path: string, value: unknown, options?: ReplaceO
  * Reads a JSON file that `accepts` finds sound. A damaged one is set aside as ".corrupt-" and the time, and its
  * copy takes its place; null when there is neither. Only real read failures are thrown.
  */
-export async function readJsonFile<T>(path: string, accepts: (value: unknown) => value is T): Promise<T | null> {
+export async function readJsonFile<T>(
+  path: string,
+  accepts: (value: unknown) => value is T,
+): Promise<T | null> {
   const stored = await readIfPresent(path)
   if (stored !== null) {
     const value = parsed(stored, accepts)

@@ -1,0 +1,32 @@
+import { json, type Route, type Router } from './router.ts'
+
+/** For tests: what came in, and what should go wrong. Each service may add scripts of its own. */
+export function controlRoutes(router: () => Router): Route[] {
+  return [
+    { method: 'GET', path: '/control/requests', answer: () => json(router().requests) },
+    {
+      method: 'DELETE',
+      path: '/control/requests',
+      answer: () => {
+        router().requests.length = 0
+        return json({})
+      },
+    },
+    {
+      method: 'POST',
+      path: '/control/faults',
+      answer: async request => {
+        router().faults.push(await request.json())
+        return json({})
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/control/faults',
+      answer: () => {
+        router().faults.length = 0
+        return json({})
+      },
+    },
+  ]
+}

@@ -1,0 +1,191 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { type WebSocket, WebSocketServer } from 'ws'
+
+export interface RouteContext {
+  params: Record<string, string>
+  url: URL
+}
+
+/** One address of an outside service. `path` may hold ":name" segments and end in "*". */
+export interface Route {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  path: string
+  answer: (request: Request, context: RouteContext) => Response | Promise<Response>
+}
+
+export interface SocketRoute {
+  path: string
+  connect: (socket: WebSocket, request: IncomingMessage) => void
+}
+
+/** What a test asks a service to do wrong: for the next `times` requests of a route, or for good. */
+export interface Fault {
+  /** A path as routes have it, or "*". */
+  path: string
+  status?: number
+  body?: string
+  delayMs?: number
+  /** Takes the request and never answers. */
+  silent?: boolean
+  /** Ends the answer after this many bytes. */
+  cutAfter?: number
+  times?: number
+}
+
+export interface LoggedRequest {
+  at: string
+  method: string
+  path: string
+  headers: Record<string, string>
+  body: string
+}
+
+const LOGGED_REQUESTS = 2000
+const LOGGED_BODY = 100_000
+
+/** Serves the routes of all local services on one port, remembers what came in, and fails on request. */
+export class Router {
+  readonly requests: LoggedRequest[] = []
+  readonly faults: Fault[] = []
+  readonly #routes: Route[]
+  readonly #socketRoutes: SocketRoute[]
+  readonly #server: Server
+  readonly #sockets = new WebSocketServer({ noServer: true })
+
+  constructor(routes: Route[], socketRoutes: SocketRoute[]) {
+    this.#routes = routes
+    this.#socketRoutes = socketRoutes
+    this.#server = createServer((request, response) => {
+      this.#serve(request, response).catch(error => {
+        console.error(`${request.method} ${request.url}:`, error)
+        response.destroy()
+      })
+    })
+    this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head))
+  }
+
+  /** Answers the port: the wished one when it is free. */
+  async listen(wished: number): Promise<number> {
+    const tryPort = (port: number) =>
+      new Promise<void>((resolve, reject) => {
+        this.#server.once('error', reject)
+        this.#server.listen(port, '127.0.0.1', () => resolve())
+      })
+    await tryPort(wished).catch(() => tryPort(0))
+    return (this.#server.address() as AddressInfo).port
+  }
+
+  close(): void {
+    this.#server.close()
+    this.#server.closeAllConnections()
+  }
+
+  #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const url = new URL(request.url ?? '/', 'http://localhost')
+    const route = this.#socketRoutes.find(({ path }) => matchPath(path, url.pathname))
+    const status = this.#takeFault(route?.path ?? '')?.status
+    if (!route || status) socket.end(`HTTP/1.1 ${status ?? 404} Refused\r\nConnection: close\r\n\r\n`)
+    else this.#sockets.handleUpgrade(request, socket, head, open => route.connect(open, request))
+  }
+
+  async #serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+    const url = new URL(incoming.url ?? '/', `http://${incoming.headers.host ?? 'localhost'}`)
+    const method = incoming.method ?? 'GET'
+    const chunks: Buffer[] = []
+    for await (const chunk of incoming) chunks.push(chunk)
+    const body = Buffer.concat(chunks)
+    this.#remember(method, url, incoming, body)
+
+    const found = this.#routes
+      .filter(route => route.method === method)
+      .map(route => ({ route, params: matchPath(route.path, url.pathname) }))
+      .find(({ params }) => params)
+    const fault = this.#takeFault(found?.route.path ?? '')
+    if (fault?.delayMs) await new Promise(resolve => setTimeout(resolve, fault.delayMs))
+    if (fault?.silent) return
+    if (fault?.status) {
+      outgoing.writeHead(fault.status, { 'Content-Type': 'application/json' })
+      outgoing.end(fault.body ?? '{"error":"fault"}')
+      return
+    }
+    if (!found?.params) {
+      outgoing.writeHead(404).end()
+      return
+    }
+    const request = new Request(url, {
+      method,
+      headers: Object.entries(incoming.headers).flatMap(([name, value]) =>
+        value === undefined ? [] : [[name, String(value)] as [string, string]],
+      ),
+      ...(method === 'GET' ? {} : { body }),
+    })
+    const response = await found.route.answer(request, { params: found.params, url })
+    outgoing.writeHead(response.status, Object.fromEntries(response.headers))
+    await sendBody(response, outgoing, fault?.cutAfter)
+  }
+
+  #remember(method: string, url: URL, incoming: IncomingMessage, body: Buffer): void {
+    this.requests.push({
+      at: new Date().toISOString(),
+      method,
+      path: url.pathname + url.search,
+      headers: Object.fromEntries(
+        Object.entries(incoming.headers).map(([name, value]) => [name, String(value)]),
+      ),
+      body: body.toString('utf8', 0, LOGGED_BODY),
+    })
+    if (this.requests.length > LOGGED_REQUESTS) this.requests.shift()
+  }
+
+  #takeFault(path: string): Fault | undefined {
+    const fault = this.faults.find(each => each.path === path || each.path === '*')
+    if (fault?.times !== undefined && --fault.times <= 0) this.faults.splice(this.faults.indexOf(fault), 1)
+    return fault
+  }
+}
+
+async function sendBody(
+  response: Response,
+  outgoing: ServerResponse,
+  cutAfter: number | undefined,
+): Promise<void> {
+  if (!response.body) {
+    outgoing.end()
+    return
+  }
+  if (cutAfter === undefined) {
+    // the application may hang up in the middle of a streamed answer
+    await pipeline(Readable.fromWeb(response.body as never), outgoing).catch(() => {})
+    return
+  }
+  let left = cutAfter
+  for await (const chunk of response.body) {
+    outgoing.write(chunk.subarray(0, left))
+    left -= chunk.length
+    if (left <= 0) break
+  }
+  outgoing.destroy()
+}
+
+/** The values of the ":name" segments, or null when the path is another one. */
+export function matchPath(pattern: string, path: string): Record<string, string> | null {
+  const wanted = pattern.split('/')
+  const given = path.split('/')
+  const open = wanted.at(-1) === '*'
+  if (open ? given.length < wanted.length : given.length !== wanted.length) return null
+  const params: Record<string, string> = {}
+  for (const [i, segment] of wanted.entries()) {
+    if (segment === '*') params.rest = given.slice(i).join('/')
+    else if (segment.startsWith(':')) params[segment.slice(1)] = decodeURIComponent(given[i] ?? '')
+    else if (segment !== given[i]) return null
+  }
+  return params
+}
+
+export function json(value: unknown, status = 200, headers: Record<string, string> = {}): Response {
+  return Response.json(value, { status, headers })
+}

@@ -1,0 +1,34 @@
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+
+const levels = { log: 'INFO', warn: 'WARN', error: 'ERROR' } as const
+
+export function dailyLogName(now = new Date()): string {
+  return `pellwyn-${now.toISOString().slice(0, 10)}.log`
+}
+
+/** From now on everything printed on the console also stands in the day's file, in the order it was printed. */
+export function startDailyLog(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true })
+  } catch {
+    return
+  }
+  for (const output of Object.keys(levels) as Array<keyof typeof levels>) {
+    const print = console[output].bind(console)
+    console[output] = (...args: unknown[]) => {
+      print(...args)
+      try {
+        const now = new Date()
+        const line = `[${now.toISOString()}] [${levels[output]}] ${args.map(asText).join(' ')}\n`
+        appendFileSync(join(folder, dailyLogName(now)), line)
+      } catch {
+        // a full disk must not stop what is being logged
+      }
+    }
+  }
+}
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
+}

@@ -1,0 +1,196 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { legacyPrimaryLanguages } from '../../common/languages.ts'
+import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
+import { isRecord, readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
+import { models } from './service-endpoints.ts'
+
+/** Seals the user's service keys where the system has a key ring. */
+export interface SecretSealer {
+  isAvailable: () => Promise<boolean>
+  seal: (text: string) => Promise<string>
+  open: (sealed: string) => Promise<string>
+}
+
+/** Written by builds whose keys can't be opened any more: such a value counts as no key. */
+const ENCRYPTED_KEY_PREFIX = 'encrypted:'
+const SEALED_KEY_PREFIX = 'sealed:v1:'
+
+const renamedKeys = { openrouterApiKey: 'llmApiKey', sonioxApiKey: 'sttApiKey' }
+const droppedKeys = ['liveEngine', 'transcriptVerification', 'reconciliationLlmModel']
+
+export function defaultSettings(savePath: string): Settings {
+  return {
+    defaultMicrophoneId: 'default',
+    audioFormat: 'mp3',
+    summaryLanguage: 'auto',
+    translationTargetLanguage: '',
+    notesLanguage: 'auto',
+    defaultLlmModel: models.modelSummary,
+    chatLlmModel: models.modelChat,
+    homeChatModel: models.modelHome,
+    customSummaryPrompt: '',
+    transcriptionMode: 'single',
+    transcriptionLanguage: '',
+    primaryLanguages: [],
+    defaultSavePath: savePath,
+    autoSave: true,
+    screenRecordingQuality: '1080p',
+    theme: 'dark',
+    transcriptFontSize: 14,
+    shareIncludeAudio: false,
+    shareIncludeVideo: false,
+    obsidianVaultPath: '',
+    obsidianAutoSync: true,
+    obsidianMinSeconds: 180,
+  }
+}
+
+/** "Tavrine" in the documents folder; a folder of the product's earlier name goes on being used. */
+export function defaultSaveFolder(documents: string): string {
+  const folder = join(documents, 'Tavrine')
+  const earlier = join(documents, 'Pellwyn')
+  return !existsSync(folder) && existsSync(earlier) ? earlier : folder
+}
+
+/** What a settings file of any older build becomes when it is opened. */
+export function migrateSettings(stored: Record<string, unknown>): Record<string, unknown> {
+  const settings = { ...stored }
+  if (settings.homeChatModel === models.modelSummary) settings.homeChatModel = models.modelChat
+  for (const [before, now] of Object.entries(renamedKeys)) {
+    if (settings[before] && !settings[now]) settings[now] = settings[before]
+    delete settings[before]
+  }
+  for (const key of droppedKeys) delete settings[key]
+  if (settings.primaryLanguagesMigrated !== true) {
+    const { transcriptionMode = 'single', transcriptionLanguage } = settings
+    settings.primaryLanguages = legacyPrimaryLanguages(transcriptionMode, transcriptionLanguage)
+    settings.primaryLanguagesMigrated = true
+  }
+  return settings
+}
+
+/**
+ * The user's choices, in one file that only the user can read. Reading is immediate; a write is in effect at
+ * once and its promise tells whether it reached the disk. If it didn't, the old value is back.
+ */
+export class SettingsStore {
+  readonly #file: string
+  readonly #defaults: Settings
+  readonly #sealer: SecretSealer
+  readonly #buildKeys: Partial<Record<SecretSlot, string>>
+  readonly #writes = new KeyedLock()
+  readonly #openedKeys = new Map<SecretSlot, string | null>()
+  #values: Record<string, unknown>
+
+  private constructor(
+    file: string,
+    defaults: Settings,
+    sealer: SecretSealer,
+    buildKeys: Partial<Record<SecretSlot, string>>,
+    values: Record<string, unknown>,
+  ) {
+    this.#file = file
+    this.#defaults = defaults
+    this.#sealer = sealer
+    this.#buildKeys = buildKeys
+    this.#values = values
+  }
+
+  static async open(
+    userData: string,
+    savePath: string,
+    sealer: SecretSealer,
+    buildKeys: Partial<Record<SecretSlot, string>> = {},
+  ): Promise<SettingsStore> {
+    const file = join(userData, 'pellwyn-settings.json')
+    const stored = (await readJsonFile(file, isRecord)) ?? {}
+    const values = migrateSettings(stored)
+    const store = new SettingsStore(file, defaultSettings(savePath), sealer, buildKeys, values)
+    if (JSON.stringify(stored) !== JSON.stringify(values)) await store.#save()
+    return store
+  }
+
+  get<Key extends keyof Settings>(key: Key): Settings[Key] {
+    return this.read(key) as Settings[Key]
+  }
+
+  /** Any key, also one that this build doesn't know. */
+  read(key: string): unknown {
+    if (Object.hasOwn(this.#values, key)) return this.#values[key]
+    return Object.hasOwn(this.#defaults, key) ? this.#defaults[key as keyof Settings] : undefined
+  }
+
+  async set<Key extends keyof Settings>(key: Key, value: Settings[Key]): Promise<void> {
+    await this.write(key, value)
+  }
+
+  async write(key: string, value: unknown): Promise<void> {
+    if (isSlot(key)) return this.setApiKey(key, typeof value === 'string' ? value : '')
+    await this.#change(key, value)
+  }
+
+  /** Everything but the user's service keys. */
+  getAll(): Settings {
+    const all: Record<string, unknown> = { ...this.#defaults, ...this.#values }
+    for (const slot of SECRET_SLOTS) delete all[slot]
+    return all as unknown as Settings
+  }
+
+  async setApiKey(slot: SecretSlot, value: string): Promise<void> {
+    this.#openedKeys.delete(slot)
+    const sealed = value && (await this.#sealer.isAvailable())
+    await this.#change(
+      slot,
+      sealed ? SEALED_KEY_PREFIX + (await this.#sealer.seal(value)) : value || undefined,
+    )
+  }
+
+  async getApiKey(slot: SecretSlot): Promise<string | null> {
+    if (this.#buildKeys[slot]) return this.#buildKeys[slot]
+    const known = this.#openedKeys.get(slot)
+    if (known !== undefined) return known
+    const key = await this.#openKey(this.#values[slot])
+    this.#openedKeys.set(slot, key)
+    return key
+  }
+
+  hasApiKey(slot: SecretSlot): boolean {
+    return Boolean(this.#buildKeys[slot] || this.#values[slot])
+  }
+
+  async #openKey(stored: unknown): Promise<string | null> {
+    if (typeof stored !== 'string' || !stored || stored.startsWith(ENCRYPTED_KEY_PREFIX)) return null
+    if (!stored.startsWith(SEALED_KEY_PREFIX)) return stored
+    try {
+      return await this.#sealer.open(stored.slice(SEALED_KEY_PREFIX.length))
+    } catch {
+      console.warn('[Settings] a service key was sealed on another system and has to be entered again')
+      return null
+    }
+  }
+
+  async #change(key: string, value: unknown): Promise<void> {
+    const before = this.#values
+    const { [key]: _old, ...rest } = before
+    this.#values = value === undefined ? rest : { ...before, [key]: value }
+    try {
+      await this.#save()
+    } catch (error) {
+      if (this.#values[key] === value) {
+        const { [key]: _new, ...others } = this.#values
+        this.#values = Object.hasOwn(before, key) ? { ...others, [key]: before[key] } : others
+      }
+      throw error
+    }
+  }
+
+  #save(): Promise<void> {
+    return this.#writes.run(this.#file, () => replaceJsonFile(this.#file, this.#values, { mode: 0o600 }))
+  }
+}
+
+function isSlot(key: string): key is SecretSlot {
+  return (SECRET_SLOTS as readonly string[]).includes(key)
+}

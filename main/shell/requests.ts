@@ -1,0 +1,94 @@
+import {
+  channelOf,
+  type IpcResult,
+  isMember,
+  type Member,
+  type Members,
+  type Request,
+} from '../../bridge/contract.ts'
+import { namespaces } from '../../bridge/namespaces.ts'
+import type { Messages, PagePort } from '../../platform/messages.ts'
+import type { AppWindow } from '../../platform/window.ts'
+
+/** A failure whose code the page branches on; it may come without a message for the user. */
+export class CodedError extends Error {
+  readonly code: string
+
+  constructor(code: string, message = '') {
+    super(message)
+    this.code = code
+  }
+}
+
+type Namespaces = typeof namespaces
+
+/** What a service gives for a namespace: a function for each request and one-way message it answers. */
+export type Handlers<T> = {
+  [Name in keyof T]?: T[Name] extends Request<infer _A, infer _Answer, infer Data, infer Wire>
+    ? (...args: Wire) => Data | Promise<Data>
+    : T[Name] extends { kind: 'ask'; types?: { args: infer A extends readonly unknown[] } }
+      ? (...args: A) => unknown
+      : T[Name] extends { kind: 'send'; types?: { wire: infer Wire extends readonly unknown[] } }
+        ? (...args: Wire) => void
+        : T[Name] extends { kind: 'port' }
+          ? (port: PagePort, from: AppWindow) => void
+          : T[Name] extends { kind: 'listener' | 'signal' }
+            ? never
+            : Handlers<T[Name]>
+}
+
+export type Handle = <Name extends keyof Namespaces>(
+  namespace: Name,
+  handlers: Handlers<Namespaces[Name]>,
+) => void
+
+/**
+ * Installs a service's functions on the channels of its namespace. A result becomes {success: true, data}, an
+ * error {success: false, error}; no handler deals with that itself. Malformed arguments end the same way.
+ */
+export function createHandle(messages: Messages<AppWindow>): Handle {
+  return (namespace, handlers) => install(messages, namespace, namespaces[namespace], handlers as HandlerTree)
+}
+
+type Callable = (...args: unknown[]) => unknown
+interface HandlerTree {
+  [name: string]: Callable | HandlerTree | undefined
+}
+
+function install(
+  messages: Messages<AppWindow>,
+  namespace: string,
+  members: Members,
+  handlers: HandlerTree,
+): void {
+  for (const [name, handler] of Object.entries(handlers)) {
+    const entry = members[name]
+    if (!entry || !handler) throw new Error(`${namespace} has no member ${name}.`)
+    if (!isMember(entry)) install(messages, `${namespace}:${name}`, entry, handler as HandlerTree)
+    else installMember(messages, channelOf(namespace, name, entry), entry, handler as Callable)
+  }
+}
+
+function installMember(
+  messages: Messages<AppWindow>,
+  channel: string,
+  member: Member,
+  handler: Callable,
+): void {
+  if (member.kind === 'port') messages.takePorts(channel, handler as Callable)
+  else if (member.kind === 'send') messages.receive(channel, args => void handler(...args))
+  else if ('plain' in member) messages.handle(channel, args => handler(...args))
+  else messages.handle(channel, args => answer(() => handler(...args)))
+}
+
+async function answer(work: () => unknown): Promise<IpcResult<unknown>> {
+  try {
+    const data = await work()
+    return data === undefined ? { success: true } : { success: true, data }
+  } catch (error) {
+    if (error instanceof CodedError) {
+      return { success: false, code: error.code, ...(error.message ? { error: error.message } : {}) }
+    }
+    return { success: false, error: error instanceof Error ? error.message : String(error) }
+  }
+}

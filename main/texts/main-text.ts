@@ -1,0 +1,49 @@
+import { findText, interpolate, type KeysOf, type TextParams } from '../../common/text-lookup.ts'
+import { MainTextsEn } from './en.ts'
+import { MainTextsJa } from './ja.ts'
+
+export type MainTextKey = KeysOf<typeof MainTextsEn>
+
+/** The main process's own texts: dialogs, menus and the messages of its errors. */
+export const MainTexts = { en: MainTextsEn, ja: MainTextsJa }
+
+let languageProvider: () => string = () => 'en'
+const listeners = new Set<() => void>()
+
+/** Text in that language, else in English, else the key itself. */
+export function lookupMainText(language: string, key: string, params?: TextParams): string {
+  const own = language === 'ja' ? MainTexts.ja : MainTexts.en
+  return interpolate(findText(own, key) ?? findText(MainTexts.en, key) ?? key, params)
+}
+
+/** The text in the language that the interface has right now. */
+export function mainText(key: MainTextKey, params?: TextParams): string {
+  return lookupMainText(currentLanguage(), key, params)
+}
+
+export function setLanguageProvider(provider: () => string): void {
+  languageProvider = provider
+}
+
+export function currentLanguage(): string {
+  try {
+    return languageProvider()
+  } catch {
+    return 'en'
+  }
+}
+
+export function onLanguageChange(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export function notifyLanguageChange(): void {
+  for (const listener of listeners) {
+    try {
+      listener()
+    } catch (error) {
+      console.warn('[Texts] a menu could not follow the new language:', error)
+    }
+  }
+}
