@@ -1,4 +1,4 @@
-import { json, type Route, type Router } from './router.ts'
+import { type Fault, json, type Route, type Router } from './router.ts'
 
 /** For tests: what came in, and what should go wrong. Each service may add scripts of its own. */
 export function controlRoutes(router: () => Router): Route[] {
@@ -16,7 +16,7 @@ export function controlRoutes(router: () => Router): Route[] {
       method: 'POST',
       path: '/control/faults',
       answer: async request => {
-        router().faults.push(await request.json())
+        router().faults.push((await request.json()) as Fault)
         return json({})
       },
     },
