@@ -57,6 +57,7 @@ export class Browser {
   #devtools: DevTools | null = null
   readonly #opening = new Map<string, Opening>()
   readonly #sessions = new Map<string, { targetId: string; events: PageEvents }>()
+  #spare: { page: Promise<BrowserPage>; events: PageEvents } | null = null
   /** A page that a page or a shortcut opened by itself; it is closed at once. */
   onStrayPage: (url: string) => void = () => {}
 
@@ -64,7 +65,24 @@ export class Browser {
     this.#options = options
   }
 
+  /**
+   * Starts the browser with an empty window while the application is still getting ready; the first page that
+   * is opened takes the window over.
+   */
+  warmUp(bounds: PageBounds): void {
+    const events: PageEvents = { event: () => {}, detached: () => {} }
+    const page = this.openPage(bounds, events)
+    page.catch(() => {})
+    this.#spare = { page, events }
+  }
+
   openPage(bounds: PageBounds, events: PageEvents): Promise<BrowserPage> {
+    const spare = this.#spare
+    this.#spare = null
+    if (spare) {
+      Object.assign(spare.events, events)
+      return spare.page
+    }
     const marker = `${this.#options.title} ${randomUUID()}`
     const opened = new Promise<BrowserPage>((resolve, reject) => {
       this.#opening.set(marker, { resolve, reject, events })

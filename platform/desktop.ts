@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Browser } from './browser.ts'
+import { Browser, type PageBounds } from './browser.ts'
 import { Messages } from './messages.ts'
 import { type LocalAnswer, PageServer } from './page-server.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
@@ -63,10 +63,12 @@ export class Desktop extends EventEmitter<DesktopEvents> {
     })
   }
 
-  async start(): Promise<void> {
+  /** With `firstWindow`, an empty window of that size shows while the application gets ready. */
+  async start(firstWindow?: PageBounds): Promise<void> {
     const port = await this.#server.listen()
     this.#browser = new Browser({ ...this.#options, port, secret: this.#secret })
     this.#browser.onStrayPage = url => this.emit('linkRefused', url)
+    if (firstWindow) this.#browser.warmUp(firstWindow)
   }
 
   /** Makes a window; `show` opens it. */

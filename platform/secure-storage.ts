@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
 interface KeyRingEntry {
-  getPassword: () => string | null
-  setPassword: (value: string) => void
+  getPassword: () => Promise<string | null | undefined>
+  setPassword: (value: string) => Promise<unknown>
 }
 
 /**
@@ -53,12 +53,12 @@ export class SecureStorage {
 
   async #readKey(): Promise<Buffer> {
     const entry = await this.#openEntry()
-    const stored = entry.getPassword()
+    const stored = await entry.getPassword()
     if (stored) return Buffer.from(stored, 'base64url')
     const key = randomBytes(32)
-    entry.setPassword(key.toString('base64url'))
+    await entry.setPassword(key.toString('base64url'))
     // some systems take the value and keep nothing; a key that is gone tomorrow loses what it sealed
-    if (entry.getPassword() !== key.toString('base64url'))
+    if ((await entry.getPassword()) !== key.toString('base64url'))
       throw new Error('the key ring does not keep values')
     return key
   }
@@ -66,6 +66,6 @@ export class SecureStorage {
 
 /** The key ring of macOS, Windows or the Linux desktop. The package is loaded on first use only. */
 export async function systemKeyRing(service: string, account: string): Promise<KeyRingEntry> {
-  const { Entry } = await import('@napi-rs/keyring')
-  return new Entry(service, account)
+  const { AsyncEntry } = await import('@napi-rs/keyring')
+  return new AsyncEntry(service, account)
 }

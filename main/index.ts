@@ -1,0 +1,24 @@
+import { mkdirSync } from 'node:fs'
+import { PRODUCT_NAME } from '../common/product.ts'
+import { systemFolders } from '../platform/folders.ts'
+import { takeInstanceLock } from '../platform/single-instance.ts'
+import { type Running, StartError, startApp } from './shell/start.ts'
+
+const args = process.argv.slice(2)
+const folders = systemFolders(PRODUCT_NAME, process.env.PELLWYN_USERDATA_DIR)
+mkdirSync(folders.userData, { recursive: true, mode: 0o700 })
+
+// a second start may knock while the first is still getting ready
+const running = Promise.withResolvers<Running>()
+const isFirst = await takeInstanceLock(folders.userData, args, async second => {
+  const app = await running.promise
+  app.secondStart(second)
+})
+
+if (!isFirst) process.exit()
+try {
+  running.resolve(await startApp(args, folders))
+} catch (error) {
+  console.error(error instanceof StartError ? error.message : error)
+  process.exit(1)
+}

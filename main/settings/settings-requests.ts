@@ -1,0 +1,38 @@
+import { SECRET_SLOTS, type SecretSlot } from '../../common/settings.ts'
+import type { Dialogs } from '../../platform/dialogs.ts'
+import type { Handle } from '../shell/requests.ts'
+import { mainText, notifyLanguageChange } from '../texts/main-text.ts'
+import type { SettingsStore } from './settings-store.ts'
+
+export function registerSettingsHandlers(handle: Handle, settings: SettingsStore, dialogs: Dialogs): void {
+  handle('settings', {
+    get: key => (isSlot(key) ? settings.getApiKey(key) : settings.read(textOf(key))),
+    getAll: () => settings.getAll(),
+    set: async (key, value) => {
+      await settings.write(textOf(key), value)
+      if (key === 'uiLanguage') notifyLanguageChange()
+    },
+    setApiKey: (slot, value) => settings.setApiKey(slotOf(slot), textOf(value)),
+    getApiKey: slot => settings.getApiKey(slotOf(slot)),
+    hasApiKey: slot => settings.hasApiKey(slotOf(slot)),
+    chooseSavePath: async () => {
+      const folder = await dialogs.chooseFolder(mainText('dialog.chooseSaveLocation'))
+      if (folder) await settings.set('defaultSavePath', folder)
+      return folder
+    },
+  })
+}
+
+function isSlot(value: unknown): value is SecretSlot {
+  return (SECRET_SLOTS as readonly unknown[]).includes(value)
+}
+
+function slotOf(value: unknown): SecretSlot {
+  if (!isSlot(value)) throw new Error(mainText('errors.invalidRequest'))
+  return value
+}
+
+function textOf(value: unknown): string {
+  if (typeof value !== 'string') throw new Error(mainText('errors.invalidRequest'))
+  return value
+}

@@ -1,0 +1,97 @@
+import { createReadStream } from 'node:fs'
+import { realpath, stat } from 'node:fs/promises'
+import { basename, extname, resolve, sep } from 'node:path'
+import type { LocalAnswer } from '../../platform/page-server.ts'
+
+export interface LocalMediaAccess {
+  /** The folders whose recordings may be played, asked anew for every request. */
+  folders: () => string[]
+  /** A file the user just picked for import may be read whatever its name. */
+  isPickedImportFile: (path: string) => boolean
+}
+
+const contentTypes: Record<string, string> = {
+  '.mp3': 'audio/mpeg',
+  '.wav': 'audio/wav',
+  '.m4a': 'audio/mp4',
+  '.ogg': 'audio/ogg',
+  '.mp4': 'video/mp4',
+}
+
+export function isMediaFileName(path: string): boolean {
+  return /^(audio\.(mp3|m4a|webm|wav|mp4|ogg)|screen\.(webm|mp4))$/i.test(basename(path))
+}
+
+export function mediaContentType(path: string): string {
+  const extension = extname(path).toLowerCase()
+  if (extension === '.webm')
+    return basename(path).toLowerCase().startsWith('screen') ? 'video/webm' : 'audio/webm'
+  return contentTypes[extension] ?? 'application/octet-stream'
+}
+
+/** Serves recordings of the library and picked import files to the pages, and nothing else. */
+export async function serveLocalMedia(
+  encodedPath: string,
+  range: string | undefined,
+  access: LocalMediaAccess,
+): Promise<LocalAnswer> {
+  const path = await realFile(encodedPath)
+  if (!path) return refusal(404, 'Not found')
+  // the real path decides: a link inside a meeting folder may point anywhere
+  const roots = await Promise.all(
+    access
+      .folders()
+      .filter(Boolean)
+      .map(folder => realpath(folder).catch(() => null)),
+  )
+  const inLibrary = roots.some(root => root && (path === root || path.startsWith(root + sep)))
+  if (!(inLibrary && isMediaFileName(path)) && !access.isPickedImportFile(path))
+    return refusal(403, 'Forbidden')
+  const stats = await stat(path).catch(() => null)
+  if (!stats?.isFile()) return refusal(404, 'Not found')
+
+  const headers = { 'Content-Type': mediaContentType(path), 'Accept-Ranges': 'bytes' }
+  if (range === undefined) {
+    return {
+      status: 200,
+      headers: { ...headers, 'Content-Length': stats.size },
+      body: createReadStream(path),
+    }
+  }
+  const { start, end } = parseRange(range, stats.size)
+  if (start > end || start >= stats.size) {
+    return refusal(416, 'Range Not Satisfiable', { 'Content-Range': `bytes */${stats.size}` })
+  }
+  return {
+    status: 206,
+    headers: {
+      ...headers,
+      'Content-Length': end - start + 1,
+      'Content-Range': `bytes ${start}-${end}/${stats.size}`,
+    },
+    body: createReadStream(path, { start, end }),
+  }
+}
+
+/** One range in bytes; a header of any other form means the whole file. */
+export function parseRange(header: string, size: number): { start: number; end: number } {
+  const last = size - 1
+  const [, first = '', final = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? []
+  if (!first && !final) return { start: 0, end: last }
+  if (!first) return { start: Math.max(0, size - Number(final)), end: last }
+  const start = Number(first)
+  return { start: Number.isFinite(start) ? start : 0, end: final ? Math.min(Number(final), last) : last }
+}
+
+async function realFile(encodedPath: string): Promise<string | null> {
+  try {
+    const path = decodeURIComponent(encodedPath)
+    return await realpath(resolve(/^\/[A-Za-z]:\//.test(path) ? path.slice(1) : path))
+  } catch {
+    return null
+  }
+}
+
+function refusal(status: number, body: string, headers: Record<string, string> = {}): LocalAnswer {
+  return { status, headers: { 'Content-Type': 'text/plain', ...headers }, body }
+}

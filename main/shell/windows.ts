@@ -1,0 +1,168 @@
+import type { Desktop } from '../../platform/desktop.ts'
+import { openOutside } from '../../platform/outside.ts'
+import type { AppWindow } from '../../platform/window.ts'
+import { logError } from '../logs/error-log.ts'
+
+const CAMERA_BUBBLE_SIZE = 200
+const CAMERA_BUBBLE_MARGIN = 24
+const FLOATING_BAR = { width: 240, height: 48, top: 8 }
+const RECOVERY_DELAY_MS = 1500
+/** A page that keeps dying at once would otherwise be loaded for ever. */
+const MAX_QUICK_CRASHES = 3
+const QUICK_CRASH_MS = 60_000
+
+/** What a lost page leaves running in the main process; each piece is stopped before anything is recovered. */
+export interface CrashRecovery {
+  activeRecordingId: () => string | null
+  clearActiveRecordingId: () => void
+  /** Live transcription, system audio, relay: whatever only the page could have ended. */
+  stopCaptures: () => unknown
+  recoverOrphanedPartials: () => Promise<unknown>
+}
+
+/** The three windows of the frame: the main one, the floating recording bar and the camera bubble. */
+export class Windows {
+  readonly #desktop: Desktop
+  readonly #pageArguments: string[]
+  readonly #recovery: CrashRecovery
+  #main: AppWindow | null = null
+  #floating: AppWindow | null = null
+  #camera: AppWindow | null = null
+  #crashes: number[] = []
+
+  constructor(desktop: Desktop, pageArguments: string[], recovery: CrashRecovery) {
+    this.#desktop = desktop
+    this.#pageArguments = pageArguments
+    this.#recovery = recovery
+    desktop.on('linkRefused', openOutside)
+  }
+
+  get main(): AppWindow | null {
+    return this.#main
+  }
+
+  /** Pushes an event to the main window's page; dropped while there is none. */
+  sendToMainWindow = (channel: string, payload?: unknown): void => {
+    this.#main?.send(channel, payload)
+  }
+
+  /** Brings the application forward, whatever state its window is in. */
+  async showMainWindow(): Promise<void> {
+    this.#main ??= this.#createMainWindow()
+    await this.#main.show()
+  }
+
+  #createMainWindow(): AppWindow {
+    const window = this.#desktop.createWindow({
+      width: 1200,
+      height: 800,
+      pageArguments: this.#pageArguments,
+    })
+    let loaded = false
+    // the page asked to reload itself; a load that we ordered after a crash was dealt with already
+    let reloading = false
+    window.on('console', ({ level, text }) => {
+      const tag = { error: '[Renderer ERROR]', warning: '[Renderer WARN]', info: '[Renderer]' }[level]
+      console.log(`${tag} ${text}`)
+    })
+    window.on('loaded', () => {
+      if (loaded && !reloading) this.#recoverFromPageCrash('window reloaded')
+      loaded = true
+      reloading = false
+    })
+    window.on('gone', reason => {
+      this.#recoverFromPageCrash(`process-gone (${reason})`)
+      reloading = true
+      if (this.#mayLoadAgain()) void window.reload()
+      else console.error('[Recovery] the window keeps crashing and stays closed until it is opened again')
+    })
+    window.on('unresponsive', () => logError('recovery', 'renderer unresponsive'))
+    window.on('responsive', () => console.log('[Recovery] renderer responsive again'))
+    window.on('focus', () => void this.#floating?.hide())
+    window.on('blur', () => window.send('window:blur'))
+    window.on('closed', () => {
+      this.#main = null
+      void this.#floating?.close()
+      void this.hideCamera()
+    })
+    return window
+  }
+
+  #mayLoadAgain(): boolean {
+    const now = Date.now()
+    this.#crashes = [...this.#crashes.filter(at => now - at < QUICK_CRASH_MS), now]
+    return this.#crashes.length <= MAX_QUICK_CRASHES
+  }
+
+  #recoverFromPageCrash(reason: string): void {
+    const recordingId = this.#recovery.activeRecordingId()
+    this.#recovery.clearActiveRecordingId()
+    void this.hideCamera()
+    logError(
+      'recovery',
+      `renderer ${reason} — running crash recovery (was recording=${recordingId ?? 'none'})`,
+    )
+    Promise.resolve()
+      .then(() => this.#recovery.stopCaptures())
+      .catch(error => console.warn('[Recovery] a capture did not stop:', error))
+    setTimeout(() => {
+      this.#recovery
+        .recoverOrphanedPartials()
+        .catch(error => console.warn('[Recovery] crash recovery failed:', error))
+    }, RECOVERY_DELAY_MS)
+  }
+
+  /** Made at the start and opened by nobody yet; it hides when the main window has the focus. */
+  async createFloatingWindow(): Promise<void> {
+    const display = (await this.#desktop.displays()).find(each => each.primary)
+    const { x = 0, width = FLOATING_BAR.width } = display?.workArea ?? {}
+    const window = this.#desktop.createWindow({
+      width: FLOATING_BAR.width,
+      height: FLOATING_BAR.height,
+      x: Math.round(x + (width - FLOATING_BAR.width) / 2),
+      y: FLOATING_BAR.top,
+      hash: '/floating',
+      frame: false,
+      alwaysOnTop: true,
+      skipTaskbar: true,
+    })
+    window.on('closed', () => {
+      this.#floating = null
+    })
+    this.#floating = window
+  }
+
+  /** Shows the camera bubble at the lower right of that display, else of the primary one. */
+  async showCamera(displayId?: string): Promise<void> {
+    const displays = await this.#desktop.displays()
+    const display =
+      displays.find(each => each.id === String(displayId)) ?? displays.find(each => each.primary)
+    const area = display?.workArea ?? { x: 0, y: 0, width: 1200, height: 800 }
+    const x = Math.round(area.x + area.width - CAMERA_BUBBLE_SIZE - CAMERA_BUBBLE_MARGIN)
+    const y = Math.round(area.y + area.height - CAMERA_BUBBLE_SIZE - CAMERA_BUBBLE_MARGIN)
+    if (this.#camera) return this.#camera.setPosition(x, y)
+    const window = this.#desktop.createWindow({
+      width: CAMERA_BUBBLE_SIZE,
+      height: CAMERA_BUBBLE_SIZE,
+      x,
+      y,
+      hash: '/camera',
+      frame: false,
+      alwaysOnTop: true,
+      skipTaskbar: true,
+      allWorkspaces: true,
+      focusable: false,
+    })
+    this.#camera = window
+    window.on('closed', () => {
+      if (this.#camera === window) this.#camera = null
+    })
+    await window.show()
+  }
+
+  async hideCamera(): Promise<void> {
+    const window = this.#camera
+    this.#camera = null
+    await window?.close()
+  }
+}

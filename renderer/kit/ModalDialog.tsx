@@ -1,0 +1,152 @@
+import { X } from 'lucide-react'
+import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { Button } from './Button.tsx'
+import { classNames } from './class-names.ts'
+import { focusableElements, wrapTab } from './focus.ts'
+import styles from './ModalDialog.module.css'
+import { lockBodyScroll } from './scroll-lock.ts'
+
+export type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
+
+interface ModalDialogProps {
+  open: boolean
+  title: ReactNode
+  description?: ReactNode
+  children?: ReactNode
+  closeLabel: string
+  /** Heard by assistive technology only. */
+  escapeHint?: string
+  /** The dialog never closes itself: the caller sets `open` to false. */
+  onClose: () => void
+  /** Awaited before `onClose`; it can delay the close, not prevent it. */
+  onBeforeClose?: (reason: CloseReason) => unknown
+  closeOnBackdrop?: boolean
+  initialFocusRef?: RefObject<HTMLElement | null>
+  panelClassName?: string
+  contentClassName?: string
+}
+
+export function ModalDialog({ open, ...props }: ModalDialogProps) {
+  return open ? createPortal(<OpenDialog {...props} />, document.body) : null
+}
+
+/** Only the topmost dialog listens to the keyboard. */
+const openDialogs: symbol[] = []
+
+function OpenDialog({
+  title,
+  description,
+  children,
+  closeLabel,
+  escapeHint,
+  onClose,
+  onBeforeClose,
+  closeOnBackdrop = true,
+  initialFocusRef,
+  panelClassName,
+  contentClassName,
+}: Omit<ModalDialogProps, 'open'>) {
+  const id = useId()
+  const panel = useRef<HTMLDivElement>(null)
+  const closing = useRef(false)
+  const latest = useRef({ onClose, onBeforeClose })
+  latest.current = { onClose, onBeforeClose }
+
+  const close = useCallback(async (reason: CloseReason) => {
+    if (closing.current) return
+    closing.current = true
+    try {
+      await latest.current.onBeforeClose?.(reason)
+    } catch {
+      // what failed there must not trap the user in here
+    }
+    try {
+      latest.current.onClose()
+    } finally {
+      closing.current = false
+    }
+  }, [])
+
+  useEffect(() => {
+    const self = Symbol()
+    openDialogs.push(self)
+    const before = document.activeElement
+    const unlock = lockBodyScroll()
+    const frame = requestAnimationFrame(() => {
+      const element = panel.current
+      if (!element) return
+      const wished = initialFocusRef?.current
+      ;(wished && element.contains(wished) ? wished : (focusableElements(element)[0] ?? element)).focus()
+    })
+    const onKeyDown = (event: KeyboardEvent) => {
+      // Escape also ends a half-typed Japanese word, which is no wish to close
+      const composing = event.isComposing || event.keyCode === 229
+      if (composing || openDialogs.at(-1) !== self || !panel.current) return
+      if (event.key === 'Escape') {
+        event.preventDefault()
+        void close('escapeKey')
+      } else if (event.key === 'Tab') wrapTab(event, panel.current)
+    }
+    document.addEventListener('keydown', onKeyDown, true)
+    return () => {
+      openDialogs.splice(openDialogs.indexOf(self), 1)
+      cancelAnimationFrame(frame)
+      document.removeEventListener('keydown', onKeyDown, true)
+      unlock()
+      if (before instanceof HTMLElement && before.isConnected) before.focus()
+    }
+  }, [close, initialFocusRef])
+
+  const describedBy = [description && `${id}-description`, escapeHint && `${id}-hint`]
+    .filter(Boolean)
+    .join(' ')
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes with Escape
+    <div
+      className={styles.backdrop}
+      onMouseDown={event => {
+        if (closeOnBackdrop && event.target === event.currentTarget) void close('backdrop')
+      }}
+    >
+      <div
+        ref={panel}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={`${id}-title`}
+        aria-describedby={describedBy || undefined}
+        tabIndex={-1}
+        className={classNames(styles.panel, panelClassName)}
+      >
+        <header className={styles.header}>
+          <div>
+            <h2 id={`${id}-title`} className={styles.title}>
+              {title}
+            </h2>
+            {description && (
+              <p id={`${id}-description`} className={styles.description}>
+                {description}
+              </p>
+            )}
+            {escapeHint && (
+              <p id={`${id}-hint`} className="for-screen-readers">
+                {escapeHint}
+              </p>
+            )}
+          </div>
+          <Button
+            type="button"
+            variant="ghost"
+            size="iconSm"
+            aria-label={closeLabel}
+            title={closeLabel}
+            onClick={() => void close('closeButton')}
+          >
+            <X size={16} />
+          </Button>
+        </header>
+        <div className={contentClassName}>{children}</div>
+      </div>
+    </div>
+  )
+}

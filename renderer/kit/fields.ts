@@ -1,0 +1,8 @@
+import styles from './fields.module.css'
+
+/** Classes for plain elements that have no component of their own. */
+export const inputClass = styles.input ?? ''
+export const selectClass = styles.select ?? ''
+export const labelClass = styles.label ?? ''
+export const pageClass = styles.page ?? ''
+export const rowClass = styles.row ?? ''

@@ -1,0 +1,311 @@
+import { create } from 'zustand'
+import type { MeetingIndexEntry, MeetingSpeaker, Utterance } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import {
+  addUtterance,
+  editLine,
+  type LiveTranscript,
+  moveSpeakerLines,
+  overlayFinalLines,
+  overlayTranslation,
+  type TakeoverTally,
+  updateInterimUtterance,
+} from './live-transcript.ts'
+import { storedMicId } from './selected-microphone.ts'
+
+export type AppView =
+  | 'home'
+  | 'meeting'
+  | 'needs-speakers'
+  | 'review'
+  | 'settings'
+  | 'vault'
+  | 'vault-browser'
+  | 'person'
+  | 'dictation'
+  | 'dictation-history'
+  | 'notes'
+  | 'projects'
+  | 'project'
+  | 'company'
+  | 'company-meeting'
+  | 'company-agentic'
+  | 'company-admin'
+  | 'company-employees'
+  | 'company-person'
+  | 'company-contact'
+  | 'company-account'
+
+/** Pausing is the flag `isPaused` beside it. */
+export type RecordingState = 'idle' | 'starting' | 'recording' | 'stopping'
+
+/** Where the review page jumps to when it opens. */
+export interface ReviewFocus {
+  meetingId: string
+  utteranceId: string | null
+  startSec: number | null
+}
+
+export interface ResolvedParticipant {
+  label: string
+  entityId?: string | null
+  action: string
+}
+
+/** Everything about the meeting being recorded; it starts anew with each one. */
+interface CurrentMeeting extends Pick<LiveTranscript, 'utterances' | 'speakers' | 'translations'> {
+  state: RecordingState
+  meetingId: string | null
+  startTime: Date | null
+  elapsedSeconds: number
+  isPaused: boolean
+  isRecordingAudio: boolean
+  isRecordingScreen: boolean
+  screenCaptureConfig: unknown
+  resolvedParticipants: ReadonlyMap<number, ResolvedParticipant>
+  languagesDetected: ReadonlySet<string>
+  isAutoScrollEnabled: boolean
+  highlightUtteranceId: string | null
+  notice: string | null
+  liveHeadline: string | null
+  expectedSpeakers: number
+  inPerson: boolean
+  isSttConnected: boolean
+}
+
+interface Fields extends CurrentMeeting {
+  selectedMicId: string
+  audioLevel: { mic: number; system: number }
+  /** Empty until the first translation arrives or the user chooses. */
+  translationTarget: string
+  meetings: MeetingIndexEntry[]
+  selectedMeetingId: string | null
+  selectedEntityId: string | null
+  selectedProjectId: string | null
+  selectedNoteId: string | null
+  dictationTab: string
+  reviewFocus: ReviewFocus | null
+  needsSpeakers: Array<{ id: string; title: string }>
+  currentView: AppView
+  entityReturnView: AppView
+  reviewReturnView: AppView
+  projectReturnView: AppView
+}
+
+type Setter<Field extends keyof Fields> = (value: Fields[Field]) => void
+
+interface Actions {
+  setState: Setter<'state'>
+  setMeetingId: Setter<'meetingId'>
+  setStartTime: Setter<'startTime'>
+  setElapsedSeconds: Setter<'elapsedSeconds'>
+  setIsPaused: Setter<'isPaused'>
+  setRecordingAudio: Setter<'isRecordingAudio'>
+  setRecordingScreen: Setter<'isRecordingScreen'>
+  setScreenCaptureConfig: Setter<'screenCaptureConfig'>
+  setSelectedMicId: Setter<'selectedMicId'>
+  setAudioLevel: Setter<'audioLevel'>
+  setNotice: Setter<'notice'>
+  setLiveHeadline: Setter<'liveHeadline'>
+  setHighlightUtteranceId: Setter<'highlightUtteranceId'>
+  setSpeakers: Setter<'speakers'>
+  setResolvedParticipants: Setter<'resolvedParticipants'>
+  setAutoScroll: Setter<'isAutoScrollEnabled'>
+  setMeetings: Setter<'meetings'>
+  setSelectedMeetingId: Setter<'selectedMeetingId'>
+  setSelectedEntityId: Setter<'selectedEntityId'>
+  setReviewFocus: Setter<'reviewFocus'>
+  setSttConnected: Setter<'isSttConnected'>
+
+  incrementElapsed: () => void
+  setDiarizationHints: (hints: { expectedSpeakers: number; inPerson: boolean }) => void
+  addLanguage: (code: string) => void
+  addUtterance: (line: Utterance) => void
+  updateInterimUtterance: (line: Utterance) => void
+  applyTranslation: (translation: { id: string; lang: string; source: string; text: string }) => void
+  setTranslationTarget: (language: string) => void
+  clearUtterances: () => void
+  moveSpeakerLines: (fromId: number, toId: number) => void
+  /** The changed line, or null when nothing is different. */
+  editLiveLine: (id: string, change: { text?: string; speakerId?: number | 'new' }) => Utterance | null
+  resetMeeting: () => void
+  refreshNeedsSpeakers: () => Promise<void>
+
+  setCurrentView: (view: AppView) => void
+  openMeetingReview: (meetingId: string, fromView: AppView) => void
+  openReviewAt: (focus: ReviewFocus, fromView: AppView) => void
+  openPerson: (entityId: string, fromView: AppView) => void
+  openProject: (projectId: string, fromView: AppView) => void
+  openNote: (noteId: string) => void
+  openDictation: (tab?: string) => void
+}
+
+function newMeeting(): CurrentMeeting {
+  const speakers: MeetingSpeaker[] = [{ id: 0, label: 'Speaker 1' }]
+  return {
+    state: 'idle',
+    meetingId: null,
+    startTime: null,
+    elapsedSeconds: 0,
+    isPaused: false,
+    isRecordingAudio: false,
+    isRecordingScreen: false,
+    screenCaptureConfig: null,
+    utterances: [],
+    translations: new Map(),
+    speakers,
+    resolvedParticipants: new Map(),
+    languagesDetected: new Set(),
+    isAutoScrollEnabled: true,
+    highlightUtteranceId: null,
+    notice: null,
+    liveHeadline: null,
+    expectedSpeakers: 2,
+    inPerson: false,
+    isSttConnected: false,
+  }
+}
+
+/** Beside the store, because no view shows it. */
+let speakerTakeoverTally: TakeoverTally = new Map()
+
+/** What all views of one window share. A changed list or map is a new one, so identity tells a change. */
+export const useMeetingStore = create<Fields & Actions>()((set, get) => {
+  const setter =
+    <Field extends keyof Fields>(field: Field): Setter<Field> =>
+    value =>
+      set({ [field]: value } as Partial<Fields>)
+
+  return {
+    ...newMeeting(),
+    selectedMicId: storedMicId(),
+    audioLevel: { mic: 0, system: 0 },
+    translationTarget: '',
+    meetings: [],
+    selectedMeetingId: null,
+    selectedEntityId: null,
+    selectedProjectId: null,
+    selectedNoteId: null,
+    dictationTab: 'home',
+    reviewFocus: null,
+    needsSpeakers: [],
+    currentView: 'home',
+    entityReturnView: 'vault-browser',
+    reviewReturnView: 'home',
+    projectReturnView: 'projects',
+
+    setState: setter('state'),
+    setMeetingId: setter('meetingId'),
+    setStartTime: setter('startTime'),
+    setElapsedSeconds: setter('elapsedSeconds'),
+    setIsPaused: setter('isPaused'),
+    setRecordingAudio: setter('isRecordingAudio'),
+    setRecordingScreen: setter('isRecordingScreen'),
+    setScreenCaptureConfig: setter('screenCaptureConfig'),
+    setSelectedMicId: setter('selectedMicId'),
+    setAudioLevel: setter('audioLevel'),
+    setNotice: setter('notice'),
+    setLiveHeadline: setter('liveHeadline'),
+    setHighlightUtteranceId: setter('highlightUtteranceId'),
+    setSpeakers: setter('speakers'),
+    setResolvedParticipants: setter('resolvedParticipants'),
+    setAutoScroll: setter('isAutoScrollEnabled'),
+    setMeetings: setter('meetings'),
+    setSelectedMeetingId: setter('selectedMeetingId'),
+    setSelectedEntityId: setter('selectedEntityId'),
+    setReviewFocus: setter('reviewFocus'),
+    setSttConnected: setter('isSttConnected'),
+
+    incrementElapsed: () => set(({ elapsedSeconds }) => ({ elapsedSeconds: elapsedSeconds + 1 })),
+    setDiarizationHints: ({ expectedSpeakers, inPerson }) => set({ expectedSpeakers, inPerson }),
+    addLanguage: code =>
+      set(({ languagesDetected }) =>
+        languagesDetected.has(code) ? {} : { languagesDetected: new Set([...languagesDetected, code]) },
+      ),
+
+    addUtterance: line => set(state => addUtterance(state, line, speakerTakeoverTally)),
+    updateInterimUtterance: line => set(state => updateInterimUtterance(state, line)),
+    applyTranslation: ({ id, lang, source, text }) =>
+      set(state => {
+        const ofLanguage = new Map(state.translations.get(lang)).set(id, { source, text })
+        const translations = new Map(state.translations).set(lang, ofLanguage)
+        if (!state.translationTarget) {
+          return {
+            translations,
+            translationTarget: lang,
+            utterances: overlayFinalLines(state.utterances, lang, translations),
+          }
+        }
+        const at = state.utterances.findIndex(line => line.is_final && line.id === id)
+        const line = state.utterances[at]
+        if (lang !== state.translationTarget || !line || line.text.trim() !== source) return { translations }
+        const overlaid = overlayTranslation(line, lang, translations)
+        return overlaid === line
+          ? { translations }
+          : { translations, utterances: state.utterances.with(at, overlaid) }
+      }),
+    setTranslationTarget: language =>
+      set(state =>
+        !language || language === state.translationTarget
+          ? {}
+          : {
+              translationTarget: language,
+              utterances: overlayFinalLines(state.utterances, language, state.translations),
+            },
+      ),
+    clearUtterances: () => {
+      speakerTakeoverTally = new Map()
+      set({ utterances: [], translations: new Map(), languagesDetected: new Set() })
+    },
+    moveSpeakerLines: (fromId, toId) => set(state => moveSpeakerLines(state, fromId, toId)),
+    editLiveLine: (id, change) => {
+      const edited = editLine(get(), id, change)
+      if (edited) set(edited.change)
+      return edited?.line ?? null
+    },
+    resetMeeting: () => {
+      speakerTakeoverTally = new Map()
+      set(newMeeting())
+    },
+    refreshNeedsSpeakers: async () => {
+      try {
+        const answer = await bridge()?.obsidian.getStatus()
+        if (!answer?.success || !answer.data) return
+        const { connected, needsSpeakers } = answer.data as {
+          connected?: boolean
+          needsSpeakers?: Fields['needsSpeakers']
+        }
+        set({ needsSpeakers: connected ? (needsSpeakers ?? []) : [] })
+      } catch {
+        // the banner keeps what it knew
+      }
+    },
+
+    setCurrentView: view =>
+      set(view === 'review' ? { currentView: view, reviewReturnView: 'home' } : { currentView: view }),
+    openMeetingReview: (meetingId, fromView) =>
+      set({
+        selectedMeetingId: meetingId,
+        currentView: 'review',
+        ...(fromView === 'review' ? {} : { reviewReturnView: fromView }),
+      }),
+    openReviewAt: (focus, fromView) => {
+      set({ reviewFocus: focus })
+      get().openMeetingReview(focus.meetingId, fromView)
+    },
+    openPerson: (entityId, fromView) =>
+      set({
+        selectedEntityId: entityId,
+        currentView: 'person',
+        ...(fromView === 'person' ? {} : { entityReturnView: fromView }),
+      }),
+    openProject: (projectId, fromView) =>
+      set({
+        selectedProjectId: projectId,
+        currentView: 'project',
+        ...(fromView === 'project' ? {} : { projectReturnView: fromView }),
+      }),
+    openNote: noteId => set({ selectedNoteId: noteId, currentView: 'notes' }),
+    openDictation: (tab = 'home') => set({ dictationTab: tab, currentView: 'dictation' }),
+  }
+})

@@ -1,0 +1,24 @@
+import type { UiLanguage } from '../../common/text-lookup.ts'
+import type { Translate } from './language.tsx'
+
+const DAY_MS = 86_400_000
+
+/** "Today", "Yesterday", "3 days ago", or a short date from a week on. Days are spans of 24 hours. */
+export function formatRelativeDay(
+  date: string | number,
+  language: UiLanguage,
+  t: Translate,
+  now = Date.now(),
+): string {
+  const day = new Date(date)
+  const ago = Math.floor((now - day.getTime()) / DAY_MS)
+  if (ago === 0) return t('date.today')
+  if (ago === 1) return t('date.yesterday')
+  if (ago < 7) return t('date.daysAgo', { n: ago })
+  const thisYear = day.getFullYear() === new Date(now).getFullYear()
+  return day.toLocaleDateString(language === 'ja' ? 'ja-JP' : 'en-US', {
+    month: 'short',
+    day: 'numeric',
+    ...(thisYear ? {} : { year: 'numeric' }),
+  })
+}

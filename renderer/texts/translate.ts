@@ -1,0 +1,29 @@
+import { interpolate, type TextParams, type UiLanguage } from '../../common/text-lookup.ts'
+import { lookupText, type TextKey } from './dictionary.ts'
+
+let activeUiLanguage: UiLanguage | undefined
+
+/** Only the language provider calls this, with every render. */
+export function setActiveUiLanguage(language: UiLanguage): void {
+  activeUiLanguage = language
+}
+
+/** The first of the system's preferred languages that is Japanese or English; English when none is. */
+export function detectLanguage(): UiLanguage {
+  try {
+    const preferred = navigator.languages?.length ? navigator.languages : [navigator.language ?? '']
+    for (const tag of preferred) {
+      const lower = tag.toLowerCase()
+      if (lower.startsWith('ja')) return 'ja'
+      if (lower.startsWith('en')) return 'en'
+    }
+  } catch {
+    // a page without such a list speaks English
+  }
+  return 'en'
+}
+
+/** For code that is no component. Components use `useTranslate`, which follows a change of language. */
+export function translateNow(key: TextKey, params?: TextParams): string {
+  return interpolate(lookupText(activeUiLanguage ?? detectLanguage(), key), params)
+}

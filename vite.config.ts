@@ -1,0 +1,29 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig, type UserConfig } from 'vite'
+
+const outDir = '../dist/pages'
+
+/** The pages of every window: one bundle, with each seldom seen view in a chunk of its own. */
+export const pages: UserConfig = {
+  root: 'renderer',
+  plugins: [react()],
+  build: { outDir, emptyOutDir: true, target: 'chrome120', reportCompressedSize: false },
+}
+
+/** The script that runs before them and publishes `pellwyn`; a plain script, so that it can't be overtaken. */
+export const bridge: UserConfig = {
+  root: 'renderer',
+  publicDir: false,
+  build: {
+    outDir,
+    emptyOutDir: false,
+    target: 'chrome120',
+    reportCompressedSize: false,
+    rolldownOptions: {
+      input: 'renderer/bridge/preload.ts',
+      output: { format: 'iife', entryFileNames: 'bridge.js' },
+    },
+  },
+}
+
+export default defineConfig({ ...pages, test: { root: '.', environment: 'node' } } as UserConfig)
