@@ -1,5 +1,7 @@
+import type { AccountDeletionOutcome } from '../common/auth.ts'
 import { request } from './contract.ts'
 
 export const account = {
-  delete: request<[unknown], unknown>(),
+  /** The typed address must be the account's own. Only a failure that nobody expected answers an error. */
+  delete: request<[typedEmail: string], { outcome: AccountDeletionOutcome }>(),
 }

@@ -5,3 +5,16 @@ export interface AuthState {
 }
 
 export const SIGNED_OUT: AuthState = { signedIn: false, email: null, userId: null }
+
+export type OAuthProvider = 'google' | 'apple'
+
+/** How a sign-in that went through the browser goes on. */
+export type HandoffEvent =
+  | { type: 'failed' }
+  | { type: 'expired' }
+  /** The browser approved another account than the signed-in one; the user is asked before it switches. */
+  | { type: 'confirm'; email: string }
+  | { type: 'completed'; email: string }
+
+export type AccountDeletionOutcome =
+  'deleted' | 'expired' | 'unavailable' | 'ownsTeam' | 'partial' | 'mismatch' | 'error'

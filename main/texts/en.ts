@@ -74,6 +74,8 @@ export const MainTextsEn = {
     appleCouldNotStart: 'Sign in with Apple could not start.',
     signInIncomplete: 'Sign in did not complete.',
     signInFailedRetry: 'Sign in failed. Please try again.',
+    clockWrong:
+      'Tavrine could not connect securely. Check the date and time of this computer, then try again.',
   },
   e2ee: {
     locked: 'Encryption is locked. Sign in or unlock to continue.',

@@ -79,6 +79,8 @@ export const MainTextsJa: typeof MainTextsEn = {
     appleCouldNotStart: 'Appleでのサインインを開始できませんでした。',
     signInIncomplete: 'サインインが完了しませんでした。',
     signInFailedRetry: 'サインインできませんでした。もう一度お試しください。',
+    clockWrong:
+      '安全に接続できませんでした。このパソコンの日付と時刻を確認してから、もう一度お試しください。',
   },
   e2ee: {
     locked: '暗号化がロックされています。続けるには、サインインするかロックを解除してください。',
