@@ -1,7 +1,11 @@
 import { request } from './contract.ts'
 
+/** Each takes a meeting's id. */
 export const summary = {
-  generate: request<[unknown], unknown>(),
-  regenerate: request<[unknown], unknown>(),
-  title: request<[unknown], unknown>(),
+  /** Writes the summary, and a title unless the user gave one; answers the summary. */
+  generate: request<[meetingId: string], string>(),
+  /** Writes the summary again and leaves the title; answers the summary. */
+  regenerate: request<[meetingId: string], string>(),
+  /** Answers the new title, or null when none was made or the title is the user's own. */
+  title: request<[meetingId: string], string | null>(),
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { controlRoutes } from './control.ts'
+import { languageModelRoutes } from './language-model/routes.ts'
 import { Router } from './router.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
@@ -13,7 +14,10 @@ const { values } = parseArgs({ options: { data: { type: 'string' }, control: { t
 const folder = values.data ?? join(process.cwd(), 'local-services-data')
 mkdirSync(folder, { recursive: true, mode: 0o700 })
 
-const router: Router = new Router([...(values.control ? controlRoutes(() => router) : [])], [])
+const router: Router = new Router(
+  [...(values.control ? controlRoutes(() => router) : []), ...languageModelRoutes(values.control)],
+  [],
+)
 
 // the same port every time, because addresses of this start end up in files
 const portFile = join(folder, 'port')

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { ModelRequest } from './model-request.ts'
+import { replyForms } from './reply-forms.ts'
+
+function reply(request: Partial<ModelRequest>): string {
+  const full = { task: '', stream: false, system: '', user: '', ...request }
+  return replyForms.find(form => form.asks(full))!.reply(full)
+}
+
+const spoken = [
+  '[00:01] Me: こんにちは。',
+  '[00:04] 田中: では、今日は春の発表会の予算について話しましょう。',
+  '[00:34] Me: ポスターの枚数を減らすことに決めました。',
+  '[00:44] 佐藤: 金曜日までに新しい注文書を印刷会社に送ります。',
+].join('\n')
+
+test('a Japanese meeting is titled and summarised in Japanese', () => {
+  expect(reply({ user: `Transcript:\n\n${spoken}` })).toBe('春の発表会の予算')
+  const summary = reply({ user: `Here is the transcript to summarize:\n\n---\n${spoken}\n---` })
+  expect(summary).toContain('- **ポスターの枚数を減らすことに決めました**')
+  expect(summary).toMatch(/- \[ \] \*\*新しい注文書を印刷会社に送ります\*\* — .* — Owner: 佐藤 — Due: 金曜日/)
+})
+
+test('any other question gets the lines that fit it, with their numbers', () => {
+  const system = [
+    'TRANSCRIPT (numbered lines, chronological):',
+    '[1] [00:04] Ana: The printer quoted nine thousand euros.',
+    '[2] [00:09] Ben: Lisbon is lovely in the spring.',
+    '[3] [1:00:09] Ana: I would rather stay at home this year.',
+  ].join('\n')
+  const user = 'What did the printer quote?'
+  expect(reply({ stream: true, system, user })).toBe('- Ana: The printer quoted nine thousand euros. [1]')
+  expect(reply({ system: `${system}\nReply with one JSON object.`, user })).toBe('{}')
+})

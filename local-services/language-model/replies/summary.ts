@@ -1,0 +1,69 @@
+import type { ReplyForm } from '../reply-forms.ts'
+import {
+  capitalised,
+  isCjk,
+  type SpokenLine,
+  spokenLines,
+  tellingSentences,
+  withoutEnd,
+} from '../spoken-lines.ts'
+
+/** The first sentences as the overview; decisions, tasks and questions by the words that usually mark them. */
+export const summary: ReplyForm = {
+  name: 'summary',
+  asks: ({ user }) => user.startsWith('Here is the transcript to summarize:'),
+  reply: ({ user }) => {
+    const lines = spokenLines(user)
+    const sentences = tellingSentences(lines)
+    const selfName = /^Speakers: .*\bMe \(([^)]+)\)/m.exec(user)?.[1] ?? 'Me'
+    const overview = (sentences.length ? sentences : lines).slice(0, 2).map(({ text }) => text)
+    const decisions = sentences.filter(({ text }) => isDecision.test(text))
+    const tasks = sentences.filter(({ text }) => isTask.test(text) && !isDecision.test(text))
+    const questions = sentences.slice(-6).filter(({ text }) => /[?？]$/.test(text) && !isTask.test(text))
+    return [
+      `# Meeting Summary\n\n## TL;DR\n${overview.join(isCjk(overview[0] ?? '') ? '' : ' ')}`,
+      section('Key Decisions', decisions.map(decisionLine)),
+      section(
+        'Action Items',
+        tasks.map(task => taskLine(task, selfName)),
+      ),
+      section(
+        'Open Questions & Risks',
+        questions.map(({ text }) => `- ${text}`),
+      ),
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+  },
+}
+
+const isDecision =
+  /\b(?:(?:we|we've|have) (?:all )?(?:decided|agreed)|(?:we'll|let's) go with|it's (?:decided|settled)|approved)\b|決めました|決まりました|決定|ことにしましょう/i
+const isTask =
+  /\b(?:i'll|i will|i can|(?:could|can|would) you(?: please)?|please) (?:send|write|call|prepare|check|book|review|update|share|ask|make|fix|set up|finish|draft|talk|follow up|schedule|bring|get)\b|(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)(?:ます|ておきます|てください)/i
+const due =
+  /\b(?:by|before|until) ((?:the )?(?:end of (?:the )?|next )?(?:today|tomorrow|tonight|noon|week|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day))\b|(今日|明日|明後日|今週|来週|今月|[月火水木金土日]曜日?)(?:中|まで)に?/i
+
+function section(heading: string, lines: string[]): string {
+  return lines.length ? `## ${heading}\n${lines.slice(0, 4).join('\n')}` : ''
+}
+
+function decisionLine({ text }: SpokenLine): string {
+  const [decision = '', reason] = withoutEnd(text).split(/,? (?=because |since |so that )/)
+  return `- **${decision}**${reason ? ` ${reason}` : ''}`
+}
+
+function taskLine({ speaker, text }: SpokenLine, selfName: string): string {
+  const what = withoutEnd(text)
+  const when = due.exec(what)
+  const [, promise] = /\b(?:i'll|i will|i can|you|please)(?: please)? (.+)/i.exec(what) ?? []
+  const task = capitalised((promise ?? what).replace(due, '').trim())
+  // a task asked of somebody has no owner until they take it
+  const promised = /\b(?:i'll|i will|i can)\b|ます$/i.test(what)
+  return [
+    `- [ ] **${task}**`,
+    what,
+    ...(promised ? [`Owner: ${speaker === 'Me' ? selfName : speaker}`] : []),
+    ...(when ? [`Due: ${when[1] ?? when[2]}`] : []),
+  ].join(' — ')
+}

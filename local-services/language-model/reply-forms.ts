@@ -1,0 +1,15 @@
+import type { ModelRequest } from './model-request.ts'
+import { general } from './replies/general.ts'
+import { summary } from './replies/summary.ts'
+import { title } from './replies/title.ts'
+
+/** One kind of request and the form in which the application expects its answer. */
+export interface ReplyForm {
+  /** By which tests script a reply for it. */
+  name: string
+  asks: (request: ModelRequest) => boolean
+  reply: (request: ModelRequest) => string
+}
+
+/** The first that fits answers; the last fits everything. */
+export const replyForms: ReplyForm[] = [summary, title, general]

@@ -1,0 +1,46 @@
+import { json, type Route } from '../router.ts'
+
+/** What a test wants answered once in place of the next reply. */
+export interface ScriptedReply {
+  /** A reply form's name, a task of the relay or "embedding"; the next request of any kind without it. */
+  for?: string
+  text?: string
+  /** With a status of its own the request is refused: 402 with "X-Tavrine-Limit" is a used-up limit. */
+  status?: number
+  headers?: Record<string, string>
+  /** The embedding model's name. */
+  model?: string
+  /** Between two pieces of a streamed answer. */
+  pieceMs?: number
+}
+
+/** Takes the first reply that was ordered for one of these names. */
+export type TakeScripted = (...names: string[]) => ScriptedReply | undefined
+
+export function scriptedReplies(): { take: TakeScripted; routes: Route[] } {
+  const waiting: ScriptedReply[] = []
+  return {
+    take: (...names) => {
+      const index = waiting.findIndex(reply => !reply.for || names.includes(reply.for))
+      return index < 0 ? undefined : waiting.splice(index, 1)[0]
+    },
+    routes: [
+      {
+        method: 'POST',
+        path: '/control/model-replies',
+        answer: async request => {
+          waiting.push((await request.json()) as ScriptedReply)
+          return json({})
+        },
+      },
+      {
+        method: 'DELETE',
+        path: '/control/model-replies',
+        answer: () => {
+          waiting.length = 0
+          return json({})
+        },
+      },
+    ],
+  }
+}

@@ -1,0 +1,65 @@
+import { normalizeUsage, type ProviderUsage } from './llm-usage.ts'
+
+export interface Answer {
+  text: string
+  usage: ProviderUsage | null
+}
+
+export interface StreamedAnswer extends Answer {
+  /** When the first words came; null when none did. */
+  firstPieceAt: number | null
+}
+
+interface Reply {
+  choices?: Array<{ message?: { content?: unknown }; delta?: { content?: unknown } }>
+  usage?: unknown
+}
+
+export async function readAnswer(reply: Response): Promise<Answer> {
+  const content = (await reply.json()) as Reply | null
+  return {
+    text: textOf(content?.choices?.[0]?.message?.content),
+    usage: normalizeUsage(content?.usage),
+  }
+}
+
+/** Hands on each piece of a streamed answer as it arrives. What can't be read as an event is passed over. */
+export async function readAnswerStream(
+  body: ReadableStream<Uint8Array>,
+  onDelta: (text: string) => void,
+  { now = Date.now, signal }: { now?: () => number; signal?: AbortSignal } = {},
+): Promise<StreamedAnswer> {
+  const answer: StreamedAnswer = { text: '', usage: null, firstPieceAt: null }
+  const decoder = new TextDecoder()
+  let unfinished = ''
+  for await (const bytes of body) {
+    const lines = (unfinished + decoder.decode(bytes, { stream: true })).split('\n')
+    unfinished = lines.pop() ?? ''
+    for (const line of lines) {
+      const event = parseEvent(line.trim())
+      if (!event) continue
+      signal?.throwIfAborted()
+      answer.usage = normalizeUsage(event.usage) ?? answer.usage
+      const piece = textOf(event.choices?.[0]?.delta?.content)
+      if (!piece) continue
+      answer.firstPieceAt ??= now()
+      answer.text += piece
+      onDelta(piece)
+    }
+  }
+  return answer
+}
+
+function parseEvent(line: string): Reply | null {
+  if (!line.startsWith('data:')) return null
+  try {
+    // the closing "[DONE]" is no JSON either
+    return JSON.parse(line.slice('data:'.length)) as Reply | null
+  } catch {
+    return null
+  }
+}
+
+function textOf(content: unknown): string {
+  return typeof content === 'string' ? content : ''
+}

@@ -1,0 +1,221 @@
+import { readAnswer, readAnswerStream } from './llm-answer.ts'
+import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
+import { LLM_TASK_TIERS, type LlmTask, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
+import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
+
+export interface SystemPart {
+  text: string
+  /** Stays the same from call to call, so that the provider may keep it. */
+  cache?: boolean
+}
+
+export interface LlmRequest {
+  task: LlmTask
+  /** What the call is about (a meeting id, a request id), for the usage record only. */
+  ref?: string | null
+  system: string | SystemPart[]
+  history?: Array<{ role: string; content: string }>
+  user: string
+  maxTokens?: number
+  effort?: 'low' | 'medium' | 'high'
+  signal?: AbortSignal
+}
+
+export interface LlmResult {
+  text: string
+  usage: LlmUsage
+}
+
+export interface EmbedResult {
+  model: string
+  dims: number
+  /** One for each text, in their order. */
+  vectors: Float32Array[]
+}
+
+export interface LlmClientDeps {
+  gateway: LlmGateway
+  /** The user's chat model. */
+  defaultModel: () => string
+  onUsage: (report: UsageReport) => void
+  now?: () => number
+}
+
+/** The account's share of background work is used up; it comes back at midnight UTC. */
+export class DailyBackgroundLimitError extends Error {
+  override readonly name = 'DailyBackgroundLimitError'
+
+  constructor() {
+    super('daily_background')
+  }
+}
+
+const DEFAULT_TOKENS = 2_000
+const MOST_TOKENS = 16_000
+const EMBEDDED_CHARACTERS = 8_000
+const RELAY_EMBED_MODEL = 'tvr-embed-1'
+const TITLE = 'Tavrine'
+
+/** Asks the language model for memory, research, home chat and live translation; keeps nothing between calls. */
+export class LlmClient {
+  readonly #gateway: LlmGateway
+  readonly #defaultModel: () => string
+  readonly #onUsage: (report: UsageReport) => void
+  readonly #now: () => number
+
+  constructor({ gateway, defaultModel, onUsage, now = Date.now }: LlmClientDeps) {
+    this.#gateway = gateway
+    this.#defaultModel = defaultModel
+    this.#onUsage = onUsage
+    this.#now = now
+  }
+
+  async complete(request: LlmRequest): Promise<LlmResult> {
+    const { reply, start, tier } = await this.#ask(request, false)
+    const { text, usage } = await readAnswer(reply)
+    const measured = { ttftMs: null, totalMs: this.#since(start), tier }
+    return { text, usage: this.#record(request.task, request.ref, usageOf(usage, measured)) }
+  }
+
+  async stream(request: LlmRequest & { onDelta?: (text: string) => void }): Promise<LlmResult> {
+    const { reply, start, tier } = await this.#ask(request, true)
+    if (!reply.body) throw new Error(`LLM error ${reply.status}`)
+    const { signal, onDelta = () => {} } = request
+    const answer = await readAnswerStream(reply.body, onDelta, { now: this.#now, signal })
+    const ttftMs = answer.firstPieceAt === null ? null : answer.firstPieceAt - start
+    const usage = usageOf(answer.usage, { ttftMs, totalMs: this.#since(start), tier })
+    return { text: answer.text, usage: this.#record(request.task, request.ref, usage) }
+  }
+
+  /** Null when the service offers no embeddings. */
+  async embed(texts: string[], ref: string, signal?: AbortSignal): Promise<EmbedResult | null> {
+    if (texts.length === 0) return { model: RELAY_EMBED_MODEL, dims: 0, vectors: [] }
+    const inputs = texts.map(text => (text ?? '').slice(0, EMBEDDED_CHARACTERS))
+    const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
+    const start = this.#now()
+    const answer = await (endpoint.byo
+      ? this.#embedAtGateway(inputs, endpoint, signal)
+      : this.#embedAtRelay(inputs, endpoint, signal))
+    if (!answer) return null
+    const measured = { ttftMs: null, totalMs: this.#since(start), tier: 'embed' } as const
+    this.#record('embedding', ref, usageOf(normalizeUsage(answer.usage), measured))
+    const { model, vectors, dims = vectors[0]?.length ?? 0 } = answer
+    return { model, dims, vectors }
+  }
+
+  async #ask(request: LlmRequest, stream: boolean) {
+    const { task, history = [], user, maxTokens = DEFAULT_TOKENS, effort, signal } = request
+    const tier: LlmTier = LLM_TASK_TIERS[task]
+    const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
+    const start = this.#now()
+    const defaultModel = this.#defaultModel()
+    const turns = history.filter(
+      ({ role, content }) => (role === 'user' || role === 'assistant') && content.trim(),
+    )
+    const reply = await this.#post(endpoint, endpoint.url, task, signal, {
+      model: endpoint.byo ? modelForTier(tier, this.#gateway.endpoints, defaultModel) : defaultModel,
+      stream,
+      messages: [
+        ...systemMessages(request.system, !endpoint.byo),
+        ...turns.map(({ role, content }) => ({ role, content })),
+        { role: 'user', content: user },
+      ],
+      max_tokens: Math.min(MOST_TOKENS, Math.max(1, maxTokens)),
+      ...(effort ? { reasoning: { effort } } : {}),
+      ...(endpoint.byo ? { usage: { include: true } } : {}),
+    }).catch(asLlmError)
+    const served = endpoint.byo || reply.headers.has('X-Tavrine-Tier-Served')
+    return { reply, start, tier: served ? tier : ('legacy' as const) }
+  }
+
+  #post(
+    endpoint: LlmEndpoint,
+    url: string,
+    task: LlmTask,
+    signal: AbortSignal | undefined,
+    body: unknown,
+  ): Promise<Response> {
+    const tier = LLM_TASK_TIERS[task]
+    const headers = endpoint.byo
+      ? {}
+      : {
+          ...relayHeaders(endpoint, purposeForTier(tier), tier),
+          'X-Tavrine-Task': task,
+          'X-Tavrine-No-Store': '1',
+        }
+    return this.#gateway.post({ url, authHeader: endpoint.authHeader, title: TITLE, headers, body, signal })
+  }
+
+  async #embedAtGateway(input: string[], { authHeader }: LlmEndpoint, signal?: AbortSignal) {
+    const { llmEmbedUrl, modelEmbed } = this.#gateway.endpoints
+    // texts of meetings go only to providers that keep nothing
+    const body = { model: modelEmbed, input, provider: { zdr: true } }
+    const reply = await this.#gateway
+      .post({ url: llmEmbedUrl, authHeader, body, signal })
+      .catch(nullOn(400, 404))
+    if (!reply) return null
+    const { data = [], usage } = (await reply.json()) as {
+      data?: Array<{ embedding?: number[] }>
+      usage?: unknown
+    }
+    const vectors = data.map(({ embedding = [] }) => Float32Array.from(embedding))
+    return { model: `byo:${modelEmbed}`, vectors, dims: undefined, usage }
+  }
+
+  async #embedAtRelay(inputs: string[], endpoint: LlmEndpoint, signal?: AbortSignal) {
+    const url = this.#gateway.embedUrl()
+    if (!url) return null
+    const reply = await this.#post(endpoint, url, 'embedding', signal, { inputs }).catch(nullOn(404, 405))
+    if (!reply) return null
+    const {
+      model = RELAY_EMBED_MODEL,
+      dims,
+      vectors = [],
+      usage,
+    } = (await reply.json()) as { model?: string; dims?: number; vectors?: string[]; usage?: unknown }
+    return { model, dims, vectors: vectors.map(decodeEmbedding), usage }
+  }
+
+  #since(start: number): number {
+    return Math.max(0, this.#now() - start)
+  }
+
+  #record(task: LlmTask, ref: string | null | undefined, usage: LlmUsage): LlmUsage {
+    try {
+      this.#onUsage({ task, ref: ref ?? null, usage })
+    } catch {
+      // the answer counts more than its bookkeeping
+    }
+    return usage
+  }
+}
+
+export function systemMessages(system: string | SystemPart[], viaRelay: boolean) {
+  const parts: SystemPart[] = typeof system === 'string' ? [{ text: system }] : system
+  return parts
+    .filter(({ text }) => text.trim())
+    .map(({ text, cache }) => ({
+      role: 'system',
+      content: text,
+      ...(cache && viaRelay ? { cache: true } : {}),
+    }))
+}
+
+/** Little-endian 32-bit floats in base64. */
+export function decodeEmbedding(base64: string): Float32Array {
+  const bytes = Buffer.from(base64, 'base64')
+  return Float32Array.from({ length: Math.floor(bytes.length / 4) }, (_, i) => bytes.readFloatLE(i * 4))
+}
+
+function asLlmError(error: unknown): never {
+  if (!(error instanceof LlmReplyError)) throw error
+  if (error.status === 402 && error.limit === 'daily_background') throw new DailyBackgroundLimitError()
+  throw new Error(`LLM error ${error.status}: ${error.body.slice(0, 300)}`)
+}
+
+function nullOn(...statuses: number[]) {
+  return (error: unknown): null => {
+    if (error instanceof LlmReplyError && statuses.includes(error.status)) return null
+    return asLlmError(error)
+  }
+}

@@ -1,0 +1,132 @@
+import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import type { LlmPurpose, LlmTier } from './llm-tasks.ts'
+
+/** Where a chat request goes and what opens the door. */
+export interface LlmEndpoint {
+  url: string
+  authHeader: string
+  /** The user's own key, straight to the gateway; else the product's relay. */
+  byo: boolean
+}
+
+export interface LlmGatewayDeps {
+  endpoints: ServiceEndpoints
+  webBase: string
+  settings: Pick<SettingsStore, 'getApiKey'>
+  proxyAvailable: () => boolean
+  /** The live access token; fails when the sign-in has ended. */
+  getSupabaseBearer: () => Promise<string>
+  fetch?: typeof fetch
+}
+
+export interface LlmPost {
+  url: string
+  authHeader: string
+  body: unknown
+  /** Names the sender to the gateway. */
+  title?: string
+  headers?: Record<string, string>
+  signal?: AbortSignal
+}
+
+/** A refusal of the service. The message suits most callers; the others word their own from its parts. */
+export class LlmReplyError extends Error {
+  readonly status: number
+  /** Which of the account's limits was reached, when the relay names one. */
+  readonly limit: string | null
+  readonly body: string
+
+  constructor(status: number, limit: string | null, body: string) {
+    super(`LLM API error (${status}): ${body}`)
+    this.status = status
+    this.limit = limit
+    this.body = body
+  }
+}
+
+/**
+ * The way of every language-model request: with the user's own key to the gateway, else through the product's
+ * relay in the name of the signed-in account. No error that leaves here holds the key or the token.
+ */
+export class LlmGateway {
+  readonly endpoints: ServiceEndpoints
+  readonly #deps: LlmGatewayDeps
+
+  constructor(deps: LlmGatewayDeps) {
+    this.endpoints = deps.endpoints
+    this.#deps = deps
+  }
+
+  /** Chosen afresh for every request, so that a new key counts from the next one on. */
+  async resolveLlmEndpoint(signal?: AbortSignal): Promise<LlmEndpoint> {
+    return unlessAborted(this.#resolve(), signal)
+  }
+
+  async #resolve(): Promise<LlmEndpoint> {
+    const { settings, endpoints, webBase, proxyAvailable, getSupabaseBearer } = this.#deps
+    const ownKey = (await settings.getApiKey('llmApiKey'))?.trim()
+    if (ownKey) return { url: endpoints.llmChatUrl, authHeader: `Bearer ${ownKey}`, byo: true }
+    if (!proxyAvailable()) throw new Error('LLM API key not configured')
+    return {
+      url: `${webBase}/api/llm/chat`,
+      authHeader: `Bearer ${await getSupabaseBearer()}`,
+      byo: false,
+    }
+  }
+
+  /** The relay's address for embeddings, or null without a relay. */
+  embedUrl(): string | null {
+    return this.#deps.proxyAvailable() ? `${this.#deps.webBase}/api/llm/embed` : null
+  }
+
+  /** Answers a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */
+  async post({ url, authHeader, body, title, headers, signal }: LlmPost): Promise<Response> {
+    const send = this.#deps.fetch ?? fetch
+    const secret = authHeader.replace(/^Bearer /, '')
+    const withoutSecret = (text: string) => (secret ? text.replaceAll(secret, '…') : text)
+    let reply: Response
+    try {
+      reply = await send(url, {
+        method: 'POST',
+        headers: {
+          Authorization: authHeader,
+          'Content-Type': 'application/json',
+          ...(title ? { 'HTTP-Referer': this.#deps.webBase, 'X-Title': title } : {}),
+          ...headers,
+        },
+        body: JSON.stringify(body),
+        signal,
+      })
+    } catch (error) {
+      // a header that can't be sent is quoted in the platform's message
+      const message = error instanceof Error ? withoutSecret(error.message) : ''
+      throw error instanceof Error && message !== error.message ? new Error(message) : error
+    }
+    if (reply.ok) return reply
+    const text = await reply.text().catch(() => '')
+    signal?.throwIfAborted()
+    throw new LlmReplyError(reply.status, reply.headers.get('X-Tavrine-Limit'), withoutSecret(text))
+  }
+}
+
+/** What only the relay is told; the gateway of an own key gets none of it. */
+export function relayHeaders(
+  { byo }: LlmEndpoint,
+  purpose: LlmPurpose,
+  tier?: LlmTier,
+): Record<string, string> {
+  if (byo) return {}
+  return { 'X-Tavrine-Purpose': purpose, ...(tier ? { 'X-Tavrine-Tier': tier } : {}) }
+}
+
+/** Renewing a sign-in can't be stopped, but nobody who gave up has to wait for it. */
+function unlessAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return work
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason)
+    if (signal.aborted) abort()
+    signal.addEventListener('abort', abort, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort))
+  })
+}

@@ -1,0 +1,30 @@
+import { readAnswer } from './llm-answer.ts'
+import type { LlmEndpoint, LlmGateway } from './llm-gateway.ts'
+
+/** The sender's name of everything that the application asks about a meeting. */
+export const MEETING_REQUEST_TITLE = 'Pellwyn Meeting Transcription'
+
+export interface MeetingRequest {
+  system: string
+  user: string
+  model: string
+  max_tokens: number
+  temperature?: number
+  reasoning?: { effort?: 'low' | 'medium' | 'high'; enabled?: false }
+}
+
+/** One whole answer about a meeting, empty when the model said nothing. These calls leave no usage record. */
+export async function askAboutMeeting(
+  gateway: LlmGateway,
+  { url, authHeader }: LlmEndpoint,
+  { system, user, ...options }: MeetingRequest,
+  headers?: Record<string, string>,
+): Promise<string> {
+  const messages = [
+    { role: 'system', content: system },
+    { role: 'user', content: user },
+  ]
+  const body = { ...options, stream: false, messages }
+  const reply = await gateway.post({ url, authHeader, title: MEETING_REQUEST_TITLE, headers, body })
+  return (await readAnswer(reply)).text
+}

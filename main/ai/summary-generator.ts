@@ -1,0 +1,88 @@
+import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { mainText } from '../texts/main-text.ts'
+import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
+import { askAboutMeeting } from './meeting-request.ts'
+import { cleanTitle, formatTranscriptForLLM, summaryPrompt, titlePrompt } from './summary-prompt.ts'
+
+type Lines = TranscriptFile['utterances']
+
+export interface SummaryGeneratorDeps {
+  gateway: LlmGateway
+  settings: Pick<SettingsStore, 'get'>
+  library: { updateSummary: (meetingId: string, text: string) => Promise<void> }
+  /** What the user is called; may fail while nobody is signed in. */
+  selfNameProvider: () => string | null
+}
+
+/** Has a saved meeting's summary and title written. Only a summary that has text replaces the stored one. */
+export class SummaryGenerator {
+  readonly #deps: SummaryGeneratorDeps
+
+  constructor(deps: SummaryGeneratorDeps) {
+    this.#deps = deps
+  }
+
+  /** Stores and answers the summary; a meeting without words gets a text that says so, which isn't stored. */
+  async generateSummary(meetingId: string, metadata: MeetingMetadata, utterances: Lines): Promise<string> {
+    const { gateway, settings, library } = this.#deps
+    const endpoint = await gateway.resolveLlmEndpoint()
+    const transcriptText = formatTranscriptForLLM(utterances, metadata.speakers)
+    if (!transcriptText.trim()) return mainText('summary.noTranscript')
+
+    const prompt = summaryPrompt({
+      title: metadata.title,
+      dateText: new Date(metadata.date).toLocaleString(),
+      durationSeconds: metadata.duration_seconds,
+      languages: metadata.languages_detected,
+      transcriptText,
+      customPrompt: settings.get('customSummaryPrompt'),
+      summaryLanguage: settings.get('summaryLanguage') || 'auto',
+      selfName: this.#safeSelfName(),
+      speakers: metadata.speakers,
+    })
+    const request = {
+      ...prompt,
+      model: settings.get('defaultLlmModel') || gateway.endpoints.modelSummary,
+      max_tokens: 2500,
+      temperature: 0.3,
+    }
+    let text = await askAboutMeeting(gateway, endpoint, { ...request, reasoning: { effort: 'high' } })
+    if (!text.trim()) {
+      // a model can spend its whole budget on thinking
+      text = await askAboutMeeting(gateway, endpoint, { ...request, reasoning: { enabled: false } })
+    }
+    if (!text.trim()) throw new Error('No summary content in LLM response')
+    await library.updateSummary(meetingId, text)
+    return text
+  }
+
+  /** A title for the meeting, or null when too little was said for one. Stores nothing. */
+  async generateTitle(metadata: MeetingMetadata, utterances: Lines): Promise<string | null> {
+    const { gateway } = this.#deps
+    const transcriptText = formatTranscriptForLLM(utterances, metadata.speakers)
+    if (transcriptText.trim().length < 20) return null
+    const endpoint = await gateway.resolveLlmEndpoint()
+    const text = await askAboutMeeting(
+      gateway,
+      endpoint,
+      {
+        ...titlePrompt(transcriptText),
+        model: gateway.endpoints.modelChat,
+        max_tokens: 32,
+        temperature: 0.4,
+        reasoning: { effort: 'low' },
+      },
+      relayHeaders(endpoint, 'background', 'background'),
+    )
+    return cleanTitle(text)
+  }
+
+  #safeSelfName(): string | null {
+    try {
+      return this.#deps.selfNameProvider()?.trim() || null
+    } catch {
+      return null
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import type { MeetingData } from '../../common/meeting.ts'
+import type { Handle } from '../shell/requests.ts'
+import { mainText } from '../texts/main-text.ts'
+import type { SummaryGenerator } from './summary-generator.ts'
+
+export interface SummaryRequestsDeps {
+  summaries: Pick<SummaryGenerator, 'generateSummary' | 'generateTitle'>
+  library: {
+    getMeetingData: (meetingId: string) => Promise<MeetingData | null>
+    updateMeetingTitle: (meetingId: string, title: string, source: 'auto') => Promise<void>
+  }
+  // these start work in the background and never fail
+  queuePush: (meetingId: string) => void
+  syncMeetingToNotesApp: (meetingId: string) => void
+  track: (event: 'Summary Generated', options: { properties: { source: 'desktop' } }) => void
+}
+
+export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDeps): void {
+  const { summaries, library, queuePush, syncMeetingToNotesApp, track } = deps
+
+  async function load(meetingId: string): Promise<MeetingData> {
+    const meeting = await library.getMeetingData(meetingId)
+    if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
+    return meeting
+  }
+
+  async function retitle(meetingId: string, { metadata, utterances }: MeetingData): Promise<string | null> {
+    if (metadata.title_source === 'user') return null
+    const title = await summaries.generateTitle(metadata, utterances)
+    // the user may have typed a title while the model thought
+    if (!title || (await load(meetingId)).metadata.title_source === 'user') return null
+    await library.updateMeetingTitle(meetingId, title, 'auto')
+    return title
+  }
+
+  handle('summary', {
+    generate: async meetingId => {
+      const meeting = await load(meetingId)
+      const text = await summaries.generateSummary(meetingId, meeting.metadata, meeting.utterances)
+      try {
+        await retitle(meetingId, meeting)
+      } catch (error) {
+        console.warn('[Title] auto-title failed:', error instanceof Error ? error.message : error)
+      }
+      queuePush(meetingId)
+      syncMeetingToNotesApp(meetingId)
+      track('Summary Generated', { properties: { source: 'desktop' } })
+      return text
+    },
+    regenerate: async meetingId => {
+      const { metadata, utterances } = await load(meetingId)
+      const text = await summaries.generateSummary(meetingId, metadata, utterances)
+      queuePush(meetingId)
+      syncMeetingToNotesApp(meetingId)
+      return text
+    },
+    title: async meetingId => {
+      const title = await retitle(meetingId, await load(meetingId))
+      if (title) queuePush(meetingId)
+      return title
+    },
+  })
+}

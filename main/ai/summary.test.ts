@@ -1,0 +1,203 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { MeetingData } from '../../common/meeting.ts'
+import { languageModelRoutes } from '../../local-services/language-model/routes.ts'
+import { Router } from '../../local-services/router.ts'
+import { type ServiceHosts, serviceEndpoints } from '../settings/service-endpoints.ts'
+import { defaultSettings } from '../settings/settings-store.ts'
+import type { Handle } from '../shell/requests.ts'
+import { LlmGateway } from './llm-gateway.ts'
+import { SummaryGenerator } from './summary-generator.ts'
+import { cleanTitle, formatTranscriptForLLM, summaryPrompt } from './summary-prompt.ts'
+import { registerSummaryHandlers } from './summary-requests.ts'
+
+const PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
+
+let service: Router
+let base: string
+beforeAll(async () => {
+  service = new Router(languageModelRoutes(true), [])
+  base = `http://127.0.0.1:${await service.listen(0)}`
+})
+afterAll(() => service.close())
+
+let meeting: MeetingData
+beforeEach(() => {
+  const lines: Array<[number, string]> = [
+    [1, "So, let's talk about the budget for the spring launch."],
+    [0, 'We decided to print fewer posters because the sponsors prefer online ads.'],
+    [1, "I'll send the new order to the printer by Friday."],
+  ]
+  meeting = {
+    metadata: {
+      meeting_id: 'm1',
+      title: "So, let's talk about the budget",
+      date: '2026-03-02T09:00:00.000Z',
+      duration_seconds: 400,
+      languages_detected: ['en'],
+      speakers: [
+        { id: 0, label: 'Me' },
+        { id: 1, label: 'Ana' },
+      ],
+    },
+    utterances: lines.map(([speaker_id, text], i) => ({ speaker_id, text, start: i * 10, end: i * 10 + 9 })),
+    summary: PLACEHOLDER,
+    notes: null,
+    audio_path: null,
+    video_path: null,
+  } as unknown as MeetingData
+})
+
+function start() {
+  const library = {
+    getMeetingData: async (id: string) => (id === 'm1' ? structuredClone(meeting) : null),
+    updateSummary: async (_id: string, text: string) => {
+      meeting.summary = text
+    },
+    updateMeetingTitle: async (_id: string, title: string, title_source: 'auto') => {
+      Object.assign(meeting.metadata, { title, title_source })
+    },
+  }
+  const settings = defaultSettings('/tmp')
+  const summaries = new SummaryGenerator({
+    gateway: new LlmGateway({
+      endpoints: serviceEndpoints({ llmGateway: `${base}/models` } as ServiceHosts),
+      webBase: base,
+      settings: { getApiKey: async () => null },
+      proxyAvailable: () => true,
+      getSupabaseBearer: async () => 'token',
+    }),
+    settings: { get: key => settings[key] },
+    library,
+    selfNameProvider: () => 'Mia',
+  })
+  const effects = { queuePush: vi.fn(), syncMeetingToNotesApp: vi.fn(), track: vi.fn() }
+  const handle = vi.fn()
+  registerSummaryHandlers(handle as Handle, { summaries, library, ...effects })
+  const requests: Record<'generate' | 'regenerate' | 'title', (id: string) => Promise<string | null>> =
+    handle.mock.calls[0]![1]
+  return { ...requests, ...effects }
+}
+
+async function script(reply: object): Promise<void> {
+  await fetch(`${base}/control/model-replies`, { method: 'POST', body: JSON.stringify(reply) })
+}
+
+test('a saved meeting gets its summary and a title made from what was said', async () => {
+  const { generate, queuePush, syncMeetingToNotesApp, track } = start()
+  const text = await generate('m1')
+  expect(meeting.summary).toBe(text)
+  expect(text).toMatch(/^# Meeting Summary\n\n## TL;DR\n/)
+  expect(text).toContain('## Key Decisions\n- **We decided to print fewer posters**')
+  expect(text).toMatch(/- \[ \] \*\*Send the new order to the printer\*\* — .* — Owner: Ana — Due: Friday/)
+  expect(meeting.metadata).toMatchObject({ title: 'Budget for the spring launch', title_source: 'auto' })
+  expect(queuePush).toHaveBeenCalledWith('m1')
+  expect(syncMeetingToNotesApp).toHaveBeenCalledWith('m1')
+  expect(track).toHaveBeenCalledWith('Summary Generated', { properties: { source: 'desktop' } })
+})
+
+test("the user's own title stays, also when it was typed while the model thought", async () => {
+  const { generate, title } = start()
+  meeting.metadata.title_source = 'user'
+  await generate('m1')
+  expect(await title('m1')).toBeNull()
+  expect(meeting.metadata.title).toBe("So, let's talk about the budget")
+
+  meeting.metadata.title_source = 'auto'
+  service.faults.push({ path: '/api/llm/chat', delayMs: 100, times: 1 })
+  const made = title('m1')
+  Object.assign(meeting.metadata, { title: 'Posters', title_source: 'user' })
+  expect(await made).toBeNull()
+  expect(meeting.metadata.title).toBe('Posters')
+})
+
+test('a blank reply is asked for once more without thinking; two leave the file as it was', async () => {
+  const { regenerate, track } = start()
+  await script({ for: 'summary', text: ' \n' })
+  await script({ for: 'summary', text: '' })
+  await expect(regenerate('m1')).rejects.toThrow('No summary content in LLM response')
+  expect(meeting.summary).toBe(PLACEHOLDER)
+  const attempts = service.requests.filter(({ path }) => path === '/api/llm/chat').slice(-2)
+  expect(attempts.map(({ body }) => JSON.parse(body).reasoning)).toEqual([
+    { effort: 'high' },
+    { enabled: false },
+  ])
+
+  await script({ for: 'summary', text: '' })
+  await regenerate('m1')
+  expect(meeting.summary).toContain('## TL;DR')
+  expect(track).not.toHaveBeenCalled()
+})
+
+test('a summary survives a failed title; a failed summary tells why and changes nothing', async () => {
+  const { generate, regenerate } = start()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await script({ for: 'title', status: 500 })
+  await generate('m1')
+  expect(meeting.summary).toContain('## TL;DR')
+  expect(meeting.metadata.title_source).toBeUndefined()
+
+  const before = structuredClone(meeting)
+  await script({ for: 'summary', status: 429, text: 'busy' })
+  await expect(regenerate('m1')).rejects.toThrow('LLM API error (429): busy')
+  expect(meeting).toEqual(before)
+  await expect(generate('gone')).rejects.toThrow('Meeting not found.')
+})
+
+test('a meeting without final lines keeps its placeholder and title and asks nobody', async () => {
+  for (const line of meeting.utterances) line.is_final = false
+  const before = structuredClone(meeting)
+  const asked = service.requests.length
+  expect(await start().generate('m1')).toContain('No transcript content available to summarize.')
+  expect(meeting).toEqual(before)
+  expect(service.requests).toHaveLength(asked)
+})
+
+test.each([
+  [299, 4, 4],
+  [300, 12, 5],
+  [1799, 12, 29],
+  [1800, 25, 30],
+])('%i seconds allow %i bullets', (durationSeconds, bullets, minutes) => {
+  const speakers = [
+    { id: 0, label: 'Me' },
+    { id: 1, label: 'Ana' },
+  ]
+  const transcriptText = formatTranscriptForLLM(
+    [
+      { speaker_id: 0, text: 'Hello', start: 6185.4, end: 6186 },
+      { speaker_id: 7, text: 'Hi', start: 6187, end: 6188 },
+    ],
+    speakers,
+  )
+  const prompt = summaryPrompt({
+    title: 'Launch',
+    dateText: 'today',
+    durationSeconds,
+    languages: ['en'],
+    transcriptText,
+    selfName: 'Mia',
+    speakers,
+  })
+  expect(prompt.system).toContain(
+    `LENGTH: at most ${bullets} bullets in the whole summary for this ${minutes} minute recording.`,
+  )
+  expect(prompt.user).toContain(
+    '\nSpeakers: Me (Mia), Ana\n\n---\n[103:05] Me: Hello\n[103:07] Speaker 7: Hi\n---',
+  )
+})
+
+const long = `${'a'.repeat(52)} ${'b'.repeat(42)}`
+test.each([
+  ['\n Meeting Title: “Budget  for spring”.\nMore', 'Budget for spring'],
+  ['title - "Launch."', 'Launch'],
+  ['予算会議。', '予算会議'],
+  ['Titles we like', 'Titles we like'],
+  ['x', null],
+  ['...', null],
+  ['', null],
+  [null, null],
+  [long, 'a'.repeat(52)],
+  ['c'.repeat(95), 'c'.repeat(80)],
+])('the title in %j is %j', (reply, title) => {
+  expect(cleanTitle(reply)).toBe(title)
+})
