@@ -39,9 +39,12 @@ export interface MeetingSpeaker {
   /** The linked person; "person:self" is the user. */
   entityId?: string
   /** Names that a known voice suggests; never applied by themselves. */
-  voiceHint?: unknown
+  voiceHint?: string[]
   embedding?: number[]
 }
+
+/** A line as files keep it: without the id and marks of a running meeting; from elsewhere it may have more. */
+export type StoredLine = Partial<Utterance> & Pick<Utterance, 'speaker_id' | 'text' | 'start' | 'end'>
 
 /** "transcript.json" of a meeting folder. */
 export interface TranscriptFile {
@@ -50,7 +53,7 @@ export interface TranscriptFile {
   duration_seconds: number
   languages_detected: string[]
   speakers: MeetingSpeaker[]
-  utterances: Array<Partial<Utterance> & Pick<Utterance, 'speaker_id' | 'text' | 'start' | 'end'>>
+  utterances: StoredLine[]
 }
 
 /** "metadata.json" of a meeting folder. */
@@ -65,7 +68,8 @@ export interface MeetingMetadata {
   expected_speakers?: number
   in_person?: boolean
   video_duration_seconds?: number
-  origin?: 'uploaded'
+  /** "uploaded" for an imported file. */
+  origin?: string
   source?: 'desktop' | 'mobile'
   created_at?: string
   audio_url?: string
@@ -96,24 +100,26 @@ export interface MeetingIndexEntry {
   created_at?: string
 }
 
-export interface NoteBullet {
-  id: string
+export interface NotesBullet {
+  speakerId: null
   kind: 'point' | 'decision' | 'question' | 'action'
+  emoji: null
   text: string
-  /** The transcript line it rests on. */
-  cite?: number
+  /** The transcript line it rests on, counted from 1. */
+  cite: number | null
   depth?: 1
-  ownerId?: string
+  /** Who has to do it: one of the speakers, or a name that matched none. */
+  ownerId?: number
   owner?: string
-  speakerId?: number
-  emoji?: string
-  at?: number
+  id: string
+  /** Milliseconds since 1970. */
+  at: number
 }
 
-export interface NoteSection {
+export interface NotesSection {
   id: string
   title: string
-  bullets: NoteBullet[]
+  bullets: NotesBullet[]
 }
 
 /** "notes.json" of a meeting folder. */
@@ -123,16 +129,41 @@ export interface MeetingNotes {
   generated_at: string
   source: 'live' | 'consolidated' | 'backfill'
   primary_language: string
-  headline: string
-  sections: NoteSection[]
-  language_mix?: unknown
-  renderings?: Record<string, NoteSection[]>
+  headline?: string | null
+  sections: NotesSection[]
+  /** Each language's share of the talking time. */
+  language_mix?: Record<string, number>
+  renderings?: Record<string, NotesSection[]>
+}
+
+export interface ChatMessage {
+  role: 'user' | 'assistant'
+  content: string
+  /** Seconds into a running meeting. */
+  at?: number
+  /** The research that stands in for an answer. */
+  research?: { taskId: string; status?: string }
+}
+
+/** "chat.json" of a meeting folder. */
+export interface MeetingChatFile {
+  meeting_id: string
+  updated_at: string
+  messages: ChatMessage[]
+}
+
+/** "share.json" of a meeting folder; what else it holds belongs to sharing. */
+export interface ShareInfo {
+  share_id: string
+  url: string
+  shared_at?: string
+  [field: string]: unknown
 }
 
 /** What the review page loads for one meeting. */
 export interface MeetingData {
   metadata: MeetingMetadata
-  utterances: Utterance[]
+  utterances: StoredLine[]
   audio_path: string | null
   video_path: string | null
   summary: string | null

@@ -1,40 +1,69 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { copyFile, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 
 export interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
   mode?: number
   /** Keeps the file as it was before beside it; false for files that are written again and again. */
   backup?: boolean
+  /** False only for a file that is worth nothing once the computer itself has stopped. */
+  flush?: boolean
 }
+
+type Content = string | Uint8Array
+
+/** Tells this run's temporary files from those that a crash of an earlier one left. */
+const thisRun = randomBytes(6).toString('hex')
+let temporaries = 0
 
 /**
  * Puts new content in a file's place so that a crash at any moment leaves either the old file or the new one,
  * whole. Missing folders are made. A failure leaves the old file as it was and no temporary one behind.
  */
-export async function replaceFile(
-  path: string,
-  content: string | Uint8Array,
-  { mode = 0o644, backup = true }: ReplaceOptions = {},
+export function replaceFile(path: string, content: Content, options?: ReplaceOptions): Promise<void> {
+  return replaceFiles([[path, content]], options)
+}
+
+/**
+ * The same for files that belong together: none is replaced before all of them are written, so that a full
+ * disk leaves every one as it was. Content may still be in the making.
+ */
+export async function replaceFiles(
+  files: ReadonlyArray<readonly [path: string, content: Content | Promise<Content>]>,
+  { mode = 0o644, backup = true, flush = true }: ReplaceOptions = {},
 ): Promise<void> {
-  const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`
-  await mkdir(dirname(path), { recursive: true })
+  const written = files.map(([path]) => [path, `${path}.${thisRun}-${++temporaries}.tmp`] as const)
+  const folders = [...new Set(files.map(([path]) => dirname(path)))]
   try {
-    const file = await open(temporary, 'wx', mode)
-    try {
-      await file.writeFile(content)
-      await file.sync()
-    } finally {
-      await file.close()
-    }
-    if (backup) await copyFile(path, `${path}.bak`).catch(ignoreMissing)
-    await rename(temporary, path)
+    for (const folder of folders) await mkdir(folder, { recursive: true })
+    await allDone(
+      files.map(async ([, content], i) => {
+        const file = await open(written[i]![1], 'wx', mode)
+        try {
+          await file.writeFile(await content)
+          if (flush) await file.sync()
+        } finally {
+          await file.close()
+        }
+      }),
+    )
+    if (backup) for (const [path] of files) await copyFile(path, `${path}.bak`).catch(ignoreMissing)
+    for (const [path, temporary] of written) await rename(temporary, path)
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
+    for (const [, temporary] of written) await rm(temporary, { force: true }).catch(() => {})
     throw error
   }
-  await syncFolder(dirname(path))
+  if (flush) for (const folder of folders) await syncFolder(folder)
+}
+
+/** Deletes what a crash of an earlier run left of replacements in this folder. */
+export async function removeLeftovers(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names) {
+    const run = /\.([0-9a-f]{12})-\d+\.tmp$/.exec(name)?.[1]
+    if (run && run !== thisRun) await rm(join(folder, name), { force: true }).catch(() => {})
+  }
 }
 
 export function replaceJsonFile(path: string, value: unknown, options?: ReplaceOptions): Promise<void> {
@@ -48,13 +77,16 @@ export function replaceJsonFile(path: string, value: unknown, options?: ReplaceO
 export async function readJsonFile<T>(
   path: string,
   accepts: (value: unknown) => value is T,
+  tellSetAside = (kept: string) =>
+    console.warn(`[Files] ${path} was damaged, its last copy takes its place; kept as ${kept}`),
 ): Promise<T | null> {
   const stored = await readIfPresent(path)
   if (stored !== null) {
     const value = parsed(stored, accepts)
     if (value !== null) return value
-    await rename(path, `${path}.corrupt-${Date.now()}`)
-    console.warn(`[Files] ${path} was damaged and is set aside; its last copy takes its place`)
+    const kept = `${path}.corrupt-${Date.now()}`
+    await rename(path, kept)
+    tellSetAside(kept)
   }
   const copy = await readIfPresent(`${path}.bak`)
   const value = copy === null ? null : parsed(copy, accepts)
@@ -64,6 +96,11 @@ export async function readJsonFile<T>(
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** Waits for every one, also when one fails, so that nothing goes on behind the caller's back. */
+async function allDone(work: Array<Promise<unknown>>): Promise<void> {
+  for (const result of await Promise.allSettled(work)) if (result.status === 'rejected') throw result.reason
 }
 
 function parsed<T>(text: string, accepts: (value: unknown) => value is T): T | null {

@@ -1,0 +1,54 @@
+import type { MeetingSpeaker, StoredLine } from './meeting.ts'
+
+/** "01:02:05", the place of a line in the recording. */
+export function formatTimestamp(seconds: number): string {
+  const whole = Math.floor(soundTime(seconds))
+  const fields = [whole / 3600, (whole % 3600) / 60, whole % 60]
+  return fields.map(field => String(Math.floor(field)).padStart(2, '0')).join(':')
+}
+
+/** "01:02:05,500" */
+export function formatSrtTimestamp(seconds: number): string {
+  const milliseconds = Math.floor((soundTime(seconds) % 1) * 1000)
+  return `${formatTimestamp(seconds)},${String(milliseconds).padStart(3, '0')}`
+}
+
+/** A line of text for every spoken line: "[00:01:05] Anna: Good morning." */
+export function generatePlainTextTranscript(
+  lines: readonly StoredLine[],
+  speakers: readonly MeetingSpeaker[],
+): string {
+  return spoken(lines, speakers)
+    .map(({ start, text }) => `[${formatTimestamp(start)}] ${text}`)
+    .join('\n')
+}
+
+/** Subtitles as players read them. */
+export function generateSrt(lines: readonly StoredLine[], speakers: readonly MeetingSpeaker[]): string {
+  return spoken(lines, speakers)
+    .map(
+      ({ start, end, text }, i) =>
+        `${i + 1}\n${formatSrtTimestamp(start)} --> ${formatSrtTimestamp(end)}\n${text}\n`,
+    )
+    .join('\n')
+}
+
+function spoken(lines: readonly StoredLine[], speakers: readonly MeetingSpeaker[]) {
+  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
+  return lines
+    .filter(line => line.is_final !== false)
+    .map(({ speaker_id, start, end, text }) => ({
+      start,
+      end,
+      text: oneLine(`${labels.get(speaker_id) || `Speaker ${speaker_id}`}: ${text ?? ''}`),
+    }))
+}
+
+/** A line break that the user typed would end the subtitle, or look like a line of its own. */
+function oneLine(text: string): string {
+  return text.replace(/\s*[\r\n]+\s*/g, ' ')
+}
+
+function soundTime(seconds: number): number {
+  return Number.isFinite(seconds) ? Math.max(0, seconds) : 0
+}
