@@ -1,27 +1,93 @@
 import { listener, request } from './contract.ts'
 
+/**
+ * "standard": the key service keeps a copy of the master key, so every device that signs in can unlock.
+ * "e2ee": only the user's devices, password and recovery code open the meetings.
+ */
+export type KeyMode = 'standard' | 'e2ee'
+
+export interface EncryptionStatus {
+  /** The master key is held; everything else of the account can be opened. */
+  unlocked: boolean
+  needsRecoveryCode: boolean
+  /** The account has no keys yet; they can be set up with the password. */
+  missingKeys: boolean
+  /** Keys made here that the backend does not hold yet. */
+  hasPendingUserKeys: boolean
+  /** A new recovery code waits to be shown and saved. */
+  hasPendingRecoveryCode: boolean
+  /** A browser sign-in is being finished. */
+  handoffBusy: boolean
+  /** Null until the account's keys row has been read. */
+  mode: KeyMode | null
+  hasRecoveryWrap: boolean
+  unlockError: 'key_mismatch' | 'escrow_unavailable' | null
+  /** Turning on mode "e2ee" was cut off and left the account in "standard". */
+  optInInterrupted: boolean
+}
+
+export type UnlockResult = 'unlocked' | 'failed' | 'missing-keys' | 'needs-recovery-code' | 'needs-password'
+
+export type KeyModeResult = { ok: true; mode: KeyMode } | { ok: false; error: KeyModeError }
+export type KeyModeError =
+  | 'no_code'
+  | 'locked'
+  | 'escrow_unavailable'
+  | 'key_mismatch'
+  | 'write_failed'
+  | 'verify_failed'
+  | 'rate_limited'
+  | 'no_recovery_wrap'
+  | 'other'
+
+/** The reminder to save the recovery code: raised by a saved recording, or at the start after a "later". */
+export interface RecoveryPrompt {
+  canSkip: boolean
+  trigger: 'start' | 'recording'
+}
+
+/** How far the meetings from before the encryption are sealed. */
+export interface MigrationProgress {
+  running: boolean
+  total: number
+  done: number
+  failed: number
+  /** ISO time of the last run that left nothing to do. */
+  completedAt?: string
+}
+
+export interface MigrationFailure {
+  meetingId: string
+  error: string
+  at: string
+}
+
 export const e2ee = {
-  status: request<[], unknown>(),
-  onChanged: listener<unknown>(),
-  pendingRecoveryCode: request<[], unknown>(),
-  confirmRecoverySaved: request<[], unknown>(),
-  unlockWithRecoveryCode: request<[unknown, unknown], unknown>(),
-  setupMissingKeys: request<[unknown], unknown>(),
-  regenerateRecoveryCode: request<[], unknown>(),
-  retryUnlock: request<[], unknown>(),
-  optInPrepare: request<[], unknown>(),
-  optInComplete: request<[], unknown>(),
-  optInCancel: request<[], unknown>(),
-  optOut: request<[], unknown>(),
-  clearOptInInterrupted: request<[], unknown>(),
-  reminderPending: request<[], unknown>('recovery:pending'),
-  reminderSkip: request<[], unknown>('recovery:skip'),
-  reminderSave: request<[], unknown>('recovery:save'),
-  reminderDismissAfterError: request<[], unknown>('recovery:dismissAfterError'),
-  onReminder: listener<unknown>('recovery:prompt'),
-  migrate: request<[], unknown>(),
-  migrationStatus: request<[], unknown>(),
-  onMigration: listener<unknown>(),
-  revokeOldShares: request<[], unknown>(),
-  failedDetails: request<[], unknown>(),
+  status: request<[], EncryptionStatus>(),
+  onChanged: listener<EncryptionStatus>(),
+  pendingRecoveryCode: request<[], string | null>(),
+  confirmRecoverySaved: request(),
+  unlockWithRecoveryCode: request<[code: string, password?: string]>(),
+  setupMissingKeys: request<[password: string]>(),
+  /** Answers the new code; the old one stops working at once. */
+  regenerateRecoveryCode: request<[], string>(),
+  retryUnlock: request<[], UnlockResult>(),
+  /** Answers the recovery code to save before `optInComplete`. */
+  optInPrepare: request<[], string>(),
+  optInComplete: request<[], KeyModeResult>(),
+  optInCancel: request(),
+  optOut: request<[], KeyModeResult>(),
+  clearOptInInterrupted: request(),
+  reminderPending: request<[], RecoveryPrompt | null>('recovery:pending'),
+  reminderSkip: request<[], boolean>('recovery:skip'),
+  reminderSave: request<[], 'already-saved' | 'started'>('recovery:save'),
+  reminderDismissAfterError: request('recovery:dismissAfterError'),
+  onReminder: listener<RecoveryPrompt | null>('recovery:prompt'),
+  migrate: request<[], MigrationProgress>(),
+  migrationStatus: request<[], MigrationProgress>(),
+  onMigration: listener<MigrationProgress>(),
+  /** Deletes the share links from before share keys existed. */
+  revokeOldShares: request<[], { revoked: number; failed: number }>(),
+  /** Newest first. */
+  failedDetails: request<[], MigrationFailure[]>(),
 }

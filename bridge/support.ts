@@ -1,5 +1,12 @@
 import { request } from './contract.ts'
 
+export interface SupportRequest {
+  kind: 'question' | 'bug' | 'feature' | 'other'
+  subject?: string
+  message: string
+  replyEmail?: string
+}
+
 export const support = {
-  submit: request<[unknown], unknown>(),
+  submit: request<[SupportRequest], { ticketId: string | null }>(),
 }

@@ -1,0 +1,25 @@
+import { useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
+
+interface ResearchTask {
+  id: string
+  status: string
+}
+
+const runningStatuses = ['queued', 'planning', 'searching', 'reading', 'writing']
+
+/** The background searches of this account and how many of them are still at work. */
+export function useResearchTasks(): { tasks: ResearchTask[]; running: number } {
+  const [tasks, setTasks] = useState<ResearchTask[]>([])
+  useEffect(() => {
+    const research = bridge()?.research
+    const load = () =>
+      research
+        ?.list(null)
+        .then(answer => setTasks(answer.success && Array.isArray(answer.data) ? answer.data : []))
+        .catch(() => {})
+    void load()
+    return research?.onUpdate(() => void load())
+  }, [])
+  return { tasks, running: tasks.filter(task => runningStatuses.includes(task.status)).length }
+}

@@ -1,0 +1,66 @@
+import { Suspense, useEffect } from 'react'
+import { SignInScreen } from '../accounts/SignInScreen.tsx'
+import { ToastHost } from '../kit/ToastHost.tsx'
+import { Sidebar } from '../sidebar/Sidebar.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './AppRoot.module.css'
+import { useRemovedElsewhere } from './removed-elsewhere.ts'
+import { shouldShowSignIn, useAccount } from './sign-in-gate.ts'
+import { TestBuildBadge } from './TestBuildBadge.tsx'
+import { views } from './views.tsx'
+import { windowKind } from './window-kind.ts'
+
+/** One bundle serves every window; the address tells which one this is. */
+export function AppRoot() {
+  return windowKind(location.hash) === 'main' ? <MainWindow /> : null
+}
+
+function MainWindow() {
+  const account = useAccount()
+  const recordingState = useMeetingStore(store => store.state)
+  const view = useMeetingStore(store => store.currentView)
+  useRemovedElsewhere()
+  useEffect(() => void useMeetingStore.getState().refreshNeedsSpeakers(), [view])
+
+  if (!account) return <div className={styles.window} />
+  if (shouldShowSignIn(account.signedIn, recordingState)) {
+    return (
+      <div className={styles.window}>
+        <TestBuildBadge />
+        <SignInScreen />
+      </div>
+    )
+  }
+  // another account gets a frame of its own: nothing half-typed may cross over
+  return <Frame key={account.userId} />
+}
+
+function Frame() {
+  const t = useTranslate()
+  const view = useMeetingStore(store => store.currentView)
+  const starting = useMeetingStore(store => store.state === 'starting')
+  const shown = starting ? 'meeting' : view
+  const View = views[shown] ?? views.home
+  const page = (
+    <Suspense fallback={<p className={styles.loading}>{t('common.loading')}</p>}>
+      <View />
+    </Suspense>
+  )
+  return (
+    <>
+      <TestBuildBadge />
+      <ToastHost />
+      <div className={styles.frame}>
+        {shown === 'meeting' ? (
+          page
+        ) : (
+          <>
+            <Sidebar />
+            <main className={styles.main}>{page}</main>
+          </>
+        )}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,37 @@
+import type { ComponentType } from 'react'
+import type { AppView } from '../store/meeting-store.ts'
+import type { TextKey } from '../texts/dictionary.ts'
+import { PlainView } from './PlainView.tsx'
+
+const plain = (title: TextKey, text?: TextKey): ComponentType =>
+  function Plain() {
+    return <PlainView title={title} text={text} />
+  }
+
+/**
+ * The page of each view. The home screen, the live meeting and the page of unnamed speakers are part of the
+ * first bundle; every other one is loaded when it is first opened.
+ */
+export const views: Record<AppView, ComponentType> = {
+  home: plain('nav.meetings', 'home.emptyHistory'),
+  meeting: plain('meeting.transcript', 'meeting.listening'),
+  'needs-speakers': plain('needsSpeakers.title', 'needsSpeakers.allSetDesc'),
+  review: plain('review.untitled', 'review.notFound'),
+  settings: plain('settings.title'),
+  vault: plain('nav.chat', 'vault.vaultEmpty'),
+  'vault-browser': plain('nav.contacts', 'vaultBrowser.empty'),
+  person: plain('nav.contacts', 'person.notFound'),
+  notes: plain('notesFeature.title'),
+  dictation: plain('dictation.title'),
+  'dictation-history': plain('dictation.title'),
+  projects: plain('memory.nav.projects'),
+  project: plain('memory.nav.projects'),
+  company: plain('company.nav'),
+  'company-meeting': plain('company.nav'),
+  'company-agentic': plain('memory.nav.research'),
+  'company-admin': plain('company.admin.nav'),
+  'company-employees': plain('company.employees.nav'),
+  'company-person': plain('company.employees.nav'),
+  'company-contact': plain('nav.contacts'),
+  'company-account': plain('nav.contacts'),
+}

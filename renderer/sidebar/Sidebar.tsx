@@ -1,0 +1,208 @@
+import {
+  ArrowRight,
+  BookUser,
+  Building2,
+  CalendarDays,
+  CircleQuestionMark,
+  FileUp,
+  Folders,
+  IdCard,
+  LayoutDashboard,
+  Link,
+  type LucideIcon,
+  MessageCircle,
+  Mic,
+  NotebookPen,
+  Plus,
+  Settings,
+  Telescope,
+} from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
+import { useCompanyStore } from '../company/company-store.ts'
+import { useDictationState } from '../dictation/dictation-state.ts'
+import { requestMeetingImport } from '../home/import-request.ts'
+import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { useMemoryStore } from '../memory/memory-store.ts'
+import { useResearchTasks } from '../memory/research-tasks.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { AddSharedMeeting } from '../support/AddSharedMeeting.tsx'
+import { SupportDialog } from '../support/SupportDialog.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { type EntryId, sidebarEntries } from './entries.ts'
+import styles from './Sidebar.module.css'
+import { SidebarItem } from './SidebarItem.tsx'
+
+const NOTICES_MS = 60_000
+
+const icons: Record<EntryId, LucideIcon> = {
+  'admin-home': LayoutDashboard,
+  meetings: CalendarDays,
+  chat: MessageCircle,
+  company: Building2,
+  employees: IdCard,
+  vault: BookUser,
+  notes: NotebookPen,
+  dictation: Mic,
+  projects: Folders,
+  research: Telescope,
+  'import-meeting': FileUp,
+  'add-shared': Link,
+}
+
+export function Sidebar() {
+  const t = useTranslate()
+  const view = useMeetingStore(store => store.currentView)
+  const waitingForNames = useMeetingStore(store => store.needsSpeakers.length)
+  const { setCurrentView, setSelectedMeetingId, openDictation } = useMeetingStore.getState()
+  const company = useCompanyStore()
+  const { drawerOpen, openDrawer } = useMemoryStore()
+  const { running } = useResearchTasks()
+  const { state: dictation } = useDictationState()
+  const [supportOpen, setSupportOpen] = useState(false)
+  const accountEmail = useAccountEmail()
+  const isCompanyMember = company.me?.enterprise === true
+  useCompanyNews(isCompanyMember)
+
+  const goHome = () => {
+    setSelectedMeetingId(null)
+    setCurrentView('home')
+  }
+  const openResearch = async () => {
+    const inCompany = isCompanyMember && (company.agenticAvailable || (await company.checkAgentic()))
+    if (inCompany) setCurrentView('company-agentic')
+    else openDrawer()
+  }
+  const actions: Record<EntryId, () => void> = {
+    'admin-home': () => setCurrentView('company-admin'),
+    meetings: goHome,
+    chat: () => setCurrentView('vault'),
+    company: () => setCurrentView('company'),
+    employees: () => setCurrentView('company-employees'),
+    vault: () => setCurrentView('vault-browser'),
+    notes: () => setCurrentView('notes'),
+    dictation: () => openDictation('home'),
+    projects: () => setCurrentView('projects'),
+    research: () => void openResearch(),
+    'import-meeting': requestMeetingImport,
+    'add-shared': () => {},
+  }
+  const unread = company.notices?.unread ?? 0
+  const badges: Partial<Record<EntryId, React.ReactNode>> = {
+    company: unread > 0 && <Badge filled count={unread} label={t('company.notices.unread', { n: unread })} />,
+    research: running > 0 && (
+      <Badge count={running} label={t('memory.nav.researchRunning', { n: running })} />
+    ),
+  }
+  const entries = sidebarEntries({
+    view,
+    companyReturnView: company.returnView,
+    isCompanyMember,
+    isOverseer: isCompanyMember && company.me?.can?.oversee === true,
+    hasDictation: dictation?.available === true,
+    researchDrawerOpen: drawerOpen,
+  })
+
+  return (
+    <nav className={styles.sidebar} data-testid="sidebar">
+      <header className={styles.header}>
+        <button
+          type="button"
+          className={styles.brand}
+          title={t('nav.home')}
+          aria-label={t('nav.home')}
+          onClick={goHome}
+        >
+          <img src="/icon.svg" alt="" width={18} height={18} />
+          Tavrine
+        </button>
+        <Button
+          variant="ghost"
+          size="iconSm"
+          title={t('common.settings')}
+          aria-label={t('common.settings')}
+          className={classNames(view === 'settings' && styles.active)}
+          onClick={() => setCurrentView(view === 'settings' ? 'home' : 'settings')}
+        >
+          <Settings size={16} strokeWidth={1.75} />
+        </Button>
+      </header>
+      <Button
+        variant={view === 'home' ? 'secondary' : 'primary'}
+        className={styles.newMeeting}
+        onClick={goHome}
+      >
+        <Plus size={16} />
+        {t('sidebar.newMeeting')}
+      </Button>
+
+      <div className={styles.entries}>
+        {entries.map(({ id, label, elementName, active }) => {
+          const item = (onClick: () => void) => (
+            <SidebarItem
+              key={id}
+              icon={icons[id]}
+              label={t(label)}
+              active={active}
+              elementName={elementName}
+              badge={badges[id]}
+              onClick={onClick}
+            />
+          )
+          return id === 'add-shared' ? <AddSharedMeeting key={id} trigger={item} /> : item(actions[id])
+        })}
+        {waitingForNames > 0 && (
+          <button
+            type="button"
+            className={styles.needsNames}
+            onClick={() => setCurrentView('needs-speakers')}
+          >
+            {waitingForNames === 1
+              ? t('sidebar.needNamesOne')
+              : t('sidebar.needNames', { n: waitingForNames })}
+            <ArrowRight size={14} aria-hidden />
+          </button>
+        )}
+      </div>
+
+      <SidebarItem
+        icon={CircleQuestionMark}
+        label={t('support.trigger')}
+        onClick={() => setSupportOpen(true)}
+      />
+      <SupportDialog open={supportOpen} onClose={() => setSupportOpen(false)} accountEmail={accountEmail} />
+    </nav>
+  )
+}
+
+function Badge({ count, label, filled = false }: { count: number; label: string; filled?: boolean }) {
+  return (
+    <span role="img" aria-label={label} className={classNames(styles.badge, filled && styles.filled)}>
+      {count}
+    </span>
+  )
+}
+
+function useAccountEmail(): string | null {
+  const [email, setEmail] = useState<string | null>(null)
+  useEffect(() => {
+    void bridge()
+      ?.auth.getState()
+      .then(answer => setEmail(answer.success ? (answer.data?.email ?? null) : null))
+      .catch(() => {})
+  }, [])
+  return email
+}
+
+function useCompanyNews(isMember: boolean): void {
+  useEffect(() => void useCompanyStore.getState().loadMe(), [])
+  useEffect(() => {
+    if (!isMember) return
+    const { checkAgentic, loadNotices } = useCompanyStore.getState()
+    void checkAgentic()
+    void loadNotices()
+    const timer = setInterval(() => void loadNotices(), NOTICES_MS)
+    return () => clearInterval(timer)
+  }, [isMember])
+}

@@ -1,0 +1,115 @@
+import { Link, X } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { inputClass } from '../kit/fields.ts'
+import { showToast } from '../kit/toast.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './AddSharedMeeting.module.css'
+
+const CLOSES_ITSELF_MS = 10_000
+
+interface Imported {
+  meetingId: string
+  alreadyImported: boolean
+  attribution: { self: number; linked: number; created: number }
+}
+
+/** Takes a pasted share link. `trigger` draws the closed box; without it there is a button. */
+export function AddSharedMeeting({ trigger }: { trigger?: (open: () => void) => ReactNode }) {
+  const t = useTranslate()
+  const [open, setOpen] = useState(false)
+  if (open) return <OpenBox onClose={() => setOpen(false)} />
+  if (trigger) return trigger(() => setOpen(true))
+  return (
+    <Button variant="secondary" onClick={() => setOpen(true)}>
+      <Link size={16} />
+      {t('sidebar.addShared')}
+    </Button>
+  )
+}
+
+function OpenBox({ onClose }: { onClose: () => void }) {
+  const t = useTranslate()
+  const [link, setLink] = useState('')
+  const [error, setError] = useState('')
+  const [busy, setBusy] = useState(false)
+
+  useEffect(() => {
+    if (busy) return
+    const timer = setTimeout(onClose, CLOSES_ITSELF_MS)
+    return () => clearTimeout(timer)
+  }, [link, error, busy])
+
+  const importMeeting = async () => {
+    if (!link.trim() || busy) return
+    setBusy(true)
+    setError('')
+    try {
+      const answer = await bridge()?.share.import(link.trim())
+      if (!answer?.success || !answer.data) {
+        const said = answer && !answer.success ? answer.error : undefined
+        setError(said || t('failures.importShared'))
+        return
+      }
+      const { meetingId, alreadyImported, attribution } = answer.data as Imported
+      await reloadMeetings()
+      const { self, linked, created } = attribution
+      showToast(
+        alreadyImported ? t('sharedImport.already') : t('sharedImport.imported', { self, linked, created }),
+        'success',
+      )
+      useMeetingStore.getState().setSelectedMeetingId(meetingId)
+      useMeetingStore.getState().setCurrentView('review')
+      onClose()
+    } catch (failure) {
+      setError((failure as Error).message)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <form
+      className={styles.box}
+      onSubmit={event => {
+        event.preventDefault()
+        void importMeeting()
+      }}
+    >
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the user just asked for this field
+        autoFocus
+        className={inputClass}
+        aria-label={t('sidebar.addSharedHint')}
+        placeholder={t('sidebar.addSharedPlaceholder')}
+        value={link}
+        onChange={event => setLink(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Escape' && !event.nativeEvent.isComposing) onClose()
+        }}
+      />
+      <p role="status" className={error ? styles.error : styles.hint}>
+        {busy ? t('sidebar.importing') : error || t('sidebar.addSharedHint')}
+      </p>
+      <div className={styles.buttons}>
+        <Button type="submit" size="sm" disabled={busy || !link.trim()}>
+          {t('sidebar.addShared')}
+        </Button>
+        <Button
+          type="button"
+          variant="ghost"
+          size="iconSm"
+          disabled={busy}
+          aria-label={t('common.cancel')}
+          title={t('common.cancel')}
+          onClick={onClose}
+        >
+          <X size={16} />
+        </Button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,95 @@
+// The door of every npm command. It needs nothing but Node.js 20 and npm, brings what is missing, and hands
+// over to the project's own Node.js, which runs TypeScript as it is.
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const at = (...parts) => join(root, ...parts)
+const ownNode = at('node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
+const [command = 'start', ...args] = process.argv.slice(2)
+
+if (
+  !existsSync(ownNode) ||
+  changed(at('package-lock.json')) > changed(at('node_modules', '.package-lock.json'))
+) {
+  console.log('Installing packages…')
+  run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'])
+}
+bringSystemPackages()
+
+const programs = {
+  start: ['main/index.ts'],
+  test: ['scripts/test.ts'],
+  bench: ['scripts/bench.ts'],
+  build: null,
+}
+if (!Object.hasOwn(programs, command)) fail(`Unknown command "${command}".`)
+const pages = newest(['renderer', 'bridge', 'common'].map(folder => at(folder)))
+if (
+  command === 'build' ||
+  Math.max(pages, changed(at('vite.config.ts'))) > changed(at('dist/pages/bridge.js'))
+) {
+  console.log('Building the pages…')
+  run(ownNode, [at('scripts/build-pages.ts')])
+}
+const program = programs[command]
+if (program) {
+  const child = spawn(ownNode, [...program.map(file => at(file)), ...args], { stdio: 'inherit', cwd: root })
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
+  child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
+}
+
+/** On Debian, root gets what is missing; everybody else is told by the application what to install. */
+function bringSystemPackages() {
+  if (process.platform !== 'linux' || process.getuid() !== 0 || !existsSync('/usr/bin/apt-get')) return
+  const wanted = { chromium: 'chromium', ...(command === 'start' ? {} : testPackages()) }
+  const missing = Object.entries(wanted).filter(([program]) => !onPath(program))
+  if (missing.length === 0) return
+  const packages = [...new Set(missing.map(([, name]) => name))]
+  console.log(`Installing ${packages.join(', ')}…`)
+  const quiet = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  }
+  spawnSync('apt-get', ['update', '-qq'], quiet)
+  spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet)
+}
+
+/** A virtual screen with a window manager, for tests of real windows. */
+function testPackages() {
+  return { Xvfb: 'xvfb', openbox: 'openbox', wmctrl: 'wmctrl', xprop: 'x11-utils' }
+}
+
+function onPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, program)))
+}
+
+function changed(file) {
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+}
+
+function newest(folders) {
+  let latest = 0
+  for (const folder of folders) {
+    for (const entry of readdirSync(folder, { withFileTypes: true, recursive: true })) {
+      if (entry.isFile()) latest = Math.max(latest, changed(join(entry.parentPath ?? entry.path, entry.name)))
+    }
+  }
+  return latest
+}
+
+function run(file, parameters) {
+  const { status } = spawnSync(file, parameters, {
+    stdio: 'inherit',
+    cwd: root,
+    shell: file.endsWith('.cmd'),
+  })
+  if (status !== 0) fail(`${[file, ...parameters].join(' ')} did not succeed.`)
+}
+
+function fail(message) {
+  console.error(message)
+  process.exit(1)
+}

@@ -1,0 +1,132 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+export const root = dirname(dirname(import.meta.dirname))
+
+export interface LaunchOptions {
+  /** A folder to start in again; by default each start has a new one. */
+  profile?: string
+  args?: string[]
+  env?: Record<string, string>
+  /** A real window needs a display; see `withDisplay`. */
+  headless?: boolean
+}
+
+/** The real application, driven from outside through its window. */
+export class App {
+  readonly profile: string
+  readonly process: ChildProcess
+  readonly browser: Browser
+  readonly page: Page
+  readonly #output: string[]
+
+  constructor(profile: string, process: ChildProcess, browser: Browser, page: Page, output: string[]) {
+    this.profile = profile
+    this.process = process
+    this.browser = browser
+    this.page = page
+    this.#output = output
+  }
+
+  get output(): string {
+    return this.#output.join('')
+  }
+
+  /** The address of the local services, for their control routes and for looking at what they serve. */
+  get services(): string {
+    return `http://127.0.0.1:${readFileSync(join(this.profile, 'local-services', 'port'), 'utf8')}`
+  }
+
+  /** Ends it as a user would and keeps the profile. */
+  async quit(): Promise<void> {
+    await this.browser.close()
+    if (this.process.exitCode !== null || this.process.signalCode !== null) return
+    const ended = once(this.process, 'exit')
+    this.process.kill('SIGTERM')
+    await ended
+  }
+
+  async discard(): Promise<void> {
+    await this.quit()
+    rmSync(this.profile, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+export async function launchApp(options: LaunchOptions = {}): Promise<App> {
+  const profile = options.profile ?? mkdtempSync(join(tmpdir(), 'tavrine-app-'))
+  const port = await freePort()
+  const output: string[] = []
+  const args = ['--control', ...(options.headless === false ? [] : ['--headless']), ...(options.args ?? [])]
+  const child = spawn(process.execPath, [join(root, 'main', 'index.ts'), ...args], {
+    env: {
+      ...process.env,
+      PELLWYN_USERDATA_DIR: profile,
+      PELLWYN_DEVTOOLS_PORT: String(port),
+      ...options.env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  child.stdout.on('data', chunk => output.push(String(chunk)))
+  child.stderr.on('data', chunk => output.push(String(chunk)))
+  const browser = await connect(port, child, output)
+  return new App(profile, child, browser, await mainPage(browser), output)
+}
+
+async function connect(port: number, child: ChildProcess, output: string[]): Promise<Browser> {
+  for (let i = 0; i < 300; i++) {
+    if (child.exitCode !== null) throw new Error(`The application ended at once:\n${output.join('')}`)
+    const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null)
+    if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    await sleep(50)
+  }
+  child.kill('SIGKILL')
+  throw new Error(`The window did not open:\n${output.join('')}`)
+}
+
+async function mainPage(browser: Browser): Promise<Page> {
+  for (let i = 0; i < 200; i++) {
+    const page = browser
+      .contexts()[0]
+      ?.pages()
+      .find(each => each.url().startsWith('http://tavrine.localhost/'))
+    if (page) {
+      await page.waitForSelector('#root > *')
+      return page
+    }
+    await sleep(50)
+  }
+  throw new Error('The main window has no page.')
+}
+
+function freePort(): Promise<number> {
+  return new Promise(resolve => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = server.address() as { port: number }
+      server.close(() => resolve(port))
+    })
+  })
+}
+
+/** A virtual screen with a window manager, for what only a real window shows. Answers its name and its end. */
+export async function withDisplay(): Promise<{ display: string; close: () => void }> {
+  const display = `:${100 + (process.pid % 400)}`
+  const screen = spawn('Xvfb', [display, '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: 'ignore',
+  })
+  while (!existsSync(`/tmp/.X11-unix/X${display.slice(1)}`)) await sleep(20)
+  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: display } })
+  await sleep(200)
+  return {
+    display,
+    close: () => {
+      manager.kill()
+      screen.kill()
+    },
+  }
+}
