@@ -18,3 +18,6 @@ export type HandoffEvent =
 
 export type AccountDeletionOutcome =
   'deleted' | 'expired' | 'unavailable' | 'ownsTeam' | 'partial' | 'mismatch' | 'error'
+
+/** Links of this scheme open the application; a browser sign-in comes back by one. */
+export const APP_URL_SCHEME = 'tavrine'

@@ -1,0 +1,179 @@
+import { APP_URL_SCHEME } from '../../common/auth.ts'
+import { json, type Route } from '../router.ts'
+import type { Account, Accounts } from './accounts.ts'
+import type { Letters } from './letters.ts'
+import { authorizePage } from './pages.ts'
+
+const BASE = '/backend/auth/v1'
+const RESET_LIFETIME_MS = 60 * 60_000
+const ADDRESS = /^[^\s@]+@[^\s@]+$/
+
+/** The hosted accounts: the protocol that the application's sign-in speaks. */
+export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
+  const signedIn = async (request: Request, work: (account: Account) => Promise<Response> | Response) => {
+    const account = accounts.accountOf(request)
+    return account
+      ? work(account)
+      : refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
+  }
+  const routes: Route[] = [
+    {
+      method: 'POST',
+      path: `${BASE}/token`,
+      answer: async (request, { url }) => {
+        const { email, password, refresh_token } = await fieldsOf(request)
+        if (url.searchParams.get('grant_type') === 'refresh_token') {
+          const session = refresh_token && accounts.renewSession(refresh_token)
+          return session
+            ? json(session)
+            : refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
+        }
+        const account = email && password && (await accounts.withPassword(email, password))
+        return account
+          ? json(accounts.openSession(account))
+          : refuse(400, 'invalid_credentials', 'Invalid login credentials')
+      },
+    },
+    {
+      method: 'POST',
+      path: `${BASE}/signup`,
+      answer: async request => {
+        const { email = '', password = '' } = await fieldsOf(request)
+        if (!ADDRESS.test(email.trim())) {
+          return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
+        }
+        if (password.length < 6) {
+          return refuse(422, 'weak_password', 'Password should be at least 6 characters.')
+        }
+        const account = await accounts.create(email, 'email', password)
+        return account
+          ? json(accounts.openSession(account))
+          : refuse(422, 'user_already_exists', 'User already registered')
+      },
+    },
+    {
+      method: 'GET',
+      path: `${BASE}/user`,
+      answer: request => signedIn(request, ({ id }) => json(accounts.userAnswer(id))),
+    },
+    {
+      method: 'PUT',
+      path: `${BASE}/user`,
+      answer: request =>
+        signedIn(request, async account => {
+          const { password } = await fieldsOf(request)
+          if (password) await accounts.setPassword(account, password)
+          return json(accounts.userAnswer(account.id))
+        }),
+    },
+    {
+      method: 'POST',
+      path: `${BASE}/logout`,
+      answer: request => {
+        accounts.closeSession(request)
+        return new Response(null, { status: 204 })
+      },
+    },
+    {
+      method: 'POST',
+      path: `${BASE}/verify`,
+      answer: async request => {
+        const { type, token_hash } = await fieldsOf(request)
+        const redeemed = type && token_hash && accounts.redeemToken(token_hash, type)
+        return redeemed
+          ? json(accounts.openSession(redeemed.account))
+          : refuse(403, 'otp_expired', 'Email link is invalid or has expired')
+      },
+    },
+    {
+      method: 'POST',
+      path: `${BASE}/recover`,
+      answer: async (request, { url }) => {
+        sendResetLetter(accounts, letters, (await fieldsOf(request)).email ?? '', url.origin, 'en')
+        return json({})
+      },
+    },
+  ]
+  return [...routes.map(demandKey), ...authorizeRoutes(accounts)]
+}
+
+/** The same answer whether the address has an account or not: nobody learns who has one. */
+export function sendResetLetter(
+  accounts: Accounts,
+  letters: Letters,
+  email: string,
+  origin: string,
+  lang: 'en' | 'ja',
+): void {
+  const account = accounts.find(email)
+  if (!account) return
+  const token = accounts.issueToken(account, 'recovery', RESET_LIFETIME_MS)
+  letters.send({ to: account.email, link: `${origin}/reset?lang=${lang}#token=${token}` })
+}
+
+/** What stands for the pages of Google and Apple: whoever is at this computer types an address and is in. */
+function authorizeRoutes(accounts: Accounts): Route[] {
+  const path = `${BASE}/authorize`
+  return [
+    {
+      method: 'GET',
+      path,
+      answer: (request, { url }) =>
+        returnAddress(url)
+          ? authorizePage(request, url)
+          : new Response('Unknown return address', { status: 400 }),
+    },
+    {
+      method: 'POST',
+      path,
+      answer: async (request, { url }) => {
+        const back = returnAddress(url)
+        const email = String((await request.formData()).get('email') ?? '')
+        if (!back || !ADDRESS.test(email.trim())) return new Response('Incomplete request', { status: 400 })
+        const provider = url.searchParams.get('provider') === 'apple' ? 'apple' : 'google'
+        const account = accounts.find(email) ?? (await accounts.create(email, provider))
+        if (!account) return new Response('Try again', { status: 409 })
+        const { access_token, refresh_token, expires_in, token_type } = accounts.openSession(account)
+        const session = { access_token, refresh_token, expires_in: String(expires_in), token_type }
+        return new Response(null, {
+          status: 303,
+          headers: { Location: `${back}#${new URLSearchParams(session)}` },
+        })
+      },
+    },
+  ]
+}
+
+/** The session goes only to the application or to our own page, whatever the address asks for. */
+function returnAddress(url: URL): string | null {
+  const back = url.searchParams.get('redirect_to') ?? ''
+  const allowed =
+    back === `${APP_URL_SCHEME}://auth-callback` || back.startsWith(`${url.origin}/app/desktop-link?`)
+  return allowed && isThisComputer(url) ? back : null
+}
+
+/** A foreign web site can't get here by giving its own name this computer's address. */
+function isThisComputer(url: URL): boolean {
+  return url.hostname === '127.0.0.1' || url.hostname === 'localhost'
+}
+
+function demandKey(route: Route): Route {
+  return {
+    ...route,
+    answer: (request, context) =>
+      request.headers.has('apikey')
+        ? route.answer(request, context)
+        : json({ message: 'No API key found in request' }, 401),
+  }
+}
+
+function refuse(status: number, errorCode: string, message: string): Response {
+  return json({ code: status, error_code: errorCode, msg: message }, status)
+}
+
+/** The texts of a JSON body; anything else in it, or no JSON, is left out. */
+export async function fieldsOf(request: Request): Promise<Record<string, string | undefined>> {
+  const body: unknown = await request.json().catch(() => null)
+  if (typeof body !== 'object' || body === null) return {}
+  return Object.fromEntries(Object.entries(body).filter(([, value]) => typeof value === 'string'))
+}
