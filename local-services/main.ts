@@ -1,6 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { Accounts } from './accounts/accounts.ts'
+import { accountRoutes } from './accounts/routes.ts'
 import { controlRoutes } from './control.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { Router } from './router.ts'
@@ -14,8 +16,13 @@ const { values } = parseArgs({ options: { data: { type: 'string' }, control: { t
 const folder = values.data ?? join(process.cwd(), 'local-services-data')
 mkdirSync(folder, { recursive: true, mode: 0o700 })
 
+const accounts = new Accounts(folder)
 const router: Router = new Router(
-  [...(values.control ? controlRoutes(() => router) : []), ...languageModelRoutes(values.control)],
+  [
+    ...(values.control ? controlRoutes(() => router) : []),
+    ...accountRoutes(accounts, values.control),
+    ...languageModelRoutes(values.control),
+  ],
   [],
 )
 
