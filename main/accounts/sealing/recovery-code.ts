@@ -1,0 +1,29 @@
+import { HKDF_INFO_RECOVERY } from '../../../common/key-labels.ts'
+import { CROCKFORD_ALPHABET, crockfordDecode, crockfordEncode } from './encodings.ts'
+import { hkdfSha256, secureRandomBytes } from './key-derivation.ts'
+
+const SECRET_BYTES = 20
+const validCode = new RegExp(`^[${CROCKFORD_ALPHABET}]{32}$`)
+
+export interface RecoveryCode {
+  /** Eight groups of four characters. Shown to the user once and stored nowhere. */
+  code: string
+  rcKey: Uint8Array
+}
+
+export function newRecoveryCode(): RecoveryCode {
+  const secret = secureRandomBytes(SECRET_BYTES)
+  const groups = crockfordEncode(secret).match(/.{4}/g) ?? []
+  return { code: groups.join('-'), rcKey: hkdfSha256(secret, HKDF_INFO_RECOVERY) }
+}
+
+/** Forgives what people do to a code when they type it: small letters, blanks, I and L for 1, O for 0. */
+export function normalizeRecoveryCode(text: string): string {
+  return text.toUpperCase().replace(/[\s-]/g, '').replace(/[IL]/g, '1').replace(/O/g, '0')
+}
+
+export function recoveryCodeKey(text: string): Uint8Array {
+  const code = normalizeRecoveryCode(text)
+  if (!validCode.test(code)) throw new Error('e2ee: invalid recovery code')
+  return hkdfSha256(crockfordDecode(code), HKDF_INFO_RECOVERY)
+}
