@@ -1,0 +1,231 @@
+import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
+import { isRecord } from '../basics/atomic-file.ts'
+import { logError } from '../logs/error-log.ts'
+import { mainText } from '../texts/main-text.ts'
+import type { AuthClient, Session } from './auth-client.ts'
+import { type BackendClient, BackendError } from './backend-client.ts'
+import { BAD_ANSWER } from './hosted-service.ts'
+import type { KeyService } from './keys/key-service.ts'
+import { deriveAuthKeys } from './sealing/key-derivation.ts'
+
+const LIVE_TOKEN_RECHECK_MS = 300_000
+const RESET_TIMEOUT_MS = 15_000
+
+export interface AuthServiceOptions {
+  /** False in a build without hosted accounts. */
+  configured: boolean
+  session: AuthClient
+  tables: BackendClient
+  keys: KeyService
+  webBase: string
+  fetch?: typeof fetch
+  now?: () => number
+  /** Hears of each refused password, never the password. */
+  reportAuthFailure?: (email: string, reason: string) => void
+}
+
+/**
+ * The one owner of the user's sign-in. Every other service hears of the account from here, in the order in which
+ * they subscribed, and takes the token of its backend requests from here. The typed password stays on this
+ * computer: the backend knows one that is derived from it.
+ */
+export class AuthService {
+  readonly #configured: boolean
+  readonly #session: AuthClient
+  readonly #tables: BackendClient
+  readonly #keys: KeyService
+  readonly #webBase: string
+  readonly #fetch: typeof fetch
+  readonly #now: () => number
+  readonly #reportAuthFailure: (email: string, reason: string) => void
+  readonly #listeners = new Set<(state: AuthState) => void>()
+  #liveCheckedAt = 0
+
+  constructor(options: AuthServiceOptions) {
+    this.#configured = options.configured
+    this.#session = options.session
+    this.#tables = options.tables
+    this.#keys = options.keys
+    this.#webBase = options.webBase
+    this.#fetch = options.fetch ?? fetch
+    this.#now = options.now ?? Date.now
+    this.#reportAuthFailure = options.reportAuthFailure ?? (() => {})
+    this.#session.onChange(session => this.#tellListeners(toAuthState(session)))
+  }
+
+  isConfigured(): boolean {
+    return this.#configured
+  }
+
+  /** The account's tables and procedures. */
+  getClient(): BackendClient {
+    this.#requireConfigured()
+    return this.#tables
+  }
+
+  /** Hears every change, also a renewed token of the same account. */
+  onChange(listener: (state: AuthState) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  getState(): AuthState {
+    return this.#configured ? toAuthState(this.#session.session) : SIGNED_OUT
+  }
+
+  async signIn(email: string, password: string): Promise<AuthState> {
+    const { authPassword, encKey } = await this.#derive(email, password)
+    const { session, legacy } = await this.#proveSignIn(email, authPassword, password, message =>
+      this.#reportAuthFailure(email, message),
+    )
+    const unlock = legacy
+      ? this.#keys.migrateLegacyAccount(this.#tables, session.user.id, email, password)
+      : this.#keys.unlockAfterLogin(this.#tables, session.user.id, email, encKey)
+    await unlock.catch(error => {
+      const what = legacy ? 'legacy E2EE migration' : 'E2EE unlock'
+      console.error(`[Auth] ${what} failed:`, messageOf(error))
+    })
+    return toAuthState(session)
+  }
+
+  async signUp(email: string, password: string): Promise<AuthState> {
+    const { authPassword, encKey } = await this.#derive(email, password)
+    const mode = await this.#keys.fetchSignupMode()
+    const session = await this.#session.signUp(email, authPassword)
+    if (!session) throw new Error(mainText('auth.accountCreatedConfirm'))
+    await this.#keys.createKeysForNewAccount(this.#tables, session.user.id, email, encKey, mode)
+    return toAuthState(session)
+  }
+
+  /** Makes the keys of a signed-in account that has none; signing in again proves the password. */
+  async setupMissingEncryptionKeys(email: string, password: string): Promise<void> {
+    const { authPassword, encKey } = await this.#derive(email, password)
+    const { session, legacy } = await this.#proveSignIn(email, authPassword, password)
+    if (legacy) await this.#keys.migrateLegacyAccount(this.#tables, session.user.id, email, password)
+    else await this.#keys.setupMissingKeys(this.#tables, session.user.id, email, encKey)
+  }
+
+  async changePassword(email: string, currentPassword: string, newPassword: string): Promise<void> {
+    await this.#keys.changePassword(this.getClient(), email, currentPassword, newPassword)
+  }
+
+  /** On this computer only; other devices stay signed in. */
+  signOut(): void {
+    this.#session.signOut()
+  }
+
+  /**
+   * The token for a backend request, or null when nobody is signed in. Every five minutes the server is asked
+   * whether it still takes it; only its refusal ends the sign-in.
+   */
+  async liveAccessToken(): Promise<string | null> {
+    const userId = this.getState().userId
+    const token = userId && (await this.#session.accessToken())
+    if (!token || this.#now() - this.#liveCheckedAt < LIVE_TOKEN_RECHECK_MS) return token
+    try {
+      await this.#session.checkToken(token)
+    } catch (error) {
+      const status = error instanceof BackendError ? error.status : 0
+      if (status !== 401 && status !== 403) return token
+      try {
+        await this.#session.refresh(status)
+      } catch {
+        return this.getState().userId === userId ? token : null
+      }
+    }
+    const session = this.#session.session
+    // whoever asked did so for the account of that moment
+    if (session?.user.id !== userId) return null
+    this.#liveCheckedAt = this.#now()
+    return session.accessToken
+  }
+
+  /** The next request checks the token with the server again. */
+  markTokenRejected(): void {
+    this.#liveCheckedAt = 0
+  }
+
+  async resetPassword(email: string, lang: 'en' | 'ja' = 'en'): Promise<void> {
+    this.#requireConfigured()
+    if (await this.#sendLocalizedReset(email, lang)) return
+    console.warn('[Auth] the localized reset e-mail is unavailable; the standard one is sent')
+    await this.#session.sendResetEmail(email, `${this.#webBase}/reset`)
+  }
+
+  async #sendLocalizedReset(email: string, lang: string): Promise<boolean> {
+    try {
+      const response = await this.#fetch(`${this.#webBase}/api/auth/reset-email`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ email, lang }),
+        signal: AbortSignal.timeout(RESET_TIMEOUT_MS),
+      })
+      const answer: unknown = await response.json()
+      return response.ok && isRecord(answer) && answer.ok === true
+    } catch {
+      return false
+    }
+  }
+
+  async #derive(email: string, password: string) {
+    this.#requireConfigured()
+    return deriveAuthKeys(email, password)
+  }
+
+  /**
+   * Signs in with the derived password. An older account is known by the typed one still: that is tried once,
+   * and `legacy` then tells that it has to be brought up to date. A failure is the first attempt's.
+   */
+  async #proveSignIn(
+    email: string,
+    authPassword: string,
+    password: string,
+    refused?: (message: string) => void,
+  ): Promise<{ session: Session; legacy: boolean }> {
+    try {
+      return { session: await this.#session.signInWithPassword(email, authPassword), legacy: false }
+    } catch (error) {
+      if (!isInvalidCredentials(error)) throw error
+      try {
+        return { session: await this.#session.signInWithPassword(email, password), legacy: true }
+      } catch {
+        refused?.(error.message)
+        throw error
+      }
+    }
+  }
+
+  #requireConfigured(): void {
+    if (this.#configured) return
+    logError('AuthService', 'the backend endpoint and the public client key are missing')
+    throw new Error(mainText('auth.accountsUnavailable'))
+  }
+
+  #tellListeners(state: AuthState): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(state)
+      } catch (error) {
+        // the others must not stay with the account of before
+        logError('AuthService', 'a service could not follow the change of account', error)
+      }
+    }
+  }
+}
+
+function toAuthState(session: Session | null): AuthState {
+  return session ? { signedIn: true, email: session.user.email, userId: session.user.id } : SIGNED_OUT
+}
+
+function isInvalidCredentials(error: unknown): error is BackendError {
+  if (!(error instanceof BackendError) || error.code === BAD_ANSWER) return false
+  return (
+    error.code === 'invalid_credentials' ||
+    error.status === 400 ||
+    /invalid login credentials/i.test(error.message)
+  )
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
