@@ -1,66 +1,20 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AuthState } from '../../common/auth.ts'
-import { Accounts } from '../../local-services/accounts/accounts.ts'
-import { accountRoutes } from '../../local-services/accounts/routes.ts'
-import { type Fault, Router } from '../../local-services/router.ts'
-import { AuthClient } from './auth-client.ts'
-import { AuthService } from './auth-service.ts'
-import type { KeyService } from './keys/key-service.ts'
-import { authSessionPath, SessionFileStorage } from './session-storage.ts'
-import { TableClient } from './table-client.ts'
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Fault } from '../../local-services/backend.router.ts'
+import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
+import { authSessionPath } from './session-storage.ts'
 
 const HOUR = 3_600_000
 const TOKEN = '/backend/auth/v1/token'
 const USER = '/backend/auth/v1/user'
 
-let router: Router
-let accounts: Accounts
-let webBase: string
-let userData: string
-let now: number
-let reports: string[]
-
+let backend: Awaited<ReturnType<typeof startBackend>>
 beforeEach(async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'tavrine-'))
-  accounts = new Accounts(folder, () => now)
-  router = new Router(accountRoutes(accounts, true), [])
-  webBase = `http://127.0.0.1:${await router.listen(0)}`
-  userData = folder
-  now = 1_700_000_000_000
-  reports = []
+  backend = await startBackend()
 })
-afterEach(() => router.close())
-
-/** The application after a start: what was on disk is all it knows. */
-function start(request: typeof fetch = fetch) {
-  const service = { url: `${webBase}/backend`, publicKey: 'local', fetch: request }
-  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData)), () => now)
-  const keys = {
-    fetchSignupMode: vi.fn(async () => 'standard'),
-    createKeysForNewAccount: vi.fn(async () => 'standard'),
-    unlockAfterLogin: vi.fn(async () => 'unlocked'),
-    migrateLegacyAccount: vi.fn(async () => {}),
-  }
-  const auth = new AuthService({
-    configured: true,
-    session,
-    tables: new TableClient(service, session),
-    keys: keys as unknown as KeyService,
-    webBase,
-    fetch: request,
-    now: () => now,
-    reportAuthFailure: (email, reason) => reports.push(`${email}: ${reason}`),
-  })
-  const heard: Array<string | null> = []
-  auth.onChange((state: AuthState) => heard.push(state.email))
-  return { auth, session, keys, heard }
-}
-
-const requestsTo = (path: string) => router.requests.filter(request => request.path.startsWith(path))
-const goWrong = (fault: Fault) => router.faults.push(fault)
+const start = (request?: typeof fetch) => startSignIn(backend, request)
+const requestsTo = (path: string) => backend.router.requests.filter(request => request.path.startsWith(path))
+const goWrong = (fault: Fault) => backend.router.faults.push(fault)
 
 test('an account is there at the next start, in a file that only the user can read', async () => {
   const { auth, keys } = start()
@@ -68,12 +22,12 @@ test('an account is there at the next start, in a file that only the user can re
   expect(state).toMatchObject({ signedIn: true, email: 'ann@example.org' })
   expect(keys.createKeysForNewAccount.mock.calls[0]).toContain(state.userId)
 
-  const file = authSessionPath(userData)
+  const file = authSessionPath(backend.userData)
   chmodSync(file, 0o644)
   await auth.signIn('ann@example.org', 'correct horse')
   expect(statSync(file).mode & 0o777).toBe(0o600)
   expect(start().auth.getState()).toEqual(state)
-  expect(JSON.stringify(router.requests)).not.toContain('correct horse')
+  expect(JSON.stringify(backend.router.requests)).not.toContain('correct horse')
 
   auth.signOut()
   expect(existsSync(file)).toBe(false)
@@ -84,7 +38,7 @@ test('an account is there at the next start, in a file that only the user can re
 })
 
 test('an older account is known by the typed password once, then by the derived one', async () => {
-  await accounts.create('old@example.org', 'email', 'typed one')
+  await backend.accounts.create('old@example.org', 'email', 'typed one')
   const { auth, session, keys } = start()
   keys.migrateLegacyAccount.mockImplementationOnce(async () => {
     await session.updatePassword('stands for the derived one')
@@ -92,12 +46,12 @@ test('an older account is known by the typed password once, then by the derived 
   await auth.signIn('old@example.org', 'typed one')
   expect(keys.migrateLegacyAccount).toHaveBeenCalledOnce()
   expect(keys.unlockAfterLogin).not.toHaveBeenCalled()
-  expect(await accounts.withPassword('old@example.org', 'typed one')).toBeNull()
+  expect(await backend.accounts.withPassword('old@example.org', 'typed one')).toBeNull()
 })
 
 test.each<[string, () => void, RegExp]>([
   ['wrong password', () => {}, /^Invalid login credentials$/],
-  ['no answer', () => router.close(), /^Tavrine could not be reached/],
+  ['no answer', () => backend.router.close(), /^Tavrine could not be reached/],
   [
     'sign-in page of a foreign network',
     () => goWrong({ path: TOKEN, status: 200, body: '<html>' }),
@@ -111,14 +65,14 @@ test.each<[string, () => void, RegExp]>([
   ],
   ['limit', () => goWrong({ path: TOKEN, status: 429, body: '{"msg":"Too many"}' }), /^Too many$/],
 ])('%s: its own sentence, and the account stays as it was', async (_, goes, sentence) => {
-  const { auth, keys, heard } = start()
+  const { auth, keys, heard, reports } = start()
   const before = await auth.signUp('ann@example.org', 'correct horse')
-  const file = readFileSync(authSessionPath(userData), 'utf8')
+  const file = readFileSync(authSessionPath(backend.userData), 'utf8')
   heard.length = 0
   goes()
   await expect(auth.signIn('ann@example.org', 'wrong horse')).rejects.toThrow(sentence)
   expect(auth.getState()).toEqual(before)
-  expect(readFileSync(authSessionPath(userData), 'utf8')).toBe(file)
+  expect(readFileSync(authSessionPath(backend.userData), 'utf8')).toBe(file)
   expect(heard).toEqual([])
   expect(keys.unlockAfterLogin).not.toHaveBeenCalled()
   const refused = sentence.test('Invalid login credentials')
@@ -133,7 +87,7 @@ test('a clock that spoils every certificate is named', async () => {
 
 test('sign-up: a taken address and one to be confirmed leave nobody signed in and no keys', async () => {
   const { auth, keys } = start()
-  await accounts.create('ann@example.org', 'email', 'x')
+  await backend.accounts.create('ann@example.org', 'email', 'x')
   await expect(auth.signUp('ann@example.org', 'other')).rejects.toThrow('already registered')
   goWrong({ path: '/backend/auth/v1/signup', status: 200, body: '{"id":"1","email":"b@example.org"}' })
   await expect(auth.signUp('b@example.org', 'other')).rejects.toThrow('Check your email to confirm')
@@ -167,7 +121,7 @@ test.each<[string, Fault[], 'same' | 'new' | 'none', number]>([
   const { auth, session, heard } = start()
   await auth.signUp('ann@example.org', 'x')
   const token = session.session?.accessToken
-  now += 300_000
+  backend.clock.now += 300_000
   faults.forEach(goWrong)
   const live = await auth.liveAccessToken()
   if (expected === 'same') expect(live).toBe(token)
@@ -175,7 +129,7 @@ test.each<[string, Fault[], 'same' | 'new' | 'none', number]>([
   else expect(live).toBe(session.session?.accessToken)
   expect(auth.getState().signedIn).toBe(expected !== 'none')
   if (expected === 'none') expect(heard.at(-1)).toBeNull()
-  router.faults.length = 0
+  backend.router.faults.length = 0
   await auth.liveAccessToken()
   expect(requestsTo(USER)).toHaveLength(checks)
 })
@@ -184,11 +138,11 @@ test('a session outlives its token, a lost answer, and a clock that was set back
   const { auth, session } = start()
   await auth.signUp('ann@example.org', 'x')
   const { refreshToken = '' } = session.session ?? {}
-  accounts.renewSession(refreshToken)
-  now += HOUR
+  backend.accounts.renewSession(refreshToken)
+  backend.clock.now += HOUR
   const token = await session.accessToken()
   expect(token).toBeTruthy()
-  now -= 24 * HOUR
+  backend.clock.now -= 24 * HOUR
   expect(await session.accessToken()).not.toBe(token)
   expect(start().auth.getState().signedIn).toBe(true)
   await expect(session.adoptSession(refreshToken)).rejects.toThrow('Invalid Refresh Token')
@@ -226,14 +180,16 @@ test('answers that belong to an earlier account change nothing', async () => {
 
 test('a forgotten password is reset by letter; without our own letter the standard one is asked for', async () => {
   const { auth } = start()
-  await accounts.create('ann@example.org', 'email', 'x')
+  await backend.accounts.create('ann@example.org', 'email', 'x')
   await auth.resetPassword('ann@example.org', 'ja')
-  const letters = await (await fetch(`${webBase}/control/letters`)).json()
+  const letters = await (await fetch(`${backend.webBase}/control/letters`)).json()
   expect(letters).toMatchObject([
     { to: 'ann@example.org', link: expect.stringContaining('/reset?lang=ja#token=') },
   ])
 
   goWrong({ path: '/api/auth/reset-email', status: 404 })
   await auth.resetPassword('ann@example.org')
-  expect(requestsTo('/backend/auth/v1/recover')[0]?.path).toContain(encodeURIComponent(`${webBase}/reset`))
+  expect(requestsTo('/backend/auth/v1/recover')[0]?.path).toContain(
+    encodeURIComponent(`${backend.webBase}/reset`),
+  )
 })

@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
+import type { HandoffEvent } from '../../common/auth.ts'
+import { Accounts } from '../../local-services/accounts/accounts.ts'
+import { accountRoutes } from '../../local-services/accounts/routes.ts'
+import { Router } from '../../local-services/router.ts'
+import { AuthClient } from '../../main/accounts/auth-client.ts'
+import { AuthService } from '../../main/accounts/auth-service.ts'
+import { BrowserHandoff } from '../../main/accounts/browser-handoff.ts'
+import { Device } from '../../main/accounts/device.ts'
+import type { KeyService } from '../../main/accounts/keys/key-service.ts'
+import { OAuthSignIn } from '../../main/accounts/oauth-sign-in.ts'
+import { authSessionPath, SessionFileStorage } from '../../main/accounts/session-storage.ts'
+import { TableClient } from '../../main/accounts/table-client.ts'
+
+/** The real account services on this computer, with one clock for them and the application. */
+export async function startBackend() {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrine-accounts-'))
+  const clock = { now: 1_700_000_000_000 }
+  const accounts = new Accounts(folder, () => clock.now)
+  const router = new Router(accountRoutes(accounts, true), [])
+  const webBase = `http://127.0.0.1:${await router.listen(0)}`
+  onTestFinished(() => {
+    router.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  return { accounts, router, webBase, clock, userData: folder }
+}
+
+/** The sign-in half of the application after a start: what is on disk is all it knows. Its keys are made up. */
+export function startSignIn(
+  backend: Awaited<ReturnType<typeof startBackend>>,
+  request: typeof fetch = fetch,
+) {
+  const { webBase, clock, userData } = backend
+  const now = () => clock.now
+  const service = { url: `${webBase}/backend`, publicKey: 'local', fetch: request }
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData)), now)
+  const keys = {
+    fetchSignupMode: vi.fn(async () => 'standard'),
+    createKeysForNewAccount: vi.fn(async () => 'standard'),
+    unlockAfterLogin: vi.fn(async () => 'unlocked'),
+    migrateLegacyAccount: vi.fn(async () => {}),
+    bootstrapOAuthKeys: vi.fn(async () => 'created'),
+    adoptHandoffKey: vi.fn(async (..._: unknown[]) => true),
+    setHandoffBusy: vi.fn(),
+  }
+  const keyService = keys as unknown as KeyService
+  const reports: string[] = []
+  const auth = new AuthService({
+    configured: true,
+    session,
+    tables: new TableClient(service, session),
+    keys: keyService,
+    webBase,
+    fetch: request,
+    now,
+    reportAuthFailure: (email, reason) => reports.push(`${email}: ${reason}`),
+  })
+  const heard: Array<string | null> = []
+  auth.onChange(state => heard.push(state.email))
+
+  const opened: string[] = []
+  const counted: unknown[] = []
+  const events: HandoffEvent[] = []
+  const handoff = new BrowserHandoff({
+    auth,
+    session,
+    keys: keyService,
+    userData,
+    webBase,
+    scheme: 'tavrine',
+    openOutside: address => opened.push(address),
+    deviceContext: new Device(userData, '1.3.72', () => 'ja-JP', 'linux').deviceContext,
+    analytics: { track: (_, options) => counted.push(options?.properties) },
+    fetch: request,
+    now,
+  })
+  handoff.onHandoffEvent(event => events.push(event))
+  const oauth = new OAuthSignIn(auth, session, keyService, 'tavrine', now)
+  return { auth, session, keys, heard, reports, oauth, handoff, opened, counted, events }
+}
