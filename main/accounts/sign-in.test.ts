@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Fault } from '../../local-services/backend.router.ts'
+import type { Fault } from '../../local-services/router.ts'
 import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
 import { authSessionPath } from './session-storage.ts'
 
