@@ -18,7 +18,7 @@ export class TableClient implements BackendClient {
     { columns = '*', where, order, limit }: BackendQuery,
   ): Promise<Row[]> => {
     const query = filters(where)
-    query.set('select', columns)
+    query.set('select', columns.replaceAll(' ', ''))
     if (order) query.set('order', order)
     if (limit) query.set('limit', String(limit))
     return rowsOf(await this.#ask({ method: 'GET', path: `/rest/v1/${table}?${query}` }))

@@ -1,0 +1,65 @@
+import type { SecureStorage } from '../../platform/secure-storage.ts'
+import type { ServiceEndpoints, ServiceHosts } from '../settings/service-endpoints.ts'
+import { AuthClient } from './auth-client.ts'
+import { AuthService } from './auth-service.ts'
+import { BackendApi } from './backend-api.ts'
+import { BrowserHandoff } from './browser-handoff.ts'
+import { Device } from './device.ts'
+import { configureKeyEscrow } from './keys/configure-escrow.ts'
+import { KeyService } from './keys/key-service.ts'
+import { RecoveryReminderService } from './keys/recovery-reminder.ts'
+import { OAuthSignIn } from './oauth-sign-in.ts'
+import { authSessionPath, SessionFileStorage } from './session-storage.ts'
+import type { UsageCounter } from './sign-in-reports.ts'
+import { TableClient } from './table-client.ts'
+
+export interface AccountsSetup {
+  /** Where the sign-in and the keys lie. */
+  userData: string
+  secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>
+  hosts: ServiceHosts
+  endpoints: ServiceEndpoints
+  version: string
+  /** The system's language, such as "ja-JP". */
+  locale: () => string
+  /** Links of this scheme open the application. */
+  scheme: string
+  openOutside: (address: string) => unknown
+  analytics?: UsageCounter
+  reportAuthFailure?: (email: string, reason: string) => void
+}
+
+/** Everything that belongs to the user's account; nothing happens until somebody asks for the sign-in. */
+export function createAccountServices(setup: AccountsSetup) {
+  const { userData, secureStorage, hosts, endpoints, version, locale, reportAuthFailure } = setup
+  const { webBase, backendUrl, backendPublicKey } = hosts
+  const service = { url: backendUrl, publicKey: backendPublicKey, fetch }
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData)))
+  const keys = new KeyService({ folder: userData, secureStorage })
+  const auth = new AuthService({
+    configured: Boolean(backendUrl && backendPublicKey),
+    session,
+    tables: new TableClient(service, session),
+    keys,
+    webBase,
+    reportAuthFailure,
+  })
+  const token = () => session.accessToken()
+  configureKeyEscrow({ keys, auth, token, webBase, version, folder: userData })
+
+  const device = new Device(userData, version, locale)
+  const { deviceContext } = device
+  return {
+    auth,
+    keys,
+    device,
+    oauth: new OAuthSignIn(auth, session, keys, setup.scheme),
+    handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext }),
+    backend: new BackendApi(auth, device, hosts, endpoints),
+    reminder: new RecoveryReminderService({
+      keys,
+      getClient: () => (auth.isConfigured() ? auth.getClient() : null),
+      folder: userData,
+    }),
+  }
+}
