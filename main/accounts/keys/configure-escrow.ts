@@ -1,0 +1,25 @@
+import type { AuthState } from '../../../common/auth.ts'
+import { escrowClientId, KeyEscrowApi } from './escrow-api.ts'
+import { KeyEventQueue } from './key-events.ts'
+import type { KeyService } from './key-service.ts'
+
+export interface KeyEscrowSetup {
+  keys: KeyService
+  auth: { onChange: (listener: (state: AuthState) => void) => unknown }
+  /** The token of the stored sign-in, without asking the server about it. */
+  token: () => Promise<string | null>
+  webBase: string
+  version: string
+  folder: string
+}
+
+/** Connects the keys with the backend's key service. Call it once, before anybody signs in. */
+export function configureKeyEscrow({ keys, auth, token, webBase, version, folder }: KeyEscrowSetup): void {
+  const clientId = escrowClientId(version)
+  const escrow = new KeyEscrowApi({ webBase, token, clientId })
+  const events = new KeyEventQueue({ folder, api: escrow })
+  keys.configure({ escrow, events, clientId })
+  auth.onChange(state => {
+    if (state.signedIn) void events.flush()
+  })
+}

@@ -1,0 +1,175 @@
+import { isRecord } from '../../basics/atomic-file.ts'
+import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
+import { KEY_BYTES } from '../sealing/key-derivation.ts'
+import type { SealedString } from '../sealing/sealed.ts'
+import type { KeyEvent } from './key-events.ts'
+
+const ESCROW_TIMEOUT_MS = 15_000
+
+const ESCROW_ERROR_CODES = [
+  'escrow_unavailable',
+  'key_mismatch',
+  'no_escrow',
+  'no_keys',
+  'no_recovery_wrap',
+  'rate_limited',
+  'account_blocked',
+  'unauthorized',
+  'bad_request',
+] as const
+export type EscrowErrorCode = (typeof ESCROW_ERROR_CODES)[number]
+
+/** Each success carries no `error`, so `'error' in answer` tells them apart. */
+export type EscrowKey = { mk: Uint8Array; mkFp: string; kekVersion: number } | { error: EscrowErrorCode }
+export type EscrowAnswer<T = object> = ({ ok: true } & T) | { error: EscrowErrorCode }
+
+export interface KeyEscrowOptions {
+  /** The product's own web site, which has the routes under "/api/keys/". */
+  webBase: string
+  /** The token of the account that is signed in at the moment of the call, or null. */
+  token: () => Promise<string | null>
+  clientId: string
+  fetch?: typeof fetch
+}
+
+interface Reply {
+  status: number
+  isJson: boolean
+  /** Undefined when the body is no JSON. */
+  answer: unknown
+}
+
+/**
+ * The key service of the backend. For accounts in mode "standard" it keeps a copy of the master key, so that a
+ * device unlocks by signing in. A failure is an answer here, not an exception.
+ */
+export class KeyEscrowApi {
+  readonly #options: KeyEscrowOptions
+
+  constructor(options: KeyEscrowOptions) {
+    this.#options = options
+  }
+
+  /** Which mode new accounts get; "unsupported" on a backend without key service. Throws when it can't tell. */
+  async signupMode(): Promise<'standard' | 'e2ee' | 'unsupported'> {
+    const reply = await this.#send('GET', '/api/keys/signup-mode')
+    if (!reply) throw new Error('signup mode unreachable')
+    if (reply.status === 404) return 'unsupported'
+    if (!isOk(reply)) throw new Error(`signup mode ${reply.status}`)
+    const mode = fieldsOf(reply).mode
+    if (mode !== 'standard' && mode !== 'e2ee') throw new Error('signup mode unreadable')
+    return mode
+  }
+
+  async withdraw(): Promise<EscrowKey> {
+    const reply = await this.#ask('GET', '/api/keys/escrow')
+    if (reply && isOk(reply)) return readKey(fieldsOf(reply))
+    // a backend without the route answers with a page
+    if (reply?.status === 404 && !reply.isJson) return { error: 'no_escrow' }
+    return { error: escrowErrorCode(reply) }
+  }
+
+  async deposit(masterKey: Uint8Array, fingerprint: string): Promise<EscrowAnswer<{ kekVersion: number }>> {
+    const body = { mk: base64UrlEncode(masterKey), mkFp: fingerprint, client: this.#options.clientId }
+    const reply = await this.#ask('POST', '/api/keys/escrow', body)
+    if (!reply || !isOk(reply)) return { error: escrowErrorCode(reply) }
+    return { ok: true, kekVersion: versionOf(fieldsOf(reply)) }
+  }
+
+  /** The backend deletes its copy only when the account's row holds this recovery wrap. */
+  async remove(fingerprint: string, recoveryWrap: SealedString): Promise<EscrowAnswer<{ replay?: true }>> {
+    const reply = await this.#ask('DELETE', '/api/keys/escrow', {
+      mkFp: fingerprint,
+      encMkRc: recoveryWrap,
+      confirmRecoveryWrap: true,
+      client: this.#options.clientId,
+    })
+    if (!reply || !isOk(reply)) return { error: escrowErrorCode(reply) }
+    return fieldsOf(reply).replay === true ? { ok: true, replay: true } : { ok: true }
+  }
+
+  /** "drop": the backend will never take these events. */
+  async sendEvents(events: KeyEvent[]): Promise<'stored' | 'retry' | 'drop'> {
+    if (events.length === 0) return 'stored'
+    const reply = await this.#ask('POST', '/api/keys/events', { events })
+    if (!reply || [401, 429].includes(reply.status) || reply.status >= 500) return 'retry'
+    return isOk(reply) ? 'stored' : 'drop'
+  }
+
+  /** As the signed-in account; null when there is none, or no answer. */
+  async #ask(method: string, path: string, body?: object): Promise<Reply | null> {
+    const token = await this.#options.token().catch(() => null)
+    return token ? this.#send(method, path, body, { Authorization: `Bearer ${token}` }) : null
+  }
+
+  async #send(
+    method: string,
+    path: string,
+    body?: object,
+    headers: Record<string, string> = {},
+  ): Promise<Reply | null> {
+    const { webBase, clientId, fetch: request = fetch } = this.#options
+    try {
+      const response = await request(webBase + path, {
+        method,
+        headers: {
+          'X-Tavrine-Client': clientId,
+          ...headers,
+          ...(body ? { 'Content-Type': 'application/json' } : {}),
+        },
+        body: body && JSON.stringify(body),
+        cache: 'no-store',
+        signal: AbortSignal.timeout(ESCROW_TIMEOUT_MS),
+      })
+      const text = await response.text()
+      const isJson = response.headers.get('content-type')?.includes('json') ?? false
+      return { status: response.status, isJson, answer: parsed(text) }
+    } catch {
+      return null
+    }
+  }
+}
+
+/** How this application names itself to the key service. */
+export function escrowClientId(version: string): string {
+  return `desktop/${/^[0-9A-Za-z.+_-]{1,32}$/.test(version) ? version : 'unknown'}`
+}
+
+function escrowErrorCode(reply: Reply | null): EscrowErrorCode {
+  if (!reply) return 'escrow_unavailable'
+  const named = ESCROW_ERROR_CODES.find(code => code === fieldsOf(reply).error)
+  if (named) return named
+  const byStatus: Record<number, EscrowErrorCode> = {
+    401: 'unauthorized',
+    403: 'account_blocked',
+    409: 'key_mismatch',
+    429: 'rate_limited',
+  }
+  return byStatus[reply.status] ?? 'escrow_unavailable'
+}
+
+function readKey(fields: Record<string, unknown>): EscrowKey {
+  const { mk, mkFp } = fields
+  try {
+    if (typeof mk === 'string' && typeof mkFp === 'string' && mkFp) {
+      const key = base64UrlDecode(mk)
+      if (key.length === KEY_BYTES) return { mk: key, mkFp, kekVersion: versionOf(fields) }
+    }
+  } catch {
+    // as good as no answer
+  }
+  return { error: 'escrow_unavailable' }
+}
+
+const isOk = ({ status }: Reply) => status >= 200 && status < 300
+const fieldsOf = ({ answer }: Reply) => (isRecord(answer) ? answer : {})
+const versionOf = ({ kekVersion }: Record<string, unknown>) =>
+  typeof kekVersion === 'number' ? kekVersion : 0
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

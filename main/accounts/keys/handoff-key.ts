@@ -1,0 +1,58 @@
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import { MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
+import type { BackendClient } from '../backend-client.ts'
+import { KEY_BYTES, masterKeyFingerprint } from '../sealing/key-derivation.ts'
+import { applyRow, type KeyState } from './key-state.ts'
+import { retryPendingUserKeys } from './keys-delivery.ts'
+import { readKeysRow } from './keys-row.ts'
+import { opensMeeting } from './verify-key.ts'
+
+/**
+ * Takes over the master key that the web site handed to this computer, when it is the account's. `mkCheck` is the
+ * site's proof that it meant this user; without it the backend has to confirm the key.
+ */
+export async function adoptHandoffKey(
+  keys: KeyState,
+  client: BackendClient,
+  userId: string,
+  masterKey: Uint8Array,
+  mkCheck: string | null,
+): Promise<boolean> {
+  const session = userId && masterKey.length === KEY_BYTES ? keys.enter(userId) : null
+  if (!session || (mkCheck && !isProof(mkCheck, masterKey, userId))) return false
+
+  const row = await readKeysRow(client, userId).catch(() => null)
+  if (row?.mk_fp && row.mk_fp !== masterKeyFingerprint(masterKey)) {
+    keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'handoff', mode: row.mode })
+    return false
+  }
+  try {
+    const [meeting] = await client.select<{ id: string; enc_key: string }>('meetings', {
+      columns: 'id, enc_key',
+      where: [
+        ['user_id', 'eq', userId],
+        ['enc_key', 'not.is', null],
+      ],
+      limit: 1,
+    })
+    if (meeting && !(await opensMeeting(masterKey, meeting))) return false
+  } catch {
+    if (!mkCheck) return false
+  }
+
+  if (!keys.isCurrent(session)) return false
+  session.encKey = null
+  if (row) applyRow(session, row)
+  if (!(await keys.setUnlocked(session, masterKey))) return false
+  keys.emit({ metric: 'unlock_source', source: 'handoff', mode: row?.mode })
+  void retryPendingUserKeys(keys, client, session)
+  return true
+}
+
+function isProof(mkCheck: string, masterKey: Uint8Array, userId: string): boolean {
+  const expected = createHmac('sha256', masterKey)
+    .update(MK_CHECK_MESSAGE + userId)
+    .digest('base64url')
+  const [given, right] = [Buffer.from(mkCheck), Buffer.from(expected)]
+  return given.length === right.length && timingSafeEqual(given, right)
+}

@@ -1,0 +1,213 @@
+import type { EncryptionStatus, KeyMode, KeyModeResult, UnlockResult } from '../../../bridge/e2ee.ts'
+import type { BackendClient } from '../backend-client.ts'
+import type { KeyEscrowApi } from './escrow-api.ts'
+import { adoptHandoffKey } from './handoff-key.ts'
+import type { KeyEventQueue } from './key-events.ts'
+import { completeOptIn, optOut, prepareOptIn } from './key-mode.ts'
+import {
+  bootstrapOAuthKeys,
+  createKeysForNewAccount,
+  fetchSignupMode,
+  migrateLegacyAccount,
+  type SignupMode,
+  setupMissingKeys,
+} from './key-setup.ts'
+import { KeyServiceError, type KeyServiceOptions, KeyState } from './key-state.ts'
+import { changePassword } from './password-change.ts'
+import { type NewCodeOptions, regenerateRecoveryCode, unlockWithRecoveryCode } from './recovery.ts'
+import { ensureServerKeys, retryUnlock, unlockAfterLogin } from './unlock.ts'
+
+/**
+ * The only holder of the master key, with which everything is sealed that leaves this computer. Every sign-in ends
+ * here; whoever seals asks here for the key and waits for the unlock notice. An operation that is overtaken by a
+ * change of account changes nothing and answers "failed", or throws "Not signed in."
+ */
+export class KeyService {
+  readonly #state: KeyState
+
+  constructor(options: KeyServiceOptions) {
+    this.#state = new KeyState(options)
+  }
+
+  /** The backend's key service, once there is a sign-in that can talk to it. */
+  configure(parts: { escrow?: KeyEscrowApi; events?: KeyEventQueue; clientId?: string }): void {
+    Object.assign(this.#state, parts)
+  }
+
+  dispose(): void {
+    clearTimeout(this.#state.retryTimer)
+  }
+
+  getMasterKey(): Uint8Array | null {
+    return this.#state.session?.masterKey ?? null
+  }
+
+  requireMasterKey(): Uint8Array {
+    const key = this.getMasterKey()
+    if (!key) throw new KeyServiceError('locked', 'e2ee.locked')
+    return key
+  }
+
+  isUnlocked(): boolean {
+    return this.getMasterKey() !== null
+  }
+
+  /** Null until the account's row has been read. */
+  currentMode(): KeyMode | null {
+    return this.#state.session?.mode ?? null
+  }
+
+  currentUserId(): string | null {
+    return this.#state.session?.userId ?? null
+  }
+
+  status(): EncryptionStatus {
+    const { session, files, handoffBusy } = this.#state
+    return {
+      unlocked: this.isUnlocked(),
+      needsRecoveryCode: session?.needsRecoveryCode ?? false,
+      missingKeys: session?.missingKeys ?? false,
+      hasPendingUserKeys: session !== null && files.hasPendingKeys(session.userId),
+      hasPendingRecoveryCode: this.getPendingRecoveryCode() !== null,
+      handoffBusy,
+      mode: this.currentMode(),
+      hasRecoveryWrap: session?.hasRecoveryWrap ?? false,
+      unlockError: session?.unlockError ?? null,
+      optInInterrupted: session?.optInInterrupted ?? false,
+    }
+  }
+
+  /** Hears whenever the account was unlocked or locked, or needs something of the user to unlock. */
+  onUnlock(listener: (userId: string) => void): () => void {
+    this.#state.unlockListeners.add(listener)
+    return () => this.#state.unlockListeners.delete(listener)
+  }
+
+  /** Hears of every other change of `status`. */
+  onStatusChange(listener: () => void): () => void {
+    this.#state.statusListeners.add(listener)
+    return () => this.#state.statusListeners.delete(listener)
+  }
+
+  setHandoffBusy(busy: boolean): void {
+    if (busy === this.#state.handoffBusy) return
+    this.#state.handoffBusy = busy
+    this.#state.tellStatus()
+  }
+
+  /** A recovery code that waits to be shown and saved. */
+  getPendingRecoveryCode(): string | null {
+    return this.#state.session?.pendingRecoveryCode ?? null
+  }
+
+  confirmRecoveryCodeSaved(): void {
+    if (this.#state.session) this.#state.session.pendingRecoveryCode = null
+  }
+
+  /** Call it on every change of the sign-in and once at the start. It ends when the cached key has been tried. */
+  setActiveUser(userId: string | null, email: string | null): Promise<void> {
+    return this.#state.setActiveUser(userId, email)
+  }
+
+  /** Call it once at the start when somebody is still signed in. */
+  ensureServerKeys(client: BackendClient, userId: string): Promise<void> {
+    return ensureServerKeys(this.#state, client, userId)
+  }
+
+  unlockAfterLogin(
+    client: BackendClient,
+    userId: string,
+    email: string,
+    encKey: Uint8Array,
+  ): Promise<UnlockResult> {
+    return unlockAfterLogin(this.#state, client, userId, email, encKey)
+  }
+
+  retryUnlock(client: BackendClient): Promise<UnlockResult> {
+    return retryUnlock(this.#state, client)
+  }
+
+  fetchSignupMode(): Promise<SignupMode> {
+    return fetchSignupMode(this.#state)
+  }
+
+  createKeysForNewAccount(
+    client: BackendClient,
+    userId: string,
+    email: string,
+    encKey: Uint8Array,
+    mode?: SignupMode,
+  ): Promise<KeyMode> {
+    return createKeysForNewAccount(this.#state, client, userId, email, encKey, mode)
+  }
+
+  bootstrapOAuthKeys(
+    client: BackendClient,
+    userId: string,
+  ): Promise<'unlocked' | 'failed' | 'needs-recovery' | 'created'> {
+    return bootstrapOAuthKeys(this.#state, client, userId)
+  }
+
+  setupMissingKeys(client: BackendClient, userId: string, email: string, encKey: Uint8Array): Promise<void> {
+    return setupMissingKeys(this.#state, client, userId, email, encKey)
+  }
+
+  migrateLegacyAccount(
+    client: BackendClient,
+    userId: string,
+    email: string,
+    password: string,
+  ): Promise<void> {
+    return migrateLegacyAccount(this.#state, client, userId, email, password)
+  }
+
+  adoptHandoffKey(
+    client: BackendClient,
+    userId: string,
+    masterKey: Uint8Array,
+    mkCheck: string | null,
+  ): Promise<boolean> {
+    return adoptHandoffKey(this.#state, client, userId, masterKey, mkCheck)
+  }
+
+  unlockWithRecoveryCode(client: BackendClient, code: string, password?: string): Promise<void> {
+    return unlockWithRecoveryCode(this.#state, client, code, password)
+  }
+
+  regenerateRecoveryCode(client: BackendClient, options?: NewCodeOptions): Promise<string> {
+    return regenerateRecoveryCode(this.#state, client, options)
+  }
+
+  changePassword(
+    client: BackendClient,
+    email: string,
+    currentPassword: string,
+    newPassword: string,
+  ): Promise<void> {
+    return changePassword(this.#state, client, email, currentPassword, newPassword)
+  }
+
+  prepareOptIn(client: BackendClient): Promise<string> {
+    return prepareOptIn(this.#state, client)
+  }
+
+  cancelOptIn(): void {
+    if (this.#state.session) this.#state.session.optIn = null
+  }
+
+  completeOptIn(client: BackendClient): Promise<KeyModeResult> {
+    return completeOptIn(this.#state, client)
+  }
+
+  optOut(client: BackendClient): Promise<KeyModeResult> {
+    return optOut(this.#state, client)
+  }
+
+  /** The user has read that a switch to mode "e2ee" was interrupted. */
+  clearOptInInterrupted(): void {
+    const { session } = this.#state
+    if (!session?.optInInterrupted) return
+    session.optInInterrupted = false
+    this.#state.tellStatus()
+  }
+}

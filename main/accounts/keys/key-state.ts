@@ -1,0 +1,196 @@
+import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
+import type { SecureStorage } from '../../../platform/secure-storage.ts'
+import { logError } from '../../logs/error-log.ts'
+import { CodedError } from '../../shell/requests.ts'
+import { type MainTextKey, mainText } from '../../texts/main-text.ts'
+import type { RecoveryCode } from '../sealing/recovery-code.ts'
+import type { KeyEscrowApi } from './escrow-api.ts'
+import type { KeyEventFacts, KeyEventQueue } from './key-events.ts'
+import { KeyFiles } from './key-files.ts'
+import { messageOf, type UserKeysRow } from './keys-row.ts'
+
+/** A refusal that the user reads and a page may act on. */
+export class KeyServiceError extends CodedError {
+  override readonly name = 'KeyServiceError'
+
+  constructor(
+    code:
+      | 'key_mismatch'
+      | 'escrow_unavailable'
+      | 'no_recovery_wrap'
+      | 'locked'
+      | 'already'
+      | 'password_needed',
+    text: MainTextKey,
+  ) {
+    super(code, mainText(text))
+  }
+}
+
+/** All that is known of the signed-in account's keys. */
+export interface KeySession {
+  readonly userId: string
+  email: string | null
+  masterKey: Uint8Array | null
+  /** The password key of this sign-in; none after a browser sign-in or a restart. */
+  encKey: Uint8Array | null
+  needsRecoveryCode: boolean
+  /** The account has no keys, here or at the backend. */
+  missingKeys: boolean
+  /** A recovery code made here that the user has not confirmed as saved. */
+  pendingRecoveryCode: string | null
+  /** The key on this computer must not be taken up again by itself. */
+  hardLocked: boolean
+  /** These three stand in the account's row; null until it has been read. */
+  mode: KeyMode | null
+  mkFp: string | null
+  hasRecoveryWrap: boolean
+  unlockError: EncryptionStatus['unlockError']
+  /** A prepared switch to mode "e2ee". */
+  optIn: RecoveryCode | null
+  optInInterrupted: boolean
+}
+
+export interface KeyServiceOptions {
+  /** Where the key files lie. */
+  folder: string
+  secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>
+  now?: () => number
+  setTimer?: typeof setTimeout
+}
+
+/**
+ * The state behind the key service, which its operations receive. Each change of account puts a new session in the
+ * old one's place. An operation keeps the session that it began with and asks after each wait whether it is still
+ * the current one: so an answer that comes too late changes nothing.
+ */
+export class KeyState {
+  readonly files: KeyFiles
+  readonly now: () => number
+  readonly setTimer: typeof setTimeout
+  readonly unlockListeners = new Set<(userId: string) => void>()
+  readonly statusListeners = new Set<() => void>()
+  session: KeySession | null = null
+  escrow: KeyEscrowApi | null = null
+  events: Pick<KeyEventQueue, 'emit'> | null = null
+  clientId = 'desktop/unknown'
+  handoffBusy = false
+  retryTimer: NodeJS.Timeout | undefined
+
+  constructor({ folder, secureStorage, now = Date.now, setTimer = setTimeout }: KeyServiceOptions) {
+    this.files = new KeyFiles(folder, secureStorage, now)
+    this.now = now
+    this.setTimer = setTimer
+  }
+
+  /** Follows the sign-in. The key on this computer is used at once; `ensureServerKeys` verifies it later. */
+  async setActiveUser(userId: string | null, email: string | null): Promise<void> {
+    if (userId !== (this.session?.userId ?? null)) this.session = userId ? newSession(userId, email) : null
+    const session = this.session
+    const isOpen = () => !session || session.masterKey !== null || session.hardLocked
+    if (!session || isOpen()) return
+    const key = await this.files.readMasterKey(session.userId)
+    if (!key || isOpen() || !this.isCurrent(session)) return
+    session.masterKey = key
+    this.tellUnlock(session)
+  }
+
+  /** The session in which an operation for that account runs; null when another account is signed in by now. */
+  enter(userId: string): KeySession | null {
+    this.session ??= newSession(userId, null)
+    return this.session.userId === userId ? this.session : null
+  }
+
+  isCurrent(session: KeySession): boolean {
+    return this.session === session
+  }
+
+  requireSession(): KeySession {
+    if (!this.session) throw new Error(mainText('errors.notSignedIn'))
+    return this.session
+  }
+
+  requireCurrent(session: KeySession): void {
+    if (!this.isCurrent(session)) throw new Error(mainText('errors.notSignedIn'))
+  }
+
+  /** Takes the master key into use, once it lies safely on this computer. False when the account has changed. */
+  async setUnlocked(session: KeySession, key: Uint8Array): Promise<boolean> {
+    if (!this.isCurrent(session)) return false
+    await this.files.writeMasterKey(session.userId, key).catch(error => {
+      console.error('[E2EE] failed to cache master key:', messageOf(error))
+    })
+    if (!this.isCurrent(session)) return false
+    session.masterKey = key
+    session.hardLocked = false
+    session.needsRecoveryCode = false
+    session.missingKeys = false
+    session.unlockError = null
+    this.tellUnlock(session)
+    return true
+  }
+
+  /** Takes the key out of use for as long as this session lasts, or until another route unlocks. */
+  lockSession(session: KeySession, reason: 'missing-keys' | 'conflict'): void {
+    session.masterKey = null
+    session.hardLocked = true
+    session.needsRecoveryCode = false
+    if (reason === 'missing-keys') session.missingKeys = true
+    this.tellUnlock(session)
+  }
+
+  askForRecoveryCode(session: KeySession): void {
+    session.needsRecoveryCode = true
+    session.missingKeys = false
+    this.tellUnlock(session)
+  }
+
+  tellUnlock(session: KeySession): void {
+    if (this.isCurrent(session)) tell(this.unlockListeners, session.userId)
+  }
+
+  tellStatus(): void {
+    tell(this.statusListeners)
+  }
+
+  emit(event: KeyEventFacts): void {
+    const complete = { ...event, client: this.clientId, at: new Date(this.now()).toISOString() }
+    this.events?.emit(complete).catch(() => {})
+  }
+}
+
+export function applyRow(session: KeySession, row: UserKeysRow): void {
+  session.mode = row.mode ?? 'e2ee'
+  session.mkFp = row.mk_fp ?? null
+  session.hasRecoveryWrap = row.enc_mk_rc !== null
+}
+
+function newSession(userId: string, email: string | null): KeySession {
+  return {
+    userId,
+    email,
+    masterKey: null,
+    encKey: null,
+    needsRecoveryCode: false,
+    missingKeys: false,
+    pendingRecoveryCode: null,
+    hardLocked: false,
+    mode: null,
+    mkFp: null,
+    hasRecoveryWrap: false,
+    unlockError: null,
+    optIn: null,
+    optInInterrupted: false,
+  }
+}
+
+function tell<A extends unknown[]>(listeners: Set<(...args: A) => void>, ...args: A): void {
+  for (const listener of listeners) {
+    try {
+      listener(...args)
+    } catch (error) {
+      // keys have changed already; the other services must hear of it all the same
+      logError('E2EE', 'a service could not follow a change of the keys', error)
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
+import { mainText } from '../../texts/main-text.ts'
+import type { BackendClient } from '../backend-client.ts'
+import { deriveAuthKeys } from '../sealing/key-derivation.ts'
+import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
+import type { KeySession, KeyState } from './key-state.ts'
+import { messageOf, readKeysRow, updateKeysRow } from './keys-row.ts'
+import { requireUnlockedAccountKey } from './verify-key.ts'
+
+/** Changes the account's password and wraps the master key under the new one. */
+export async function changePassword(
+  keys: KeyState,
+  client: BackendClient,
+  email: string,
+  currentPassword: string,
+  newPassword: string,
+): Promise<void> {
+  const session = keys.requireSession()
+  const current = await deriveAuthKeys(email, currentPassword)
+  const masterKey = await provenMasterKey(keys, client, session, current.encKey)
+  const { authPassword, encKey } = await deriveAuthKeys(email, newPassword)
+  const wrap = await wrapKey(encKey, masterKey, AAD_MK_PASSWORD)
+  // the request changes the password of whoever is signed in at that moment
+  keys.requireCurrent(session)
+  await client.updatePassword(authPassword)
+  try {
+    const stored = await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now())
+    if (!stored) throw new Error(mainText('e2ee.noKeys'))
+  } catch (error) {
+    throw new Error(mainText('e2ee.rewrapFailed', { detail: messageOf(error) }))
+  }
+  Object.assign(session, { email, encKey })
+  await keys.setUnlocked(session, masterKey)
+}
+
+/** The current password must open the account's row; one that was made with Google has no password to prove. */
+async function provenMasterKey(
+  keys: KeyState,
+  client: BackendClient,
+  session: KeySession,
+  encKey: Uint8Array,
+): Promise<Uint8Array> {
+  const open = (wrap: SealedString) =>
+    unwrapKey(encKey, wrap, AAD_MK_PASSWORD).catch(() => {
+      throw new Error(mainText('e2ee.wrongCurrentPassword'))
+    })
+  if (session.masterKey) {
+    const { key, row } = await requireUnlockedAccountKey(keys, client, session)
+    if (!row) throw new Error(mainText('e2ee.noKeys'))
+    if (row.enc_mk_pw) await open(row.enc_mk_pw)
+    return key
+  }
+  const row = await readKeysRow(client, session.userId)
+  if (!row) throw new Error(mainText('e2ee.noKeys'))
+  if (!row.enc_mk_pw) throw new Error(mainText('e2ee.unlockWithCodeFirst'))
+  return open(row.enc_mk_pw)
+}

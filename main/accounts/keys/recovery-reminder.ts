@@ -1,0 +1,210 @@
+import { join } from 'node:path'
+import type { KeyMode, RecoveryPrompt } from '../../../bridge/e2ee.ts'
+import { isRecord, readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { mainText } from '../../texts/main-text.ts'
+import { type BackendClient, BackendError } from '../backend-client.ts'
+import type { KeyService } from './key-service.ts'
+
+const MAX_SKIPS = 1
+const CALL_TIMEOUT_MS = 6000
+/** The backend is older than the procedure: it can't remember anything and must not be asked for ever. */
+const MISSING_RPC_CODES = ['PGRST202', '42883', '42703']
+
+export interface RecoveryReminderState {
+  /** How often the user said "later". */
+  skips: number
+  /** The code is saved, but the backend has not heard of it. */
+  pendingMark: boolean
+}
+const NOTHING_OPEN: RecoveryReminderState = { skips: 0, pendingMark: false }
+
+/** What the backend knows of the user having saved the code; "unknown" also without an answer. */
+export type RecoveryCodeFlag = 'confirmed' | 'unconfirmed' | 'unknown'
+
+export interface RecoveryReminderOptions {
+  keys: Pick<KeyService, 'currentUserId' | 'isUnlocked' | 'currentMode' | 'regenerateRecoveryCode'>
+  getClient: () => BackendClient | null
+  folder: string
+  callTimeoutMs?: number
+}
+
+/**
+ * In mode "e2ee" a lost recovery code can mean lost meetings. So the user is asked to save it after a recording,
+ * may put that off once, and is then asked at each start and after each recording until it is done.
+ */
+export class RecoveryReminderService {
+  readonly #options: RecoveryReminderOptions
+  readonly #listeners = new Set<(prompt: RecoveryPrompt | null) => void>()
+  readonly #checkedAtStart = new Set<string>()
+  #pending: { prompt: RecoveryPrompt; userId: string } | null = null
+  #evaluating = false
+
+  constructor(options: RecoveryReminderOptions) {
+    this.#options = options
+  }
+
+  onPrompt(listener: (prompt: RecoveryPrompt | null) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** None while another account is signed in than the one that was to be asked. */
+  getPending(): RecoveryPrompt | null {
+    const isCurrent = this.#pending?.userId === this.#options.keys.currentUserId()
+    return isCurrent ? (this.#pending?.prompt ?? null) : null
+  }
+
+  /** Call it after each saved recording, not for imported files. */
+  onRecordingSaved(): Promise<void> {
+    return this.evaluate('recording')
+  }
+
+  /** Checks once an account and run, as soon as the account's mode is known. */
+  async onUnlocked(userId: string): Promise<void> {
+    if (this.#checkedAtStart.has(userId) || this.#options.keys.currentMode() === null) return
+    this.#checkedAtStart.add(userId)
+    await this.evaluate('start')
+  }
+
+  async evaluate(trigger: RecoveryPrompt['trigger']): Promise<void> {
+    if (this.#evaluating || this.getPending()) return
+    const { keys } = this.#options
+    const userId = keys.currentUserId()
+    if (!userId || !keys.isUnlocked() || keys.currentMode() !== 'e2ee') return
+    this.#evaluating = true
+    try {
+      const state = await this.#readState(userId)
+      if (state.pendingMark) {
+        await this.markSaved()
+        return
+      }
+      const flag = await this.#readFlag(userId)
+      if (flag === 'confirmed' && state.skips > 0) await this.#writeState(userId, NOTHING_OPEN)
+      if (keys.currentUserId() !== userId) return
+      const hasMasterKey = keys.isUnlocked()
+      const { show, canSkip } = decideRecoveryReminder({
+        trigger,
+        flag,
+        state,
+        hasMasterKey,
+        mode: keys.currentMode(),
+      })
+      if (show) this.#setPending({ prompt: { canSkip, trigger }, userId })
+    } finally {
+      this.#evaluating = false
+    }
+  }
+
+  async skip(): Promise<boolean> {
+    const userId = this.#options.keys.currentUserId()
+    if (!userId || !this.getPending()?.canSkip) return false
+    this.#setPending(null)
+    const state = await this.#readState(userId)
+    await this.#writeState(userId, { ...state, skips: state.skips + 1 })
+    return true
+  }
+
+  /** The code could not be made; closing that message is no "later". */
+  dismissAfterError(): void {
+    this.#setPending(null)
+  }
+
+  /** Makes a new code, which the unlock screen then shows; nobody can show the old one again. */
+  async startSave(): Promise<'already-saved' | 'started'> {
+    const { keys, getClient } = this.#options
+    const userId = keys.currentUserId()
+    if (userId && (await this.#readFlag(userId)) === 'confirmed') {
+      await this.#writeState(userId, NOTHING_OPEN)
+      this.#setPending(null)
+      return 'already-saved'
+    }
+    const client = getClient()
+    if (!client || keys.currentUserId() !== userId) throw new Error(mainText('errors.notSignedIn'))
+    await keys.regenerateRecoveryCode(client, { compareAndSwap: true, announce: true })
+    this.#setPending(null)
+    return 'started'
+  }
+
+  /** The user has saved the code; false when the backend must be told again later. */
+  async markSaved(): Promise<boolean> {
+    const client = this.#options.getClient()
+    const userId = this.#options.keys.currentUserId()
+    if (!client || !userId) return false
+    const marked = await this.#inTime(client.rpc('mark_recovery_code_saved')).then(
+      () => true,
+      error => error instanceof BackendError && MISSING_RPC_CODES.includes(error.code),
+    )
+    const state = marked ? NOTHING_OPEN : { ...(await this.#readState(userId)), pendingMark: true }
+    await this.#writeState(userId, state)
+    this.#setPending(null)
+    return marked
+  }
+
+  #setPending(pending: { prompt: RecoveryPrompt; userId: string } | null): void {
+    if (pending === this.#pending) return
+    this.#pending = pending
+    for (const listener of this.#listeners) listener(pending?.prompt ?? null)
+  }
+
+  async #readFlag(userId: string): Promise<RecoveryCodeFlag> {
+    try {
+      const rows = await this.#inTime(
+        this.#options.getClient()?.select<{ rc_confirmed_at?: unknown }>('user_keys', {
+          columns: 'rc_confirmed_at',
+          where: [['user_id', 'eq', userId]],
+          limit: 1,
+        }),
+      )
+      const confirmedAt = rows?.[0]?.rc_confirmed_at
+      if (confirmedAt === null) return 'unconfirmed'
+      return typeof confirmedAt === 'string' && confirmedAt ? 'confirmed' : 'unknown'
+    } catch {
+      return 'unknown'
+    }
+  }
+
+  /** The user waits for the answer of some of these calls. */
+  async #inTime<T>(call: Promise<T> | undefined): Promise<T | undefined> {
+    const { callTimeoutMs = CALL_TIMEOUT_MS } = this.#options
+    let timer: NodeJS.Timeout | undefined
+    const timeout = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => reject(new Error('no answer in time')), callTimeoutMs)
+    })
+    try {
+      return await Promise.race([call, timeout])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  async #readState(userId: string): Promise<RecoveryReminderState> {
+    const stored = await readJsonFile(this.#file(userId), isRecord).catch(() => null)
+    const skips = typeof stored?.skips === 'number' ? Math.floor(stored.skips) : 0
+    return {
+      skips: skips > 0 && Number.isFinite(skips) ? skips : 0,
+      pendingMark: stored?.pendingMark === true,
+    }
+  }
+
+  async #writeState(userId: string, state: RecoveryReminderState): Promise<void> {
+    await replaceJsonFile(this.#file(userId), state, { mode: 0o600, backup: false }).catch(() => {})
+  }
+
+  #file(userId: string): string {
+    return join(this.#options.folder, `rc-reminder-${encodeURIComponent(userId)}.json`)
+  }
+}
+
+export function decideRecoveryReminder(facts: {
+  trigger: RecoveryPrompt['trigger']
+  flag: RecoveryCodeFlag
+  state: RecoveryReminderState
+  hasMasterKey: boolean
+  mode: KeyMode | null
+}): { show: boolean; canSkip: boolean } {
+  const { trigger, flag, state, hasMasterKey, mode } = facts
+  const due = mode === 'e2ee' && hasMasterKey && flag === 'unconfirmed'
+  // at the start only those are asked who said "later" before
+  const show = due && (trigger === 'recording' || state.skips > 0)
+  return { show, canSkip: show && state.skips < MAX_SKIPS }
+}

@@ -1,0 +1,36 @@
+import { logError } from '../../logs/error-log.ts'
+import type { Handle } from '../../shell/requests.ts'
+import type { KeyService } from './key-service.ts'
+import type { RecoveryReminderService } from './recovery-reminder.ts'
+
+/** Connects the reminder with the keys that it watches and the page that shows it. */
+export function registerRecoveryHandlers(
+  handle: Handle,
+  reminder: RecoveryReminderService,
+  keys: KeyService,
+  sendToMainWindow: (channel: string, payload?: unknown) => void,
+): void {
+  const startCheck = (userId: string) => {
+    reminder.onUnlocked(userId).catch(error => logError('RecoveryReminder', 'start check failed', error))
+  }
+  reminder.onPrompt(prompt => sendToMainWindow('recovery:prompt', prompt))
+  keys.onUnlock(startCheck)
+  keys.onStatusChange(() => {
+    const userId = keys.currentUserId()
+    if (userId && keys.isUnlocked() && keys.currentMode()) startCheck(userId)
+  })
+
+  handle('e2ee', {
+    reminderPending: () => reminder.getPending(),
+    reminderSkip: () => reminder.skip(),
+    reminderDismissAfterError: () => reminder.dismissAfterError(),
+    reminderSave: async () => {
+      try {
+        return await reminder.startSave()
+      } catch (error) {
+        logError('RecoveryReminder', 'could not make a recovery code', error)
+        throw error
+      }
+    },
+  })
+}

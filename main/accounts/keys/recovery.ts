@@ -1,0 +1,85 @@
+import { AAD_MK_PASSWORD, AAD_MK_RECOVERY } from '../../../common/key-labels.ts'
+import { mainText } from '../../texts/main-text.ts'
+import type { BackendClient } from '../backend-client.ts'
+import { deriveAuthKeys } from '../sealing/key-derivation.ts'
+import { newRecoveryCode, recoveryCodeKey } from '../sealing/recovery-code.ts'
+import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
+import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
+import { readKeysRow, updateKeysRow } from './keys-row.ts'
+import { backfillFingerprint } from './run-unlock.ts'
+import { requireAccountKey, requireUnlockedAccountKey } from './verify-key.ts'
+
+/**
+ * Opens the account with its recovery code. Where it also has a password, the key is wrapped under the current
+ * one, so that the next sign-in needs no code; the password must be typed beside the code when this sign-in
+ * doesn't know it.
+ */
+export async function unlockWithRecoveryCode(
+  keys: KeyState,
+  client: BackendClient,
+  code: string,
+  password?: string,
+): Promise<void> {
+  const session = keys.requireSession()
+  const { userId } = session
+  const row = await readKeysRow(client, userId)
+  if (!row) throw new Error(mainText('e2ee.noKeys'))
+  applyRow(session, row)
+  if (!row.enc_mk_rc) throw new KeyServiceError('no_recovery_wrap', 'e2ee.noRecoveryCode')
+  const encKey = row.enc_mk_pw ? await passwordKey(session, password) : null
+  const key = await openRecoveryWrap(row.enc_mk_rc, code)
+  await requireAccountKey(keys, client, session, key, 'recovery')
+  if (encKey) {
+    const wrap = await wrapKey(encKey, key, AAD_MK_PASSWORD)
+    keys.requireCurrent(session)
+    const stored = await updateKeysRow(client, userId, { enc_mk_pw: wrap }, keys.now())
+    if (!stored) throw new Error(mainText('e2ee.noKeys'))
+    session.encKey = encKey
+  }
+  if (!(await keys.setUnlocked(session, key))) throw new Error(mainText('errors.notSignedIn'))
+  if (!row.mk_fp) await backfillFingerprint(keys, client, session, key)
+  keys.emit({ metric: 'unlock_source', source: 'recovery', mode: row.mode })
+  keys.tellStatus()
+}
+
+async function passwordKey(session: KeySession, password?: string): Promise<Uint8Array> {
+  if (session.encKey) return session.encKey
+  if (!password || !session.email) throw new KeyServiceError('password_needed', 'e2ee.passwordWithCode')
+  return (await deriveAuthKeys(session.email, password)).encKey
+}
+
+async function openRecoveryWrap(wrap: SealedString, code: string): Promise<Uint8Array> {
+  try {
+    return await unwrapKey(recoveryCodeKey(code), wrap, AAD_MK_RECOVERY)
+  } catch {
+    throw new Error(mainText('e2ee.wrongRecoveryCode'))
+  }
+}
+
+export interface NewCodeOptions {
+  /** Replaces only the code that this computer knows of, so that a second device's new one survives. */
+  compareAndSwap?: boolean
+  /** Lets the unlock screen show the code. */
+  announce?: boolean
+}
+
+/** Answers a new recovery code; the old one stops working the moment this is stored. */
+export async function regenerateRecoveryCode(
+  keys: KeyState,
+  client: BackendClient,
+  { compareAndSwap = false, announce = false }: NewCodeOptions = {},
+): Promise<string> {
+  const session = keys.requireSession()
+  const { key, row } = await requireUnlockedAccountKey(keys, client, session)
+  if (!row || (compareAndSwap && !row.enc_mk_rc)) throw new Error(mainText('e2ee.noKeys'))
+  const { code, rcKey } = newRecoveryCode()
+  const wrap = await wrapKey(rcKey, key, AAD_MK_RECOVERY)
+  keys.requireCurrent(session)
+  const unchanged = compareAndSwap ? { enc_mk_rc: row.enc_mk_rc } : {}
+  const stored = await updateKeysRow(client, session.userId, { enc_mk_rc: wrap }, keys.now(), unchanged)
+  if (!stored) throw new Error(mainText(compareAndSwap ? 'e2ee.recoveryChangedElsewhere' : 'e2ee.noKeys'))
+  session.hasRecoveryWrap = true
+  session.pendingRecoveryCode = code
+  if (announce) keys.tellStatus()
+  return code
+}

@@ -1,0 +1,64 @@
+import type { UnlockResult } from '../../../bridge/e2ee.ts'
+import type { BackendClient } from '../backend-client.ts'
+import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
+import { retryPendingUserKeys } from './keys-delivery.ts'
+import { readKeysRow } from './keys-row.ts'
+import { runUnlock } from './run-unlock.ts'
+
+/** At the start, for an account that is still signed in: finishes what was left open and verifies the cached key. */
+export async function ensureServerKeys(keys: KeyState, client: BackendClient, userId: string): Promise<void> {
+  const session = keys.enter(userId)
+  if (!session) return
+  await retryPendingUserKeys(keys, client, session)
+  if (keys.files.hasPendingKeys(userId)) return
+  const row = await readKeysRow(client, userId).catch(() => undefined)
+  if (row === undefined || !keys.isCurrent(session)) return
+  if (!row) {
+    console.error('[E2EE] no user_keys row and no pending payload — hard-blocking content creation')
+    keys.lockSession(session, 'missing-keys')
+    return
+  }
+  applyRow(session, row)
+  await resolveOptInMarker(keys, session)
+  await runUnlock(keys, client, session, row, { useCache: true })
+}
+
+/** After a sign-in with a password, which gave the password key. */
+export async function unlockAfterLogin(
+  keys: KeyState,
+  client: BackendClient,
+  userId: string,
+  email: string,
+  encKey: Uint8Array,
+): Promise<UnlockResult> {
+  const session = keys.enter(userId)
+  if (!session) return 'failed'
+  Object.assign(session, { email, encKey, unlockError: null })
+  await retryPendingUserKeys(keys, client, session)
+  const row = await readKeysRow(client, userId)
+  if (!keys.isCurrent(session)) return 'failed'
+  if (row) return runUnlock(keys, client, session, row, { useCache: false })
+
+  const cached = keys.files.hasPendingKeys(userId) ? await keys.files.readMasterKey(userId) : null
+  if (cached) return (await keys.setUnlocked(session, cached)) ? 'unlocked' : 'failed'
+  session.needsRecoveryCode = false
+  session.missingKeys = true
+  return 'missing-keys'
+}
+
+/** "Try again" of the unlock screen. */
+export async function retryUnlock(keys: KeyState, client: BackendClient): Promise<UnlockResult> {
+  const { session } = keys
+  if (!session) throw new KeyServiceError('locked', 'errors.notSignedIn')
+  const row = await readKeysRow(client, session.userId)
+  if (!keys.isCurrent(session)) return 'failed'
+  if (!row) return 'missing-keys'
+  return runUnlock(keys, client, session, row, { useCache: true })
+}
+
+/** A switch to mode "e2ee" that was cut off is told once, when it left the account in "standard". */
+async function resolveOptInMarker(keys: KeyState, session: KeySession): Promise<void> {
+  if (!keys.files.isOptInMarked(session.userId)) return
+  if (session.mode === 'standard') session.optInInterrupted = true
+  await keys.files.markOptIn(session.userId, null).catch(() => {})
+}

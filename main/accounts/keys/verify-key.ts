@@ -1,0 +1,72 @@
+import { aadContentKey } from '../../../common/key-labels.ts'
+import type { BackendClient } from '../backend-client.ts'
+import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
+import { unwrapKey } from '../sealing/sealed.ts'
+import type { UnlockSource } from './key-events.ts'
+import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
+import { readKeysRow, type UserKeysRow } from './keys-row.ts'
+import type { KeyVerification } from './unlock-plan.ts'
+
+/** Whether that is the account's key: by its fingerprint, and by opening the newest encrypted meeting. */
+export async function verifyKey(
+  client: BackendClient,
+  userId: string,
+  key: Uint8Array,
+  expectedFp: string | null,
+): Promise<KeyVerification> {
+  if (expectedFp && masterKeyFingerprint(key) !== expectedFp) return 'mismatch'
+  try {
+    const [meeting] = await client.select<{ id: string; enc_key: string }>('meetings', {
+      columns: 'id, enc_key',
+      where: [
+        ['user_id', 'eq', userId],
+        ['enc_key', 'not.is', null],
+        ['deleted_at', 'is', null],
+      ],
+      order: 'date.desc',
+      limit: 1,
+    })
+    return !meeting || (await opensMeeting(key, meeting)) ? 'ok' : 'mismatch'
+  } catch {
+    return 'unavailable'
+  }
+}
+
+export function opensMeeting(key: Uint8Array, meeting: { id: string; enc_key: string }): Promise<boolean> {
+  return unwrapKey(key, meeting.enc_key, aadContentKey(meeting.id)).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** The key in use, proven to be the account's, with the account's row. */
+export async function requireUnlockedAccountKey(
+  keys: KeyState,
+  client: BackendClient,
+  session: KeySession,
+): Promise<{ key: Uint8Array; row: UserKeysRow | null }> {
+  const key = session.masterKey
+  if (!key) throw new KeyServiceError('locked', 'e2ee.locked')
+  const row = await readKeysRow(client, session.userId)
+  if (row) {
+    applyRow(session, row)
+    await requireAccountKey(keys, client, session, key, 'cache')
+  }
+  keys.requireCurrent(session)
+  return { key, row }
+}
+
+/** Refuses a key that is not the account's; `source` tells where it came from. */
+export async function requireAccountKey(
+  keys: KeyState,
+  client: BackendClient,
+  session: KeySession,
+  key: Uint8Array,
+  source: UnlockSource,
+): Promise<void> {
+  if ((await verifyKey(client, session.userId, key, session.mkFp)) !== 'mismatch') return
+  const mode = session.mode ?? undefined
+  keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source, mode })
+  const text = source === 'cache' ? 'e2ee.localKeyMismatch' : 'e2ee.recoveryCodeOtherKey'
+  throw new KeyServiceError('key_mismatch', text)
+}
