@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util'
 import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { controlRoutes } from './control.ts'
+import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { Router } from './router.ts'
 
@@ -21,6 +22,7 @@ const router: Router = new Router(
   [
     ...(values.control ? controlRoutes(() => router) : []),
     ...accountRoutes(accounts, values.control),
+    ...keyRoutes(accounts),
     ...languageModelRoutes(values.control),
   ],
   [],
