@@ -1,21 +1,56 @@
+import type {
+  MeetingData,
+  MeetingIndexEntry,
+  MeetingMetadata,
+  MeetingSpeaker,
+  StoredLine,
+  Utterance,
+} from '../common/meeting.ts'
 import { request, send } from './contract.ts'
 
+/** Without a recording the crash-safe copy on disk is taken; the video is a file of the same place. */
+type SaveMeeting = [
+  meetingId: string,
+  metadata: MeetingMetadata,
+  utterances: StoredLine[],
+  audioBytes?: Uint8Array | null,
+  videoTempPath?: string | null,
+]
+
+type ReplaceTranscript = [
+  meetingId: string,
+  utterances: StoredLine[],
+  speakers: MeetingSpeaker[],
+  /** Further fields of the metadata. */
+  patch?: Partial<MeetingMetadata>,
+]
+
 export const files = {
-  saveMeeting: request<[unknown, unknown, unknown, unknown, unknown], unknown>(),
-  saveMeetingAs: request<[unknown, unknown, unknown, unknown, unknown], unknown>(),
-  getMeetingsList: request<[], unknown>(),
-  getMeetingData: request<[unknown], unknown>(),
-  downloadRecording: request<[unknown, unknown], unknown>(),
-  deleteMeeting: request<[unknown], unknown>(),
-  updateMeetingTitle: request<[unknown, unknown], unknown>(),
-  updateSpeakerLabel: request<[unknown, unknown, unknown], unknown>(),
-  updateTranscript: request<[unknown, unknown, unknown, unknown], unknown>(),
-  reprocessTranscript: request<[unknown, unknown, unknown, unknown], unknown>(),
-  generateMeetingId: request<[], unknown>(),
-  createMergedMeeting: request<[unknown, unknown, unknown, unknown], unknown>(),
-  ensureCloudAudio: request<[unknown], unknown>(),
-  beginPartialTranscript: request<[unknown, unknown], unknown>(),
-  appendPartialUtterance: send<[unknown, unknown]>(),
-  writeLiveInterim: send<[unknown, unknown]>(),
-  discardPartialTranscript: request<[unknown], unknown>(),
+  /** Answers the meeting's folder. */
+  saveMeeting: request<SaveMeeting, string>(),
+  /** Asks for a place first; null when the user cancelled and nothing was saved. */
+  saveMeetingAs: request<SaveMeeting, string | null>(),
+  /** Newest first. */
+  getMeetingsList: request<[], MeetingIndexEntry[]>(),
+  getMeetingData: request<[meetingId: string], MeetingData | null>(),
+  /** Answers where the copy went, or null when the user cancelled. */
+  downloadRecording: request<[path: string, suggestedName?: string], string | null>(),
+  deleteMeeting: request<[meetingId: string]>(),
+  updateMeetingTitle: request<[meetingId: string, title: string]>(),
+  updateSpeakerLabel: request<[meetingId: string, speakerId: number, label: string]>(),
+  /** Refused with "no improvement found" when the new lines tell the speakers apart worse. */
+  updateTranscript: request<ReplaceTranscript>(),
+  reprocessTranscript: request<ReplaceTranscript>(),
+  generateMeetingId: request<[], string>(),
+  createMergedMeeting: request<
+    [meetingId: string, metadata: MeetingMetadata, utterances: StoredLine[], audioBytes?: Uint8Array | null],
+    string
+  >(),
+  /** The path of the meeting's recording, fetched from the cloud when it is only there; null without one. */
+  ensureCloudAudio: request<[meetingId: string], string | null>(),
+  beginPartialTranscript: request<[meetingId: string, startedAt: string]>(),
+  /** Sent again whenever the line changes. */
+  appendPartialUtterance: send<[meetingId: string, utterance: Utterance]>(),
+  writeLiveInterim: send<[meetingId: string, utterance: Utterance]>(),
+  discardPartialTranscript: request<[meetingId: string]>(),
 }

@@ -1,0 +1,45 @@
+/** Which meeting is being recorded right now, for everybody who must not disturb it. */
+export class ActiveRecording {
+  readonly #listeners = new Set<() => void>()
+  /** Begun in this process: their crash files are nobody's leftovers, even before the sound runs. */
+  readonly #begun = new Set<string>()
+  #id: string | null = null
+
+  activeRecordingId(): string | null {
+    return this.#id
+  }
+
+  setActiveRecordingId(meetingId: string): void {
+    this.#begun.add(meetingId)
+    this.#id = meetingId
+  }
+
+  /** Without an id whatever is recorded counts as over, as after a crash of the page. */
+  clearActiveRecordingId(meetingId?: string): void {
+    if (meetingId === undefined) this.#begun.clear()
+    else this.#begun.delete(meetingId)
+    if (this.#id === null || (meetingId !== undefined && meetingId !== this.#id)) return
+    this.#id = null
+    for (const listener of this.#listeners) {
+      try {
+        listener()
+      } catch (error) {
+        console.error('[AudioChunk] active-cleared listener error:', error)
+      }
+    }
+  }
+
+  onActiveRecordingCleared(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** The meeting is about to be recorded: from here until it is cleared no recovery touches it. */
+  begin(meetingId: string): void {
+    this.#begun.add(meetingId)
+  }
+
+  isUnderWay(meetingId: string): boolean {
+    return this.#begun.has(meetingId)
+  }
+}

@@ -1,0 +1,240 @@
+import { copyFile, realpath } from 'node:fs/promises'
+import { basename, sep } from 'node:path'
+import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
+import type { Dialogs } from '../../platform/dialogs.ts'
+import { logError } from '../logs/error-log.ts'
+import { isMediaFileName } from '../shell/local-media.ts'
+import type { Handle } from '../shell/requests.ts'
+import { mainText } from '../texts/main-text.ts'
+import { findAudioFile } from './meeting-folder.ts'
+import type { MeetingTrash } from './meeting-trash.ts'
+import type { RecordingService, SaveOptions } from './recording-service.ts'
+import type { RecordingTemp } from './recording-temp.ts'
+import { distinctSpeakerCount, dominantSpeakerShare, replacementGuard } from './replacement-guard.ts'
+
+/** Whom a change of the library concerns beyond it. Each is asked for when it is needed, and may be missing. */
+export interface LibraryNeighbours {
+  sync?: {
+    queuePush: (meetingId: string) => void
+    deleteCloudMeeting: (meetingId: string) => Promise<void>
+  }
+  notesApp?: {
+    autoSyncEnabled: () => boolean
+    isConnected: () => boolean
+    syncMeeting: (meetingId: string) => Promise<unknown>
+  }
+  notes?: { finalize: (meetingId: string) => Promise<unknown> }
+  recoveryReminder?: { onRecordingSaved: () => Promise<unknown> }
+  shares?: {
+    enqueueRevocation: (shareId: string, userId: string | null) => unknown
+    drainPendingRevocations: (userId: string | null) => Promise<unknown>
+  }
+  liveRelay?: {
+    start: (meeting: { meetingId: string; source: 'desktop'; startedAt: string }) => void
+    pushUtterance: (meetingId: string, line: Utterance) => void
+    stop: (meetingId?: string) => void
+  }
+  cloudRecordings?: {
+    downloadCloudRecordings: (row: { id: string; audio_url: string }, folder: string) => Promise<unknown>
+  }
+}
+
+export interface LibraryServices {
+  recordings: RecordingService
+  temp: RecordingTemp
+  trash: MeetingTrash
+  dialogs: Dialogs
+  neighbours: LibraryNeighbours
+  /** The folders whose recordings may be copied elsewhere. */
+  mediaFolders: () => string[]
+}
+
+/** Sends the meeting on to the notes app that the user connected, in the background. */
+export function syncMeetingToNotesApp({ notesApp }: LibraryNeighbours, meetingId: string): void {
+  if (notesApp?.autoSyncEnabled() && notesApp.isConnected()) inBackground(notesApp.syncMeeting(meetingId))
+}
+
+export function registerFilesHandlers(handle: Handle, services: LibraryServices): void {
+  const { recordings, temp, trash, dialogs, neighbours, mediaFolders } = services
+  const push = (meetingId: string) => neighbours.sync?.queuePush(meetingId)
+
+  async function save(
+    [meetingId, metadata, lines, audioBytes, videoTempPath]: SaveArguments,
+    options: SaveOptions = {},
+  ): Promise<string> {
+    const audio = audioBytes ?? (await temp.readTempAudioForSave(meetingId))
+    const folder = await recordings.saveMeeting(meetingId, metadata, lines, {
+      audioBytes: audio,
+      videoTempPath,
+      ...options,
+    })
+    push(meetingId)
+    if (metadata.origin !== 'uploaded') inBackground(neighbours.recoveryReminder?.onRecordingSaved())
+    return folder
+  }
+
+  async function replaceTranscript(
+    meetingId: string,
+    lines: StoredLine[],
+    speakers: MeetingSpeaker[],
+    patch?: Partial<MeetingMetadata>,
+  ): Promise<void> {
+    if (!Array.isArray(lines) || !Array.isArray(speakers)) throw new Error(mainText('errors.invalidRequest'))
+    const before = (await recordings.getMeetingData(meetingId))?.utterances ?? []
+    if (replacementGuard(before, lines)) {
+      const [old, refused] = [before, lines].map(
+        each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
+      )
+      logError('files', `transcript replacement refused for ${meetingId}: ${old} -> ${refused}`)
+      throw new Error('no improvement found')
+    }
+    await recordings.backupTranscript(meetingId)
+    await recordings.updateTranscript(meetingId, lines, speakers, patch)
+    push(meetingId)
+  }
+
+  handle('files', {
+    saveMeeting: async (...meeting) => {
+      const [meetingId] = meeting
+      const folder = await save(meeting)
+      syncMeetingToNotesApp(neighbours, meetingId)
+      inBackground(neighbours.notes?.finalize(meetingId))
+      return folder
+    },
+    saveMeetingAs: async (...meeting) => {
+      const saveDir = await dialogs.chooseFolder(mainText('dialog.saveMeetingTo'))
+      return saveDir ? save(meeting, { saveDir }) : null
+    },
+    getMeetingsList: () => recordings.getMeetingsList(),
+    getMeetingData: meetingId => recordings.getMeetingData(meetingId),
+    downloadRecording: async (path, suggestedName) => {
+      const file = await realpath(path).catch(() => null)
+      // the user-data folder, which is one of them, also holds keys
+      if (!file || !isMediaFileName(file) || !(await isInside(file, mediaFolders()))) {
+        throw new Error(mainText('errors.recordingNotFound'))
+      }
+      const proposal = suggestedName || basename(path)
+      const target = await dialogs.chooseSavePath(mainText('dialog.downloadRecording'), proposal)
+      if (target) await copyFile(file, target)
+      return target
+    },
+    deleteMeeting: async meetingId => {
+      const { shares, sync } = neighbours
+      const userId = recordings.libraryUserId()
+      const share = await recordings.getShareInfo(meetingId)
+      if (share) await shares?.enqueueRevocation(share.share_id, userId)
+      await recordings.deleteMeeting(meetingId)
+      if (share) inBackground(shares?.drainPendingRevocations(userId))
+      sync?.deleteCloudMeeting(meetingId).catch(error => {
+        console.warn('[Sync] cloud delete gave up:', meetingId, error.message)
+      })
+    },
+    updateMeetingTitle: async (meetingId, title) => {
+      await recordings.updateMeetingTitle(meetingId, textOf(title), 'user')
+      push(meetingId)
+    },
+    updateSpeakerLabel: async (meetingId, speakerId, label) => {
+      await recordings.updateSpeakerLabel(meetingId, speakerId, textOf(label))
+      push(meetingId)
+    },
+    updateTranscript: replaceTranscript,
+    reprocessTranscript: replaceTranscript,
+    generateMeetingId: () => recordings.generateMeetingId(),
+    createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {
+      const folder = await recordings.createMergedMeeting(meetingId, metadata, lines, audioBytes)
+      push(meetingId)
+      syncMeetingToNotesApp(neighbours, meetingId)
+      return folder
+    },
+    ensureCloudAudio: async meetingId => {
+      const folder = await recordings.getMeetingFolderPath(meetingId)
+      const local = folder && (await findAudioFile(folder))
+      if (!folder || local) return local
+      const audio_url = (await recordings.getMeetingData(meetingId))?.metadata.audio_url
+      if (!audio_url) return null
+      await neighbours.cloudRecordings?.downloadCloudRecordings({ id: meetingId, audio_url }, folder)
+      return findAudioFile(folder)
+    },
+    beginPartialTranscript: async (meetingId, startedAt) => {
+      await recordings.beginPartialTranscript(meetingId, startedAt)
+      neighbours.liveRelay?.start({ meetingId, source: 'desktop', startedAt })
+    },
+    appendPartialUtterance: (meetingId, line) => {
+      void recordings.appendPartialUtterance(meetingId, line)
+      neighbours.liveRelay?.pushUtterance(meetingId, line)
+    },
+    writeLiveInterim: (meetingId, line) => recordings.writeLiveInterim(meetingId, line),
+    discardPartialTranscript: async meetingId => {
+      await recordings.discardPartialTranscript(meetingId)
+      neighbours.liveRelay?.stop(meetingId)
+    },
+  })
+
+  handle('trash', {
+    list: () => trash.list(),
+    restore: async meetingId => {
+      await trash.restore(meetingId)
+      push(meetingId)
+    },
+  })
+}
+
+type SaveArguments = [
+  meetingId: string,
+  metadata: MeetingMetadata,
+  lines: StoredLine[],
+  audioBytes?: Uint8Array | null,
+  videoTempPath?: string | null,
+]
+
+/** The crash-safe copy of a running recording. */
+export function registerAudioChunkHandlers(handle: Handle, temp: RecordingTemp): void {
+  handle('audioTemp', {
+    startTemp: meetingId => temp.startTemp(meetingId),
+    sendChunk: bytes => void temp.writeChunk(bytes),
+    finalize: async () => {
+      const { path, bytes } = await temp.finalize()
+      return { success: true, data: path, bytes }
+    },
+    discardTemp: async meetingId => {
+      if (meetingId) await temp.discardTemp(meetingId)
+    },
+    releaseActive: meetingId => temp.releaseActive(meetingId),
+  })
+}
+
+/** What the system lets the application hear and see. */
+export interface CaptureAccess {
+  status: (what: 'microphone' | 'screen') => string | Promise<string>
+  /** Only where the system asks the user itself. */
+  askForMicrophone?: () => Promise<boolean>
+}
+
+export function registerAudioPermissionHandlers(handle: Handle, access: CaptureAccess): void {
+  handle('audio', {
+    checkPermissions: async () => ({
+      microphone: await access.status('microphone'),
+      screen: await access.status('screen'),
+    }),
+    requestMicrophonePermission: () => access.askForMicrophone?.() ?? true,
+  })
+}
+
+/** Whether a real path lies in one of the folders, wherever these really are. */
+async function isInside(file: string, folders: string[]): Promise<boolean> {
+  for (const folder of folders) {
+    const root = folder && (await realpath(folder).catch(() => null))
+    if (root && (file === root || file.startsWith(root + sep))) return true
+  }
+  return false
+}
+
+function textOf(value: unknown): string {
+  if (typeof value !== 'string') throw new Error(mainText('errors.invalidRequest'))
+  return value
+}
+
+/** What follows a change never changes its answer. */
+function inBackground(work: Promise<unknown> | undefined): void {
+  work?.catch(() => {})
+}

@@ -1,0 +1,29 @@
+import { open } from 'node:fs/promises'
+
+/** The endings a recording may have, in the order in which a folder is searched for it. */
+export const AUDIO_EXTENSIONS = ['mp3', 'm4a', 'webm', 'wav', 'mp4', 'ogg'] as const
+export const VIDEO_EXTENSIONS = ['webm', 'mp4'] as const
+
+/** What the bytes are, whatever the sender called them. */
+export function detectAudioFormat(bytes: Uint8Array): (typeof AUDIO_EXTENSIONS)[number] {
+  const text = (from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to))
+  if (bytes.length < 4) return 'mp3'
+  if (text(0, 4) === '\x1a\x45\xdf\xa3') return 'webm'
+  if (text(0, 4) === 'RIFF') return 'wav'
+  if (text(0, 4) === 'OggS') return 'ogg'
+  if (bytes.length >= 12 && text(4, 8) === 'ftyp') return /^M4[AB]/.test(text(8, 11)) ? 'm4a' : 'mp4'
+  return 'mp3'
+}
+
+export async function detectVideoFormatFromFile(path: string): Promise<(typeof VIDEO_EXTENSIONS)[number]> {
+  const start = Buffer.alloc(8)
+  const file = await open(path).catch(() => null)
+  try {
+    await file?.read(start, 0, 8, 0)
+  } catch {
+    // then it is named after what the recorder usually writes
+  } finally {
+    await file?.close()
+  }
+  return start.toString('latin1', 4) === 'ftyp' ? 'mp4' : 'webm'
+}

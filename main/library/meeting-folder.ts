@@ -1,0 +1,110 @@
+import { access, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import { namedParticipants } from '../../common/speaker-labels.ts'
+import { generatePlainTextTranscript, generateSrt } from '../../common/transcript-text.ts'
+import { isRecord } from '../basics/atomic-file.ts'
+import { jsonText } from '../basics/json-text.ts'
+import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
+
+/** A saved meeting has this text until its summary is written. */
+export const SUMMARY_PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
+
+/** A mobile recording's stated length may be off by this much before its lines know better. */
+const MOBILE_DURATION_TOLERANCE_SECONDS = 5
+
+/** "Tavrine_Meeting_2026-01-31_09-05", in the computer's own time. */
+export function getMeetingFolderName(date: string | Date): string {
+  const given = new Date(date)
+  const start = Number.isNaN(given.getTime()) ? new Date() : given
+  const [month, day, hour, minute] = [
+    start.getMonth() + 1,
+    start.getDate(),
+    start.getHours(),
+    start.getMinutes(),
+  ].map(field => String(field).padStart(2, '0'))
+  return `Tavrine_Meeting_${start.getFullYear()}-${month}-${day}_${hour}-${minute}`
+}
+
+/** The meeting's row in its account's index. */
+export function indexEntry(metadata: MeetingMetadata, folder: string): MeetingIndexEntry {
+  return {
+    id: metadata.meeting_id,
+    title: metadata.title,
+    date: metadata.date,
+    duration_seconds: metadata.duration_seconds,
+    languages_detected: metadata.languages_detected,
+    speaker_count: metadata.speakers?.length ?? 0,
+    participants: namedParticipants(metadata.speakers),
+    folder_path: folder,
+    origin: metadata.origin,
+    created_at: metadata.created_at,
+  }
+}
+
+/** What a transcript of these lines stands in: one file for programs and two for people. */
+export function transcriptFiles(
+  folder: string,
+  { meeting_id, date, duration_seconds, languages_detected, speakers }: MeetingMetadata,
+  lines: readonly StoredLine[],
+): Array<[path: string, content: string | Promise<string>]> {
+  const utterances = lines.map(storedLine)
+  const file = { meeting_id, date, duration_seconds, languages_detected, speakers, utterances }
+  return [
+    [join(folder, 'transcript.json'), jsonText(file satisfies TranscriptFile)],
+    [join(folder, 'transcript.txt'), generatePlainTextTranscript(lines, speakers)],
+    [join(folder, 'transcript.srt'), generateSrt(lines, speakers)],
+  ]
+}
+
+function storedLine(line: StoredLine): StoredLine {
+  const { speaker_id, channel, text, start, end, language, confidence, words, translation } = line
+  const stored = { speaker_id, channel, text, start, end, language, confidence, words }
+  return translation ? { ...stored, translation } : stored
+}
+
+/** A recording from a phone states its length before the upload ends; its last line knows better. */
+export function realDurationForMobile(
+  isMobile: boolean,
+  durationSeconds: number,
+  lines: readonly StoredLine[],
+): number {
+  if (!isMobile) return durationSeconds
+  const end = lines.reduce((latest, line) => Math.max(latest, line.end || 0), 0)
+  const isOff = Math.abs(end - durationSeconds) > MOBILE_DURATION_TOLERANCE_SECONDS
+  return end > 0 && isOff ? Math.round(end) : durationSeconds
+}
+
+export function findAudioFile(folder: string): Promise<string | null> {
+  return firstFile(AUDIO_EXTENSIONS.map(extension => join(folder, `audio.${extension}`)))
+}
+
+export function findVideoFile(folder: string): Promise<string | null> {
+  return firstFile(VIDEO_EXTENSIONS.map(extension => join(folder, `screen.${extension}`)))
+}
+
+async function firstFile(paths: string[]): Promise<string | null> {
+  for (const path of paths) if (await exists(path)) return path
+  return null
+}
+
+export function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** A record from one of a meeting's files; null when it is missing, damaged or out of reach. */
+export async function readRecord<T extends object>(path: string): Promise<T | null> {
+  try {
+    const value: unknown = JSON.parse(await readFile(path, 'utf8'))
+    return isRecord(value) ? (value as T) : null
+  } catch {
+    return null
+  }
+}
+
+export function readMetadata(folder: string): Promise<MeetingMetadata | null> {
+  return readRecord(join(folder, 'metadata.json'))
+}

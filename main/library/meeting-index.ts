@@ -1,0 +1,195 @@
+import { readdir, readFile, rename } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { isRecord, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { jsonText } from '../basics/json-text.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
+import { exists, indexEntry, readMetadata } from './meeting-folder.ts'
+
+type Entries = MeetingIndexEntry[]
+type UserId = string | null
+
+const LEGACY_INDEX = 'meetings-index.json'
+/** How many files are read at once when many folders are looked through. */
+const BATCH = 64
+
+/**
+ * The lists of meetings, one file an account; null is the list of whoever isn't signed in. Reading takes no
+ * lock, because a file is always replaced whole. Changes of one list run one after the other, and each starts
+ * from a sound list: a damaged one is mended first, from its last copy and from the meeting folders themselves.
+ */
+export class MeetingIndex {
+  readonly #userData: string
+  readonly #saveFolder: () => string
+  readonly #lock = new KeyedLock()
+
+  constructor(userData: string, saveFolder: () => string) {
+    this.#userData = userData
+    this.#saveFolder = saveFolder
+  }
+
+  indexPath(userId: UserId): string {
+    return join(this.#userData, `meetings-index-${userId || 'anonymous'}.json`)
+  }
+
+  async loadIndex(userId: UserId): Promise<Entries> {
+    const stored = await readIndexFile(this.indexPath(userId))
+    return stored ?? this.#lock.run(userId || 'anonymous', () => this.#readIndexLocked(userId))
+  }
+
+  /** Stores what `change` makes of the list, unless it answers false; answers the list as it then is. */
+  updateIndex(
+    userId: UserId,
+    change: (entries: Entries) => Entries | false | Promise<Entries | false>,
+  ): Promise<Entries> {
+    return this.#lock.run(userId || 'anonymous', async () => {
+      const entries = await this.#readIndexLocked(userId)
+      const changed = await change(entries)
+      if (!changed) return entries
+      await this.#write(changed, userId)
+      return changed
+    })
+  }
+
+  /** Puts the row first, in place of an older one of the same meeting. */
+  async addToIndex(entry: MeetingIndexEntry, userId: UserId): Promise<void> {
+    await this.updateIndex(userId, entries => [entry, ...entries.filter(({ id }) => id !== entry.id)])
+  }
+
+  /** Changes only the fields that differ, and writes only when one does. */
+  async patchIndexEntry(userId: UserId, meetingId: string, patch: Partial<MeetingIndexEntry>): Promise<void> {
+    await this.updateIndex(userId, entries => {
+      const entry = entries.find(({ id }) => id === meetingId)
+      if (!entry || JSON.stringify({ ...entry, ...patch }) === JSON.stringify(entry)) return false
+      return entries.map(each => (each === entry ? { ...entry, ...patch } : each))
+    })
+  }
+
+  async #write(entries: Entries, userId: UserId): Promise<void> {
+    await replaceFile(this.indexPath(userId), await jsonText(entries))
+  }
+
+  async #readIndexLocked(userId: UserId): Promise<Entries> {
+    const path = this.indexPath(userId)
+    const stored = await readIndexFile(path)
+    if (stored) return stored
+    const isNew = !(await exists(path)) && !(await exists(`${path}.bak`))
+    if (isNew) return (userId && (await this.#claimLegacyIndex(userId))) || []
+
+    let kept = 'none'
+    const copy = await readJsonFile(path, isIndex, setAside => {
+      kept = setAside
+    }).catch(error => {
+      console.error('[Index] could not set aside the unreadable meetings index:', error.message)
+      throw error
+    })
+    const outcome = copy
+      ? `restored the last good copy (${copy.length} meetings)`
+      : 'no backup, starting empty'
+    console.warn(`[Index] meetings index unreadable; ${outcome}; original kept at ${kept}`)
+    const mended = await this.#mendFromFolders(copy ?? [], userId)
+    if (mended.length > 0) await this.#write(mended, userId)
+    return mended
+  }
+
+  /** Older builds had one list for everybody; it goes to the first account that has none of its own. */
+  async #claimLegacyIndex(userId: string): Promise<Entries | null> {
+    const legacy = join(this.#userData, LEGACY_INDEX)
+    if (!(await exists(legacy))) return null
+    try {
+      await rename(legacy, this.indexPath(userId))
+    } catch (error) {
+      console.error('[Index] legacy index claim failed:', error)
+      return null
+    }
+    console.log(`[Index] legacy meetings index claimed by ${userId}`)
+    return this.#readIndexLocked(userId)
+  }
+
+  /**
+   * The copy is one change behind. So rows whose folder has gone since are dropped, and meetings that have a
+   * folder but no row come back.
+   */
+  async #mendFromFolders(copy: Entries, userId: UserId): Promise<Entries> {
+    const isThere = await inBatches(copy, async ({ folder_path }) => {
+      // a whole save folder that is missing is a disk that isn't connected, not a deletion
+      return (await exists(folder_path)) || !(await exists(dirname(folder_path)))
+    })
+    const rows = copy.filter((_, i) => isThere[i])
+    const others = await this.#meetingsOfOthers(userId)
+    if (!others) return rows
+    const known = new Set([...others, ...rows.map(({ id }) => id)])
+    const parents = new Set([this.#saveFolder(), ...copy.map(row => dirname(row.folder_path))])
+    const found: Entries = []
+    for (const parent of parents) {
+      for (const entry of await inBatches(await unlistedFolders(parent, rows), entryOfFolder)) {
+        if (!entry || known.has(entry.id)) continue
+        known.add(entry.id)
+        found.push(entry)
+      }
+    }
+    if (found.length) console.warn(`[Index] ${found.length} meetings came back from their folders`)
+    return [...found, ...rows]
+  }
+
+  /** Accounts may share a save folder. Null when one of their lists can't be read: then nobody knows. */
+  async #meetingsOfOthers(userId: UserId): Promise<Set<string> | null> {
+    const ids = new Set<string>()
+    for (const name of await readdir(this.#userData)) {
+      const path = join(this.#userData, name)
+      if (!/^meetings-index(-.+)?\.json$/.test(name) || path === this.indexPath(userId)) continue
+      const entries = (await readIndexFile(path)) ?? (await readIndexFile(`${path}.bak`))
+      if (!entries) return null
+      for (const { id } of entries) ids.add(id)
+    }
+    return ids
+  }
+}
+
+/** Where a meeting went whose folder the user gave another name. */
+export async function findRenamedFolder(row: MeetingIndexEntry, entries: Entries): Promise<string | null> {
+  for (const folder of await unlistedFolders(dirname(row.folder_path), entries)) {
+    if ((await readMetadata(folder))?.meeting_id === row.id) return folder
+  }
+  return null
+}
+
+/** Runs the work on many things, a batch at a time. */
+export async function inBatches<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
+  const results: R[] = []
+  for (let i = 0; i < items.length; i += BATCH) {
+    results.push(...(await Promise.all(items.slice(i, i + BATCH).map(work))))
+  }
+  return results
+}
+
+/** By name, so that a meeting comes before the copies that a file manager made of it. */
+async function unlistedFolders(parent: string, entries: Entries): Promise<string[]> {
+  const listed = new Set(entries.map(row => row.folder_path))
+  const children = await readdir(parent, { withFileTypes: true }).catch(() => [])
+  return children
+    .filter(child => child.isDirectory())
+    .map(child => join(parent, child.name))
+    .filter(folder => !listed.has(folder))
+    .sort()
+}
+
+async function entryOfFolder(folder: string): Promise<MeetingIndexEntry | null> {
+  const metadata = await readMetadata(folder)
+  const isMeeting = metadata?.meeting_id && (await exists(join(folder, 'transcript.json')))
+  return isMeeting ? indexEntry(metadata, folder) : null
+}
+
+/** Null when the file is missing or damaged. */
+async function readIndexFile(path: string): Promise<Entries | null> {
+  try {
+    const value: unknown = JSON.parse(await readFile(path, 'utf8'))
+    return isIndex(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+function isIndex(value: unknown): value is Entries {
+  return Array.isArray(value) && value.every(row => isRecord(row) && typeof row.id === 'string')
+}

@@ -1,0 +1,172 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { MeetingEventKind, MeetingIndexEntry } from '../../common/meeting.ts'
+import { removeLeftovers } from '../basics/atomic-file.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
+import { mainText } from '../texts/main-text.ts'
+import { type Change, InterruptedChanges } from './interrupted-changes.ts'
+import { exists, indexEntry, readMetadata } from './meeting-folder.ts'
+import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
+
+type UserId = string | null
+type Listener = (kind: MeetingEventKind, meetingId: string) => void
+
+/**
+ * Which meetings the open account has, and where their folders are. Every change of a meeting goes through
+ * here: one at a time, and with a note on disk, so that the next start finishes or undoes what a crash cut off.
+ * A folder holds a meeting from the moment its "metadata.json" is there, which is therefore written last and
+ * deleted first.
+ */
+export class MeetingRegister {
+  readonly index: MeetingIndex
+  readonly #changes: InterruptedChanges
+  readonly #lock = new KeyedLock()
+  readonly #names = new KeyedLock()
+  readonly #listeners = new Set<Listener>()
+  userId: UserId = null
+
+  constructor(userData: string, saveFolder: () => string) {
+    this.index = new MeetingIndex(userData, saveFolder)
+    this.#changes = new InterruptedChanges(userData)
+  }
+
+  subscribe(listener: Listener): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  emit(kind: MeetingEventKind, meetingId: string): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(kind, meetingId)
+      } catch (error) {
+        console.warn(`[RecordingService] a listener failed on "${kind}":`, error)
+      }
+    }
+  }
+
+  /** The meeting's row; a folder that the user renamed is found again by what it holds. */
+  async find(meetingId: string, userId = this.userId): Promise<MeetingIndexEntry | null> {
+    const entries = await this.index.loadIndex(userId)
+    const row = entries.find(({ id }) => id === meetingId)
+    if (!row || (await exists(row.folder_path))) return row ?? null
+    const folder_path = await findRenamedFolder(row, entries)
+    if (!folder_path) return row
+    await this.index.patchIndexEntry(userId, meetingId, { folder_path })
+    return { ...row, folder_path }
+  }
+
+  /**
+   * Does something to a meeting that is in the list; to any other nothing happens. `otherwise` is done instead
+   * when the meeting has no folder.
+   */
+  change(
+    meetingId: string,
+    kind: 'edit' | 'delete',
+    work: (row: MeetingIndexEntry, userId: UserId) => Promise<void>,
+    otherwise?: () => Promise<void>,
+  ): Promise<void> {
+    const userId = this.userId
+    return this.alone(meetingId, async () => {
+      const row = await this.find(meetingId, userId)
+      const hasFolder = row !== null && (await exists(row.folder_path))
+      if (!hasFolder && otherwise) return otherwise()
+      if (!row) return
+      if (!hasFolder && kind === 'edit') throw new Error(mainText('errors.meetingNotFound'))
+      await this.#changes.note({ meetingId, ownerUserId: userId, folder: row.folder_path, kind })
+      await work(row, userId)
+      await this.#changes.forget(meetingId)
+    })
+  }
+
+  /** Runs while nothing else happens to the meeting. */
+  alone<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
+    return this.#lock.run(meetingId, work)
+  }
+
+  /** Has a meeting written into its own folder. A new folder goes again when the work fails. */
+  async fillFolder(
+    meetingId: string,
+    ownerUserId: UserId,
+    wanted: string,
+    work: (folder: string) => Promise<void>,
+  ): Promise<string> {
+    const { folder, isNew } = await this.#ownFolder(meetingId, ownerUserId, wanted)
+    try {
+      await work(folder)
+    } catch (error) {
+      if (isNew) await rm(folder, { recursive: true, force: true }).catch(() => {})
+      throw error
+    }
+    await this.#changes.forget(meetingId)
+    return folder
+  }
+
+  /** Two meetings may begin in the same minute and want the same name: the later one gets a number. */
+  async #ownFolder(meetingId: string, ownerUserId: UserId, wanted: string) {
+    const note = (folder: string, kind: Change['kind']) =>
+      this.#changes.note({ meetingId, ownerUserId, folder, kind })
+    const row = await this.find(meetingId, ownerUserId)
+    if (row && (await exists(row.folder_path))) {
+      await note(row.folder_path, 'edit')
+      return { folder: row.folder_path, isNew: false }
+    }
+    return this.whileNaming(async () => {
+      for (let n = 1; ; n++) {
+        const folder = n === 1 ? wanted : `${wanted}_${n}`
+        const isNew = !(await exists(folder))
+        if (!isNew && (await readMetadata(folder))?.meeting_id !== meetingId) continue
+        await note(folder, 'save')
+        if (isNew) await mkdir(folder)
+        return { folder, isNew }
+      }
+    })
+  }
+
+  /** Whoever looks for a free folder name takes it before the next one looks. */
+  whileNaming<T>(work: () => Promise<T>): Promise<T> {
+    return this.#names.run('names', work)
+  }
+
+  /** Finishes or undoes every change that a crash cut off. */
+  async settleInterruptedChanges(): Promise<void> {
+    for (const meetingId of await this.#changes.meetingIds()) {
+      await this.alone(meetingId, async () => {
+        // an empty note was cut off itself, before its change began
+        const change = await this.#changes.read(meetingId)
+        if (!change || (await this.#settle(change))) await this.#changes.forget(meetingId)
+      }).catch(error => console.warn('[Recovery] could not settle a change of', meetingId, error))
+    }
+  }
+
+  /** False while the disk with the folder isn't there. */
+  async #settle({ meetingId, ownerUserId, folder, kind }: Change): Promise<boolean> {
+    if (!(await exists(dirname(folder)))) return false
+    await removeLeftovers(folder)
+    const row = await this.find(meetingId, ownerUserId)
+    if (await exists(join(folder, 'metadata.json'))) {
+      const metadata = await readMetadata(folder)
+      if (metadata?.meeting_id !== meetingId) return true
+      const entry = indexEntry(metadata, folder)
+      if (row) {
+        await this.index.patchIndexEntry(ownerUserId, meetingId, { ...entry, created_at: row.created_at })
+      } else if (kind !== 'edit') {
+        const created_at = entry.created_at ?? new Date().toISOString()
+        await this.index.addToIndex({ ...entry, created_at }, ownerUserId)
+        this.emit('saved', meetingId)
+      }
+    } else if (kind !== 'edit') {
+      await rm(folder, { recursive: true, force: true })
+      if (row?.folder_path === folder) await this.removeRow(meetingId, ownerUserId)
+      if (kind === 'delete') this.emit('deleted', meetingId)
+    }
+    return true
+  }
+
+  async removeRow(meetingId: string, userId: UserId): Promise<void> {
+    await this.index.updateIndex(userId, entries => {
+      const others = entries.filter(({ id }) => id !== meetingId)
+      return others.length < entries.length && others
+    })
+  }
+}

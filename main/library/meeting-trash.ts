@@ -1,0 +1,265 @@
+import { cp, mkdir, rename, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { TrashListItem } from '../../bridge/trash.ts'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { isRecord, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { jsonText } from '../basics/json-text.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
+import { mainText } from '../texts/main-text.ts'
+import { exists, readMetadata } from './meeting-folder.ts'
+import type { RecordingService } from './recording-service.ts'
+
+const TRASH_FOLDER = 'Tavrine Trash'
+const TRASH_DAYS = 30
+const DAY_MS = 86_400_000
+
+interface TrashEntry {
+  id: string
+  title: string
+  date: string
+  trashed_at: string
+  expires_at: string
+  trash_path: string
+  original_path: string
+  /** The row that the meeting had in the list. */
+  item: MeetingIndexEntry
+  reason: 'deleted-elsewhere'
+  /** Its folder is on the way in or out. After a start this tells that a crash came in between. */
+  moving?: 'in' | 'out'
+}
+
+type Library = Pick<
+  RecordingService,
+  'libraryUserId' | 'getSavePath' | 'findMeeting' | 'detachMeeting' | 'reattachMeeting' | 'whileNaming'
+>
+
+/**
+ * Keeps meetings that were deleted on another device for 30 days, in a folder of the save folder. Every account
+ * has its own manifest of them. One operation runs at a time, and what a crash cut off is ended by the next.
+ */
+export class MeetingTrash {
+  readonly #userData: string
+  readonly #library: Library
+  readonly #lock = new KeyedLock()
+  #cloudRestore: ((meetingId: string) => Promise<void>) | null = null
+
+  constructor(userData: string, library: Library) {
+    this.#userData = userData
+    this.#library = library
+  }
+
+  /** Sets what makes the meeting's row in the cloud count as not deleted. */
+  setCloudRestore(restore: (meetingId: string) => Promise<void>): void {
+    this.#cloudRestore = restore
+  }
+
+  /** Answers the ids of the meetings that were moved. */
+  async moveToTrash(meetingIds: readonly string[], now = new Date()): Promise<string[]> {
+    const moved: string[] = []
+    if (meetingIds.length === 0) return moved
+    await this.#withManifest(async manifest => {
+      for (const id of meetingIds) {
+        if (manifest.entries.some(entry => entry.id === id)) continue
+        const item = await this.#library.findMeeting(id)
+        if (item && (await this.#moveIn(manifest, item, now))) moved.push(id)
+      }
+    })
+    return moved
+  }
+
+  async list(now = new Date()): Promise<TrashListItem[]> {
+    await this.purgeExpired(now)
+    const entries = (await this.#withManifest(async manifest => manifest.entries)) ?? []
+    return entries
+      .toSorted((a, b) => (a.trashed_at < b.trashed_at ? 1 : -1))
+      .map(({ id, title, date, trashed_at, expires_at }) => {
+        const days = Math.ceil((Date.parse(expires_at) - now.getTime()) / DAY_MS)
+        return { id, title, date, trashed_at, expires_at, days_left: Math.max(0, days || 0) }
+      })
+  }
+
+  /** Deletes for good what has been here long enough; answers how many meetings that were. */
+  async purgeExpired(now = new Date()): Promise<number> {
+    const purge = async (manifest: Manifest) => {
+      const expired = manifest.entries.filter(entry => Date.parse(entry.expires_at) <= now.getTime())
+      let count = 0
+      for (const entry of expired) {
+        try {
+          await rm(entry.trash_path, { recursive: true, force: true })
+          await manifest.replace(entry, null)
+          await dropEmptyTrashRoot(entry)
+          count += 1
+        } catch (error) {
+          console.warn('[Trash] could not remove expired', entry.id, messageOf(error))
+        }
+      }
+      return count
+    }
+    return (await this.#withManifest(purge)) ?? 0
+  }
+
+  /** Brings the meeting back, in the cloud first. */
+  async restore(meetingId: string): Promise<void> {
+    const isSignedIn = await this.#withManifest(async manifest => {
+      const entry = manifest.entries.find(({ id }) => id === meetingId)
+      if (!entry) throw new Error(mainText('trash.notInTrash'))
+      if (!(await exists(entry.trash_path))) {
+        await manifest.replace(entry, null)
+        throw new Error(mainText('trash.notInTrash'))
+      }
+      if (!this.#cloudRestore) throw new Error(mainText('trash.restoreUnavailable'))
+      await this.#cloudRestore(meetingId)
+
+      const leaving = await this.#library.whileNaming(() => this.#moveOut(manifest, entry))
+      await this.#library.reattachMeeting({ ...entry.item, folder_path: leaving.original_path })
+      await manifest.replace(leaving, null)
+      await dropEmptyTrashRoot(entry)
+      console.log('[Trash] restored', meetingId)
+      return true
+    })
+    if (!isSignedIn) throw new Error(mainText('trash.signInToRestore'))
+  }
+
+  async #moveIn(manifest: Manifest, item: MeetingIndexEntry, now: Date): Promise<boolean> {
+    const { id, title, date, folder_path } = item
+    const root = join(this.#library.getSavePath(), TRASH_FOLDER)
+    const entry: TrashEntry = {
+      id,
+      title,
+      date,
+      trashed_at: now.toISOString(),
+      expires_at: new Date(now.getTime() + TRASH_DAYS * DAY_MS).toISOString(),
+      trash_path: await uniquePath(join(root, trashFolderName(folder_path, id))),
+      original_path: folder_path,
+      item,
+      reason: 'deleted-elsewhere',
+    }
+    const coming: TrashEntry = { ...entry, moving: 'in' }
+    await manifest.replace(null, coming)
+    try {
+      if (await exists(folder_path)) await moveFolder(folder_path, entry.trash_path)
+    } catch (error) {
+      console.warn('[Trash] could not move', id, messageOf(error))
+      await manifest.replace(coming, null)
+      return false
+    }
+    await this.#library.detachMeeting(id)
+    await manifest.replace(coming, entry)
+    console.log('[Trash] deleted on another device, moved to the Tavrine trash:', id)
+    return true
+  }
+
+  /** Answers the entry with the place that the folder went to. */
+  async #moveOut(manifest: Manifest, entry: TrashEntry): Promise<TrashEntry> {
+    const original_path = await uniquePath(entry.original_path)
+    const leaving: TrashEntry = { ...entry, original_path, moving: 'out' }
+    await manifest.replace(entry, leaving)
+    try {
+      await moveFolder(entry.trash_path, original_path)
+    } catch (error) {
+      await manifest.replace(leaving, entry)
+      throw error
+    }
+    return leaving
+  }
+
+  /** Runs with the account's manifest, after every other operation; null without an account. */
+  #withManifest<T>(work: (manifest: Manifest) => Promise<T>): Promise<T | null> {
+    return this.#lock.run('trash', async () => {
+      const userId = this.#library.libraryUserId()
+      if (!userId) return null
+      const manifest = await Manifest.open(join(this.#userData, `meeting-trash-${userId}.json`))
+      for (const entry of manifest.entries) if (entry.moving) await this.#endMove(manifest, entry)
+      return work(manifest)
+    })
+  }
+
+  /** A folder appears at its new place whole, so if the meeting is there, the move was as good as done. */
+  async #endMove(manifest: Manifest, { moving, ...entry }: TrashEntry): Promise<void> {
+    const places = [entry.original_path, entry.trash_path] as const
+    const [from, to] = moving === 'in' ? places : [places[1], places[0]]
+    const holdsIt = async (folder: string) => (await readMetadata(folder))?.meeting_id === entry.id
+    const isLeft = await exists(from)
+    // another meeting may have taken the free name since
+    const isDone = (await holdsIt(to)) || (!isLeft && (await exists(to)))
+    // neither is there while their disk isn't connected
+    if (!isDone && !isLeft) return
+    if (isDone && (await holdsIt(from))) await rm(from, { recursive: true })
+    for (const part of places.map(partOf)) await rm(part, { recursive: true, force: true })
+    if (isDone && moving === 'in') await this.#library.detachMeeting(entry.id)
+    if (isDone && moving === 'out') await this.#library.reattachMeeting({ ...entry.item, folder_path: to })
+    const isInTrash = isDone === (moving === 'in')
+    await manifest.replace(entry, isInTrash ? entry : null)
+  }
+}
+
+/** The file that knows what is in the trash and where it came from; written anew with every change. */
+class Manifest {
+  readonly #path: string
+  entries: TrashEntry[]
+
+  private constructor(path: string, entries: TrashEntry[]) {
+    this.#path = path
+    this.entries = entries
+  }
+
+  static async open(path: string): Promise<Manifest> {
+    return new Manifest(path, (await readJsonFile(path, isManifest)) ?? [])
+  }
+
+  /** Null in place of the first adds an entry, in place of the second it removes one. */
+  async replace(before: Pick<TrashEntry, 'id'> | null, after: TrashEntry | null): Promise<void> {
+    const entries = this.entries.flatMap(entry => (entry.id === before?.id ? (after ?? []) : entry))
+    if (!before && after) entries.push(after)
+    await replaceFile(this.#path, await jsonText(entries))
+    this.entries = entries
+  }
+}
+
+function isManifest(value: unknown): value is TrashEntry[] {
+  return Array.isArray(value) && value.every(entry => isRecord(entry) && typeof entry.id === 'string')
+}
+
+function trashFolderName(folderPath: string, meetingId: string): string {
+  const name = folderPath.split(/[/\\]/).findLast(Boolean) ?? 'Tavrine_Meeting'
+  return `${name}__${meetingId.slice(0, 8)}`
+}
+
+async function uniquePath(path: string): Promise<string> {
+  if (!(await exists(path))) return path
+  for (let n = 2; n <= 999; n++) if (!(await exists(`${path} (${n})`))) return `${path} (${n})`
+  return `${path} (${Date.now()})`
+}
+
+async function moveFolder(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true })
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    const part = partOf(to)
+    try {
+      await rm(part, { recursive: true, force: true })
+      await cp(from, part, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true })
+      await rename(part, to)
+    } catch (copyError) {
+      await rm(part, { recursive: true, force: true }).catch(() => {})
+      throw copyError
+    }
+    await rename(from, partOf(from))
+    await rm(partOf(from), { recursive: true, force: true })
+  }
+}
+
+/** The name of a folder that isn't whole: still being copied, or already being deleted. */
+function partOf(path: string): string {
+  return `${path}.part`
+}
+
+async function dropEmptyTrashRoot({ trash_path }: TrashEntry): Promise<void> {
+  await rmdir(dirname(trash_path)).catch(() => {})
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,463 @@
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type {
+  ChatMessage,
+  MeetingChatFile,
+  MeetingData,
+  MeetingEventKind,
+  MeetingIndexEntry,
+  MeetingMetadata,
+  MeetingNotes,
+  MeetingSpeaker,
+  ShareInfo,
+  StoredLine,
+  TranscriptFile,
+  Utterance,
+} from '../../common/meeting.ts'
+import { namedParticipants } from '../../common/speaker-labels.ts'
+import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
+import { jsonText } from '../basics/json-text.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { mainText } from '../texts/main-text.ts'
+import type { ActiveRecording } from './active-recording.ts'
+import { editMetadata, renameSpeaker, replaceTranscript } from './edit-meeting.ts'
+import {
+  exists,
+  findAudioFile,
+  findVideoFile,
+  getMeetingFolderName,
+  indexEntry,
+  readMetadata,
+  readRecord,
+} from './meeting-folder.ts'
+import { checkMeetingId, generateMeetingId } from './meeting-id.ts'
+import { inBatches } from './meeting-index.ts'
+import { MeetingRegister } from './meeting-register.ts'
+import { backfilled, isFromOlderBuild } from './older-entries.ts'
+import { PartialTranscripts } from './partial-transcripts.ts'
+import type { RecordingTemp } from './recording-temp.ts'
+import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
+import { writeMeeting } from './write-meeting.ts'
+
+export interface RecordingServiceOptions {
+  userData: string
+  settings: Pick<SettingsStore, 'get'>
+  /** Where meetings go while the user has chosen no folder. */
+  defaultSaveFolder: string
+  active: ActiveRecording
+  temp: RecordingTemp
+}
+
+export interface SaveOptions {
+  audioBytes?: Uint8Array | null
+  /** A folder that the user chose for this meeting, in place of the save folder. */
+  saveDir?: string
+  /** A screen video in the recording temp folder; it moves into the meeting's folder. */
+  videoTempPath?: string | null
+  /** In place of the name that the meeting's start gives. */
+  folderName?: string
+  /** Leaves a meeting alone that was saved before. */
+  onlyNew?: boolean
+}
+
+/**
+ * The meeting library: every meeting is a folder of plain files and a row in its account's index.
+ *
+ * All operations work on the account that is open when they begin. A change of a meeting that isn't in the
+ * list does nothing. A change that can't be written raises, and leaves every file as it was.
+ */
+export class RecordingService {
+  readonly #options: RecordingServiceOptions
+  readonly #register: MeetingRegister
+  readonly #partials: PartialTranscripts
+  #isRecovering = false
+  /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
+  readonly #meetingOwners = new Map<string, string | null>()
+
+  constructor(options: RecordingServiceOptions) {
+    this.#options = options
+    this.#register = new MeetingRegister(options.userData, () => this.getSavePath())
+    this.#partials = new PartialTranscripts(options.userData)
+  }
+
+  setLibraryUser(userId: string | null): void {
+    this.#register.userId = userId || null
+  }
+
+  libraryUserId(): string | null {
+    return this.#register.userId
+  }
+
+  /** The listener hears what changed, and its failures are its own. */
+  subscribeMeetingEvents(listener: (kind: MeetingEventKind, meetingId: string) => void): () => void {
+    return this.#register.subscribe(listener)
+  }
+
+  getSavePath(): string {
+    return this.#options.settings.get('defaultSavePath') || this.#options.defaultSaveFolder
+  }
+
+  async ensureSaveDirectory(): Promise<string> {
+    const path = this.getSavePath()
+    await mkdir(path, { recursive: true })
+    return path
+  }
+
+  generateMeetingId = generateMeetingId
+
+  // Saving and reading
+
+  /** Answers the meeting's folder. Saving the same meeting again writes over its own files. */
+  async saveMeeting(
+    meetingId: string,
+    metadata: MeetingMetadata,
+    lines: readonly StoredLine[],
+    options: SaveOptions = {},
+  ): Promise<string> {
+    checkMeetingId(meetingId)
+    const { saveDir, folderName = getMeetingFolderName(metadata.date) } = options
+    const wanted = join(saveDir ?? (await this.ensureSaveDirectory()), folderName)
+    return this.#register.alone(meetingId, async () => {
+      const owner = this.#meetingOwners.get(meetingId)
+      const ownerUserId = owner === undefined ? this.#register.userId : owner
+      const isSaved = options.onlyNew && (await this.#savedFolder(meetingId, ownerUserId))
+      if (isSaved) return isSaved
+      const saved = { ...metadata, meeting_id: meetingId, speakers: metadata.speakers ?? [] }
+      const video = await this.#acceptedVideo(options.videoTempPath)
+      const chat = this.#partialSidePath(meetingId, 'chat')
+      const notes = this.#partialSidePath(meetingId, 'notes')
+      const folder = await this.#register.fillFolder(meetingId, ownerUserId, wanted, async folder => {
+        await writeMeeting(folder, saved, lines, { audioBytes: options.audioBytes, video, chat, notes })
+        const created_at = saved.created_at ?? new Date().toISOString()
+        await this.#register.index.addToIndex({ ...indexEntry(saved, folder), created_at }, ownerUserId)
+      })
+      for (const path of [video, chat, notes]) if (path) await rm(path, { force: true }).catch(() => {})
+      this.#register.emit('saved', meetingId)
+      return folder
+    })
+  }
+
+  createMergedMeeting(
+    meetingId: string,
+    metadata: MeetingMetadata,
+    lines: readonly StoredLine[],
+    audioBytes?: Uint8Array | null,
+  ): Promise<string> {
+    const folderName = `${getMeetingFolderName(metadata.date)}_MERGED-${checkMeetingId(meetingId).slice(0, 8)}`
+    return this.saveMeeting(meetingId, metadata, lines, { audioBytes, folderName })
+  }
+
+  /** Newest first. */
+  async getMeetingsList(): Promise<MeetingIndexEntry[]> {
+    const userId = this.#register.userId
+    let entries = await this.#register.index.loadIndex(userId)
+    if (entries.some(isFromOlderBuild)) {
+      entries = await this.#register.index.updateIndex(userId, stored => inBatches(stored, backfilled))
+    }
+    const times = new Map(entries.map(entry => [entry, Date.parse(entry.date) || 0]))
+    return entries.toSorted((a, b) => times.get(b)! - times.get(a)!)
+  }
+
+  /** Null when the meeting isn't in the list, or its files can't be read. */
+  async getMeetingData(meetingId: string): Promise<MeetingData | null> {
+    const folder = await this.getMeetingFolderPath(meetingId)
+    const metadata = folder && (await readMetadata(folder))
+    const transcript = folder && (await readRecord<TranscriptFile>(join(folder, 'transcript.json')))
+    if (!metadata || !transcript) return null
+    return {
+      metadata,
+      utterances: Array.isArray(transcript.utterances) ? transcript.utterances : [],
+      audio_path: await findAudioFile(folder),
+      video_path: await findVideoFile(folder),
+      summary: await readFile(join(folder, 'summary.md'), 'utf8').catch(() => null),
+      notes: await readNotes(join(folder, 'notes.json')),
+    }
+  }
+
+  findMeeting(meetingId: string): Promise<MeetingIndexEntry | null> {
+    return this.#register.find(meetingId)
+  }
+
+  /** The folder need not be there. */
+  async getMeetingFolderPath(meetingId: string): Promise<string | null> {
+    return (await this.findMeeting(meetingId))?.folder_path ?? null
+  }
+
+  async meetingFolder(meetingId: string): Promise<string | null> {
+    const folder = await this.getMeetingFolderPath(meetingId)
+    return folder && (await exists(folder)) ? folder : null
+  }
+
+  // Edits
+
+  /** For everybody who keeps a field there: no two edits can lose one another. */
+  updateMetadata(meetingId: string, edit: (metadata: MeetingMetadata) => MeetingMetadata): Promise<void> {
+    return this.#register.change(meetingId, 'edit', ({ folder_path }) => editMetadata(folder_path, edit))
+  }
+
+  updateMeetingTitle(meetingId: string, title: string, source: 'user' | 'auto' = 'user'): Promise<void> {
+    return this.#register.change(meetingId, 'edit', async ({ folder_path }, userId) => {
+      await editMetadata(folder_path, metadata => ({ ...metadata, title, title_source: source }))
+      await this.#register.index.patchIndexEntry(userId, meetingId, { title })
+    })
+  }
+
+  updateSummary(meetingId: string, text: string): Promise<void> {
+    return this.#register.change(meetingId, 'edit', async ({ folder_path }) => {
+      await replaceFile(join(folder_path, 'summary.md'), text, { backup: false })
+      this.#register.emit('summaryChanged', meetingId)
+    })
+  }
+
+  /** `entityId` links the speaker to a person, null ends the link, and without it the link stays. */
+  updateSpeakerLabel(
+    meetingId: string,
+    speakerId: number,
+    label: string,
+    entityId?: string | null,
+  ): Promise<void> {
+    return this.#register.change(meetingId, 'edit', async ({ folder_path }, userId) => {
+      const speakers = await renameSpeaker(folder_path, speakerId, label, entityId)
+      const participants = namedParticipants(speakers)
+      await this.#register.index.patchIndexEntry(userId, meetingId, { participants })
+      this.#register.emit('speakersChanged', meetingId)
+    })
+  }
+
+  /** Replaces what was said and by whom; `patch` changes further fields of the metadata with it. */
+  updateTranscript(
+    meetingId: string,
+    lines: readonly StoredLine[],
+    speakers: MeetingSpeaker[],
+    patch: Partial<MeetingMetadata> = {},
+  ): Promise<void> {
+    return this.#register.change(meetingId, 'edit', async ({ folder_path }, userId) => {
+      const metadata = await replaceTranscript(folder_path, lines, speakers, patch)
+      const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder_path)
+      await this.#register.index.patchIndexEntry(userId, meetingId, {
+        speaker_count,
+        duration_seconds,
+        participants,
+      })
+      this.#register.emit('transcriptChanged', meetingId)
+    })
+  }
+
+  /** Keeps the transcript as it was before its first replacement; true when there is such a copy. */
+  async backupTranscript(meetingId: string): Promise<boolean> {
+    let isKept = false
+    await this.#register.change(meetingId, 'edit', async ({ folder_path }) => {
+      const transcript = join(folder_path, 'transcript.json')
+      const backup = join(folder_path, 'transcript.pre-reprocess.json')
+      try {
+        if (!(await exists(backup)) && (await exists(transcript))) {
+          await replaceFile(backup, await readFile(transcript), { backup: false })
+        }
+        isKept = await exists(backup)
+      } catch (error) {
+        console.error('[RecordingService] backupTranscript failed:', error)
+      }
+    })
+    return isKept
+  }
+
+  // Leaving and coming back
+
+  /** Removes the meeting and its folder for good. */
+  async deleteMeeting(meetingId: string): Promise<void> {
+    const userId = this.#register.userId
+    await this.#register.change(meetingId, 'delete', async ({ folder_path }) => {
+      const inside = (await readMetadata(folder_path))?.meeting_id ?? meetingId
+      // older builds could put two meetings into one folder
+      if (inside !== meetingId) return
+      await rm(join(folder_path, 'metadata.json'), { force: true })
+      await this.#register.removeRow(meetingId, userId)
+      await rm(folder_path, { recursive: true, force: true })
+    })
+    await this.#register.removeRow(meetingId, userId)
+    this.#register.emit('deleted', meetingId)
+  }
+
+  /** Takes the meeting off the list and leaves its folder; answers the row that was removed. */
+  async detachMeeting(meetingId: string): Promise<MeetingIndexEntry | null> {
+    const row = await this.#register.find(meetingId)
+    if (!row) return null
+    await this.#register.removeRow(meetingId, this.#register.userId)
+    this.#register.emit('deleted', meetingId)
+    return row
+  }
+
+  /** For whoever moves a folder back among the meetings: until then nobody else takes a name there. */
+  whileNaming<T>(work: () => Promise<T>): Promise<T> {
+    return this.#register.whileNaming(work)
+  }
+
+  async reattachMeeting(entry: MeetingIndexEntry): Promise<void> {
+    await this.#register.index.addToIndex(entry, this.#register.userId)
+    this.#register.emit('restored', entry.id)
+  }
+
+  // Side files; those of a meeting that is still being recorded wait for its folder
+
+  async loadChat(meetingId: string): Promise<ChatMessage[]> {
+    const path = await this.#sidePath(meetingId, 'chat').catch(() => null)
+    const chat = path && (await readRecord<MeetingChatFile>(path))
+    return chat && Array.isArray(chat.messages) ? chat.messages : []
+  }
+
+  saveChat(meetingId: string, messages: ChatMessage[]): Promise<void> {
+    const chat = { meeting_id: meetingId, updated_at: new Date().toISOString(), messages }
+    return this.#saveSideFile(meetingId, 'chat', chat satisfies MeetingChatFile)
+  }
+
+  async loadNotes(meetingId: string): Promise<MeetingNotes | null> {
+    const path = await this.#sidePath(meetingId, 'notes').catch(() => null)
+    return path ? readNotes(path) : null
+  }
+
+  saveNotes(meetingId: string, notes: MeetingNotes): Promise<void> {
+    return this.#saveSideFile(meetingId, 'notes', notes)
+  }
+
+  async getShareInfo(meetingId: string): Promise<ShareInfo | null> {
+    const folder = await this.meetingFolder(meetingId)
+    const info = folder ? await readRecord<ShareInfo>(join(folder, 'share.json')) : null
+    return info?.share_id && info.url ? info : null
+  }
+
+  async saveShareInfo(meetingId: string, info: ShareInfo): Promise<void> {
+    const text = await jsonText(info)
+    await this.#register.change(
+      meetingId,
+      'edit',
+      ({ folder_path }) => replaceFile(join(folder_path, 'share.json'), text, { backup: false }),
+      () => Promise.reject(new Error(mainText('errors.meetingNotFound'))),
+    )
+  }
+
+  // While a meeting is recorded; none of these may disturb it
+
+  async beginPartialTranscript(meetingId: string, startedAt: string): Promise<void> {
+    try {
+      checkMeetingId(meetingId)
+      const { userId } = this.#register
+      this.#meetingOwners.set(meetingId, userId)
+      this.#options.active.begin(meetingId)
+      await this.#partials.beginPartialTranscript(meetingId, startedAt, userId)
+    } catch (error) {
+      console.warn('[Recovery] Failed to begin partial transcript:', error)
+    }
+  }
+
+  appendPartialUtterance(meetingId: string, line: Utterance): Promise<void> {
+    return this.#partials.appendPartialUtterance(meetingId, line)
+  }
+
+  writeLiveInterim(meetingId: string, line: Utterance): void {
+    this.#partials.writeLiveInterim(meetingId, line)
+  }
+
+  /** The meeting is saved, or thrown away. */
+  async discardPartialTranscript(meetingId: string): Promise<void> {
+    this.#meetingOwners.delete(meetingId)
+    await this.#partials.discardPartialTranscript(meetingId).catch(() => {})
+  }
+
+  /**
+   * Turns what a crash left of recordings into saved meetings, and ends the changes it interrupted. What can't
+   * be recovered now, because the disk is full, stays for the next pass.
+   */
+  async recoverOrphanedPartials(): Promise<void> {
+    if (this.#isRecovering) {
+      console.log('[Recovery] already running — skipping overlapping pass')
+      return
+    }
+    this.#isRecovering = true
+    try {
+      const { active, temp, userData } = this.#options
+      const ownFolders = ['', 'partial-meetings', 'partial-chats', 'partial-notes']
+      for (const folder of ownFolders) await removeLeftovers(join(userData, folder))
+      await this.#register.settleInterruptedChanges()
+      const isUnderWay = (meetingId: string) => active.isUnderWay(meetingId)
+      const orphans = new Set([...(await this.#partials.orphans(isUnderWay)), ...(await temp.meetingIds())])
+      for (const meetingId of orphans) {
+        if (isUnderWay(meetingId)) {
+          console.log(`[Recovery] skipping ${meetingId} — still actively recording`)
+          continue
+        }
+        await this.#recover(meetingId).catch(error =>
+          console.error('[Recovery] Failed to recover', meetingId, error),
+        )
+      }
+    } finally {
+      this.#isRecovering = false
+    }
+  }
+
+  async #recover(meetingId: string): Promise<void> {
+    const { temp } = this.#options
+    const journal = await readJournal(this.#partials.partialPath(meetingId))
+    const { ownerUserId: begunBy = null } = journal
+    const ownerUserId = begunBy ?? this.#register.userId
+    // the crash may have come between the save and the end of these files
+    const isSaved =
+      (await this.#savedFolder(meetingId, ownerUserId)) ?? (await this.#savedFolder(meetingId, begunBy))
+    if (!isSaved) {
+      const audioBytes = await temp.readTempAudioForSave(meetingId)
+      const videoTempPath = await temp.findTempVideo(meetingId)
+      if (journal.lines.length || audioBytes || videoTempPath) {
+        this.#meetingOwners.set(meetingId, ownerUserId)
+        const metadata = recoveredMetadata(meetingId, journal, audioBytes !== null, new Date())
+        const options = { audioBytes, videoTempPath, onlyNew: true }
+        await this.saveMeeting(meetingId, metadata, journal.lines, options)
+        const found = `${journal.lines.length} utterances, audio=${!!audioBytes}, video=${!!videoTempPath}`
+        console.log(`[Recovery] Recovered meeting ${meetingId} — ${found}`)
+      }
+    }
+    await this.discardPartialTranscript(meetingId)
+    await temp.discardTemp(meetingId)
+  }
+
+  /** Null unless the meeting is in that account's list and has its transcript. */
+  async #savedFolder(meetingId: string, userId: string | null): Promise<string | null> {
+    const folder = (await this.#register.find(meetingId, userId))?.folder_path
+    return folder && (await exists(join(folder, 'transcript.json'))) ? folder : null
+  }
+
+  async #acceptedVideo(path: string | null | undefined): Promise<string | null> {
+    if (!path) return null
+    if (await this.#options.temp.isInsideRecordingTemp(path)) return path
+    console.warn('[Recording] ignoring video temp path outside recording-temp')
+    return null
+  }
+
+  #partialSidePath(meetingId: string, kind: SideFile): string {
+    return join(
+      this.#options.userData,
+      `partial-${kind === 'chat' ? 'chats' : kind}`,
+      `${checkMeetingId(meetingId)}.json`,
+    )
+  }
+
+  async #sidePath(meetingId: string, kind: SideFile): Promise<string> {
+    const folder = await this.meetingFolder(meetingId)
+    return folder ? join(folder, `${kind}.json`) : this.#partialSidePath(meetingId, kind)
+  }
+
+  async #saveSideFile(meetingId: string, kind: SideFile, content: object): Promise<void> {
+    const text = await jsonText(content)
+    await this.#register.change(
+      meetingId,
+      'edit',
+      ({ folder_path }) => replaceFile(join(folder_path, `${kind}.json`), text, { backup: false }),
+      async () => replaceFile(this.#partialSidePath(meetingId, kind), text, { backup: false }),
+    )
+  }
+}
+
+type SideFile = 'chat' | 'notes'
+
+async function readNotes(path: string): Promise<MeetingNotes | null> {
+  const notes = await readRecord<MeetingNotes>(path)
+  return notes?.version === 1 && Array.isArray(notes.sections) ? notes : null
+}

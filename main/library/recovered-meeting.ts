@@ -1,0 +1,62 @@
+import { open } from 'node:fs/promises'
+import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
+import { isRecord } from '../basics/atomic-file.ts'
+import { mainText } from '../texts/main-text.ts'
+
+export interface Journal {
+  startedAt?: string
+  ownerUserId?: string | null
+  lines: StoredLine[]
+}
+
+/** Reads a running meeting's journal as far as it is sound: a crash may have torn its last record. */
+export async function readJournal(path: string): Promise<Journal> {
+  const file = await open(path).catch(() => null)
+  if (!file) return { lines: [] }
+  const lines = new Map<unknown, StoredLine>()
+  let meta: Omit<Journal, 'lines'> = {}
+  for await (const text of file.readLines()) {
+    const record = parsed(text)
+    if (record?.type === 'meta') meta = record
+    if (record?.type !== 'utterance') continue
+    const { type: _, ...line } = record
+    lines.set(line.id ?? record, line as unknown as StoredLine)
+  }
+  const spoken = [...lines.values()].filter(line => typeof line.text === 'string' && line.text.trim())
+  // a line that was corrected late stands late in the journal, but was said when it was said
+  return { ...meta, lines: spoken.toSorted((a, b) => a.start - b.start) }
+}
+
+/** What a meeting is saved with when only a crash's leftovers tell of it. */
+export function recoveredMetadata(
+  meetingId: string,
+  { startedAt, lines }: Journal,
+  hasAudio: boolean,
+  now: Date,
+): MeetingMetadata {
+  const firstWords = lines[0]?.text.split(' ').slice(0, 6).join(' ')
+  const title = firstWords || mainText(hasAudio ? 'recovery.recording' : 'recovery.untitled')
+  const speakers = new Set(lines.map(line => line.speaker_id))
+  const languages = new Set(lines.map(line => line.language).filter(language => language !== undefined))
+  languages.delete('')
+  return {
+    meeting_id: meetingId,
+    title: mainText('recovery.prefix') + title,
+    date: startedAt && Number.isFinite(Date.parse(startedAt)) ? startedAt : now.toISOString(),
+    duration_seconds: Math.round(lines.reduce((latest, line) => Math.max(latest, line.end || 0), 0)),
+    languages_detected: languages.size ? [...languages] : ['en'],
+    speakers: [...(speakers.size ? speakers : [0])].map(id => ({
+      id,
+      label: id === 0 ? 'Me' : `Speaker ${id}`,
+    })),
+  }
+}
+
+function parsed(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}

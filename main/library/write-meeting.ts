@@ -1,0 +1,60 @@
+import { copyFile, link, open, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
+import { replaceFile, replaceFiles } from '../basics/atomic-file.ts'
+import { jsonText } from '../basics/json-text.ts'
+import { detectAudioFormat, detectVideoFormatFromFile } from './media-format.ts'
+import { exists, readMetadata, SUMMARY_PLACEHOLDER, transcriptFiles } from './meeting-folder.ts'
+
+export interface Recorded {
+  audioBytes?: Uint8Array | null
+  /** Files that were written while the meeting ran, as far as there are any. */
+  video: string | null
+  chat: string
+  notes: string
+}
+
+/** Writes everything a new meeting has into its folder; "metadata.json", which makes it a meeting, comes last. */
+export async function writeMeeting(
+  folder: string,
+  metadata: MeetingMetadata,
+  lines: readonly StoredLine[],
+  { audioBytes, video, chat, notes }: Recorded,
+): Promise<void> {
+  const sound = audioBytes
+    ? [[join(folder, `audio.${detectAudioFormat(audioBytes)}`), audioBytes] as const]
+    : []
+  await replaceFiles(
+    [
+      ...sound,
+      ...transcriptFiles(folder, metadata, lines),
+      [join(folder, 'summary.md'), SUMMARY_PLACEHOLDER],
+    ],
+    { backup: false },
+  )
+  if (video) await placeFile(video, join(folder, `screen.${await detectVideoFormatFromFile(video)}`))
+  // neither is worth losing the meeting for
+  await placeFile(chat, join(folder, 'chat.json')).catch(() => {})
+  if (!(await exists(join(folder, 'notes.json')))) {
+    await placeFile(notes, join(folder, 'notes.json')).catch(() => {})
+  }
+  // a meeting saved again keeps the one key that opens what was uploaded of it
+  const content_key = metadata.content_key ?? (await readMetadata(folder))?.content_key
+  const stored = content_key ? { ...metadata, content_key } : metadata
+  await replaceFile(join(folder, 'metadata.json'), await jsonText(stored), { backup: false })
+}
+
+/**
+ * Gives the file a second name, because a long video is too big to copy where that can be helped. The first
+ * name goes when the meeting is safe in its list.
+ */
+async function placeFile(source: string, target: string): Promise<void> {
+  const temporary = `${target}.part`
+  await rm(temporary, { force: true })
+  await link(source, temporary).catch(() => copyFile(source, temporary))
+  const file = await open(temporary, 'r+')
+  await file.sync().finally(() => file.close())
+  await rename(temporary, target)
+  // two names of one file are left as they are by a rename
+  await rm(temporary, { force: true })
+}
