@@ -6,6 +6,7 @@ import { accountRoutes } from './accounts/routes.ts'
 import { controlRoutes } from './control.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
+import { meetingRoutes } from './meetings.ts'
 import { Router } from './router.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
@@ -23,6 +24,7 @@ const router: Router = new Router(
     ...(values.control ? controlRoutes(() => router) : []),
     ...accountRoutes(accounts, values.control),
     ...keyRoutes(accounts),
+    ...meetingRoutes(accounts),
     ...languageModelRoutes(values.control),
   ],
   [],

@@ -11,12 +11,14 @@ export interface KeyEscrowSetup {
   webBase: string
   version: string
   folder: string
+  fetch?: typeof fetch
 }
 
 /** Connects the keys with the backend's key service. Call it once, before anybody signs in. */
-export function configureKeyEscrow({ keys, auth, token, webBase, version, folder }: KeyEscrowSetup): void {
+export function configureKeyEscrow(setup: KeyEscrowSetup): void {
+  const { keys, auth, version, folder } = setup
   const clientId = escrowClientId(version)
-  const escrow = new KeyEscrowApi({ webBase, token, clientId })
+  const escrow = new KeyEscrowApi({ ...setup, clientId })
   const events = new KeyEventQueue({ folder, api: escrow })
   keys.configure({ escrow, events, clientId })
   auth.onChange(state => {

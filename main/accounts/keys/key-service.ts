@@ -36,6 +36,7 @@ export class KeyService {
 
   dispose(): void {
     clearTimeout(this.#state.retryTimer)
+    this.#state.events?.dispose()
   }
 
   getMasterKey(): Uint8Array | null {

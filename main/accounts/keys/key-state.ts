@@ -72,7 +72,7 @@ export class KeyState {
   readonly statusListeners = new Set<() => void>()
   session: KeySession | null = null
   escrow: KeyEscrowApi | null = null
-  events: Pick<KeyEventQueue, 'emit'> | null = null
+  events: KeyEventQueue | null = null
   clientId = 'desktop/unknown'
   handoffBusy = false
   retryTimer: NodeJS.Timeout | undefined
@@ -87,10 +87,12 @@ export class KeyState {
   async setActiveUser(userId: string | null, email: string | null): Promise<void> {
     if (userId !== (this.session?.userId ?? null)) this.session = userId ? newSession(userId, email) : null
     const session = this.session
-    const isOpen = () => !session || session.masterKey !== null || session.hardLocked
-    if (!session || isOpen()) return
+    if (!session) return
+    session.email = email ?? session.email
+    const isSettled = () => session.masterKey !== null || session.hardLocked
+    if (isSettled()) return
     const key = await this.files.readMasterKey(session.userId)
-    if (!key || isOpen() || !this.isCurrent(session)) return
+    if (!key || isSettled() || !this.isCurrent(session)) return
     session.masterKey = key
     this.tellUnlock(session)
   }

@@ -78,6 +78,7 @@ export async function regenerateRecoveryCode(
   const unchanged = compareAndSwap ? { enc_mk_rc: row.enc_mk_rc } : {}
   const stored = await updateKeysRow(client, session.userId, { enc_mk_rc: wrap }, keys.now(), unchanged)
   if (!stored) throw new Error(mainText(compareAndSwap ? 'e2ee.recoveryChangedElsewhere' : 'e2ee.noKeys'))
+  keys.requireCurrent(session)
   session.hasRecoveryWrap = true
   session.pendingRecoveryCode = code
   if (announce) keys.tellStatus()

@@ -1,7 +1,7 @@
 import { aadContentKey } from '../../../common/key-labels.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
-import { unwrapKey } from '../sealing/sealed.ts'
+import { parseSealed, unwrapKey } from '../sealing/sealed.ts'
 import type { UnlockSource } from './key-events.ts'
 import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { readKeysRow, type UserKeysRow } from './keys-row.ts'
@@ -32,7 +32,12 @@ export async function verifyKey(
   }
 }
 
-export function opensMeeting(key: Uint8Array, meeting: { id: string; enc_key: string }): Promise<boolean> {
+/** Fails when the meeting's wrap is damaged: that says nothing about the key. */
+export async function opensMeeting(
+  key: Uint8Array,
+  meeting: { id: string; enc_key: string },
+): Promise<boolean> {
+  parseSealed(meeting.enc_key)
   return unwrapKey(key, meeting.enc_key, aadContentKey(meeting.id)).then(
     () => true,
     () => false,

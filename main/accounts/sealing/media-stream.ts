@@ -13,7 +13,7 @@ const MEDIA_STREAM_MAGIC = Buffer.from('TVE1', 'latin1')
 const MEDIA_FRAME_HEADER_BYTES = 24
 export const MEDIA_CHUNK_BYTES = 4 * 1024 * 1024
 const MAX_SEQ = 0xffff_ffff
-const PIECE_BYTES = 64 * 1024
+const PIECE_BYTES = 256 * 1024
 
 /** Stands behind the plain file's name on an encrypted object. */
 export const ENCRYPTED_MEDIA_EXT = '.tve'

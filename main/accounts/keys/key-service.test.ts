@@ -1,0 +1,575 @@
+import { createHmac } from 'node:crypto'
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { KeyModeResult, UnlockResult } from '../../../bridge/e2ee.ts'
+import { AAD_MK_RECOVERY, aadContentKey, KDF_RECORD, MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
+import { Accounts } from '../../../local-services/accounts/accounts.ts'
+import { accountRoutes } from '../../../local-services/accounts/routes.ts'
+import { keyRoutes } from '../../../local-services/keys/routes.ts'
+import { meetingRoutes } from '../../../local-services/meetings.ts'
+import { type Fault, Router } from '../../../local-services/router.ts'
+import { AuthClient } from '../auth-client.ts'
+import { AuthService } from '../auth-service.ts'
+import { deriveAuthKeys, newContentKey, newMasterKey } from '../sealing/key-derivation.ts'
+import { newRecoveryCode } from '../sealing/recovery-code.ts'
+import { wrapKey } from '../sealing/sealed.ts'
+import { authSessionPath, SessionFileStorage } from '../session-storage.ts'
+import { TableClient } from '../table-client.ts'
+import { configureKeyEscrow } from './configure-escrow.ts'
+import { KeyService } from './key-service.ts'
+import type { KeyServiceOptions } from './key-state.ts'
+
+const ESCROW = '/api/keys/escrow'
+const MODE = '/api/keys/signup-mode'
+const ROWS = '/backend/rest/v1/user_keys'
+const MEETINGS = '/backend/rest/v1/meetings'
+const ANN = 'ann@example.org'
+
+let accounts: Accounts
+let router: Router
+let base: string
+let printed: unknown[][]
+
+beforeEach(async () => {
+  accounts = new Accounts(mkdtempSync(join(tmpdir(), 'tavrine-services-')))
+  router = new Router([...accountRoutes(accounts), ...keyRoutes(accounts), ...meetingRoutes(accounts)], [])
+  base = `http://127.0.0.1:${await router.listen(0)}`
+  printed = []
+  for (const method of ['error', 'warn'] as const) {
+    vi.spyOn(console, method).mockImplementation((...line) => void printed.push(line))
+  }
+})
+afterEach(() => {
+  router.close()
+  vi.restoreAllMocks()
+})
+
+const noKeyRing: KeyServiceOptions['secureStorage'] = {
+  isAvailable: async () => false,
+  seal: () => Promise.reject(new Error('no key ring')),
+  open: () => Promise.reject(new Error('no key ring')),
+}
+
+interface Device {
+  folder: string
+  /** Called before each request; may fail it or hold it back. */
+  onRequest?: (method: string, path: string) => unknown
+}
+
+/** The application on one computer, as a start wires it; another start with the same folder finds its files. */
+function start(
+  device: Device = { folder: mkdtempSync(join(tmpdir(), 'tavrine-')) },
+  secureStorage = noKeyRing,
+) {
+  const request: typeof fetch = async (input, options) => {
+    await device.onRequest?.(options?.method ?? 'GET', new URL(String(input)).pathname)
+    return fetch(input, options)
+  }
+  const timers: Array<{ work: () => void; delay: number }> = []
+  const setTimer = ((work: () => void, delay: number) => {
+    timers.push({ work, delay })
+    return { unref: () => {} }
+  }) as unknown as typeof setTimeout
+  const service = { url: `${base}/backend`, publicKey: 'local', fetch: request }
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(device.folder)))
+  const client = new TableClient(service, session)
+  const keys = new KeyService({ folder: device.folder, secureStorage, setTimer })
+  const auth = new AuthService({ configured: true, session, tables: client, keys, webBase: base })
+  const events: string[] = []
+  auth.onChange(state => void keys.setActiveUser(state.userId, state.email))
+  configureKeyEscrow({
+    keys,
+    auth,
+    token: () => session.accessToken(),
+    webBase: base,
+    version: '1.3.72',
+    folder: device.folder,
+    fetch: request,
+  })
+  keys.onUnlock(() => events.push(keys.isUnlocked() ? 'unlocked' : 'locked'))
+  /** What the start does for an account that is still signed in. */
+  const resume = async () => {
+    const { userId, email } = auth.getState()
+    await keys.setActiveUser(userId, email)
+    const atOnce = keys.isUnlocked()
+    await keys.ensureServerKeys(client, userId ?? '')
+    return atOnce
+  }
+  const byGoogle = async (email: string) => {
+    const account = accounts.find(email) ?? (await accounts.create(email, 'google'))
+    const { refresh_token } = accounts.openSession(account ?? { id: '', email })
+    const { user } = await session.adoptSession(refresh_token)
+    return keys.bootstrapOAuthKeys(client, user.id)
+  }
+  return { device, auth, session, client, keys, timers, events, resume, byGoogle }
+}
+
+const goWrong = (fault: Fault) => router.faults.push(fault)
+const rowOf = (email: string) =>
+  accounts.database.prepare('SELECT * FROM user_keys WHERE user_id = ?').get(accounts.find(email)?.id ?? '')
+const copies = () => accounts.database.prepare('SELECT mk FROM escrowed_keys').all().length
+const fileNames = ({ device }: { device: Device }, part: string) =>
+  readdirSync(device.folder).filter(name => name.includes(part))
+/** They are written without anybody waiting for it. */
+const expectMetrics = (app: { device: Device }, expected: string[]) =>
+  vi.waitFor(() => expect(metrics(app)).toEqual(expected))
+const metrics = (app: { device: Device }) =>
+  JSON.parse(readFileSync(join(app.device.folder, 'key-events-queue.json'), 'utf8')).map(
+    ({ metric, source, reason }: Record<string, string>) =>
+      [metric, source, reason].filter(Boolean).join(' '),
+  )
+/** An e2ee account, as a backend without key service gives them, with its recovery code. */
+async function signUpE2ee(app = start()) {
+  goWrong({ path: MODE, status: 404, times: 1 })
+  await app.auth.signUp(ANN, 'first password')
+  return { app, code: app.keys.getPendingRecoveryCode() ?? '' }
+}
+
+test('a new account opens at the next start, and on other computers without its password', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  expect(app.keys.status()).toMatchObject({ unlocked: true, mode: 'standard', hasPendingUserKeys: false })
+  const key = app.keys.requireMasterKey()
+  expect(rowOf(ANN)).toMatchObject({ mode: 'standard', enc_mk_rc: null, enc_mk_pw: expect.any(String) })
+  for (const name of readdirSync(app.device.folder)) {
+    expect(statSync(join(app.device.folder, name)).mode & 0o777, name).toBe(0o600)
+  }
+
+  const again = start(app.device)
+  expect(await again.resume()).toBe(true)
+  expect(again.keys.getMasterKey()).toEqual(key)
+
+  const other = start()
+  expect(await other.byGoogle(ANN)).toBe('unlocked')
+  expect(other.keys.getMasterKey()).toEqual(key)
+  expect(other.events).toEqual(['unlocked'])
+  app.auth.signOut()
+  expect(app.keys.status()).toMatchObject({ unlocked: false, mode: null })
+
+  const written = JSON.stringify([printed, router.requests.filter(({ path }) => path !== ESCROW)])
+  for (const secret of ['first password', Buffer.from(key).toString('base64url')])
+    expect(written).not.toContain(secret)
+})
+
+test('after a password reset the recovery code opens an e2ee account, typed as people type', async () => {
+  const { app, code } = await signUpE2ee()
+  expect(rowOf(ANN)).toMatchObject({
+    mode: null,
+    enc_mk_pw: expect.any(String),
+    enc_mk_rc: expect.any(String),
+  })
+  expect(copies()).toBe(0)
+  const key = app.keys.getMasterKey()
+  await app.session.updatePassword((await deriveAuthKeys(ANN, 'second password')).authPassword)
+
+  const other = start()
+  await other.auth.signIn(ANN, 'second password')
+  expect(other.keys.status()).toMatchObject({ unlocked: false, needsRecoveryCode: true, mode: 'e2ee' })
+  await expectMetrics(other, ['unlock_failed password wrong_password'])
+  const before = rowOf(ANN)
+  for (const wrong of ['nonsense', newRecoveryCode().code]) {
+    await expect(other.keys.unlockWithRecoveryCode(other.client, wrong)).rejects.toThrow(
+      'That recovery code is not correct.',
+    )
+  }
+  expect(rowOf(ANN)).toEqual(before)
+
+  // a restart forgets the password key, so it has to be typed again
+  const later = start(other.device)
+  await later.resume()
+  const typed = code.toLowerCase().replaceAll('-', ' ')
+  await expect(later.keys.unlockWithRecoveryCode(later.client, typed)).rejects.toMatchObject({
+    code: 'password_needed',
+  })
+  await later.keys.unlockWithRecoveryCode(later.client, typed, 'second password')
+  expect(later.keys.getMasterKey()).toEqual(key)
+
+  const third = start()
+  await third.auth.signIn(ANN, 'second password')
+  expect(third.keys.getMasterKey()).toEqual(key)
+})
+
+test('a password reset of a standard account needs no code: the key is wrapped anew', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  await app.session.updatePassword((await deriveAuthKeys(ANN, 'second password')).authPassword)
+  await start().auth.signIn(ANN, 'second password')
+  goWrong({ path: ESCROW, status: 503 })
+  const offline = start()
+  await offline.auth.signIn(ANN, 'second password')
+  expect(offline.keys.isUnlocked()).toBe(true)
+})
+
+test.each<[string, Fault[], mode: string, deposits: number]>([
+  [
+    'unreachable key service',
+    [
+      { path: MODE, status: 500 },
+      { path: ESCROW, status: 503 },
+    ],
+    'e2ee',
+    2,
+  ],
+  ['refusal', [{ path: ESCROW, status: 429 }], 'e2ee', 1],
+  ['unclear mode only', [{ path: MODE, status: 200, body: '<html>' }], 'standard', 1],
+])('sign-up with an %s still gives a working account', async (_, faults, mode, deposits) => {
+  faults.forEach(goWrong)
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  expect(app.keys.status()).toMatchObject({ unlocked: true, mode, hasPendingRecoveryCode: mode === 'e2ee' })
+  expect(router.requests.filter(({ path }) => path === ESCROW)).toHaveLength(deposits)
+  expect(rowOf(ANN)).toMatchObject({ mode: mode === 'e2ee' ? null : mode })
+})
+
+test('a row that the backend does not take waits, is tried again, and survives a restart', async () => {
+  goWrong({ path: ROWS, status: 503 })
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  for (const delay of [2000, 5000, 15_000, 60_000, 60_000]) {
+    await vi.waitFor(() => expect(app.timers.filter(timer => timer.delay === delay)).not.toHaveLength(0))
+    expect(app.keys.status()).toMatchObject({ unlocked: true, hasPendingUserKeys: true })
+    const retry = app.timers.splice(0).findLast(timer => timer.delay === delay)
+    retry?.work()
+  }
+  await vi.waitFor(() => expect(app.timers).not.toHaveLength(0))
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.isUnlocked()).toBe(true)
+  router.faults.length = 0
+  const online = start(app.device)
+  await online.resume()
+  expect(online.keys.status()).toMatchObject({ unlocked: true, hasPendingUserKeys: false, mode: 'standard' })
+  expect(rowOf(ANN)).toBeTruthy()
+
+  // the first chain comes late: the backend has the row, and it is ours
+  app.timers.at(-1)?.work()
+  await vi.waitFor(() => expect(app.keys.status().hasPendingUserKeys).toBe(false))
+  expect(app.keys.getMasterKey()).toEqual(online.keys.getMasterKey())
+})
+
+test.each([false, true])(
+  'a crash before the copy was deposited; set up elsewhere since: %s',
+  async elsewhere => {
+    const app = start()
+    await app.auth.signUp(ANN, 'first password')
+    const key = app.keys.getMasterKey()
+    const userId = app.keys.currentUserId()
+    const pending = { ...rowOf(ANN), kdf: KDF_RECORD, updated_at: undefined, rc_confirmed_at: undefined }
+    accounts.database.exec('DELETE FROM user_keys; DELETE FROM escrowed_keys')
+    writeFileSync(
+      join(app.device.folder, `pending-user-keys-${userId}.json`),
+      JSON.stringify({ ...pending, needs_escrow: true }),
+    )
+    const other = start()
+    if (elsewhere) await other.auth.setupMissingEncryptionKeys(ANN, 'first password')
+
+    const again = start(app.device)
+    await again.resume()
+    expect(again.keys.status()).toMatchObject({ unlocked: true, hasPendingUserKeys: false, mode: 'standard' })
+    expect(again.keys.getMasterKey()).toEqual(elsewhere ? other.keys.getMasterKey() : key)
+    expect(copies()).toBe(1)
+  },
+)
+
+test('an older backend gets an e2ee row without the newer columns', async () => {
+  goWrong({ path: ROWS, status: 400, body: '{"code":"42703","message":"no column"}', times: 1 })
+  await signUpE2ee()
+  expect(rowOf(ANN)).toMatchObject({ mode: null, mk_fp: null, enc_mk_rc: expect.any(String) })
+})
+
+test.each(['first password', null])(
+  'of two computers that make keys at once, one wins (%s)',
+  async password => {
+    const [first, second] = [start(), start()]
+    // the second one found an account without keys; before it stores its own, the first one's are there
+    second.device.onRequest = async (method, path) => {
+      if (method !== 'POST' || path !== ROWS) return
+      second.device.onRequest = undefined
+      if (!password) return first.byGoogle(ANN)
+      await first.auth.signIn(ANN, password)
+      expect(first.keys.status()).toMatchObject({ unlocked: false, missingKeys: true })
+      await first.auth.setupMissingEncryptionKeys(ANN, password)
+    }
+    if (password) goWrong({ path: MODE, status: 404 })
+    if (password) await second.auth.signUp(ANN, password)
+    else await second.byGoogle(ANN)
+    expect(first.keys.isUnlocked()).toBe(true)
+    expect(second.keys.getMasterKey()).toEqual(first.keys.getMasterKey())
+    expect(second.keys.status()).toMatchObject({ hasPendingRecoveryCode: false, hasPendingUserKeys: false })
+    expect(fileNames(second, 'mismatch')).toHaveLength(1)
+  },
+)
+
+test.each([31, 33, 200])(
+  'a spoiled key file of %i bytes leaves the account locked, not broken',
+  async length => {
+    const { app } = await signUpE2ee()
+    const [name = ''] = fileNames(app, 'mk-')
+    writeFileSync(join(app.device.folder, name), new Uint8Array(length))
+    const again = start(app.device)
+    expect(await again.resume()).toBe(false)
+    expect(again.keys.status()).toMatchObject({ unlocked: false, mode: 'e2ee', unlockError: null })
+    await again.auth.signIn(ANN, 'first password')
+    expect(again.keys.isUnlocked()).toBe(true)
+  },
+)
+
+test('a key on this computer that is not the account’s is set aside, never used', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  const key = app.keys.getMasterKey()
+  const [name = ''] = fileNames(app, 'mk-')
+  writeFileSync(join(app.device.folder, name), newMasterKey())
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.getMasterKey()).toEqual(key)
+  expect(fileNames(again, 'mismatch')).toHaveLength(1)
+  await expectMetrics(again, ['unlock_failed cache key_mismatch', 'unlock_source escrow'])
+})
+
+test('the key is sealed by the key ring where there is one', async () => {
+  const keyRing = {
+    isAvailable: async () => true,
+    seal: async (text: string) => [...text].reverse().join(''),
+    open: async (sealed: string) => [...sealed].reverse().join(''),
+  }
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  const [name = ''] = fileNames(app, 'mk-')
+  const file = join(app.device.folder, name)
+  expect(readFileSync(file)).toHaveLength(32)
+  const sealed = start(app.device, keyRing)
+  expect(await sealed.resume()).toBe(true)
+  await sealed.auth.signIn(ANN, 'first password')
+  await sealed.keys.changePassword(sealed.client, ANN, 'first password', 'second password')
+  expect(readFileSync(file)).toHaveLength(43)
+  expect(await start(app.device, keyRing).resume()).toBe(true)
+})
+
+test('a new meeting that the key does not open stops it; without the table only known ways unlock', async () => {
+  const { app } = await signUpE2ee()
+  const id = 'meeting-1'
+  const foreign = await wrapKey(newMasterKey(), newContentKey(), aadContentKey(id))
+  const row = { id, user_id: app.keys.currentUserId(), date: '2026-01-01', enc_key: foreign }
+  await app.client.insert('meetings', row)
+  expect(await app.keys.optOut(app.client)).toEqual({ ok: false, error: 'key_mismatch' })
+  await expect(app.keys.regenerateRecoveryCode(app.client)).rejects.toMatchObject({ code: 'key_mismatch' })
+
+  goWrong({ path: MEETINGS, status: 500 })
+  expect(await app.keys.optOut(app.client)).toEqual({ ok: false, error: 'escrow_unavailable' })
+  expect(copies()).toBe(0)
+  const other = start()
+  await other.auth.signIn(ANN, 'first password')
+  expect(other.keys.isUnlocked()).toBe(true)
+})
+
+test('an answer that belongs to an earlier account changes nothing', async () => {
+  const app = start()
+  await app.auth.signUp('ben@example.org', 'his')
+  const ben = app.keys.getMasterKey()
+  await app.auth.signUp(ANN, 'hers')
+  let release = () => {}
+  const held = new Promise<void>(resolve => {
+    release = resolve
+  })
+  let holding = false
+  app.device.onRequest = async (_, path) => {
+    if (path !== MEETINGS && path !== ESCROW) return
+    holding = true
+    await held
+  }
+  const late = app.keys.retryUnlock(app.client)
+  const lateOptOut = app.keys.optOut(app.client)
+  await vi.waitFor(() => expect(holding).toBe(true))
+  app.device.onRequest = undefined
+  await app.auth.signIn('ben@example.org', 'his')
+  const status = app.keys.status()
+  release()
+  expect(await late).toBe('failed' satisfies UnlockResult)
+  await lateOptOut
+  expect(app.keys.status()).toEqual(status)
+  expect(app.keys.getMasterKey()).toEqual(ben)
+  const mark = app.device.folder
+  expect(readdirSync(mark).filter(name => /^mk-.*bin$/.test(name))).toHaveLength(2)
+})
+
+test('zero-access on: the copy goes after the saved code was proven; off: it comes back', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  const code = await app.keys.prepareOptIn(app.client)
+  expect(rowOf(ANN)?.enc_mk_rc).toBeNull()
+  goWrong({ path: ESCROW, status: 429, times: 1 })
+  expect(await app.keys.completeOptIn(app.client)).toEqual({ ok: false, error: 'rate_limited' })
+  expect(app.keys.currentMode()).toBe('standard')
+  expect(await app.keys.completeOptIn(app.client)).toEqual({ ok: true, mode: 'e2ee' })
+  expect([copies(), rowOf(ANN)?.mode, fileNames(app, 'optin')]).toEqual([0, 'e2ee', []])
+  await expect(app.keys.prepareOptIn(app.client)).rejects.toMatchObject({ code: 'already' })
+
+  const other = start()
+  expect(await other.byGoogle(ANN)).toBe('needs-recovery')
+  await other.keys.unlockWithRecoveryCode(other.client, code, 'first password')
+  expect(await other.keys.optOut(other.client)).toEqual({ ok: true, mode: 'standard' })
+  expect([copies(), rowOf(ANN)?.mode]).toEqual([1, 'standard'])
+})
+
+test.each<[string, (app: ReturnType<typeof start>) => unknown, KeyModeResult]>([
+  [
+    'a row that does not name its key',
+    () => accounts.database.exec('UPDATE user_keys SET mk_fp = NULL'),
+    { ok: false, error: 'key_mismatch' },
+  ],
+  [
+    'a code that is not stored',
+    ({ device }) => {
+      device.onRequest = method => {
+        if (method === 'PATCH') throw new TypeError('fetch failed')
+      }
+    },
+    { ok: false, error: 'write_failed' },
+  ],
+  [
+    'a code replaced by another computer',
+    ({ device }) => {
+      device.onRequest = method => {
+        if (method === 'PATCH')
+          device.onRequest = () => accounts.database.exec("UPDATE user_keys SET enc_mk_rc = 'x'")
+      }
+    },
+    { ok: false, error: 'verify_failed' },
+  ],
+  [
+    'a removal whose answer got lost',
+    ({ device }) => {
+      device.onRequest = method => {
+        if (method !== 'DELETE') return
+        accounts.database.exec("DELETE FROM escrowed_keys; UPDATE user_keys SET mode = 'e2ee'")
+        throw new TypeError('fetch failed')
+      }
+    },
+    { ok: true, mode: 'e2ee' },
+  ],
+])('turning zero-access on meets %s', async (_, goes, result) => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  await app.keys.prepareOptIn(app.client)
+  goes(app)
+  expect(await app.keys.completeOptIn(app.client)).toEqual(result)
+  app.device.onRequest = undefined
+  expect(copies()).toBe(result.ok ? 0 : 1)
+  expect(app.keys.currentMode()).toBe(result.ok ? 'e2ee' : 'standard')
+  expect(fileNames(app, 'optin')).toEqual([])
+})
+
+test('a switch that a crash cut off is told at the next start', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  writeFileSync(join(app.device.folder, `optin-${app.keys.currentUserId()}.json`), '{"stage":"writing"}')
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.status().optInInterrupted).toBe(true)
+  again.keys.clearOptInInterrupted()
+  expect([again.keys.status().optInInterrupted, fileNames(again, 'optin')]).toEqual([false, []])
+})
+
+test('the password changes only with the current one, and a half-done change is told', async () => {
+  const { app } = await signUpE2ee()
+  const change = (current: string, next: string) => app.keys.changePassword(app.client, ANN, current, next)
+  const before = rowOf(ANN)
+  await expect(change('wrong', 'second password')).rejects.toThrow('Current password is not correct.')
+  router.faults.push({ path: ROWS, status: 503, times: 1 })
+  await expect(change('first password', 'second password')).rejects.toThrow()
+  expect(rowOf(ANN)).toEqual(before)
+  await start().auth.signIn(ANN, 'first password')
+
+  await change('first password', 'second password')
+  const other = start()
+  await other.auth.signIn(ANN, 'second password')
+  expect(other.keys.isUnlocked()).toBe(true)
+
+  app.device.onRequest = method => {
+    if (method === 'PATCH') throw new TypeError('fetch failed')
+  }
+  await expect(change('second password', 'third password')).rejects.toThrow(
+    /^Your password was changed, but re-encrypting your keys failed \(Tavrine could not be reached/,
+  )
+})
+
+test('two computers that make a new recovery code: the second one’s is never shown', async () => {
+  const { app } = await signUpE2ee()
+  const guarded = { compareAndSwap: true, announce: true }
+  const other = start()
+  await other.auth.signIn(ANN, 'first password')
+  other.device.onRequest = async method => {
+    if (method === 'PATCH') await app.keys.regenerateRecoveryCode(app.client, guarded)
+  }
+  await expect(other.keys.regenerateRecoveryCode(other.client, guarded)).rejects.toThrow(
+    'changed on another device',
+  )
+  expect(other.keys.getPendingRecoveryCode()).toBeNull()
+  const third = start()
+  await third.byGoogle(ANN)
+  await third.keys.unlockWithRecoveryCode(
+    third.client,
+    app.keys.getPendingRecoveryCode() ?? '',
+    'first password',
+  )
+  expect(third.keys.isUnlocked()).toBe(true)
+})
+
+test('a recovery wrap that holds another key is refused with nothing written', async () => {
+  await signUpE2ee()
+  const { code, rcKey } = newRecoveryCode()
+  const foreign = await wrapKey(rcKey, newMasterKey(), AAD_MK_RECOVERY)
+  accounts.database.prepare('UPDATE user_keys SET enc_mk_rc = ?').run(foreign)
+  const other = start()
+  await other.byGoogle(ANN)
+  const before = rowOf(ANN)
+  await expect(other.keys.unlockWithRecoveryCode(other.client, code, 'x')).rejects.toThrow(
+    'opens a different key',
+  )
+  expect([other.keys.isUnlocked(), rowOf(ANN)]).toEqual([false, before])
+})
+
+test('a handed-over key is taken only when it is proven to be this user’s', async () => {
+  const { app } = await signUpE2ee()
+  const key = app.keys.requireMasterKey()
+  const check = (of: Uint8Array, userId: string) =>
+    createHmac('sha256', of)
+      .update(MK_CHECK_MESSAGE + userId)
+      .digest('base64url')
+  const other = start()
+  await other.byGoogle(ANN)
+  const userId = other.keys.currentUserId() ?? ''
+  const adopt = (mk: Uint8Array, proof: string | null) =>
+    other.keys.adoptHandoffKey(other.client, userId, mk, proof)
+
+  const asked = router.requests.length
+  expect(await adopt(key, check(key, 'somebody else'))).toBe(false)
+  expect(await adopt(key, check(key, userId).slice(1))).toBe(false)
+  expect(await adopt(key.subarray(1), null)).toBe(false)
+  expect(router.requests).toHaveLength(asked)
+  const foreign = newMasterKey()
+  expect(await adopt(foreign, check(foreign, userId))).toBe(false)
+  goWrong({ path: MEETINGS, status: 500, times: 1 })
+  expect(await adopt(key, null)).toBe(false)
+  expect(other.keys.isUnlocked()).toBe(false)
+  expect(await adopt(key, check(key, userId))).toBe(true)
+  expect(other.keys.getMasterKey()).toEqual(key)
+})
+
+test('an account from before the encryption gets keys and its derived password', async () => {
+  await accounts.create(ANN, 'email', 'typed one')
+  const app = start()
+  goWrong({ path: '/backend/auth/v1/user', status: 500, times: 1 })
+  await app.auth.signIn(ANN, 'typed one')
+  expect(app.keys.status()).toMatchObject({ unlocked: true, mode: 'e2ee', hasPendingRecoveryCode: true })
+  expect(await accounts.withPassword(ANN, 'typed one')).not.toBeNull()
+  const key = app.keys.getMasterKey()
+  const again = start()
+  await again.auth.signIn(ANN, 'typed one')
+  expect(again.keys.getMasterKey()).toEqual(key)
+  expect(await accounts.withPassword(ANN, 'typed one')).toBeNull()
+  await start().auth.signIn(ANN, 'typed one')
+})
