@@ -29,7 +29,7 @@ export async function createKeysForNewAccount(
   mode?: SignupMode,
 ): Promise<KeyMode> {
   const session = keys.enter(userId)
-  if (session) Object.assign(session, { email, encKey })
+  if (session) rememberSignIn(session, email, encKey)
   return createKeys(keys, client, session, newMasterKey(), mode ?? (await fetchSignupMode(keys)))
 }
 
@@ -44,7 +44,8 @@ export async function bootstrapOAuthKeys(
 ): Promise<'unlocked' | 'failed' | 'needs-recovery' | 'created'> {
   const session = keys.enter(userId)
   if (!session) return 'failed'
-  Object.assign(session, { encKey: null, unlockError: null })
+  session.encKey = null
+  session.unlockError = null
   await retryPendingUserKeys(keys, client, session)
   const cached = await keys.files.readMasterKey(userId)
   const row = await readKeysRow(client, userId).catch(error => {
@@ -77,7 +78,7 @@ export async function setupMissingKeys(
   if (!session) return
   const row = await readKeysRow(client, userId)
   if (!keys.isCurrent(session)) return
-  Object.assign(session, { email, encKey })
+  rememberSignIn(session, email, encKey)
   if (row) {
     await runUnlock(keys, client, session, row, { useCache: false })
     return
@@ -116,13 +117,18 @@ export async function migrateLegacyAccount(
   const { authPassword, encKey } = await deriveAuthKeys(email, password)
   const row = await readKeysRow(client, userId)
   if (!keys.isCurrent(session)) return
-  Object.assign(session, { email, encKey })
+  rememberSignIn(session, email, encKey)
   if (row) await runUnlock(keys, client, session, row, { useCache: false })
   else await createKeys(keys, client, session, newMasterKey(), 'e2ee')
   if (!keys.isCurrent(session)) return
   await client.updatePassword(authPassword).catch(error => {
     console.error('[E2EE] password upgrade failed (will retry next sign-in):', messageOf(error))
   })
+}
+
+function rememberSignIn(session: KeySession, email: string, encKey: Uint8Array): void {
+  session.email = email
+  session.encKey = encKey
 }
 
 /**

@@ -29,7 +29,8 @@ export async function changePassword(
   } catch (error) {
     throw new Error(mainText('e2ee.rewrapFailed', { detail: messageOf(error) }))
   }
-  Object.assign(session, { email, encKey })
+  session.email = email
+  session.encKey = encKey
   await keys.setUnlocked(session, masterKey)
 }
 

@@ -33,7 +33,9 @@ export async function unlockAfterLogin(
 ): Promise<UnlockResult> {
   const session = keys.enter(userId)
   if (!session) return 'failed'
-  Object.assign(session, { email, encKey, unlockError: null })
+  session.email = email
+  session.encKey = encKey
+  session.unlockError = null
   await retryPendingUserKeys(keys, client, session)
   const row = await readKeysRow(client, userId)
   if (!keys.isCurrent(session)) return 'failed'
