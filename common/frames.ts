@@ -10,6 +10,8 @@ export type Frame =
   | { t: 'push'; channel: string; payload?: unknown }
   | { t: 'port'; id: number; channel?: string; data?: unknown }
   | { t: 'window'; event: 'focus' | 'blur' }
+  /** The page wanted a window of its own for this address. */
+  | { t: 'link'; url: string }
 
 type Bytes = Uint8Array | Int16Array | Float32Array
 const arrayTypes = { u8: Uint8Array, i16: Int16Array, f32: Float32Array }

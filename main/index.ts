@@ -2,7 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { PRODUCT_NAME } from '../common/product.ts'
 import { systemFolders } from '../platform/folders.ts'
 import { takeInstanceLock } from '../platform/single-instance.ts'
-import { type Running, StartError, startApp } from './shell/start.ts'
+import { openDesktop } from './shell/open-desktop.ts'
+import type { Running } from './shell/start.ts'
+import { StartError } from './shell/start-error.ts'
 
 const args = process.argv.slice(2)
 const folders = systemFolders(PRODUCT_NAME, process.env.PELLWYN_USERDATA_DIR)
@@ -14,10 +16,13 @@ const isFirst = await takeInstanceLock(folders.userData, args, async second => {
   const app = await running.promise
   app.secondStart(second)
 })
-
 if (!isFirst) process.exit()
+
 try {
-  running.resolve(await startApp(args, folders))
+  const desktop = await openDesktop(args, folders)
+  // the window is on its way; the rest of the program is read meanwhile
+  const { startApp } = await import('./shell/start.ts')
+  running.resolve(await startApp(args, folders, desktop))
 } catch (error) {
   console.error(error instanceof StartError ? error.message : error)
   process.exit(1)

@@ -58,8 +58,6 @@ export class Browser {
   readonly #opening = new Map<string, Opening>()
   readonly #sessions = new Map<string, { targetId: string; events: PageEvents }>()
   #spare: { page: Promise<BrowserPage>; events: PageEvents } | null = null
-  /** A page that a page or a shortcut opened by itself; it is closed at once. */
-  onStrayPage: (url: string) => void = () => {}
 
   constructor(options: BrowserOptions) {
     this.#options = options
@@ -200,8 +198,8 @@ export class Browser {
     const marker = [...this.#opening.keys()].find(each => address.includes(each))
     const opening = marker ? this.#opening.get(marker) : undefined
     if (!marker || !opening) {
+      // a shortcut of the browser opened it; the application has no such window
       devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
-      this.onStrayPage(targetInfo.url)
       return
     }
     this.#opening.delete(marker)

@@ -20,6 +20,10 @@ export interface DesktopOptions {
   debugPort?: string
   /** Shown before a page paints. */
   background: string
+}
+
+/** What pages get, besides the files of their folder. */
+export interface PageAnswers {
   pageHeaders: () => Record<string, string>
   /** Plain values that every page's bridge reads once. */
   pageEnvironment: (window: AppWindow) => Record<string, unknown>
@@ -32,20 +36,15 @@ export interface Display {
   workArea: { x: number; y: number; width: number; height: number }
 }
 
-interface DesktopEvents {
-  allWindowsClosed: []
-  /** A link or script of a page asked for a window of its own, which it never gets. */
-  linkRefused: [url: string]
-}
-
 /** The windows of the application, what their pages ask for, and the one local server behind both. */
-export class Desktop extends EventEmitter<DesktopEvents> {
+export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
   readonly messages = new Messages<AppWindow>()
   readonly #options: DesktopOptions
   readonly #secret = randomBytes(32).toString('base64url')
   readonly #windows = new Map<string, AppWindow>()
   readonly #server: PageServer
   #browser: Browser | null = null
+  #answers: PageAnswers | null = null
   #lastWindowId = 0
 
   constructor(options: DesktopOptions) {
@@ -54,6 +53,9 @@ export class Desktop extends EventEmitter<DesktopEvents> {
     this.#server = new PageServer({
       ...options,
       secret: this.#secret,
+      pageHeaders: () => this.#answers?.pageHeaders() ?? {},
+      localFile: (path, range) =>
+        this.#answers?.localFile(path, range) ?? Promise.reject(new Error('not ready')),
       bridgeScript: windowId => this.#bridgeScript(windowId),
       connected: (windowId, socket) => {
         const window = this.#windows.get(windowId)
@@ -63,11 +65,15 @@ export class Desktop extends EventEmitter<DesktopEvents> {
     })
   }
 
+  /** Once this is known, windows may open their pages. */
+  serve(answers: PageAnswers): void {
+    this.#answers = answers
+  }
+
   /** With `firstWindow`, an empty window of that size shows while the application gets ready. */
   async start(firstWindow?: PageBounds): Promise<void> {
     const port = await this.#server.listen()
     this.#browser = new Browser({ ...this.#options, port, secret: this.#secret })
-    this.#browser.onStrayPage = url => this.emit('linkRefused', url)
     if (firstWindow) this.#browser.warmUp(firstWindow)
   }
 
@@ -109,7 +115,7 @@ export class Desktop extends EventEmitter<DesktopEvents> {
 
   async #bridgeScript(windowId: string): Promise<string> {
     const window = this.#windows.get(windowId)
-    const environment = { ...(window ? this.#options.pageEnvironment(window) : {}), windowId }
+    const environment = { ...(window ? this.#answers?.pageEnvironment(window) : {}), windowId }
     const script = await readFile(join(this.#options.pageFolder, 'bridge.js'), 'utf8')
     return `globalThis.shellEnvironment=${JSON.stringify(environment)};\n${script}`
   }

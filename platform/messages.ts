@@ -1,6 +1,8 @@
 import type { WebSocket } from 'ws'
 import { encodeFrame, type Frame, FrameReader } from '../common/frames.ts'
 
+export type WindowFrame = Frame & { t: 'window' | 'link' }
+
 type Handler<From> = (args: unknown[], from: From) => unknown
 type Receiver<From> = (args: unknown[], from: From) => void
 
@@ -53,13 +55,14 @@ export class Messages<From> {
     return this.#handlers.has(channel) || this.#receivers.has(channel) || this.#portTakers.has(channel)
   }
 
-  connect(socket: WebSocket, from: From, windowEvent: (event: 'focus' | 'blur') => void): PageConnection {
+  /** `own` gets what concerns the window rather than a service. */
+  connect(socket: WebSocket, from: From, own: (frame: WindowFrame) => void): PageConnection {
     const page = new PageConnection(socket)
     const ports = new Map<number, PagePort>()
     const reader = new FrameReader(frame => {
       if (frame.t === 'request') void this.#request(frame, page, from)
       else if (frame.t === 'send') this.#send(frame.channel, frame.args, from)
-      else if (frame.t === 'window') windowEvent(frame.event)
+      else if (frame.t === 'window' || frame.t === 'link') own(frame)
       else if (frame.t === 'port') this.#port(frame, ports, page, from)
     })
     socket.on('message', (data: Buffer, isBinary: boolean) => {

@@ -25,6 +25,8 @@ interface WindowEventMap {
   responsive: []
   focus: []
   blur: []
+  /** A link or script of the page asked for a window of its own, which it never gets. */
+  linkRefused: [url: string]
   closed: []
 }
 
@@ -112,7 +114,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   connected(socket: WebSocket): void {
-    const connection = this.#messages.connect(socket, this, event => this.emit(event))
+    const connection = this.#messages.connect(socket, this, frame => {
+      if (frame.t === 'link') this.emit('linkRefused', frame.url)
+      else this.emit(frame.event)
+    })
     this.#connection = connection
     socket.on('close', () => {
       if (this.#connection === connection) this.#connection = null

@@ -35,8 +35,13 @@ if (
   run(ownNode, [at('scripts/build-pages.ts')])
 }
 const program = programs[command]
-if (program) {
-  const child = spawn(ownNode, [...program.map(file => at(file)), ...args], { stdio: 'inherit', cwd: root })
+if (program) become(ownNode, [...program.map(file => at(file)), ...args])
+
+/** Puts the program in this one's place where Node.js can, so that signals and the terminal are its own. */
+function become(file, parameters) {
+  process.env.NODE_COMPILE_CACHE ??= at('node_modules', '.cache', 'compile')
+  if (process.execve) process.execve(file, [file, ...parameters], process.env)
+  const child = spawn(file, parameters, { stdio: 'inherit', cwd: root })
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
   child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
 }

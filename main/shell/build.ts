@@ -5,6 +5,3 @@ import { dirname, join } from 'node:path'
 export const root = dirname(dirname(import.meta.dirname))
 export const packaged = !existsSync(join(root, 'local-services'))
 export const version: string = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version
-
-/** Links of this scheme open the application. */
-export const APP_URL_SCHEME = 'tavrine'

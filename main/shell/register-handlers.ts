@@ -1,3 +1,10 @@
+import { openOutside } from '../../platform/outside.ts'
+import {
+  registerAccountHandlers,
+  registerAuthHandlers,
+  registerSupportHandlers,
+} from '../accounts/account-channels.ts'
+import { registerRecoveryHandlers } from '../accounts/keys/recovery-requests.ts'
 import { logError } from '../logs/error-log.ts'
 import { exportLogs } from '../logs/log-export.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
@@ -8,8 +15,13 @@ import type { Windows } from './windows.ts'
 
 /** Gives every namespace of the page's object to the service that answers it. */
 export function registerHandlers(handle: Handle, services: Services, windows: Windows): void {
-  const { settings, dialogs, folders } = services
+  const { settings, dialogs, folders, accounts } = services
+  const { sendToMainWindow } = windows
   registerSettingsHandlers(handle, settings, dialogs)
+  registerAuthHandlers(handle, { ...accounts, pullAll: services.pullAll, openOutside, sendToMainWindow })
+  registerRecoveryHandlers(handle, accounts.reminder, accounts.keys, sendToMainWindow)
+  registerSupportHandlers(handle, accounts.auth, accounts.backend, accounts.device)
+  registerAccountHandlers(handle, accounts.auth, accounts.backend)
   handle('log', {
     rendererError: ({ source, message, stack }) => {
       const error = new Error(message || '(no message)')

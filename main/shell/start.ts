@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import { pageEnvironment, pageSwitches } from '../../bridge/environment.ts'
+import { APP_URL_SCHEME, type AuthState } from '../../common/auth.ts'
 import { PRODUCT_NAME } from '../../common/product.ts'
-import { findBrowser, missingBrowserMessage, tooOldMessage } from '../../platform/browser-program.ts'
-import { Desktop } from '../../platform/desktop.ts'
+import { findBrowser, tooOldMessage } from '../../platform/browser-program.ts'
+import type { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
 import { systemLocale } from '../../platform/languages.ts'
 import { Power } from '../../platform/power.ts'
@@ -10,65 +11,35 @@ import { QuitSteps } from '../../platform/quit-steps.ts'
 import { registerUrlScheme } from '../../platform/url-scheme.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
 import { openErrorLog } from '../logs/error-log.ts'
-import { configuredHosts, type ServiceHosts } from '../settings/service-endpoints.ts'
+import { configuredHosts } from '../settings/service-endpoints.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
 import { setLanguageProvider } from '../texts/main-text.ts'
-import { APP_URL_SCHEME, packaged, root, version } from './build.ts'
+import { packaged, root, version } from './build.ts'
 import { contentSecurityPolicy } from './content-policy.ts'
+import { DeepLinks } from './deep-links.ts'
 import { serveLocalMedia } from './local-media.ts'
 import { startLocalServices } from './local-services.ts'
 import { registerHandlers } from './register-handlers.ts'
 import { createHandle } from './requests.ts'
 import { createServices, type Services } from './services.ts'
+import { StartError } from './start-error.ts'
 import { Windows } from './windows.ts'
 
-const MAIN_WINDOW = { width: 1200, height: 800 }
-
 export interface Running {
-  /** A later start hands its arguments over and ends. */
+  /** A later start of the program hands its arguments over and ends. */
   secondStart: (args: string[]) => void
 }
 
 /** Reads top to bottom as what happens when the application starts. */
-export async function startApp(args: string[], folders: Folders): Promise<Running> {
-  const program = findBrowser()
-  if (!program) throw new StartError(missingBrowserMessage())
-
+export async function startApp(args: string[], folders: Folders, desktop: Desktop): Promise<Running> {
+  console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
   startDailyLog(folders.logs)
   openErrorLog(join(folders.userData, 'error-logs'))
 
-  let services: Services | null = null
-  const hostsReady = serviceHosts(folders.userData, args.includes('--control'))
-  const desktop = new Desktop({
-    title: PRODUCT_NAME,
-    program,
-    profileFolder: join(folders.userData, 'windows'),
-    crashFolder: join(folders.userData, 'crashes'),
-    origin: 'http://tavrine.localhost',
-    pageFolder: join(root, 'dist', 'pages'),
-    headless: args.includes('--headless'),
-    debugPort: packaged ? undefined : process.env.PELLWYN_DEVTOOLS_PORT,
-    background: '#121316',
-    pageHeaders: () => pageHeaders(services),
-    pageEnvironment: window => ({
-      ...pageEnvironment(window.options.pageArguments ?? [], {
-        platform: process.platform,
-        appVersion: version,
-        profileFolder: process.env.PELLWYN_USERDATA_DIR,
-        webBase: services?.hosts.webBase ?? '',
-      }),
-    }),
-    localFile: (encodedPath, range) =>
-      serveLocalMedia(encodedPath, range, {
-        folders: () => mediaFolders(services),
-        isPickedImportFile: () => false,
-      }),
-  })
-  await desktop.start(MAIN_WINDOW)
-  console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
-
-  services = await createServices(folders, await hostsReady)
-  const { settings } = services
+  const localServices = () =>
+    startLocalServices(root, join(folders.userData, 'local-services'), args.includes('--control'))
+  const services = await createServices(folders, configuredHosts(packaged) ?? (await localServices()))
+  const { settings, accounts } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
   const windows = new Windows(desktop, pageSwitches(args), {
@@ -77,9 +48,12 @@ export async function startApp(args: string[], folders: Folders): Promise<Runnin
     stopCaptures: () => {},
     recoverOrphanedPartials: async () => {},
   })
+  followAccount(services)
   registerHandlers(createHandle(desktop.messages), services, windows)
+  desktop.serve(pageAnswers(services))
 
   const quitSteps = new QuitSteps()
+  quitSteps.add(() => accounts.keys.dispose())
   const quit = async () => {
     await quitSteps.run()
     await desktop.stop()
@@ -91,8 +65,21 @@ export async function startApp(args: string[], folders: Folders): Promise<Runnin
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void quit())
 
   await windows.showMainWindow().catch(error => {
-    throw new StartError(tooOldMessage(program) ?? `The window could not be opened: ${error.message}`)
+    throw new StartError(
+      tooOldMessage(findBrowser() ?? '') ?? `The window could not be opened: ${error.message}`,
+    )
   })
+
+  const links = new DeepLinks({
+    ...accounts,
+    scheme: APP_URL_SCHEME,
+    isUnlocked: () => accounts.keys.isUnlocked(),
+    pullAll: services.pullAll,
+    showMainWindow: () => windows.showMainWindow(),
+    sendToMainWindow: windows.sendToMainWindow,
+    uiLanguage: () => settings.get('uiLanguage'),
+  })
+  await links.start(args)
   await windows.createFloatingWindow()
 
   const power = new Power()
@@ -104,24 +91,45 @@ export async function startApp(args: string[], folders: Folders): Promise<Runnin
   if (!process.env.PELLWYN_USERDATA_DIR) {
     registerUrlScheme(APP_URL_SCHEME, PRODUCT_NAME, [process.execPath, join(root, 'main', 'index.ts')])
   }
-  return { secondStart: () => void windows.showMainWindow() }
+  return {
+    secondStart: given => {
+      void windows.showMainWindow()
+      const link = links.linkAmong(given)
+      if (link) void links.handleDeepLink(link)
+    },
+  }
 }
 
-/** A start that can't go on, told in a sentence that says what helps. */
-export class StartError extends Error {}
-
-async function serviceHosts(userData: string, control: boolean): Promise<ServiceHosts> {
-  return configuredHosts(packaged) ?? startLocalServices(root, join(userData, 'local-services'), control)
+/** Every service that keeps something for each account switches here, before the window hears of the change. */
+function followAccount({ accounts }: Services): void {
+  const { auth, keys } = accounts
+  const apply = ({ userId, email }: AuthState) => {
+    keys.setActiveUser(userId, email)
+  }
+  auth.onChange(apply)
+  const state = auth.getState()
+  apply(state)
+  if (state.signedIn && state.userId) {
+    keys
+      .ensureServerKeys(auth.getClient(), state.userId)
+      .catch(error => console.error('[E2EE] ensureServerKeys failed:', error.message))
+  }
 }
 
-function pageHeaders(services: Services | null): Record<string, string> {
-  if (!services) return {}
-  const { hosts, endpoints } = services
-  return { 'Content-Security-Policy': contentSecurityPolicy(hosts, false, endpoints.cspConnectExtra) }
-}
-
-function mediaFolders(services: Services | null): string[] {
-  if (!services) return []
-  const { settings, folders } = services
-  return [settings.get('defaultSavePath'), folders.defaultSave, folders.userData]
+function pageAnswers({ hosts, endpoints, settings, folders }: Services): Parameters<Desktop['serve']>[0] {
+  const policy = contentSecurityPolicy(hosts, false, endpoints.cspConnectExtra)
+  const profileFolder = process.env.PELLWYN_USERDATA_DIR
+  const facts = { platform: process.platform, appVersion: version, profileFolder, webBase: hosts.webBase }
+  return {
+    pageHeaders: () => ({ 'Content-Security-Policy': policy }),
+    pageEnvironment: window => ({
+      ...pageEnvironment(window.options.pageArguments ?? [], facts),
+      theme: settings.get('theme'),
+    }),
+    localFile: (encodedPath, range) =>
+      serveLocalMedia(encodedPath, range, {
+        folders: () => [settings.get('defaultSavePath'), folders.defaultSave, folders.userData],
+        isPickedImportFile: () => false,
+      }),
+  }
 }

@@ -34,7 +34,6 @@ export class Windows {
     this.#desktop = desktop
     this.#pageArguments = pageArguments
     this.#recovery = recovery
-    desktop.on('linkRefused', openOutside)
   }
 
   get main(): AppWindow | null {
@@ -76,6 +75,7 @@ export class Windows {
       if (this.#mayLoadAgain()) void window.reload()
       else console.error('[Recovery] the window keeps crashing and stays closed until it is opened again')
     })
+    window.on('linkRefused', openOutside)
     window.on('unresponsive', () => logError('recovery', 'renderer unresponsive'))
     window.on('responsive', () => console.log('[Recovery] renderer responsive again'))
     window.on('focus', () => void this.#floating?.hide())

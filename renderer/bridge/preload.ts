@@ -7,11 +7,14 @@ import { Transport } from './transport.ts'
 
 declare global {
   // written by the server in front of this script
-  var shellEnvironment: (PageEnvironment & { windowId: string }) | undefined
+  var shellEnvironment: (PageEnvironment & { windowId: string; theme?: string }) | undefined
 }
 
-const { windowId, ...environment } = globalThis.shellEnvironment ?? { windowId: '' }
+const { windowId, theme = 'dark', ...environment } = globalThis.shellEnvironment ?? { windowId: '' }
 delete globalThis.shellEnvironment
+
+// before the first paint, so that a light window never flashes dark
+document.documentElement.dataset.theme = theme
 
 const transport = new Transport(`ws://${location.host}/?window=${windowId}`)
 const members = Object.entries(namespaces).map(
@@ -22,7 +25,24 @@ Object.defineProperty(globalThis, 'pellwyn', {
   enumerable: true,
 })
 
-window.addEventListener('focus', () => transport.windowEvent('focus'))
-window.addEventListener('blur', () => transport.windowEvent('blur'))
+window.addEventListener('focus', () => transport.tell({ t: 'window', event: 'focus' }))
+window.addEventListener('blur', () => transport.tell({ t: 'window', event: 'blur' }))
 // a file dropped beside a drop target must not replace the page
 for (const type of ['dragover', 'drop']) window.addEventListener(type, event => event.preventDefault())
+
+// the application opens no second window for a page: such addresses go to the main process
+const openElsewhere = (url: string) => transport.tell({ t: 'link', url: new URL(url, location.href).href })
+window.open = url => {
+  if (url) openElsewhere(String(url))
+  return null
+}
+for (const type of ['click', 'auxclick'] as const) {
+  window.addEventListener(type, event => {
+    const link = event.target instanceof Element ? event.target.closest('a') : null
+    const wantsWindow =
+      link?.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    if (!link?.href || event.defaultPrevented || !wantsWindow) return
+    event.preventDefault()
+    openElsewhere(link.href)
+  })
+}

@@ -34,8 +34,9 @@ export class Transport {
     this.#send({ t: 'send', channel, args })
   }
 
-  windowEvent(event: 'focus' | 'blur'): void {
-    this.#send({ t: 'window', event })
+  /** What the window itself must know, beside everything that services answer. */
+  tell(frame: Frame & { t: 'window' | 'link' }): void {
+    this.#send(frame)
   }
 
   listen(channel: string, callback: Listener): () => void {

@@ -22,13 +22,22 @@ export interface LaunchOptions {
 export class App {
   readonly profile: string
   readonly process: ChildProcess
-  readonly browser: Browser
-  readonly page: Page
+  browser: Browser
+  page: Page
+  readonly #port: number
   readonly #output: string[]
 
-  constructor(profile: string, process: ChildProcess, browser: Browser, page: Page, output: string[]) {
+  constructor(
+    profile: string,
+    process: ChildProcess,
+    port: number,
+    browser: Browser,
+    page: Page,
+    output: string[],
+  ) {
     this.profile = profile
     this.process = process
+    this.#port = port
     this.browser = browser
     this.page = page
     this.#output = output
@@ -41,6 +50,13 @@ export class App {
   /** The address of the local services, for their control routes and for looking at what they serve. */
   get services(): string {
     return `http://127.0.0.1:${readFileSync(join(this.profile, 'local-services', 'port'), 'utf8')}`
+  }
+
+  /** After a crash the window has a new page behind it. */
+  async reconnect(): Promise<void> {
+    await this.browser.close()
+    this.browser = await connect(this.#port, this.process, this.#output)
+    this.page = await mainPage(this.browser)
   }
 
   /** Ends it as a user would and keeps the profile. */
@@ -75,18 +91,24 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   child.stdout.on('data', chunk => output.push(String(chunk)))
   child.stderr.on('data', chunk => output.push(String(chunk)))
   const browser = await connect(port, child, output)
-  return new App(profile, child, browser, await mainPage(browser), output)
+  return new App(profile, child, port, browser, await mainPage(browser), output)
 }
 
 async function connect(port: number, child: ChildProcess, output: string[]): Promise<Browser> {
-  for (let i = 0; i < 300; i++) {
-    if (child.exitCode !== null) throw new Error(`The application ended at once:\n${output.join('')}`)
+  const ended = once(child, 'exit').then(() => {
+    throw new Error(`The application ended at once:\n${output.join('')}`)
+  })
+  ended.catch(() => {})
+  return Promise.race([waitForBrowser(port), ended])
+}
+
+export async function waitForBrowser(port: number): Promise<Browser> {
+  for (let i = 0; i < 1500; i++) {
     const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null)
     if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    await sleep(50)
+    await sleep(10)
   }
-  child.kill('SIGKILL')
-  throw new Error(`The window did not open:\n${output.join('')}`)
+  throw new Error('The window did not open.')
 }
 
 async function mainPage(browser: Browser): Promise<Page> {
@@ -104,7 +126,7 @@ async function mainPage(browser: Browser): Promise<Page> {
   throw new Error('The main window has no page.')
 }
 
-function freePort(): Promise<number> {
+export function freePort(): Promise<number> {
   return new Promise(resolve => {
     const server = createServer().listen(0, '127.0.0.1', () => {
       const { port } = server.address() as { port: number }

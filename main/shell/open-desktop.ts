@@ -1,0 +1,40 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { PRODUCT_NAME } from '../../common/product.ts'
+import { findBrowser, missingBrowserMessage } from '../../platform/browser-program.ts'
+import { Desktop } from '../../platform/desktop.ts'
+import type { Folders } from '../../platform/folders.ts'
+import { packaged, root } from './build.ts'
+import { StartError } from './start-error.ts'
+
+export const MAIN_WINDOW = { width: 1200, height: 800 }
+
+/** The window's ground before a page paints, in the theme the user left it in. */
+function firstColour(userData: string): string {
+  try {
+    const settings = readFileSync(join(userData, 'pellwyn-settings.json'), 'utf8')
+    if (/"theme": "light"/.test(settings)) return '#f5f4f0'
+  } catch {
+    // a first start
+  }
+  return '#121316'
+}
+
+/** Has the browser start at once: it takes longest, and everything else gets ready meanwhile. */
+export async function openDesktop(args: string[], folders: Folders): Promise<Desktop> {
+  const program = findBrowser()
+  if (!program) throw new StartError(missingBrowserMessage())
+  const desktop = new Desktop({
+    title: PRODUCT_NAME,
+    program,
+    profileFolder: join(folders.userData, 'windows'),
+    crashFolder: join(folders.userData, 'crashes'),
+    origin: 'http://tavrine.localhost',
+    pageFolder: join(root, 'dist', 'pages'),
+    headless: args.includes('--headless'),
+    debugPort: packaged ? undefined : process.env.PELLWYN_DEVTOOLS_PORT,
+    background: firstColour(folders.userData),
+  })
+  await desktop.start(MAIN_WINDOW)
+  return desktop
+}

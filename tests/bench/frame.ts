@@ -1,0 +1,155 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Browser } from 'playwright-core'
+import { WebSocketServer } from 'ws'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { findBrowser } from '../../platform/browser-program.ts'
+import { freePort, launchApp, root, waitForBrowser } from '../app/launch.ts'
+import { type Measure, median } from './measure.ts'
+
+declare const pellwyn: Pellwyn
+
+/** When the first text stood on the screen, in milliseconds since the command was given. */
+async function firstPaint(
+  program: string,
+  args: string[],
+  port: number,
+  env: NodeJS.ProcessEnv,
+): Promise<number> {
+  const start = Date.now()
+  const child = spawn(program, args, { env, stdio: 'ignore', cwd: root, detached: true })
+  const browser = await waitForBrowser(port)
+  const painted = await paintTime(browser)
+  const ended = once(child, 'exit')
+  await browser.close()
+  process.kill(-(child.pid ?? 0), 'SIGTERM')
+  await ended
+  // npm ends before the application does, and a second start would only hand over to the first
+  while (await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null)) await sleep(20)
+  await sleep(200)
+  return painted - start
+}
+
+async function paintTime(browser: Browser): Promise<number> {
+  for (;;) {
+    const page = browser.contexts()[0]?.pages()[0]
+    const time = await page
+      ?.evaluate(() => {
+        const entry = performance.getEntriesByName('first-contentful-paint')[0]
+        return entry ? performance.timeOrigin + entry.startTime : 0
+      })
+      .catch(() => 0)
+    if (time) return time
+    await sleep(10)
+  }
+}
+
+async function coldStart(): Promise<{ ratio: number; detail: string }> {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrine-bench-'))
+  const profile = join(folder, 'profile')
+  const empty = async () => {
+    const port = await freePort()
+    const page = 'data:text/html,<title>Empty</title>.'
+    const switches = [
+      '--headless',
+      '--no-first-run',
+      '--disable-background-networking',
+      `--remote-debugging-port=${port}`,
+    ]
+    const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+    const args = [...switches, ...asRoot, `--user-data-dir=${join(folder, 'empty')}`, page]
+    return firstPaint(findBrowser() ?? '', args, port, process.env)
+  }
+  const application = async () => {
+    const port = await freePort()
+    const env = { ...process.env, PELLWYN_USERDATA_DIR: profile, PELLWYN_DEVTOOLS_PORT: String(port) }
+    return firstPaint('npm', ['start', '--', '--headless'], port, env)
+  }
+  // the first start of each makes its profile folder
+  await empty()
+  await application()
+  const plain = await median(7, empty)
+  const ours = await median(7, application)
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  return { ratio: ours / plain, detail: `${Math.round(ours)} ms, an empty page ${Math.round(plain)} ms` }
+}
+
+/** The same page talks to the application and to a socket that only echoes. */
+async function bridgeAgainstSocket(): Promise<{ small: [number, number]; bytes: [number, number] }> {
+  const app = await launchApp()
+  const server = new WebSocketServer({
+    port: 0,
+    host: '127.0.0.1',
+    perMessageDeflate: false,
+    maxPayload: 2 ** 30,
+  })
+  server.on('connection', socket =>
+    socket.on('message', (data, binary) => socket.send(binary ? 'ok' : String(data))),
+  )
+  const { port } = server.address() as AddressInfo
+  try {
+    return await app.page.evaluate(async port => {
+      const socket = new WebSocket(`ws://127.0.0.1:${port}`)
+      await new Promise(resolve => socket.addEventListener('open', resolve))
+      const echo = (message: string | Uint8Array<ArrayBuffer>) =>
+        new Promise(resolve => {
+          socket.onmessage = resolve
+          socket.send(message)
+        })
+      const time = async (times: number, work: () => Promise<unknown>) => {
+        await work()
+        const results: number[] = []
+        for (let i = 0; i < times; i++) {
+          const start = performance.now()
+          await work()
+          results.push(performance.now() - start)
+        }
+        return results.sort((a, b) => a - b)[times >> 1] as number
+      }
+      const block = new Uint8Array(200 * 2 ** 20)
+      const bare = await time(2000, () => echo('{"a":1}'))
+      const request = await time(2000, () => pellwyn.settings.get('theme'))
+      const bareBytes = await time(5, () => echo(block))
+      // no service takes so much at once: the answer is a refusal, but every byte has crossed by then
+      const requestBytes = await time(5, () => pellwyn.settings.get(block as unknown as string))
+      return { small: [request, bare], bytes: [requestBytes, bareBytes] }
+    }, port)
+  } finally {
+    server.close()
+    await app.discard()
+  }
+}
+
+let bridgeFigures: ReturnType<typeof bridgeAgainstSocket> | undefined
+async function bridge(which: 'small' | 'bytes'): Promise<{ ratio: number; detail: string }> {
+  bridgeFigures ??= bridgeAgainstSocket()
+  const [ours, bare] = (await bridgeFigures)[which]
+  return { ratio: ours / bare, detail: `${ours.toFixed(2)} ms, a bare socket ${bare.toFixed(2)} ms` }
+}
+
+/** Processor time of an idle application, as a share of one core. */
+async function idle(): Promise<{ ratio: number; detail: string }> {
+  const app = await launchApp()
+  await sleep(3000)
+  const ticks = () => {
+    const fields = readFileSync(`/proc/${app.process.pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? []
+    return Number(fields[11]) + Number(fields[12])
+  }
+  const start = ticks()
+  await sleep(10_000)
+  const used = ticks() - start
+  await app.discard()
+  return { ratio: used / 1000, detail: `${used * 10} ms in 10 s` }
+}
+
+export const measures: Measure[] = [
+  { name: 'start to first painted frame / an empty page of the same browser', limit: 1.5, run: coldStart },
+  { name: 'small request / round trip of a bare socket', limit: 3, run: () => bridge('small') },
+  { name: '200 MB of bytes / the same over a bare socket', limit: 2, run: () => bridge('bytes') },
+  { name: 'processor time of an idle application / one core', limit: 0.005, run: idle },
+]
