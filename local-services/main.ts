@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { localServiceHosts } from '../common/local-service-hosts.ts'
 import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { controlRoutes } from './control.ts'
@@ -11,10 +12,13 @@ import { Router } from './router.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
+//   --port N     where they answer; by default any free port
 //   --control    opens the addresses by which tests read requests and order faults
-// It prints one line of JSON, the hosts record of the application, and ends when its input closes.
+// When they answer they print one line of JSON, the application's hosts record. They end when their input closes.
 
-const { values } = parseArgs({ options: { data: { type: 'string' }, control: { type: 'boolean' } } })
+const { values } = parseArgs({
+  options: { data: { type: 'string' }, port: { type: 'string' }, control: { type: 'boolean' } },
+})
 const folder = values.data ?? join(process.cwd(), 'local-services-data')
 mkdirSync(folder, { recursive: true, mode: 0o700 })
 
@@ -28,35 +32,12 @@ const router: Router = new Router(
     ...languageModelRoutes(values.control),
   ],
   [],
+  values.control,
 )
 
-// the same port every time, because addresses of this start end up in files
-const portFile = join(folder, 'port')
-const port = await router.listen(storedPort())
-writeFileSync(portFile, String(port))
-
-const http = `http://127.0.0.1:${port}`
-const socket = `ws://127.0.0.1:${port}`
-console.log(
-  JSON.stringify({
-    webBase: http,
-    backendUrl: `${http}/backend`,
-    backendPublicKey: 'local',
-    llmGateway: `${http}/models`,
-    sttApi: `${http}/speech`,
-    sttLive: `${socket}/speech`,
-    sttBackup: `${socket}/speech-backup`,
-    blobStore: http,
-  }),
-)
+const port = await router.listen(Number(values.port ?? 0))
+writeFileSync(join(folder, 'port'), String(port))
+console.log(JSON.stringify(localServiceHosts(port)))
 
 process.stdin.resume()
 process.stdin.on('close', () => process.exit())
-
-function storedPort(): number {
-  try {
-    return Number(readFileSync(portFile, 'utf8')) || 0
-  } catch {
-    return 0
-  }
-}

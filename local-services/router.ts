@@ -52,11 +52,14 @@ export class Router {
   readonly requests: LoggedRequest[] = []
   readonly faults: Fault[] = []
   readonly #routes: Route[]
+  readonly #logged: boolean
   readonly #socketRoutes: SocketRoute[]
   readonly #server: Server
   readonly #sockets = new WebSocketServer({ noServer: true })
 
-  constructor(routes: Route[], socketRoutes: SocketRoute[]) {
+  /** `logged`: keeps what came in, for tests; requests hold passwords and keys. */
+  constructor(routes: Route[], socketRoutes: SocketRoute[], logged = false) {
+    this.#logged = logged
     this.#routes = routes
     this.#socketRoutes = socketRoutes
     this.#server = createServer((request, response) => {
@@ -68,14 +71,12 @@ export class Router {
     this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head))
   }
 
-  /** Answers the port: the wished one when it is free. */
-  async listen(wished: number): Promise<number> {
-    const tryPort = (port: number) =>
-      new Promise<void>((resolve, reject) => {
-        this.#server.once('error', reject)
-        this.#server.listen(port, '127.0.0.1', () => resolve())
-      })
-    await tryPort(wished).catch(() => tryPort(0))
+  /** Answers the port; 0 asks for any free one. */
+  async listen(wished = 0): Promise<number> {
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once('error', reject)
+      this.#server.listen(wished, '127.0.0.1', () => resolve())
+    })
     return (this.#server.address() as AddressInfo).port
   }
 
@@ -93,12 +94,17 @@ export class Router {
   }
 
   async #serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
-    const url = new URL(incoming.url ?? '/', `http://${incoming.headers.host ?? 'localhost'}`)
+    // a web site whose name was made to point at this computer would come with its own host name
+    if (!isLocalHost(incoming.headers.host)) {
+      outgoing.writeHead(403).end()
+      return
+    }
+    const url = new URL(incoming.url ?? '/', `http://${incoming.headers.host}`)
     const method = incoming.method ?? 'GET'
     const chunks: Buffer[] = []
     for await (const chunk of incoming) chunks.push(chunk)
     const body = Buffer.concat(chunks)
-    this.#remember(method, url, incoming, body)
+    if (this.#logged) this.#remember(method, url, incoming, body)
 
     const found = this.#routes
       .filter(route => route.method === method)
@@ -146,6 +152,10 @@ export class Router {
     if (fault?.times !== undefined && --fault.times <= 0) this.faults.splice(this.faults.indexOf(fault), 1)
     return fault
   }
+}
+
+function isLocalHost(host = ''): boolean {
+  return /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
 }
 
 async function sendBody(

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { PRODUCT_NAME } from '../common/product.ts'
 import { systemFolders } from '../platform/folders.ts'
 import { takeInstanceLock } from '../platform/single-instance.ts'
+import { startServiceHosts } from './shell/local-services.ts'
 import { openDesktop } from './shell/open-desktop.ts'
 import type { Running } from './shell/start.ts'
 import { StartError } from './shell/start-error.ts'
@@ -21,8 +22,9 @@ if (!isFirst) process.exit()
 try {
   const desktop = await openDesktop(args, folders)
   // the window is on its way; the rest of the program is read meanwhile
+  const services = startServiceHosts(folders.userData, args.includes('--control'))
   const { startApp } = await import('./shell/start.ts')
-  running.resolve(await startApp(args, folders, desktop))
+  running.resolve(await startApp(args, folders, desktop, await services))
 } catch (error) {
   console.error(error instanceof StartError ? error.message : error)
   process.exit(1)

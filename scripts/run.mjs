@@ -1,9 +1,10 @@
 // The door of every npm command. It needs nothing but Node.js 20 and npm, brings what is missing, and hands
 // over to the project's own Node.js, which runs TypeScript as it is.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { enableCompileCache } from 'node:module'
 import { delimiter, dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const at = (...parts) => join(root, ...parts)
@@ -20,9 +21,9 @@ if (
 bringSystemPackages()
 
 const programs = {
-  start: ['main/index.ts'],
-  test: ['scripts/test.ts'],
-  bench: ['scripts/bench.ts'],
+  start: 'main/index.ts',
+  test: 'scripts/test.ts',
+  bench: 'scripts/bench.ts',
   build: null,
 }
 if (!Object.hasOwn(programs, command)) fail(`Unknown command "${command}".`)
@@ -34,14 +35,20 @@ if (
   console.log('Building the pages…')
   run(ownNode, [at('scripts/build-pages.ts')])
 }
-const program = programs[command]
-if (program) become(ownNode, [...program.map(file => at(file)), ...args])
+if (programs[command]) await become(at(programs[command]), args)
 
-/** Puts the program in this one's place where Node.js can, so that signals and the terminal are its own. */
-function become(file, parameters) {
-  process.env.NODE_COMPILE_CACHE ??= at('node_modules', '.cache', 'compile')
-  if (process.execve) process.execve(file, [file, ...parameters], process.env)
-  const child = spawn(file, parameters, { stdio: 'inherit', cwd: root })
+/** Goes on as that program: npm already runs this script with the project's own Node.js once it is installed. */
+async function become(program, parameters) {
+  const compiled = at('node_modules', '.cache', 'compiled')
+  if (realpathSync(process.execPath) === realpathSync(ownNode)) {
+    process.env.NODE_COMPILE_CACHE = compiled
+    enableCompileCache(compiled)
+    process.argv = [process.execPath, program, ...parameters]
+    await import(pathToFileURL(program).href)
+    return
+  }
+  const env = { ...process.env, NODE_COMPILE_CACHE: compiled }
+  const child = spawn(ownNode, [program, ...parameters], { stdio: 'inherit', cwd: root, env })
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
   child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
 }

@@ -1,5 +1,6 @@
 import type { SecureStorage } from '../../platform/secure-storage.ts'
-import type { ServiceEndpoints, ServiceHosts } from '../settings/service-endpoints.ts'
+import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
+import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { AuthClient } from './auth-client.ts'
 import { AuthService } from './auth-service.ts'
 import { BackendApi } from './backend-api.ts'

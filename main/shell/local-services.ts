@@ -1,25 +1,52 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
-import type { ServiceHosts } from '../settings/service-endpoints.ts'
+import { localServiceHosts } from '../../common/local-service-hosts.ts'
+import { configuredHosts, type ServiceHosts } from '../settings/service-hosts.ts'
+import { packaged, root } from './build.ts'
 
-/** Starts the outside services on this computer; they end with this process, however it ends. */
-export async function startLocalServices(
-  root: string,
-  dataFolder: string,
-  control: boolean,
-): Promise<ServiceHosts> {
+export interface ServicesStart {
+  hosts: ServiceHosts
+  /** They answer from here on; what the start itself sends has to wait for it. */
+  ready: Promise<unknown>
+}
+
+/** The configured outside services, or else the local ones, started with the application. */
+export async function startServiceHosts(userData: string, control: boolean): Promise<ServicesStart> {
+  const hosts = configuredHosts(packaged)
+  return hosts
+    ? { hosts, ready: Promise.resolve() }
+    : startLocalServices(join(userData, 'local-services'), control)
+}
+
+/** They end with this process, however it ends. */
+async function startLocalServices(dataFolder: string, control: boolean): Promise<ServicesStart> {
+  const port = await choosePort(dataFolder)
   const program = join(root, 'local-services', 'main.ts')
-  const child = spawn(process.execPath, [program, '--data', dataFolder, ...(control ? ['--control'] : [])], {
-    stdio: ['pipe', 'pipe', 'inherit'],
-  })
-  const lines = createInterface({ input: child.stdout })
-  const failed = once(child, 'exit').then(([code]) => {
-    throw new Error(`The local services ended with code ${code}.`)
-  })
-  failed.catch(() => {})
-  const [hosts] = await Promise.race([once(lines, 'line'), failed])
+  const options = ['--data', dataFolder, '--port', String(port), ...(control ? ['--control'] : [])]
+  const child = spawn(process.execPath, [program, ...options], { stdio: ['pipe', 'pipe', 'inherit'] })
   child.unref()
-  return JSON.parse(hosts)
+  child.on('exit', code =>
+    console.error(`[LocalServices] ended with code ${code}; sign-in and transcription are off`),
+  )
+  return { hosts: localServiceHosts(port), ready: once(child.stdout, 'data') }
+}
+
+/** The same as last time when it is free, because addresses of an earlier start stand in files. */
+async function choosePort(dataFolder: string): Promise<number> {
+  const last = Number(await readFile(join(dataFolder, 'port'), 'utf8').catch(() => 0))
+  return (last && (await freePort(last))) || ((await freePort(0)) as number)
+}
+
+function freePort(wished: number): Promise<number | null> {
+  return new Promise(resolve => {
+    const server = createServer()
+    server.on('error', () => resolve(null))
+    server.listen(wished, '127.0.0.1', () => {
+      const { port } = server.address() as { port: number }
+      server.close(() => resolve(port))
+    })
+  })
 }

@@ -11,14 +11,13 @@ import { QuitSteps } from '../../platform/quit-steps.ts'
 import { registerUrlScheme } from '../../platform/url-scheme.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
 import { openErrorLog } from '../logs/error-log.ts'
-import { configuredHosts } from '../settings/service-endpoints.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
 import { setLanguageProvider } from '../texts/main-text.ts'
-import { packaged, root, version } from './build.ts'
+import { root, version } from './build.ts'
 import { contentSecurityPolicy } from './content-policy.ts'
 import { DeepLinks } from './deep-links.ts'
 import { serveLocalMedia } from './local-media.ts'
-import { startLocalServices } from './local-services.ts'
+import type { ServicesStart } from './local-services.ts'
 import { registerHandlers } from './register-handlers.ts'
 import { createHandle } from './requests.ts'
 import { createServices, type Services } from './services.ts'
@@ -31,14 +30,17 @@ export interface Running {
 }
 
 /** Reads top to bottom as what happens when the application starts. */
-export async function startApp(args: string[], folders: Folders, desktop: Desktop): Promise<Running> {
+export async function startApp(
+  args: string[],
+  folders: Folders,
+  desktop: Desktop,
+  { hosts, ready }: ServicesStart,
+): Promise<Running> {
   console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
   startDailyLog(folders.logs)
   openErrorLog(join(folders.userData, 'error-logs'))
 
-  const localServices = () =>
-    startLocalServices(root, join(folders.userData, 'local-services'), args.includes('--control'))
-  const services = await createServices(folders, configuredHosts(packaged) ?? (await localServices()))
+  const services = await createServices(folders, hosts)
   const { settings, accounts } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
@@ -48,7 +50,7 @@ export async function startApp(args: string[], folders: Folders, desktop: Deskto
     stopCaptures: () => {},
     recoverOrphanedPartials: async () => {},
   })
-  followAccount(services)
+  followAccount(services, ready)
   registerHandlers(createHandle(desktop.messages), services, windows)
   desktop.serve(pageAnswers(services))
 
@@ -101,7 +103,7 @@ export async function startApp(args: string[], folders: Folders, desktop: Deskto
 }
 
 /** Every service that keeps something for each account switches here, before the window hears of the change. */
-function followAccount({ accounts }: Services): void {
+function followAccount({ accounts }: Services, servicesReady: Promise<unknown>): void {
   const { auth, keys } = accounts
   const apply = ({ userId, email }: AuthState) => {
     keys.setActiveUser(userId, email)
@@ -110,8 +112,9 @@ function followAccount({ accounts }: Services): void {
   const state = auth.getState()
   apply(state)
   if (state.signedIn && state.userId) {
-    keys
-      .ensureServerKeys(auth.getClient(), state.userId)
+    const userId = state.userId
+    servicesReady
+      .then(() => keys.ensureServerKeys(auth.getClient(), userId))
       .catch(error => console.error('[E2EE] ensureServerKeys failed:', error.message))
   }
 }

@@ -1,0 +1,15 @@
+/** Where each outside service is when the local ones stand in for them: one port, a path for each. */
+export function localServiceHosts(port: number) {
+  const http = `http://127.0.0.1:${port}`
+  const socket = `ws://127.0.0.1:${port}`
+  return {
+    webBase: http,
+    backendUrl: `${http}/backend`,
+    backendPublicKey: 'local',
+    llmGateway: `${http}/models`,
+    sttApi: `${http}/speech`,
+    sttLive: `${socket}/speech`,
+    sttBackup: `${socket}/speech-backup`,
+    blobStore: http,
+  }
+}
