@@ -25,6 +25,9 @@ const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
   ],
 }
 
+/** Debian starts it through a script that takes longer than our own start. */
+const behindWrapper = '/usr/lib/chromium/chromium'
+
 const installCommand: Partial<Record<NodeJS.Platform, string>> = {
   linux: 'sudo apt install chromium',
   darwin: 'brew install --cask chromium',
@@ -40,7 +43,8 @@ export function findBrowser(
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
   const onPath =
     platform === 'win32' ? [] : namesOnPath.flatMap(name => folders.map(folder => join(folder, name)))
-  return [...onPath, ...(usualPlaces[platform] ?? [])].find(existsSync) ?? null
+  const found = [...onPath, ...(usualPlaces[platform] ?? [])].find(existsSync) ?? null
+  return found === '/usr/bin/chromium' && existsSync(behindWrapper) ? behindWrapper : found
 }
 
 export function missingBrowserMessage(platform = process.platform): string {

@@ -3,6 +3,9 @@ import { randomUUID } from 'node:crypto'
 import type { Readable, Writable } from 'node:stream'
 import { DevTools } from './devtools.ts'
 
+/** Addresses under this path show an empty page to everybody. */
+export const OPENING_PATH = '/opening/'
+
 export interface BrowserOptions {
   program: string
   /** Holds the pages' storage; nobody else's browser uses it. */
@@ -16,8 +19,6 @@ export interface BrowserOptions {
   /** Opens the pages to other programs on this computer; for tests and developers only. */
   debugPort?: string
   crashFolder: string
-  background: string
-  title: string
 }
 
 export interface PageBounds {
@@ -35,8 +36,6 @@ export interface PageEvents {
 
 export interface BrowserPage {
   targetId: string
-  /** The first title of its window, by which the window manager knows it until the page is loaded. */
-  marker: string
   send: (method: string, params?: object) => Promise<Record<string, unknown>>
 }
 
@@ -48,7 +47,7 @@ interface Opening {
 
 /**
  * The installed Chromium as our windows: started with the first window, steered over a pipe, ended with the
- * last one. Each window starts on a blank page in the application's colour and is sent to its address once
+ * last one. Each window starts on the empty page that strangers get, and is sent to its address once
  * it is attached, so no page runs before its guards are in place.
  */
 export class Browser {
@@ -81,12 +80,11 @@ export class Browser {
       Object.assign(spare.events, events)
       return spare.page
     }
-    const marker = `${this.#options.title} ${randomUUID()}`
+    const marker = randomUUID()
     const opened = new Promise<BrowserPage>((resolve, reject) => {
       this.#opening.set(marker, { resolve, reject, events })
     })
-    const blank = `<title>${marker}</title><body style="background:${this.#options.background}">`
-    this.#openAddress(`data:text/html,${encodeURIComponent(blank)}`, bounds)
+    this.#openAddress(`${this.#options.origin}${OPENING_PATH}${marker}`, bounds)
     return opened
   }
 
@@ -194,10 +192,9 @@ export class Browser {
   #attached({ sessionId, targetInfo }: Attached): void {
     const devtools = this.#devtools
     if (!devtools) return
-    const address = decodeURIComponent(targetInfo.url)
-    const marker = [...this.#opening.keys()].find(each => address.includes(each))
-    const opening = marker ? this.#opening.get(marker) : undefined
-    if (!marker || !opening) {
+    const marker = targetInfo.url.split(OPENING_PATH)[1] ?? ''
+    const opening = this.#opening.get(marker)
+    if (!opening) {
       // a shortcut of the browser opened it; the application has no such window
       devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
       return
@@ -207,7 +204,6 @@ export class Browser {
     devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
     opening.resolve({
       targetId: targetInfo.targetId,
-      marker,
       send: (method, params) => devtools.send(method, params, sessionId),
     })
   }

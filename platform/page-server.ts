@@ -7,6 +7,7 @@ import { extname, join, normalize, sep } from 'node:path'
 import { type Readable, Stream } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { OPENING_PATH } from './browser.ts'
 
 export interface LocalAnswer {
   status: number
@@ -20,6 +21,9 @@ export interface PageServerOptions {
   /** Drawn at each start; whoever doesn't send it is refused before anything else happens. */
   secret: string
   pageFolder: string
+  /** The empty page's colour. */
+  background: string
+  title: string
   /** Sent with every page and asset. */
   pageHeaders: () => Record<string, string>
   /** The first script of a window's page. */
@@ -102,7 +106,7 @@ export class PageServer {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!this.#isOurs(request)) return finish(response, 403, 'Forbidden')
+    if (!this.#isOurs(request) || request.url?.startsWith(OPENING_PATH)) return this.#refuse(response)
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return finish(response, 405, 'Method not allowed')
     const url = new URL(request.url ?? '/', this.#options.origin)
@@ -118,6 +122,14 @@ export class PageServer {
       return finish(response, 200, await this.#options.bridgeScript(url.searchParams.get('window') ?? ''))
     }
     return this.#sendAsset(response, url.pathname)
+  }
+
+  /** Strangers get an empty page. A new window shows the same one until it is sent to its address. */
+  #refuse(response: ServerResponse): void {
+    const { title, background } = this.#options
+    response.setHeader('Content-Type', 'text/html')
+    response.setHeader('Cache-Control', 'no-store')
+    finish(response, 403, `<title>${title}</title><body style="background:${background}">`)
   }
 
   async #sendPage(response: ServerResponse, windowId: string): Promise<void> {

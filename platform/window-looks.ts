@@ -9,6 +9,10 @@ export interface WindowLooks {
   focusable?: boolean
 }
 
+export function hasLooks({ frame, alwaysOnTop, skipTaskbar, allWorkspaces }: WindowLooks): boolean {
+  return frame === false || Boolean(alwaysOnTop || skipTaskbar || allWorkspaces)
+}
+
 /** Never fails: a window that looks plainer still does its work. Call it while the window has that title. */
 export async function applyLooks(title: string, looks: WindowLooks): Promise<void> {
   const states = [
@@ -16,7 +20,6 @@ export async function applyLooks(title: string, looks: WindowLooks): Promise<voi
     ...(looks.skipTaskbar ? ['skip_taskbar', 'skip_pager'] : []),
     ...(looks.allWorkspaces ? ['sticky'] : []),
   ]
-  if (!states.length && looks.frame !== false) return
   if (process.platform !== 'linux' || !process.env.DISPLAY) return cannot('this system')
   // the window manager takes two states a call
   for (let i = 0; i < states.length; i += 2) {

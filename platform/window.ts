@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { WebSocket } from 'ws'
 import type { Browser, BrowserPage, PageBounds } from './browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
-import { applyLooks, type WindowLooks } from './window-looks.ts'
+import { applyLooks, hasLooks, type WindowLooks } from './window-looks.ts'
 
 export interface WindowOptions extends PageBounds, WindowLooks {
   /** Selects what the page shows; empty for the main window. */
@@ -133,12 +133,20 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     const quietly = (method: string, params?: object) => page.send(method, params).catch(() => {})
     void quietly('Page.enable')
     void quietly('Runtime.enable')
-    void quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    // from the first load on: the guard costs the first page a moment and has nothing to keep it from
+    this.once('loaded', () => quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }))
     const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
-    await applyLooks(page.marker, this.options)
+    if (hasLooks(this.options)) await this.#applyLooks(page)
     await page.send('Page.navigate', { url: address })
     this.#heartbeat = setInterval(() => this.#beat(page), HEARTBEAT_MS)
     this.#heartbeat.unref()
+  }
+
+  /** The window manager knows a window by its title only, so it gets one of its own for a moment. */
+  async #applyLooks(page: BrowserPage): Promise<void> {
+    const title = `window ${page.targetId}`
+    await page.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}` })
+    await applyLooks(title, this.options)
   }
 
   async #setBounds(bounds: object): Promise<void> {

@@ -24,6 +24,8 @@ import { createServices, type Services } from './services.ts'
 import { StartError } from './start-error.ts'
 import { Windows } from './windows.ts'
 
+const LATER_MS = 1000
+
 export interface Running {
   /** A later start of the program hands its arguments over and ends. */
   secondStart: (args: string[]) => void
@@ -82,6 +84,18 @@ export async function startApp(
     uiLanguage: () => settings.get('uiLanguage'),
   })
   await links.start(args)
+  // what nobody sees yet must not hold up the first page
+  setTimeout(() => void startTheRest(windows), LATER_MS)
+  return {
+    secondStart: given => {
+      void windows.showMainWindow()
+      const link = links.linkAmong(given)
+      if (link) void links.handleDeepLink(link)
+    },
+  }
+}
+
+async function startTheRest(windows: Windows): Promise<void> {
   await windows.createFloatingWindow()
 
   const power = new Power()
@@ -92,13 +106,6 @@ export async function startApp(
   // a trial profile must not take the links away from the real one
   if (!process.env.PELLWYN_USERDATA_DIR) {
     registerUrlScheme(APP_URL_SCHEME, PRODUCT_NAME, [process.execPath, join(root, 'main', 'index.ts')])
-  }
-  return {
-    secondStart: given => {
-      void windows.showMainWindow()
-      const link = links.linkAmong(given)
-      if (link) void links.handleDeepLink(link)
-    },
   }
 }
 
