@@ -9,6 +9,8 @@ export type KeyMode = 'standard' | 'e2ee'
 export interface EncryptionStatus {
   /** The master key is held; everything else of the account can be opened. */
   unlocked: boolean
+  /** It may still open without the user: after a sign-in, or while the key on this computer is read. */
+  unlocking: boolean
   needsRecoveryCode: boolean
   /** The account has no keys yet; they can be set up with the password. */
   missingKeys: boolean

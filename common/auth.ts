@@ -19,5 +19,15 @@ export type HandoffEvent =
 export type AccountDeletionOutcome =
   'deleted' | 'expired' | 'unavailable' | 'ownsTeam' | 'partial' | 'mismatch' | 'error'
 
+/** The typed address confirms a deletion only when it is the account's. */
+export function emailsMatch(typed: string, accountEmail: string | null): boolean {
+  return sameAddress(typed) !== '' && sameAddress(typed) === sameAddress(accountEmail)
+}
+
+/** The form in which two spellings of one address are equal. */
+export function sameAddress(email: string | null): string {
+  return email?.trim().toLowerCase() ?? ''
+}
+
 /** Links of this scheme open the application; a browser sign-in comes back by one. */
 export const APP_URL_SCHEME = 'tavrine'

@@ -66,7 +66,8 @@ function arrayOf(type: ArrayType, bytes: Uint8Array | undefined): Bytes | null {
   if (!Object.hasOwn(arrayTypes, type) || !bytes) return null
   const Type = arrayTypes[type]
   const size = Type.BYTES_PER_ELEMENT
-  const aligned = bytes.byteOffset % size === 0 ? bytes : bytes.slice()
+  // samples must begin at a multiple of their size; a copy does
+  const aligned = bytes.byteOffset % size === 0 ? bytes : new Uint8Array(bytes)
   return new Type(aligned.buffer as ArrayBuffer, aligned.byteOffset, Math.floor(aligned.byteLength / size))
 }
 

@@ -1,5 +1,5 @@
 import type { SupportRequest } from '../../bridge/support.ts'
-import type { AccountDeletionOutcome } from '../../common/auth.ts'
+import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
 import { isRecord } from '../basics/atomic-file.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
@@ -176,17 +176,6 @@ export function accountDeletionOutcome(status: number, reply: unknown): AccountD
   if (status === 500 && reason === 'partial') return 'partial'
   if (status === 400 && reason === 'email_mismatch') return 'mismatch'
   return 'error'
-}
-
-/** The typed address confirms the deletion only when it is the account's. */
-export function emailsMatch(typed: string, accountEmail: string | null): boolean {
-  return (
-    accountEmail !== null && sameAddress(typed) !== '' && sameAddress(typed) === sameAddress(accountEmail)
-  )
-}
-
-function sameAddress(email: string): string {
-  return email.trim().toLowerCase()
 }
 
 function jsonOf(response: Response): Promise<unknown> {

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { HandoffEvent } from '../../common/auth.ts'
+import { type HandoffEvent, sameAddress } from '../../common/auth.ts'
 import { AAD_HANDOFF_PREFIX } from '../../common/key-labels.ts'
 import { isRecord } from '../basics/atomic-file.ts'
 import { logError } from '../logs/error-log.ts'
@@ -249,10 +249,6 @@ function safeEqual(given: unknown, expected: string): boolean {
   if (!isText(given)) return false
   const [a, b] = [Buffer.from(given), Buffer.from(expected)]
   return a.length === b.length && timingSafeEqual(a, b)
-}
-
-function sameAddress(email: string | null): string {
-  return email?.trim().toLowerCase() ?? ''
 }
 
 function isText(value: unknown): value is string {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { copyFile, type FileHandle, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 export interface ReplaceOptions {
@@ -12,6 +12,9 @@ export interface ReplaceOptions {
 }
 
 type Content = string | Uint8Array
+export type Replacement = readonly [path: string, content: Content | (() => Promise<Content>)]
+
+const MAX_WRITE_BYTES = 2 ** 30
 
 /** Tells this run's temporary files from those that a crash of an earlier one left. */
 const thisRun = randomBytes(6).toString('hex')
@@ -27,10 +30,10 @@ export function replaceFile(path: string, content: Content, options?: ReplaceOpt
 
 /**
  * The same for files that belong together: none is replaced before all of them are written, so that a full
- * disk leaves every one as it was. Content may still be in the making.
+ * disk leaves every one as it was. Content that takes a while to make is made while the first files are written.
  */
 export async function replaceFiles(
-  files: ReadonlyArray<readonly [path: string, content: Content | Promise<Content>]>,
+  files: readonly Replacement[],
   { mode = 0o644, backup = true, flush = true }: ReplaceOptions = {},
 ): Promise<void> {
   const written = files.map(([path]) => [path, `${path}.${thisRun}-${++temporaries}.tmp`] as const)
@@ -41,7 +44,7 @@ export async function replaceFiles(
       files.map(async ([, content], i) => {
         const file = await open(written[i]![1], 'wx', mode)
         try {
-          await file.writeFile(await content)
+          await writeWhole(file, typeof content === 'function' ? await content() : content)
           if (flush) await file.sync()
         } finally {
           await file.close()
@@ -55,6 +58,18 @@ export async function replaceFiles(
     throw error
   }
   if (flush) for (const folder of folders) await syncFolder(folder)
+}
+
+/**
+ * Writes in as few steps as the system allows. The platform's own call takes half a megabyte at a time and waits
+ * for the main loop in between.
+ */
+export async function writeWhole(file: FileHandle, content: Content, position = 0): Promise<void> {
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content
+  for (let done = 0; done < bytes.length; ) {
+    const length = Math.min(bytes.length - done, MAX_WRITE_BYTES)
+    done += (await file.write(bytes, done, length, position + done)).bytesWritten
+  }
 }
 
 /** Deletes what a crash of an earlier run left of replacements in this folder. */
@@ -94,6 +109,11 @@ export async function readJsonFile<T>(
   return value
 }
 
+/** Text made from the whole file at once parses several times faster than what `readFile` decodes in pieces. */
+export async function readJson(path: string): Promise<unknown> {
+  return JSON.parse((await readFile(path)).toString())
+}
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
@@ -114,7 +134,7 @@ function parsed<T>(text: string, accepts: (value: unknown) => value is T): T | n
 
 async function readIfPresent(path: string): Promise<string | null> {
   try {
-    return await readFile(path, 'utf8')
+    return (await readFile(path)).toString()
   } catch (error) {
     ignoreMissing(error)
     return null

@@ -1,9 +1,8 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { generatePlainTextTranscript } from '../../common/transcript-text.ts'
-import { isRecord, replaceFile, replaceFiles } from '../basics/atomic-file.ts'
-import { jsonText } from '../basics/json-text.ts'
+import { isRecord, readJson, replaceFile, replaceFiles } from '../basics/atomic-file.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
 import { realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
 
@@ -14,7 +13,7 @@ export async function editMetadata(
   edit: (metadata: MeetingMetadata) => MeetingMetadata,
 ): Promise<void> {
   const metadata = edit(await readForEdit<MeetingMetadata>(folder, 'metadata.json'))
-  await replaceFile(join(folder, 'metadata.json'), await jsonText(metadata), { backup: false })
+  await replaceFile(join(folder, 'metadata.json'), await jsonBytes(metadata), { backup: false })
 }
 
 /** Answers the speakers as they then are. The subtitles keep their labels until the transcript is replaced. */
@@ -37,9 +36,9 @@ export async function renameSpeaker(
   const speakers = metadata.speakers ? rename(metadata.speakers) : heard
   await replaceFiles(
     [
-      [join(folder, 'transcript.json'), jsonText({ ...transcript, speakers: heard })],
+      [join(folder, 'transcript.json'), () => jsonBytes({ ...transcript, speakers: heard })],
       [join(folder, 'transcript.txt'), generatePlainTextTranscript(transcript.utterances ?? [], speakers)],
-      [join(folder, 'metadata.json'), jsonText({ ...metadata, speakers })],
+      [join(folder, 'metadata.json'), () => jsonBytes({ ...metadata, speakers })],
     ],
     { backup: false },
   )
@@ -57,7 +56,7 @@ export async function replaceTranscript(
   const isMobile = metadata.source === 'mobile'
   metadata.duration_seconds = realDurationForMobile(isMobile, metadata.duration_seconds, lines)
   await replaceFiles(
-    [...transcriptFiles(folder, metadata, lines), [join(folder, 'metadata.json'), jsonText(metadata)]],
+    [...transcriptFiles(folder, metadata, lines), [join(folder, 'metadata.json'), () => jsonBytes(metadata)]],
     { backup: false },
   )
   return metadata
@@ -66,7 +65,7 @@ export async function replaceTranscript(
 /** A file that can't be read is never written anew from nothing. */
 async function readForEdit<T extends object>(folder: string, name: string): Promise<T> {
   try {
-    const value: unknown = JSON.parse(await readFile(join(folder, name), 'utf8'))
+    const value = await readJson(join(folder, name))
     if (isRecord(value)) return value as T
   } catch (error) {
     console.warn(`[RecordingService] ${name} can't be read:`, error)

@@ -1,5 +1,6 @@
 import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { writeWhole } from '../basics/atomic-file.ts'
 
 /** What was written reaches the disk itself at least this often, so that a power cut costs no more. */
 const FLUSH_MS = 5000
@@ -38,10 +39,7 @@ export class GrowingFile {
     const bytes = typeof piece === 'string' ? Buffer.from(piece) : piece
     return this.#enqueue(async file => {
       try {
-        for (let done = 0; done < bytes.length; ) {
-          const rest = bytes.length - done
-          done += (await file.write(bytes, done, rest, this.#size + done)).bytesWritten
-        }
+        await writeWhole(file, bytes, this.#size)
       } catch (error) {
         await file.truncate(this.#size).catch(() => {})
         throw error

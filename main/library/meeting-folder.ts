@@ -1,10 +1,10 @@
-import { access, readFile } from 'node:fs/promises'
+import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
 import { generatePlainTextTranscript, generateSrt } from '../../common/transcript-text.ts'
-import { isRecord } from '../basics/atomic-file.ts'
-import { jsonText } from '../basics/json-text.ts'
+import { isRecord, type Replacement, readJson } from '../basics/atomic-file.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
 
 /** A saved meeting has this text until its summary is written. */
@@ -47,11 +47,11 @@ export function transcriptFiles(
   folder: string,
   { meeting_id, date, duration_seconds, languages_detected, speakers }: MeetingMetadata,
   lines: readonly StoredLine[],
-): Array<[path: string, content: string | Promise<string>]> {
+): Replacement[] {
   const utterances = lines.map(storedLine)
   const file = { meeting_id, date, duration_seconds, languages_detected, speakers, utterances }
   return [
-    [join(folder, 'transcript.json'), jsonText(file satisfies TranscriptFile)],
+    [join(folder, 'transcript.json'), () => jsonBytes(file satisfies TranscriptFile)],
     [join(folder, 'transcript.txt'), generatePlainTextTranscript(lines, speakers)],
     [join(folder, 'transcript.srt'), generateSrt(lines, speakers)],
   ]
@@ -98,7 +98,7 @@ export function exists(path: string): Promise<boolean> {
 /** A record from one of a meeting's files; null when it is missing, damaged or out of reach. */
 export async function readRecord<T extends object>(path: string): Promise<T | null> {
   try {
-    const value: unknown = JSON.parse(await readFile(path, 'utf8'))
+    const value = await readJson(path)
     return isRecord(value) ? (value as T) : null
   } catch {
     return null

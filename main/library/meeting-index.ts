@@ -1,8 +1,9 @@
-import { readdir, readFile, rename } from 'node:fs/promises'
+import { readdir, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { isRecord, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
-import { jsonText } from '../basics/json-text.ts'
+import { isRecord, readJson, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { exists, indexEntry, readMetadata } from './meeting-folder.ts'
 
@@ -66,7 +67,7 @@ export class MeetingIndex {
   }
 
   async #write(entries: Entries, userId: UserId): Promise<void> {
-    await replaceFile(this.indexPath(userId), await jsonText(entries))
+    await replaceFile(this.indexPath(userId), await jsonBytes(entries))
   }
 
   async #readIndexLocked(userId: UserId): Promise<Entries> {
@@ -183,7 +184,9 @@ async function entryOfFolder(folder: string): Promise<MeetingIndexEntry | null> 
 /** Null when the file is missing or damaged. */
 async function readIndexFile(path: string): Promise<Entries | null> {
   try {
-    const value: unknown = JSON.parse(await readFile(path, 'utf8'))
+    const value = await readJson(path)
+    // with thousands of meetings this took a while, and others want the main loop too
+    await setImmediate()
     return isIndex(value) ? value : null
   } catch {
     return null

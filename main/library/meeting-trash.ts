@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import type { TrashListItem } from '../../bridge/trash.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isRecord, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
-import { jsonText } from '../basics/json-text.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
 import { exists, readMetadata } from './meeting-folder.ts'
@@ -211,7 +211,7 @@ class Manifest {
   async replace(before: Pick<TrashEntry, 'id'> | null, after: TrashEntry | null): Promise<void> {
     const entries = this.entries.flatMap(entry => (entry.id === before?.id ? (after ?? []) : entry))
     if (!before && after) entries.push(after)
-    await replaceFile(this.#path, await jsonText(entries))
+    await replaceFile(this.#path, await jsonBytes(entries))
     this.entries = entries
   }
 }

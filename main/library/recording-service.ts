@@ -16,7 +16,7 @@ import type {
 } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
 import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
-import { jsonText } from '../basics/json-text.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { ActiveRecording } from './active-recording.ts'
@@ -326,7 +326,7 @@ export class RecordingService {
   }
 
   async saveShareInfo(meetingId: string, info: ShareInfo): Promise<void> {
-    const text = await jsonText(info)
+    const text = await jsonBytes(info)
     await this.#register.change(
       meetingId,
       'edit',
@@ -445,7 +445,7 @@ export class RecordingService {
   }
 
   async #saveSideFile(meetingId: string, kind: SideFile, content: object): Promise<void> {
-    const text = await jsonText(content)
+    const text = await jsonBytes(content)
     await this.#register.change(
       meetingId,
       'edit',

@@ -2,7 +2,7 @@ import { copyFile, link, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
 import { replaceFile, replaceFiles } from '../basics/atomic-file.ts'
-import { jsonText } from '../basics/json-text.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 import { detectAudioFormat, detectVideoFormatFromFile } from './media-format.ts'
 import { exists, readMetadata, SUMMARY_PLACEHOLDER, transcriptFiles } from './meeting-folder.ts'
 
@@ -41,7 +41,7 @@ export async function writeMeeting(
   // a meeting saved again keeps the one key that opens what was uploaded of it
   const content_key = metadata.content_key ?? (await readMetadata(folder))?.content_key
   const stored = content_key ? { ...metadata, content_key } : metadata
-  await replaceFile(join(folder, 'metadata.json'), await jsonText(stored), { backup: false })
+  await replaceFile(join(folder, 'metadata.json'), await jsonBytes(stored), { backup: false })
 }
 
 /**

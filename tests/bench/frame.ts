@@ -10,7 +10,7 @@ import { WebSocketServer } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
 import { freePort, launchApp, root, waitForBrowser } from '../app/launch.ts'
-import { type Measure, median } from './measure.ts'
+import { type Measure, middle } from './measure.ts'
 
 declare const pellwyn: Pellwyn
 
@@ -73,8 +73,14 @@ async function coldStart(): Promise<{ ratio: number; detail: string }> {
   // the first start of each makes its profile folder
   await empty()
   await application()
-  const plain = await median(7, empty)
-  const ours = await median(7, application)
+  // turn about, so that a busy moment of the machine meets both
+  const plainTimes: number[] = []
+  const ourTimes: number[] = []
+  for (let i = 0; i < 9; i++) {
+    plainTimes.push(await empty())
+    ourTimes.push(await application())
+  }
+  const [plain, ours] = [middle(plainTimes), middle(ourTimes)]
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   return { ratio: ours / plain, detail: `${Math.round(ours)} ms, an empty page ${Math.round(plain)} ms` }
 }
@@ -91,6 +97,7 @@ async function bridgeAgainstSocket(): Promise<{ small: [number, number]; bytes: 
   server.on('connection', socket =>
     socket.on('message', (data, binary) => socket.send(binary ? 'ok' : String(data))),
   )
+  await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   try {
     return await app.page.evaluate(async port => {

@@ -13,9 +13,13 @@ export async function milliseconds(work: () => unknown): Promise<number> {
   return performance.now() - start
 }
 
-/** The middle one of several runs, which one slow moment of the machine can't move. */
+/** The middle one of several results, which one slow moment of the machine can't move. */
+export function middle(results: number[]): number {
+  return results.toSorted((a, b) => a - b)[results.length >> 1] as number
+}
+
 export async function median(times: number, work: () => Promise<number> | number): Promise<number> {
   const results: number[] = []
   for (let i = 0; i < times; i++) results.push(await work())
-  return results.toSorted((a, b) => a - b)[Math.floor(times / 2)] as number
+  return middle(results)
 }

@@ -24,6 +24,8 @@ import { ensureServerKeys, retryUnlock, unlockAfterLogin } from './unlock.ts'
  */
 export class KeyService {
   readonly #state: KeyState
+  /** Operations that may open the account by themselves. */
+  #opening = 0
 
   constructor(options: KeyServiceOptions) {
     this.#state = new KeyState(options)
@@ -66,6 +68,7 @@ export class KeyService {
     const { session, files, handoffBusy } = this.#state
     return {
       unlocked: this.isUnlocked(),
+      unlocking: this.#opening > 0 && !this.isUnlocked(),
       needsRecoveryCode: session?.needsRecoveryCode ?? false,
       missingKeys: session?.missingKeys ?? false,
       hasPendingUserKeys: session !== null && files.hasPendingKeys(session.userId),
@@ -107,12 +110,12 @@ export class KeyService {
 
   /** Call it on every change of the sign-in and once at the start. It ends when the cached key has been tried. */
   setActiveUser(userId: string | null, email: string | null): Promise<void> {
-    return this.#state.setActiveUser(userId, email)
+    return this.#whileOpening(this.#state.setActiveUser(userId, email))
   }
 
   /** Call it once at the start when somebody is still signed in. */
   ensureServerKeys(client: BackendClient, userId: string): Promise<void> {
-    return ensureServerKeys(this.#state, client, userId)
+    return this.#whileOpening(ensureServerKeys(this.#state, client, userId))
   }
 
   unlockAfterLogin(
@@ -121,7 +124,7 @@ export class KeyService {
     email: string,
     encKey: Uint8Array,
   ): Promise<UnlockResult> {
-    return unlockAfterLogin(this.#state, client, userId, email, encKey)
+    return this.#whileOpening(unlockAfterLogin(this.#state, client, userId, email, encKey))
   }
 
   retryUnlock(client: BackendClient): Promise<UnlockResult> {
@@ -139,14 +142,14 @@ export class KeyService {
     encKey: Uint8Array,
     mode?: SignupMode,
   ): Promise<KeyMode> {
-    return createKeysForNewAccount(this.#state, client, userId, email, encKey, mode)
+    return this.#whileOpening(createKeysForNewAccount(this.#state, client, userId, email, encKey, mode))
   }
 
   bootstrapOAuthKeys(
     client: BackendClient,
     userId: string,
   ): Promise<'unlocked' | 'failed' | 'needs-recovery' | 'created'> {
-    return bootstrapOAuthKeys(this.#state, client, userId)
+    return this.#whileOpening(bootstrapOAuthKeys(this.#state, client, userId))
   }
 
   setupMissingKeys(client: BackendClient, userId: string, email: string, encKey: Uint8Array): Promise<void> {
@@ -159,7 +162,7 @@ export class KeyService {
     email: string,
     password: string,
   ): Promise<void> {
-    return migrateLegacyAccount(this.#state, client, userId, email, password)
+    return this.#whileOpening(migrateLegacyAccount(this.#state, client, userId, email, password))
   }
 
   adoptHandoffKey(
@@ -210,5 +213,16 @@ export class KeyService {
     if (!session?.optInInterrupted) return
     session.optInInterrupted = false
     this.#state.tellStatus()
+  }
+
+  /** Ends with a notice when the account stays locked: only now is it time to ask the user. */
+  async #whileOpening<T>(work: Promise<T>): Promise<T> {
+    this.#opening++
+    try {
+      return await work
+    } finally {
+      this.#opening--
+      if (!this.#opening && !this.isUnlocked()) this.#state.tellStatus()
+    }
   }
 }

@@ -1,0 +1,52 @@
+import { setImmediate } from 'node:timers/promises'
+
+const SLICE_MS = 8
+
+/**
+ * The file that JSON.stringify(value, null, 2) gives. It is written in slices, so that a long transcript or a
+ * big index never holds the main loop.
+ */
+export async function jsonBytes(value: object): Promise<Uint8Array> {
+  const slices: Uint8Array[] = []
+  let texts: string[] = []
+  let sliceEnd = 0
+  for (const text of parts(value)) {
+    if (performance.now() > sliceEnd) {
+      slices.push(Buffer.from(texts.join('')))
+      texts = []
+      await setImmediate()
+      sliceEnd = performance.now() + SLICE_MS
+    }
+    texts.push(text)
+  }
+  slices.push(Buffer.from(texts.join('')))
+  return Buffer.concat(slices)
+}
+
+/** Lists come item by item, also one level down, where a transcript has its lines. */
+function* parts(value: object): Generator<string> {
+  if (Array.isArray(value)) {
+    yield* listParts(value, '')
+    return
+  }
+  const fields = Object.entries(value).filter(([, each]) => each !== undefined)
+  if (fields.length === 0) yield '{}'
+  for (const [i, [key, each]] of fields.entries()) {
+    yield `${i === 0 ? '{' : ','}\n  ${JSON.stringify(key)}: `
+    if (Array.isArray(each)) yield* listParts(each, '  ')
+    else yield indented(each, '  ')
+  }
+  if (fields.length > 0) yield '\n}'
+}
+
+function* listParts(list: unknown[], indent: string): Generator<string> {
+  if (list.length === 0) yield '[]'
+  for (const [i, item] of list.entries()) {
+    yield `${i === 0 ? '[' : ','}\n${indent}  ${indented(item, `${indent}  `)}`
+  }
+  if (list.length > 0) yield `\n${indent}]`
+}
+
+function indented(value: unknown, indent: string): string {
+  return (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${indent}`)
+}

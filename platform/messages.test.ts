@@ -1,0 +1,74 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type WebSocket as ServerSocket, WebSocketServer } from 'ws'
+import { Transport } from '../renderer/bridge/transport.ts'
+import { Messages, type PageConnection, type PagePort } from './messages.ts'
+
+let server: WebSocketServer
+let messages: Messages<string>
+let page: Transport
+let connection: PageConnection
+
+beforeAll(async () => {
+  server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  await once(server, 'listening')
+  messages = new Messages()
+  page = new Transport(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const [socket] = (await once(server, 'connection')) as [ServerSocket]
+  connection = messages.connect(socket, 'main', () => {})
+})
+afterAll(() => server.close())
+
+test('bytes, samples and text keep their order and their kind, both ways', async () => {
+  const received: unknown[] = []
+  messages.receive('audio', args => received.push(args[0]))
+  const samples = new Float32Array([0.5, -1])
+  for (let i = 0; i < 50; i++) page.send('audio', [i % 2 ? i : { at: i, bytes: Uint8Array.of(i), samples }])
+  messages.handle('echo', ([value]) => value)
+  const answer = await page.request('echo', [{ deep: [new Uint8Array(new Uint8Array([9, 8, 7]).buffer, 1)] }])
+  expect(answer).toEqual({ deep: [Uint8Array.of(8, 7)] })
+  expect(received).toEqual(
+    Array.from({ length: 50 }, (_, i) => (i % 2 ? i : { at: i, bytes: Uint8Array.of(i), samples })),
+  )
+})
+
+test('a request fails when nobody answers it or its handler does', async () => {
+  messages.handle('broken', () => {
+    throw new Error('no luck')
+  })
+  await expect(page.request('broken', [])).rejects.toThrow('no luck')
+  await expect(page.request('unknown', [])).rejects.toThrow('Nothing answers "unknown".')
+})
+
+test('every subscription hears every event until it ends', async () => {
+  const heard: string[] = []
+  const callback = (payload: unknown) => heard.push(String(payload))
+  const endFirst = page.listen('news', callback)
+  page.listen('news', callback)
+  const told = new Promise<void>(resolve => page.listen('done', () => resolve()))
+  connection.send({ t: 'push', channel: 'news', payload: 'one' })
+  await expect.poll(() => heard).toEqual(['one', 'one'])
+  endFirst()
+  endFirst()
+  connection.send({ t: 'push', channel: 'news', payload: 'two' })
+  connection.send({ t: 'push', channel: 'done' })
+  await told
+  expect(heard).toEqual(['one', 'one', 'two'])
+})
+
+test('a port that a page hands over carries messages of its own', async () => {
+  const { port1, port2 } = new MessageChannel()
+  const taken = new Promise<PagePort>(resolve => messages.takePorts('frames', resolve))
+  page.handOver('frames', port1)
+  const port = await taken
+  const arrived = new Promise(resolve => {
+    port.onmessage = resolve
+  })
+  port2.postMessage(Uint8Array.of(1, 2))
+  expect(await arrived).toEqual(Uint8Array.of(1, 2))
+  port.postMessage('heard')
+  const [event] = await once(port2, 'message')
+  expect(event.data ?? event).toBe('heard')
+  port1.close()
+})

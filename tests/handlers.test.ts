@@ -1,0 +1,76 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { expect, test } from 'vitest'
+import { channelOf, isMember, type Members } from '../bridge/contract.ts'
+import { namespaces } from '../bridge/namespaces.ts'
+import { localServiceHosts } from '../common/local-service-hosts.ts'
+import { registerHandlers } from '../main/shell/register-handlers.ts'
+import { createHandle } from '../main/shell/requests.ts'
+import { createServices } from '../main/shell/services.ts'
+import { Windows } from '../main/shell/windows.ts'
+import { Desktop } from '../platform/desktop.ts'
+import { systemFolders } from '../platform/folders.ts'
+
+/** Nobody answers these, and the pages that ask know it. */
+const unanswered = [
+  'enable-loopback-audio',
+  'disable-loopback-audio',
+  'e2ee:migrate',
+  'e2ee:migrationStatus',
+  'e2ee:revokeOldShares',
+  'e2ee:failedDetails',
+]
+
+/** Whose service is still to come. A namespace leaves this list when it is built. */
+const notBuiltYet = [
+  'stt',
+  'live',
+  'import',
+  'analytics',
+  'chat',
+  'notes',
+  'minutes',
+  'share',
+  'company',
+  'diarize',
+  'voiceprint',
+  'updater',
+  'obsidian',
+  'vault',
+  'memory',
+  'research',
+  'chats',
+  'screen',
+  'video',
+  'audioDevice',
+  'systemAudio',
+  'dictation',
+]
+
+function channels(namespace: string, members: Members): string[] {
+  return Object.entries(members).flatMap(([name, entry]) => {
+    if (!isMember(entry)) return channels(`${namespace}:${name}`, entry)
+    return entry.kind === 'listener' || entry.kind === 'signal' ? [] : [channelOf(namespace, name, entry)]
+  })
+}
+
+test('everything a page can ask for is answered, or known to be missing', async () => {
+  const profile = mkdtempSync(`${tmpdir()}/tavrine-`)
+  const services = await createServices(systemFolders('Tavrine', profile), localServiceHosts(1))
+  const desktop = new Desktop({
+    title: '',
+    program: '',
+    profileFolder: profile,
+    crashFolder: profile,
+    origin: 'http://tavrine.localhost',
+    pageFolder: '',
+    headless: true,
+    background: '',
+  })
+  registerHandlers(createHandle(desktop.messages), services, new Windows(desktop, [], services.recovery))
+  const missing = Object.entries(namespaces)
+    .filter(([name]) => !notBuiltYet.includes(name))
+    .flatMap(([name, members]) => channels(name, members))
+    .filter(channel => !desktop.messages.hasHandler(channel))
+  expect(missing).toEqual(unanswered)
+})
