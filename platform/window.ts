@@ -136,6 +136,9 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     // from the first load on: the guard costs the first page a moment and has nothing to keep it from
     this.once('loaded', () => quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }))
     const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
+    // the browser gives every window but the first the size of the last one
+    const { width, height, x, y } = this.options
+    if (x !== undefined) await this.#setBounds({ left: x, top: y, width, height })
     if (hasLooks(this.options)) await this.#applyLooks(page)
     await page.send('Page.navigate', { url: address })
     this.#heartbeat = setInterval(() => this.#beat(page), HEARTBEAT_MS)
@@ -145,7 +148,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   /** The window manager knows a window by its title only, so it gets one of its own for a moment. */
   async #applyLooks(page: BrowserPage): Promise<void> {
     const title = `window ${page.targetId}`
-    await page.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}` })
+    const loaded =
+      "new Promise(done => document.readyState === 'complete' ? done() : addEventListener('load', done))"
+    const expression = `${loaded}.then(() => { document.title = ${JSON.stringify(title)} })`
+    await page.send('Runtime.evaluate', { expression, awaitPromise: true })
     await applyLooks(title, this.options)
   }
 

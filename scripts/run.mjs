@@ -71,7 +71,7 @@ function bringSystemPackages() {
 
 /** A virtual screen with a window manager, for tests of real windows. */
 function testPackages() {
-  return { Xvfb: 'xvfb', openbox: 'openbox', wmctrl: 'wmctrl', xprop: 'x11-utils' }
+  return { Xvfb: 'xvfb', openbox: 'openbox', wmctrl: 'wmctrl', xprop: 'x11-utils', xdotool: 'xdotool' }
 }
 
 function onPath(program) {
