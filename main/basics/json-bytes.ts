@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 
-const SLICE_MS = 8
+const SLICE_MS = 4
 
 /**
  * The file that JSON.stringify(value, null, 2) gives. It is written in slices, so that a long transcript or a

@@ -154,8 +154,10 @@ export class RecordingService {
     if (entries.some(isFromOlderBuild)) {
       entries = await this.#register.index.updateIndex(userId, stored => inBatches(stored, backfilled))
     }
-    const times = new Map(entries.map(entry => [entry, Date.parse(entry.date) || 0]))
-    return entries.toSorted((a, b) => times.get(b)! - times.get(a)!)
+    return entries
+      .map(entry => ({ entry, time: Date.parse(entry.date) || 0 }))
+      .sort((a, b) => b.time - a.time)
+      .map(({ entry }) => entry)
   }
 
   /** Null when the meeting isn't in the list, or its files can't be read. */

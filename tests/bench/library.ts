@@ -64,6 +64,18 @@ function metadata(id: string): MeetingMetadata {
   }
 }
 
+/** The middle times of two things that take turns, so that a busy moment of the machine meets both. */
+async function inTurn(times: number, ours: () => Promise<number>, bare: () => Promise<number>) {
+  await ours()
+  await bare()
+  const others: number[] = []
+  const time = await median(times, async () => {
+    others.push(await bare())
+    return ours()
+  })
+  return [time, await median(times, () => others.pop()!)] as const
+}
+
 async function inLibrary<T>(work: (library: Library) => Promise<T>): Promise<T> {
   const profile = mkdtempSync(join(tmpdir(), 'tavrine-bench-'))
   const library = openLibrary(profile)
@@ -86,9 +98,7 @@ function listing(): Promise<{ ratio: number; detail: string }> {
     const path = fillIndex(library)
     const bare = () => milliseconds(async () => JSON.parse((await readFile(path)).toString()))
     const ours = () => milliseconds(() => library.recordings.getMeetingsList())
-    await bare()
-    await ours()
-    const [time, plain] = [await median(21, ours), await median(21, bare)]
+    const [time, plain] = await inTurn(31, ours, bare)
     return { ratio: time / plain, detail: `${time.toFixed(1)} ms, the file alone ${plain.toFixed(1)} ms` }
   })
 }
@@ -122,9 +132,7 @@ function saving(): Promise<{ ratio: number; detail: string }> {
       await rm(folder, { recursive: true })
       return time
     }
-    await ours()
-    await bare()
-    const [time, plain] = [await median(15, ours), await median(15, bare)]
+    const [time, plain] = await inTurn(15, ours, bare)
     return { ratio: time / plain, detail: `${time.toFixed()} ms, its files alone ${plain.toFixed()} ms` }
   })
 }
