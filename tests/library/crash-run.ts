@@ -7,6 +7,8 @@ import type { Step } from './busy-day.ts'
 import { type Library, openLibrary } from './open-library.ts'
 
 const program = join(import.meta.dirname, 'busy-day.ts')
+/** The application's own runtime, whatever runs the tests. */
+const node = join(import.meta.dirname, '..', '..', 'node_modules', '.bin', 'node')
 
 /** What the killed programs said of a meeting. An unfinished step may have happened or not. */
 interface Told {
@@ -37,7 +39,7 @@ export async function crashRun(profile: string, kills: number): Promise<string[]
 }
 
 async function runAndKill(profile: string): Promise<Step[]> {
-  const child = spawn(process.execPath, [program, profile], { stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(node, [program, profile], { stdio: ['ignore', 'pipe', 'pipe'] })
   let output = ''
   let errors = ''
   child.stdout.on('data', data => {

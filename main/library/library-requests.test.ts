@@ -1,0 +1,114 @@
+import { mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
+import { type Library, openLibrary } from '../../tests/library/open-library.ts'
+import type { Handle } from '../shell/requests.ts'
+import { registerAudioChunkHandlers, registerFilesHandlers } from './library-requests.ts'
+
+type Handlers = Record<string, (...args: unknown[]) => Promise<unknown>>
+
+let library: Library
+let files: Handlers
+let audioTemp: Handlers
+let calls: string[]
+let answer: string | null
+
+beforeEach(async () => {
+  for (const name of ['log', 'warn', 'error'] as const) vi.spyOn(console, name).mockImplementation(() => {})
+  library = openLibrary(await mkdtemp(join(tmpdir(), 'tavrine-')))
+  calls = []
+  answer = null
+  const handlers: Record<string, Handlers> = {}
+  const handle = ((namespace, functions) => {
+    handlers[namespace] = functions as Handlers
+  }) as Handle
+  const told =
+    (name: string) =>
+    async (...args: unknown[]) =>
+      void calls.push([name, ...args].join(' '))
+  registerFilesHandlers(handle, {
+    ...library,
+    dialogs: { chooseFolder: async () => answer, chooseSavePath: async () => answer } as never,
+    mediaFolders: () => [library.saveFolder, library.userData, '', '/nowhere'],
+    neighbours: {
+      sync: { queuePush: told('push'), deleteCloudMeeting: told('cloud delete') },
+      notes: { finalize: () => Promise.reject(new Error('no model')) },
+      notesApp: { autoSyncEnabled: () => true, isConnected: () => true, syncMeeting: told('notes app') },
+      shares: {
+        enqueueRevocation: async (...args) => {
+          calls.push(`revoke ${args.join(' ')}, folders: ${(await readdir(library.saveFolder)).length}`)
+        },
+        drainPendingRevocations: told('drain'),
+      },
+    },
+  })
+  registerAudioChunkHandlers(handle, library.temp)
+  files = handlers.files!
+  audioTemp = handlers.audioTemp!
+})
+
+const line = (speaker_id: number, text = 'Hello'): StoredLine => ({ speaker_id, text, start: 0, end: 5 })
+const metadata = (meeting_id: string): MeetingMetadata => ({
+  meeting_id,
+  title: 'Harbour',
+  date: '2026-03-01T09:30:00.000Z',
+  duration_seconds: 5,
+  languages_detected: ['en'],
+  speakers: [],
+})
+
+test('a save without sound takes the crash-safe copy', async () => {
+  await audioTemp.startTemp!('m1')
+  await audioTemp.sendChunk!(Buffer.alloc(3000, 1))
+  const temp = await audioTemp.finalize!()
+  expect(temp).toMatchObject({ success: true, bytes: 3000 })
+  const folder = (await files.saveMeeting!('m1', metadata('m1'), [], null, null)) as string
+  expect(await readFile(join(folder, 'audio.mp3'))).toHaveLength(3000)
+  expect(calls).toEqual(['push m1', 'notes app m1'])
+  await audioTemp.discardTemp!('m1')
+})
+
+test('a place that the user cancels means no save', async () => {
+  expect(await files.saveMeetingAs!('m1', metadata('m1'), [])).toBeNull()
+  expect([await readdir(join(library.userData, '..')), calls]).toEqual([[], []])
+  answer = join(library.saveFolder, 'Elsewhere')
+  await expect(files.saveMeetingAs!('m1', metadata('m1'), [])).rejects.toThrow('ENOENT')
+})
+
+test('a transcript is only replaced by one that is no worse, and only with success when it is stored', async () => {
+  const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0), line(1)])) as string
+  const file = join(folder, 'transcript.json')
+  const before = await readFile(file, 'utf8')
+  await expect(files.updateTranscript!('m1', [line(0)], [])).rejects.toThrow('no improvement found')
+  expect(await readFile(file, 'utf8')).toBe(before)
+  await files.updateTranscript!('m1', [line(0, 'New'), line(1)], [])
+  expect(await readFile(file, 'utf8')).toContain('New')
+  await writeFile(join(folder, 'metadata.json'), 'damaged')
+  await expect(files.reprocessTranscript!('m1', [line(0), line(1)], [])).rejects.toThrow('Meeting not found.')
+  await files.updateTranscript!('unknown', [line(0)], [])
+})
+
+test('only recordings of the library can be copied out of it', async () => {
+  const sound = Buffer.from('OggS')
+  const folder = (await files.saveMeeting!('m1', metadata('m1'), [], sound)) as string
+  answer = join(library.userData, 'copy.ogg')
+  await writeFile(join(library.userData, 'keys.json'), 'secret')
+  await writeFile(join(library.userData, '..', 'audio.ogg'), 'outside')
+  for (const path of ['../data/keys.json', '../audio.ogg', 'none/audio.ogg']) {
+    const refused = files.downloadRecording!(join(library.saveFolder, path))
+    await expect(refused).rejects.toThrow('Recording file not found.')
+  }
+  expect(await files.downloadRecording!(join(folder, 'audio.ogg'), 'Harbour.ogg')).toBe(answer)
+  expect(await readFile(answer)).toEqual(sound)
+})
+
+test('deleting a shared meeting ends the share before anything else', async () => {
+  await files.saveMeeting!('m1', metadata('m1'), [])
+  await library.recordings.saveShareInfo('m1', { share_id: 's1', url: 'https://tavrine.example/s/s1' })
+  calls = []
+  await files.deleteMeeting!('m1')
+  expect(calls).toEqual(['revoke s1 anna, folders: 1', 'drain anna', 'cloud delete m1'])
+  expect(await readdir(library.saveFolder)).toEqual([])
+})

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { detectAudioFormat } from './media-format.ts'
+import { getMeetingFolderName } from './meeting-folder.ts'
+import { replacementGuard } from './replacement-guard.ts'
+
+test.each([
+  ['\x1a\x45\xdf\xa3', 'webm'],
+  ['RIFF....WAVE', 'wav'],
+  ['ID3\x04', 'mp3'],
+  ['\xff\xfb\x90\x00', 'mp3'],
+  ['OggS', 'ogg'],
+  ['\0\0\0\x20ftypM4A ', 'm4a'],
+  ['\0\0\0\x20ftypM4B ', 'm4a'],
+  ['\0\0\0\x20ftypisom', 'mp4'],
+  ['\0\0\0\x20ftypM4', 'mp3'],
+  ['Og', 'mp3'],
+  ['', 'mp3'],
+])('%j is %s', (bytes, format) => {
+  expect(detectAudioFormat(Buffer.from(bytes, 'latin1'))).toBe(format)
+})
+
+test('a folder is named in local time, also for a date that is none', () => {
+  expect(getMeetingFolderName(new Date(2026, 0, 5, 9, 7))).toBe('Tavrine_Meeting_2026-01-05_09-07')
+  expect(getMeetingFolderName('../../etc')).toMatch(/^Tavrine_Meeting_\d{4}-\d\d-\d\d_\d\d-\d\d$/)
+})
+
+/** Seconds of talk for each speaker. */
+const talk = (...seconds: number[]) => seconds.map((end, speaker_id) => ({ speaker_id, start: 0, end }))
+
+test.each([
+  ['two speakers become one', talk(5, 5), talk(10), true],
+  ['there was one only', talk(10), talk(10), false],
+  ['one of two talks a little more', talk(50, 50), talk(60, 40), false],
+  ['one of two talks much more', talk(50, 50), talk(65, 35), true],
+  ['a third speaker is found', talk(5, 5), talk(4, 3, 3), false],
+  ['times are missing', talk(Number.NaN, 0), talk(0, 0), false],
+  ['nothing was there', [], talk(1), false],
+  ['nothing is left', talk(1, 1), [], false],
+])('a new transcript when %s', (_, before, after, isRefused) => {
+  expect(replacementGuard(before, after)).toBe(isRefused)
+})

@@ -1,0 +1,290 @@
+import { cp, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { MeetingEventKind, MeetingMetadata, Utterance } from '../../common/meeting.ts'
+import { type Library, openLibrary } from '../../tests/library/open-library.ts'
+
+let profile: string
+let library: Library
+beforeEach(async () => {
+  for (const name of ['log', 'warn', 'error'] as const) vi.spyOn(console, name).mockImplementation(() => {})
+  profile = await mkdtemp(join(tmpdir(), 'tavrine-'))
+  library = openLibrary(profile)
+})
+
+const START = '2026-03-01T09:30:00.000Z'
+
+function line(fields: Partial<Utterance> = {}): Utterance {
+  const spoken = { text: 'Good morning', start: 0, end: 2, language: 'en', confidence: 0.9, words: [] }
+  return { id: 'a', speaker_id: 0, channel: 0, is_final: true, ...spoken, ...fields }
+}
+
+function metadata(fields: Partial<MeetingMetadata> = {}): MeetingMetadata {
+  const speakers = [
+    { id: 0, label: 'Me' },
+    { id: 1, label: 'Speaker 2' },
+  ]
+  const found = { duration_seconds: 60, languages_detected: ['en'], speakers }
+  return { meeting_id: 'm1', title: 'Harbour', date: START, ...found, ...fields }
+}
+
+const save = (id: string, fields?: Partial<MeetingMetadata>, lines = [line()]) =>
+  library.recordings.saveMeeting(id, metadata({ meeting_id: id, ...fields }), lines)
+
+const readJson = async (folder: string, name: string) =>
+  JSON.parse(await readFile(join(folder, name), 'utf8'))
+const listed = async () => (await library.recordings.getMeetingsList()).map(({ id }) => id)
+
+describe('a saved meeting', () => {
+  test('is a folder of plain files, with what was written while it ran', async () => {
+    const { recordings } = library
+    const events: Array<[MeetingEventKind, string]> = []
+    recordings.subscribeMeetingEvents(() => {
+      throw new Error('a listener of its own')
+    })
+    recordings.subscribeMeetingEvents((...event) => events.push(event))
+    await recordings.saveChat('m1', [{ role: 'user', content: 'Who?' }])
+    const notes = { version: 1, sections: [] } as never
+    await recordings.saveNotes('m1', notes)
+    const audioBytes = Buffer.from('OggS and sound')
+    const lines = [line(), line({ id: 'b', speaker_id: 3, text: 'And', is_final: false, translation: 'と' })]
+    const folder = await recordings.saveMeeting('m1', metadata(), lines, { audioBytes })
+
+    expect((await readdir(folder)).sort()).toEqual(
+      ['audio.ogg', 'chat.json', 'metadata.json', 'notes.json', 'summary.md'].concat(
+        ['json', 'srt', 'txt'].map(ending => `transcript.${ending}`),
+      ),
+    )
+    expect(await readFile(join(folder, 'transcript.txt'), 'utf8')).toBe('[00:00:00] Me: Good morning')
+    const transcript = await readFile(join(folder, 'transcript.json'), 'utf8')
+    expect(transcript).toBe(JSON.stringify(JSON.parse(transcript), null, 2))
+    expect(Object.keys(JSON.parse(transcript).utterances[1])).toEqual([
+      'speaker_id',
+      'channel',
+      'text',
+      'start',
+      'end',
+      'language',
+      'confidence',
+      'words',
+      'translation',
+    ])
+    expect(events).toEqual([['saved', 'm1']])
+    expect(await recordings.loadChat('m1')).toEqual([{ role: 'user', content: 'Who?' }])
+    expect(await recordings.getMeetingData('m1')).toMatchObject({
+      metadata: metadata(),
+      audio_path: join(folder, 'audio.ogg'),
+      video_path: null,
+      summary: '# Meeting Summary\n\n_Generating summary..._\n',
+      notes,
+    })
+  })
+
+  test('never shares a folder with one of the same minute, and keeps its own when saved again', async () => {
+    const folders = await Promise.all(['m1', 'm2', 'm3'].map(id => save(id, { title: id })))
+    expect(new Set(folders).size).toBe(3)
+    await library.recordings.updateMetadata('m2', data => ({ ...data, content_key: 'key' }))
+    expect(await save('m2', { title: '再び '.repeat(500), date: '2026-03-01T09:31:00.000Z' })).toBe(
+      folders[1],
+    )
+    expect((await listed()).sort()).toEqual(['m1', 'm2', 'm3'])
+    expect((await readJson(folders[1]!, 'metadata.json')).content_key).toBe('key')
+  })
+
+  test('has an id that leads nowhere else', async () => {
+    for (const id of ['', '../m1', 'a/b', 'a.b', 'x'.repeat(129), undefined as never]) {
+      await expect(save(id)).rejects.toThrow('invalid meeting id')
+      await expect(library.recordings.saveChat(id, [])).rejects.toThrow('invalid meeting id')
+      expect(await library.recordings.loadChat(id)).toEqual([])
+    }
+    expect(await readdir(profile, { recursive: true })).not.toContain('Tavrine/m1')
+  })
+
+  test('belongs to the account that recorded it', async () => {
+    const { recordings } = library
+    await recordings.beginPartialTranscript('m1', START)
+    recordings.setLibraryUser('bert')
+    await save('m1')
+    expect(await listed()).toEqual([])
+    recordings.setLibraryUser('anna')
+    expect(await listed()).toEqual(['m1'])
+    await recordings.discardPartialTranscript('m1')
+  })
+
+  test('is listed newest first, whatever an older build left out of the list', async () => {
+    await save('m1', { date: '2026-01-01T10:00:00Z', speakers: [{ id: 1, label: 'Anna' }] })
+    await save('m2', { date: '2026-03-01T10:00:00Z' })
+    await save('m3', { date: '2026-02-01T10:00:00Z', origin: 'uploaded', created_at: '2026-04-01T10:00:00Z' })
+    const index = join(library.userData, 'meetings-index-anna.json')
+    const rows = JSON.parse(await readFile(index, 'utf8'))
+    for (const row of rows) for (const key of ['participants', 'created_at']) delete row[key]
+    await writeFile(index, JSON.stringify(rows))
+    expect(await library.recordings.getMeetingsList()).toMatchObject([
+      { id: 'm2', participants: ['Me'], created_at: '2026-03-01T10:00:00Z' },
+      { id: 'm3', created_at: '2026-04-01T10:00:00Z' },
+      { id: 'm1', participants: ['Anna'] },
+    ])
+  })
+})
+
+describe('a folder that the user touched', () => {
+  test('is found again after it was renamed', async () => {
+    const folder = await save('m1')
+    await save('m2')
+    const renamed = join(dirname(folder), 'Harbour talk')
+    await rename(folder, renamed)
+    expect((await library.recordings.getMeetingData('m1'))?.metadata.title).toBe('Harbour')
+    expect(await library.recordings.getMeetingFolderPath('m1')).toBe(renamed)
+  })
+
+  test('makes no second meeting when it was copied', async () => {
+    const folder = await save('m1')
+    await cp(folder, `${folder} (copy)`, { recursive: true })
+    await writeFile(join(library.userData, 'meetings-index-anna.json'), 'damaged')
+    expect(await library.recordings.getMeetingsList()).toMatchObject([{ id: 'm1', folder_path: folder }])
+  })
+
+  test('can be deleted by hand, and then from the list', async () => {
+    await rm(await save('m1'), { recursive: true })
+    const { recordings } = library
+    expect(await recordings.getMeetingData('m1')).toBeNull()
+    await expect(recordings.updateSummary('m1', 'text')).rejects.toThrow('Meeting not found.')
+    expect(await readdir(library.saveFolder)).toEqual([])
+    await recordings.deleteMeeting('m1')
+    expect(await listed()).toEqual([])
+  })
+})
+
+describe('the list', () => {
+  const index = (user = 'anna') => join(library.userData, `meetings-index-${user}.json`)
+
+  test('is mended from its last copy and from the folders, without what is gone or belongs to others', async () => {
+    library.recordings.setLibraryUser('bert')
+    await save('bert-1')
+    library.recordings.setLibraryUser('anna')
+    for (const id of ['m1', 'm2', 'm3', 'm4']) await save(id)
+    // the copy is one change behind: it has m1 still, and m4 not yet
+    await library.recordings.deleteMeeting('m1')
+    const copy = JSON.parse(await readFile(`${index()}.bak`, 'utf8'))
+    await writeFile(`${index()}.bak`, JSON.stringify(copy.filter(({ id }: { id: string }) => id !== 'm4')))
+    await writeFile(index(), '{"not": "a list"}')
+    const [first, second] = await Promise.all([listed(), listed()])
+    expect(first.toSorted()).toEqual(['m2', 'm3', 'm4'])
+    expect(second).toEqual(first)
+    const kept = (await readdir(library.userData)).filter(name => name.includes('.corrupt-'))
+    expect(await readFile(join(library.userData, kept[0]!), 'utf8')).toBe('{"not": "a list"}')
+  })
+
+  test('keeps its meetings while their disk is away', async () => {
+    await save('m1')
+    await save('m2')
+    await rename(library.saveFolder, `${profile}/away`)
+    await writeFile(index(), '')
+    expect(await listed()).toEqual(['m1'])
+    expect(await library.recordings.getMeetingData('m1')).toBeNull()
+    await expect(library.recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('Meeting not found.')
+    await rename(`${profile}/away`, library.saveFolder)
+    expect((await library.recordings.getMeetingData('m1'))?.metadata.title).toBe('Harbour')
+  })
+
+  test('of an older build goes to the first account that has none', async () => {
+    await save('m1')
+    await rename(index(), join(library.userData, 'meetings-index.json'))
+    await rm(`${index()}.bak`, { force: true })
+    library.recordings.setLibraryUser(null)
+    expect(await listed()).toEqual([])
+    for (const [user, meetings] of [
+      ['bert', ['m1']],
+      ['carl', []],
+      ['bert', ['m1']],
+    ] as const) {
+      library.recordings.setLibraryUser(user)
+      expect(await listed()).toEqual(meetings)
+    }
+  })
+})
+
+describe('an edit', () => {
+  test('loses no other edit of the same moment', async () => {
+    const folder = await save('m1')
+    const { recordings } = library
+    const lines = [line({ text: 'New', speaker_id: 1 })]
+    await Promise.all([
+      recordings.updateMeetingTitle('m1', 'Pier'),
+      recordings.updateTranscript('m1', lines, [{ id: 1, label: 'Speaker 1' }], { rediarized: true }),
+      recordings.updateSpeakerLabel('m1', 1, 'Anna', 'person:anna'),
+      recordings.updateMetadata('m1', data => ({ ...data, synced_at: START })),
+    ])
+    const speakers = [{ id: 1, label: 'Anna', entityId: 'person:anna' }]
+    const stored = { title: 'Pier', title_source: 'user', rediarized: true, synced_at: START, speakers }
+    expect(await readJson(folder, 'metadata.json')).toMatchObject(stored)
+    expect(await readJson(folder, 'transcript.json')).toMatchObject({
+      speakers,
+      utterances: [{ text: 'New' }],
+    })
+    expect(await recordings.getMeetingsList()).toMatchObject([
+      { title: 'Pier', participants: ['Anna'], speaker_count: 1 },
+    ])
+  })
+
+  test('of a speaker reaches the text at once, and the link only when asked', async () => {
+    const folder = await save('m1')
+    const linked = async (...change: [label: string, entityId?: string | null]) => {
+      await library.recordings.updateSpeakerLabel('m1', 0, ...change)
+      const files = await Promise.all(
+        ['metadata.json', 'transcript.json'].map(name => readJson(folder, name)),
+      )
+      return files.map(file => file.speakers[0].entityId)
+    }
+    expect(await linked('Anna', 'person:anna')).toEqual(['person:anna', 'person:anna'])
+    expect(await linked('Annika')).toEqual(['person:anna', 'person:anna'])
+    expect(await linked('Åsa', null)).toEqual([undefined, undefined])
+    expect(await readFile(join(folder, 'transcript.txt'), 'utf8')).toContain('Åsa:')
+    expect(await readFile(join(folder, 'transcript.srt'), 'utf8')).toContain('Me:')
+  })
+
+  test.each([
+    ['mobile', 3000, 3600],
+    ['mobile', 3597, 3597],
+    ['desktop', 3000, 3000],
+  ] as const)('of a %s recording of %i s with lines up to 3600 s says %i s', async (source, stated, real) => {
+    await save('m1', { duration_seconds: stated })
+    await library.recordings.updateTranscript('m1', [line({ end: 3600 })], [], { source })
+    expect((await library.recordings.getMeetingsList())[0]?.duration_seconds).toBe(real)
+  })
+
+  test('keeps the transcript as it was before the first replacement', async () => {
+    const folder = await save('m1')
+    for (const text of ['Second', 'Third']) {
+      expect(await library.recordings.backupTranscript('m1')).toBe(true)
+      await library.recordings.updateTranscript('m1', [line({ text })], [])
+    }
+    const kept = await readJson(folder, 'transcript.pre-reprocess.json')
+    expect(kept.utterances[0].text).toBe('Good morning')
+  })
+
+  test('leaves a damaged file for the user to mend', async () => {
+    const folder = await save('m1')
+    await save('m2')
+    await writeFile(join(folder, 'metadata.json'), '{"title": "Harb')
+    const { recordings } = library
+    expect(await recordings.getMeetingData('m1')).toBeNull()
+    await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('Meeting not found.')
+    await expect(recordings.updateTranscript('m1', [line()], [])).rejects.toThrow('Meeting not found.')
+    expect(await readFile(join(folder, 'metadata.json'), 'utf8')).toBe('{"title": "Harb')
+    expect(await recordings.getMeetingData('m2')).not.toBeNull()
+    await recordings.updateMeetingTitle('unknown', 'New')
+  })
+})
+
+test('deleting a meeting spares the one that an older build put into the same folder', async () => {
+  const folder = await save('m1')
+  const row = (await library.recordings.getMeetingsList())[0]!
+  await library.recordings.reattachMeeting({ ...row, id: 'm0' })
+  await library.recordings.deleteMeeting('m0')
+  expect(await library.recordings.getMeetingData('m1')).not.toBeNull()
+  await library.recordings.deleteMeeting('m1')
+  expect(await readdir(library.saveFolder)).not.toContain(basename(folder))
+  expect(await listed()).toEqual([])
+})
