@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, type FileHandle, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { copyFile, type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 
@@ -39,7 +39,7 @@ export async function replaceFiles(
   files: readonly Replacement[],
   { mode = 0o644, backup = true, flush = true }: ReplaceOptions = {},
 ): Promise<void> {
-  const written = files.map(([path]) => [path, `${path}.${thisRun}-${++temporaries}.tmp`] as const)
+  const written = files.map(([path]) => [path, temporaryName(path)] as const)
   const folders = [...new Set(files.map(([path]) => dirname(path)))]
   try {
     for (const folder of folders) await mkdir(folder, { recursive: true })
@@ -54,7 +54,7 @@ export async function replaceFiles(
         }
       }),
     )
-    if (backup) for (const [path] of files) await copyFile(path, `${path}.bak`).catch(ignoreMissing)
+    if (backup) for (const [path] of files) await keepCopy(path)
     for (const [path, temporary] of written) await rename(temporary, path)
   } catch (error) {
     for (const [, temporary] of written) await rm(temporary, { force: true }).catch(() => {})
@@ -73,6 +73,26 @@ export async function writeWhole(file: FileHandle, content: Content, position = 
     const length = Math.min(bytes.length - done, MAX_WRITE_BYTES)
     done += (await file.write(bytes, done, length, position + done)).bytesWritten
   }
+}
+
+/**
+ * Keeps a file as it is now under the name with ".bak", for as long as it is only ever replaced. It takes no
+ * room on the disk where that can be had. A copy that can't be made is no reason not to go on.
+ */
+export async function keepCopy(path: string): Promise<void> {
+  const temporary = temporaryName(path)
+  try {
+    await link(path, temporary).catch(() => copyFile(path, temporary))
+    await rename(temporary, `${path}.bak`)
+  } catch {
+    // there was no file yet, or there is no room
+  }
+  // still there when nothing changed since the last copy
+  await rm(temporary, { force: true }).catch(() => {})
+}
+
+function temporaryName(path: string): string {
+  return `${path}.${thisRun}-${++temporaries}.tmp`
 }
 
 /** Deletes what a crash of an earlier run left of replacements in this folder. */

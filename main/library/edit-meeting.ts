@@ -1,28 +1,29 @@
 import { join } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import { namedParticipants } from '../../common/speaker-labels.ts'
 import { generatePlainTextTranscript } from '../../common/transcript-text.ts'
-import { isRecord, readJson, replaceFile, replaceFiles } from '../basics/atomic-file.ts'
+import { isRecord, type Replacement, readJson } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
-import { realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
+import { indexEntry, realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
+import type { Edit } from './meeting-register.ts'
 
-/** Each edit replaces all files that it touches, or none when one of them can't be read or written. */
+/** What becomes of a meeting's files with an edit. Nothing is written here. */
 
-export async function editMetadata(
+export async function editedMetadata(
   folder: string,
   edit: (metadata: MeetingMetadata) => MeetingMetadata,
-): Promise<void> {
-  const metadata = edit(await readForEdit<MeetingMetadata>(folder, 'metadata.json'))
-  await replaceFile(join(folder, 'metadata.json'), await jsonBytes(metadata), { backup: false })
+): Promise<Replacement> {
+  return metadataFile(folder, edit(await readForEdit<MeetingMetadata>(folder, 'metadata.json')))
 }
 
-/** Answers the speakers as they then are. The subtitles keep their labels until the transcript is replaced. */
-export async function renameSpeaker(
+/** The subtitles keep their labels until the transcript is replaced. */
+export async function renamedSpeaker(
   folder: string,
   speakerId: number,
   label: string,
   entityId: string | null | undefined,
-): Promise<MeetingSpeaker[]> {
+): Promise<Edit> {
   const rename = (speakers: MeetingSpeaker[]) =>
     speakers.map(speaker => {
       if (speaker.id !== speakerId) return speaker
@@ -34,32 +35,34 @@ export async function renameSpeaker(
   const transcript = await readForEdit<TranscriptFile>(folder, 'transcript.json')
   const heard = rename(transcript.speakers ?? [])
   const speakers = metadata.speakers ? rename(metadata.speakers) : heard
-  await replaceFiles(
-    [
+  return {
+    files: [
       [join(folder, 'transcript.json'), () => jsonBytes({ ...transcript, speakers: heard })],
       [join(folder, 'transcript.txt'), generatePlainTextTranscript(transcript.utterances ?? [], speakers)],
-      [join(folder, 'metadata.json'), () => jsonBytes({ ...metadata, speakers })],
+      metadataFile(folder, { ...metadata, speakers }),
     ],
-    { backup: false },
-  )
-  return speakers
+    row: { participants: namedParticipants(speakers) },
+  }
 }
 
-/** Answers the metadata as it then is. */
-export async function replaceTranscript(
+export async function replacedTranscript(
   folder: string,
   lines: readonly StoredLine[],
   speakers: MeetingSpeaker[],
   patch: Partial<MeetingMetadata>,
-): Promise<MeetingMetadata> {
+): Promise<Edit> {
   const metadata = { ...(await readForEdit<MeetingMetadata>(folder, 'metadata.json')), ...patch, speakers }
   const isMobile = metadata.source === 'mobile'
   metadata.duration_seconds = realDurationForMobile(isMobile, metadata.duration_seconds, lines)
-  await replaceFiles(
-    [...transcriptFiles(folder, metadata, lines), [join(folder, 'metadata.json'), () => jsonBytes(metadata)]],
-    { backup: false },
-  )
-  return metadata
+  const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder)
+  return {
+    files: [...transcriptFiles(folder, metadata, lines), metadataFile(folder, metadata)],
+    row: { speaker_count, duration_seconds, participants },
+  }
+}
+
+function metadataFile(folder: string, metadata: MeetingMetadata): Replacement {
+  return [join(folder, 'metadata.json'), () => jsonBytes(metadata)]
 }
 
 /** A file that can't be read is never written anew from nothing. */

@@ -2,7 +2,14 @@ import { readdir, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { isRecord, readJson, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import {
+  isRecord,
+  keepCopy,
+  type Replacement,
+  readJson,
+  readJsonFile,
+  replaceFiles,
+} from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { exists, indexEntry, readMetadata } from './meeting-folder.ts'
@@ -57,17 +64,27 @@ export class MeetingIndex {
     await this.updateIndex(userId, entries => [entry, ...entries.filter(({ id }) => id !== entry.id)])
   }
 
-  /** Changes only the fields that differ, and writes only when one does. */
-  async patchIndexEntry(userId: UserId, meetingId: string, patch: Partial<MeetingIndexEntry>): Promise<void> {
-    await this.updateIndex(userId, entries => {
+  /** Changes fields of a meeting's row, together with files of the meeting: all of it, or nothing on failure. */
+  async patchIndexEntry(
+    userId: UserId,
+    meetingId: string,
+    patch: Partial<MeetingIndexEntry>,
+    files: Replacement[] = [],
+  ): Promise<void> {
+    await this.#lock.run(userId || 'anonymous', async () => {
+      const entries = await this.#readIndexLocked(userId)
       const entry = entries.find(({ id }) => id === meetingId)
-      if (!entry || JSON.stringify({ ...entry, ...patch }) === JSON.stringify(entry)) return false
-      return entries.map(each => (each === entry ? { ...entry, ...patch } : each))
+      const isChanged = entry && JSON.stringify({ ...entry, ...patch }) !== JSON.stringify(entry)
+      if (!isChanged) return replaceFiles(files, { backup: false })
+      const changed = entries.map(each => (each === entry ? { ...entry, ...patch } : each))
+      await this.#write(changed, userId, files)
     })
   }
 
-  async #write(entries: Entries, userId: UserId): Promise<void> {
-    await replaceFile(this.indexPath(userId), await jsonBytes(entries))
+  async #write(entries: Entries, userId: UserId, files: Replacement[] = []): Promise<void> {
+    const path = this.indexPath(userId)
+    await keepCopy(path)
+    await replaceFiles([...files, [path, () => jsonBytes(entries)]], { backup: false })
   }
 
   async #readIndexLocked(userId: UserId): Promise<Entries> {

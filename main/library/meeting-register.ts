@@ -1,7 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { MeetingEventKind, MeetingIndexEntry } from '../../common/meeting.ts'
-import { removeLeftovers } from '../basics/atomic-file.ts'
+import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
@@ -10,6 +10,11 @@ import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
 
 type UserId = string | null
 type Listener = (kind: MeetingEventKind, meetingId: string) => void
+
+export interface Edit {
+  files: Replacement[]
+  row?: Partial<MeetingIndexEntry>
+}
 
 /**
  * Which meetings the open account has, and where their folders are. Every change of a meeting goes through
@@ -57,24 +62,43 @@ export class MeetingRegister {
   }
 
   /**
-   * Does something to a meeting that is in the list; to any other nothing happens. `otherwise` is done instead
-   * when the meeting has no folder.
+   * Replaces files of a meeting and fields of its row: all that `plan` names, or nothing when that fails. False
+   * when the meeting isn't in the list. `otherwise` is done instead when it has no folder.
    */
-  change(
+  edit(
     meetingId: string,
-    kind: 'edit' | 'delete',
-    work: (row: MeetingIndexEntry, userId: UserId) => Promise<void>,
+    plan: (folder: string) => Edit | Promise<Edit>,
     otherwise?: () => Promise<void>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const userId = this.userId
     return this.alone(meetingId, async () => {
       const row = await this.find(meetingId, userId)
-      const hasFolder = row !== null && (await exists(row.folder_path))
-      if (!hasFolder && otherwise) return otherwise()
-      if (!row) return
-      if (!hasFolder && kind === 'edit') throw new Error(mainText('errors.meetingNotFound'))
-      await this.#changes.note({ meetingId, ownerUserId: userId, folder: row.folder_path, kind })
-      await work(row, userId)
+      const folder = row && (await exists(row.folder_path)) ? row.folder_path : null
+      if (!folder && otherwise) await otherwise()
+      if (!row || (!folder && otherwise)) return false
+      if (!folder) throw new Error(mainText('errors.meetingNotFound'))
+      const { files, row: patch } = await plan(folder)
+      await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'edit' })
+      if (patch) await this.index.patchIndexEntry(userId, meetingId, patch, files)
+      else await replaceFiles(files, { backup: false })
+      await this.#changes.forget(meetingId)
+      return true
+    })
+  }
+
+  /** Removes a meeting with its folder, also on a disk too full for a new list: the folder makes room first. */
+  remove(meetingId: string): Promise<void> {
+    const userId = this.userId
+    return this.alone(meetingId, async () => {
+      const folder = (await this.find(meetingId, userId))?.folder_path
+      // older builds could put two meetings into one folder
+      const isShared = folder && ((await readMetadata(folder))?.meeting_id ?? meetingId) !== meetingId
+      if (folder && !isShared) {
+        await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'delete' })
+        await rm(join(folder, 'metadata.json'), { force: true })
+        await rm(folder, { recursive: true, force: true })
+      }
+      await this.removeRow(meetingId, userId)
       await this.#changes.forget(meetingId)
     })
   }

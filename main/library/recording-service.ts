@@ -14,13 +14,12 @@ import type {
   TranscriptFile,
   Utterance,
 } from '../../common/meeting.ts'
-import { namedParticipants } from '../../common/speaker-labels.ts'
 import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { ActiveRecording } from './active-recording.ts'
-import { editMetadata, renameSpeaker, replaceTranscript } from './edit-meeting.ts'
+import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
   exists,
   findAudioFile,
@@ -32,7 +31,7 @@ import {
 } from './meeting-folder.ts'
 import { checkMeetingId, generateMeetingId } from './meeting-id.ts'
 import { inBatches } from './meeting-index.ts'
-import { MeetingRegister } from './meeting-register.ts'
+import { type Edit, MeetingRegister } from './meeting-register.ts'
 import { backfilled, isFromOlderBuild } from './older-entries.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
 import type { RecordingTemp } from './recording-temp.ts'
@@ -193,90 +192,70 @@ export class RecordingService {
   // Edits
 
   /** For everybody who keeps a field there: no two edits can lose one another. */
-  updateMetadata(meetingId: string, edit: (metadata: MeetingMetadata) => MeetingMetadata): Promise<void> {
-    return this.#register.change(meetingId, 'edit', ({ folder_path }) => editMetadata(folder_path, edit))
+  async updateMetadata(
+    meetingId: string,
+    edit: (metadata: MeetingMetadata) => MeetingMetadata,
+  ): Promise<void> {
+    await this.#register.edit(meetingId, async folder => ({ files: [await editedMetadata(folder, edit)] }))
   }
 
-  updateMeetingTitle(meetingId: string, title: string, source: 'user' | 'auto' = 'user'): Promise<void> {
-    return this.#register.change(meetingId, 'edit', async ({ folder_path }, userId) => {
-      await editMetadata(folder_path, metadata => ({ ...metadata, title, title_source: source }))
-      await this.#register.index.patchIndexEntry(userId, meetingId, { title })
+  async updateMeetingTitle(
+    meetingId: string,
+    title: string,
+    source: 'user' | 'auto' = 'user',
+  ): Promise<void> {
+    await this.#register.edit(meetingId, async folder => {
+      const entitle = (metadata: MeetingMetadata) => ({ ...metadata, title, title_source: source })
+      return { files: [await editedMetadata(folder, entitle)], row: { title } }
     })
   }
 
-  updateSummary(meetingId: string, text: string): Promise<void> {
-    return this.#register.change(meetingId, 'edit', async ({ folder_path }) => {
-      await replaceFile(join(folder_path, 'summary.md'), text, { backup: false })
-      this.#register.emit('summaryChanged', meetingId)
-    })
+  async updateSummary(meetingId: string, text: string): Promise<void> {
+    const plan = (folder: string): Edit => ({ files: [[join(folder, 'summary.md'), text]] })
+    if (await this.#register.edit(meetingId, plan)) this.#register.emit('summaryChanged', meetingId)
   }
 
   /** `entityId` links the speaker to a person, null ends the link, and without it the link stays. */
-  updateSpeakerLabel(
+  async updateSpeakerLabel(
     meetingId: string,
     speakerId: number,
     label: string,
     entityId?: string | null,
   ): Promise<void> {
-    return this.#register.change(meetingId, 'edit', async ({ folder_path }, userId) => {
-      const speakers = await renameSpeaker(folder_path, speakerId, label, entityId)
-      const participants = namedParticipants(speakers)
-      await this.#register.index.patchIndexEntry(userId, meetingId, { participants })
-      this.#register.emit('speakersChanged', meetingId)
-    })
+    const plan = (folder: string) => renamedSpeaker(folder, speakerId, label, entityId)
+    if (await this.#register.edit(meetingId, plan)) this.#register.emit('speakersChanged', meetingId)
   }
 
   /** Replaces what was said and by whom; `patch` changes further fields of the metadata with it. */
-  updateTranscript(
+  async updateTranscript(
     meetingId: string,
     lines: readonly StoredLine[],
     speakers: MeetingSpeaker[],
     patch: Partial<MeetingMetadata> = {},
   ): Promise<void> {
-    return this.#register.change(meetingId, 'edit', async ({ folder_path }, userId) => {
-      const metadata = await replaceTranscript(folder_path, lines, speakers, patch)
-      const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder_path)
-      await this.#register.index.patchIndexEntry(userId, meetingId, {
-        speaker_count,
-        duration_seconds,
-        participants,
-      })
-      this.#register.emit('transcriptChanged', meetingId)
-    })
+    const plan = (folder: string) => replacedTranscript(folder, lines, speakers, patch)
+    if (await this.#register.edit(meetingId, plan)) this.#register.emit('transcriptChanged', meetingId)
   }
 
   /** Keeps the transcript as it was before its first replacement; true when there is such a copy. */
   async backupTranscript(meetingId: string): Promise<boolean> {
-    let isKept = false
-    await this.#register.change(meetingId, 'edit', async ({ folder_path }) => {
-      const transcript = join(folder_path, 'transcript.json')
-      const backup = join(folder_path, 'transcript.pre-reprocess.json')
-      try {
-        if (!(await exists(backup)) && (await exists(transcript))) {
-          await replaceFile(backup, await readFile(transcript), { backup: false })
-        }
-        isKept = await exists(backup)
-      } catch (error) {
-        console.error('[RecordingService] backupTranscript failed:', error)
-      }
-    })
-    return isKept
+    try {
+      return await this.#register.edit(meetingId, async folder => {
+        const backup = join(folder, 'transcript.pre-reprocess.json')
+        if (await exists(backup)) return { files: [] }
+        return { files: [[backup, await readFile(join(folder, 'transcript.json'))]] }
+      })
+    } catch (error) {
+      console.error('[RecordingService] backupTranscript failed:', error)
+      return false
+    }
   }
 
   // Leaving and coming back
 
   /** Removes the meeting and its folder for good. */
   async deleteMeeting(meetingId: string): Promise<void> {
-    const userId = this.#register.userId
-    await this.#register.change(meetingId, 'delete', async ({ folder_path }) => {
-      const inside = (await readMetadata(folder_path))?.meeting_id ?? meetingId
-      // older builds could put two meetings into one folder
-      if (inside !== meetingId) return
-      await rm(join(folder_path, 'metadata.json'), { force: true })
-      await this.#register.removeRow(meetingId, userId)
-      await rm(folder_path, { recursive: true, force: true })
-    })
-    await this.#register.removeRow(meetingId, userId)
+    await this.#register.remove(meetingId)
     this.#register.emit('deleted', meetingId)
   }
 
@@ -328,11 +307,9 @@ export class RecordingService {
   }
 
   async saveShareInfo(meetingId: string, info: ShareInfo): Promise<void> {
-    const text = await jsonBytes(info)
-    await this.#register.change(
+    await this.#register.edit(
       meetingId,
-      'edit',
-      ({ folder_path }) => replaceFile(join(folder_path, 'share.json'), text, { backup: false }),
+      folder => ({ files: [[join(folder, 'share.json'), () => jsonBytes(info)]] }),
       () => Promise.reject(new Error(mainText('errors.meetingNotFound'))),
     )
   }
@@ -447,12 +424,13 @@ export class RecordingService {
   }
 
   async #saveSideFile(meetingId: string, kind: SideFile, content: object): Promise<void> {
-    const text = await jsonBytes(content)
-    await this.#register.change(
+    await this.#register.edit(
       meetingId,
-      'edit',
-      ({ folder_path }) => replaceFile(join(folder_path, `${kind}.json`), text, { backup: false }),
-      async () => replaceFile(this.#partialSidePath(meetingId, kind), text, { backup: false }),
+      folder => ({ files: [[join(folder, `${kind}.json`), () => jsonBytes(content)]] }),
+      async () => {
+        const path = this.#partialSidePath(meetingId, kind)
+        await replaceFile(path, await jsonBytes(content), { backup: false })
+      },
     )
   }
 }

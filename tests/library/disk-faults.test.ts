@@ -36,8 +36,8 @@ async function everything(): Promise<Record<string, string>> {
   const files: Record<string, string> = {}
   for (const file of await readdir(profile, { recursive: true, withFileTypes: true })) {
     const path = join(file.parentPath, file.name)
-    // a note of what was tried may stay; the next start deals with it
-    if (file.isFile() && !path.includes('meeting-changes')) files[path] = await readFile(path, 'utf8')
+    // a note of what was tried may stay for the next start, and copies of older lists are nobody's concern
+    if (file.isFile() && !/meeting-changes|\.bak$/.test(path)) files[path] = await readFile(path, 'utf8')
   }
   return files
 }
@@ -65,6 +65,9 @@ test.runIf(canLimit)(
       await expect(save('m2', 200)).rejects.toThrow('EFBIG')
       await expect(recordings.updateTranscript('m1', lines(200), [])).rejects.toThrow('EFBIG')
       await expect(recordings.updateSummary('m1', 'x'.repeat(6000))).rejects.toThrow('EFBIG')
+      // room for the meeting's own file, but not for the list
+      limitFiles(1000)
+      await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('EFBIG')
       limitFiles(10)
       await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('EFBIG')
       await expect(recordings.updateSpeakerLabel('m1', 0, 'Anna')).rejects.toThrow('EFBIG')
@@ -84,7 +87,7 @@ test.runIf(canLimit)(
     expect(await readFile(recovered!.audio_path!)).toEqual(
       Buffer.concat([Buffer.alloc(2000, 1), Buffer.alloc(2000, 2)]),
     )
-    expect(await recordings.getMeetingsList()).toHaveLength(2)
+    expect(await recordings.getMeetingsList()).toHaveLength(5)
   },
 )
 
