@@ -30,7 +30,13 @@ interface TrashEntry {
 
 type Library = Pick<
   RecordingService,
-  'libraryUserId' | 'getSavePath' | 'findMeeting' | 'detachMeeting' | 'reattachMeeting' | 'whileNaming'
+  | 'libraryUserId'
+  | 'getSavePath'
+  | 'findMeeting'
+  | 'detachMeeting'
+  | 'reattachMeeting'
+  | 'whileAlone'
+  | 'whileNaming'
 >
 
 /**
@@ -60,8 +66,11 @@ export class MeetingTrash {
     await this.#withManifest(async manifest => {
       for (const id of meetingIds) {
         if (manifest.entries.some(entry => entry.id === id)) continue
-        const item = await this.#library.findMeeting(id)
-        if (item && (await this.#moveIn(manifest, item, now))) moved.push(id)
+        const isMoved = await this.#library.whileAlone(id, async () => {
+          const item = await this.#library.findMeeting(id)
+          return item !== null && this.#moveIn(manifest, item, now)
+        })
+        if (isMoved) moved.push(id)
       }
     })
     return moved

@@ -268,6 +268,11 @@ export class RecordingService {
     return row
   }
 
+  /** For whoever moves a meeting's folder: nothing else happens to the meeting meanwhile. */
+  whileAlone<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
+    return this.#register.alone(meetingId, work)
+  }
+
   /** For whoever moves a folder back among the meetings: until then nobody else takes a name there. */
   whileNaming<T>(work: () => Promise<T>): Promise<T> {
     return this.#register.whileNaming(work)

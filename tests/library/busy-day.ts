@@ -5,7 +5,7 @@
  */
 import { writeSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { MeetingIndexEntry, MeetingMetadata, Utterance } from '../../common/meeting.ts'
+import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
 import { openLibrary } from './open-library.ts'
 
 const WEBM = Buffer.from('1a45dfa3', 'hex')
@@ -13,7 +13,7 @@ const { recordings, temp, trash } = openLibrary(process.argv[2]!)
 
 export type Step =
   | { step: 'ready' }
-  | { step: 'recording' | 'saving' | 'saved' | 'deleting' | 'deleted'; id: string }
+  | { step: 'recording' | 'saved' | 'trashing' | 'deleting'; id: string }
   | { step: 'slice' | 'line'; id: string; n: number }
   | { step: 'retitling' | 'retitled' | 'rewriting' | 'rewritten'; id: string; text: string }
 
@@ -89,50 +89,55 @@ async function record(): Promise<void> {
     languages_detected: ['en'],
     speakers: [0, 1, 2].map(each => ({ id: each, label: `Speaker ${each + 1}` })),
   }
-  tell({ step: 'saving', id })
   await recordings.saveMeeting(id, metadata, lines, { audioBytes: await temp.readTempAudioForSave(id) })
   tell({ step: 'saved', id })
   await recordings.discardPartialTranscript(id)
   await temp.discardTemp(id)
 }
 
-async function edit({ id }: MeetingIndexEntry): Promise<void> {
-  const text = `text ${random(1e9)}`
-  const kind = random(8)
-  if (kind === 0) {
-    tell({ step: 'deleting', id })
-    await recordings.deleteMeeting(id)
-    tell({ step: 'deleted', id })
-  } else if (kind === 1) {
-    await trash.moveToTrash([id])
-    if (random(3)) await trash.restore(id)
-  } else if (kind === 2) {
+type Edit = (id: string, text: string) => Promise<unknown>
+
+/** What a user does who reads over a meeting… */
+const corrections: Edit[] = [
+  async (id, text) => {
+    tell({ step: 'retitling', id, text })
+    await recordings.updateMeetingTitle(id, text)
+    tell({ step: 'retitled', id, text })
+  },
+  async (id, text) => {
     tell({ step: 'rewriting', id, text })
     const lines = Array.from({ length: 20 }, (_, n) => line(n, text))
     await recordings.updateTranscript(id, lines, [{ id: 0, label: text }], { rediarized: true })
     tell({ step: 'rewritten', id, text })
-  } else if (kind === 3) {
-    await recordings.updateSpeakerLabel(id, 0, text)
-  } else if (kind === 4) {
-    await recordings.updateSummary(id, `# ${text}\n`.repeat(200))
-  } else if (kind === 5) {
-    await recordings.saveChat(id, [{ role: 'user', content: text }])
-  } else {
-    tell({ step: 'retitling', id, text })
-    await recordings.updateMeetingTitle(id, text)
-    tell({ step: 'retitled', id, text })
-  }
-}
+  },
+  (id, text) => recordings.updateSpeakerLabel(id, 0, text),
+]
+
+/** …while other services and another device change the same ones. */
+const others: Edit[] = [
+  (id, text) => recordings.updateSummary(id, `# ${text}\n`.repeat(200)),
+  (id, text) => recordings.saveChat(id, [{ role: 'user', content: text }]),
+  async id => {
+    tell({ step: 'trashing', id })
+    const moved = await trash.moveToTrash([id])
+    if (moved.length && random(3)) await trash.restore(id)
+  },
+  async id => {
+    if (random(2)) return
+    tell({ step: 'deleting', id })
+    await recordings.deleteMeeting(id)
+  },
+]
 
 async function recordAll(): Promise<void> {
   for (;;) await record()
 }
 
-async function editAll(): Promise<void> {
+async function editAll(edits: Edit[]): Promise<void> {
   for (;;) {
     const meetings = await recordings.getMeetingsList()
     const meeting = meetings[random(meetings.length)]
-    if (meeting) await edit(meeting)
+    if (meeting) await edits[random(edits.length)]!(meeting.id, `text ${random(1e9)}`)
     else await wait(5)
   }
 }
@@ -141,4 +146,4 @@ console.log = console.warn = () => {}
 await recordings.recoverOrphanedPartials()
 await trash.list()
 tell({ step: 'ready' })
-await Promise.all([recordAll(), editAll()])
+await Promise.all([recordAll(), editAll(corrections), editAll(others)])

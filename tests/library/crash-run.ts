@@ -17,6 +17,8 @@ interface Told {
   titles: string[]
   texts: string[]
   isSaved: boolean
+  /** While a meeting is in the trash, edits find nobody. */
+  wasTrashed: boolean
   mayBeGone: boolean
 }
 
@@ -69,12 +71,14 @@ function take(step: Step, meetings: Map<string, Told>): void {
     titles: ['Weekly'],
     texts: ['line 0'],
     isSaved: false,
+    wasTrashed: false,
     mayBeGone: false,
   }
   meetings.set(step.id, told)
   if (step.step === 'slice') told.slices = step.n + 1
   if (step.step === 'line') told.lines = step.n + 1
   if (step.step === 'saved') told.isSaved = true
+  if (step.step === 'trashing') told.wasTrashed = true
   if (step.step === 'deleting') told.mayBeGone = true
   if (step.step === 'retitling') told.titles.push(step.text)
   if (step.step === 'retitled') told.titles = [step.text]
@@ -99,8 +103,10 @@ async function inspect(library: Library, meetings: Map<string, Told>): Promise<s
     if (data.metadata.title !== title)
       problems.push(`${id} is listed as "${title}", not "${data.metadata.title}"`)
     const text = data.utterances[0]?.text ?? ''
-    if (told.isSaved && !told.titles.includes(title)) problems.push(`${id} lost a title for "${title}"`)
-    if (told.lines > 0 && !told.texts.includes(text)) problems.push(`${id} lost a transcript for "${text}"`)
+    if (told.isSaved && !told.wasTrashed && !told.titles.includes(title))
+      problems.push(`${id} lost a title for "${title}"`)
+    if (told.lines > 0 && !told.wasTrashed && !told.texts.includes(text))
+      problems.push(`${id} lost a transcript for "${text}"`)
     if (text === 'line 0' && data.utterances.length < told.lines) {
       problems.push(`${id} has ${data.utterances.length} of ${told.lines} lines`)
     }

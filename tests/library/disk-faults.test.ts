@@ -49,47 +49,44 @@ function limitFiles(bytes: number | 'unlimited'): void {
 
 const canLimit = process.platform === 'linux'
 
-test.runIf(canLimit)(
-  'a full disk costs nothing that was there, and nothing that is being recorded',
-  async () => {
-    const { recordings, temp } = library
-    await save('m1', 20)
-    const before = await everything()
-    await recordings.beginPartialTranscript('m2', START)
-    await temp.startTemp('m2')
-    try {
-      limitFiles(5000)
-      for (const n of [1, 2, 3]) await temp.writeChunk(Buffer.alloc(2000, n))
-      for (const line of lines(3)) await recordings.appendPartialUtterance('m2', line)
-      await temp.finalize()
-      await expect(save('m2', 200)).rejects.toThrow('EFBIG')
-      await expect(recordings.updateTranscript('m1', lines(200), [])).rejects.toThrow('EFBIG')
-      await expect(recordings.updateSummary('m1', 'x'.repeat(6000))).rejects.toThrow('EFBIG')
-      // room for the meeting's own file, but not for the list
-      limitFiles(1000)
-      await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('EFBIG')
-      limitFiles(10)
-      await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('EFBIG')
-      await expect(recordings.updateSpeakerLabel('m1', 0, 'Anna')).rejects.toThrow('EFBIG')
-      await expect(library.trash.moveToTrash(['m1'])).rejects.toThrow('EFBIG')
-    } finally {
-      limitFiles('unlimited')
-    }
-    const after = await everything()
-    for (const path in before) expect(after[path], path).toBe(before[path])
-    expect(Object.keys(after).filter(path => !(path in before))).toHaveLength(2)
+test.runIf(canLimit)('a full disk costs nothing that was there, nor what is being recorded', async () => {
+  const { recordings, temp } = library
+  for (const id of ['m1', 'm3', 'm4', 'm5']) await save(id, 20)
+  const before = await everything()
+  await recordings.beginPartialTranscript('m2', START)
+  await temp.startTemp('m2')
+  try {
+    limitFiles(5000)
+    for (const n of [1, 2, 3]) await temp.writeChunk(Buffer.alloc(2000, n))
+    for (const line of lines(3)) await recordings.appendPartialUtterance('m2', line)
+    await temp.finalize()
+    await expect(save('m2', 200)).rejects.toThrow('EFBIG')
+    await expect(recordings.updateTranscript('m1', lines(200), [])).rejects.toThrow('EFBIG')
+    await expect(recordings.updateSummary('m1', 'x'.repeat(6000))).rejects.toThrow('EFBIG')
+    // room for the meeting's own file, but not for the list
+    limitFiles(1000)
+    await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('EFBIG')
+    limitFiles(10)
+    await expect(recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('EFBIG')
+    await expect(recordings.updateSpeakerLabel('m1', 0, 'Anna')).rejects.toThrow('EFBIG')
+    await expect(library.trash.moveToTrash(['m1'])).rejects.toThrow('EFBIG')
+  } finally {
+    limitFiles('unlimited')
+  }
+  const after = await everything()
+  for (const path in before) expect(after[path], path).toBe(before[path])
+  expect(Object.keys(after).filter(path => !(path in before))).toHaveLength(2)
 
-    library.active.clearActiveRecordingId()
-    await recordings.recoverOrphanedPartials()
-    const recovered = await recordings.getMeetingData('m2')
-    expect(recovered?.utterances).toHaveLength(3)
-    // the third slice didn't fit, and left no half of itself
-    expect(await readFile(recovered!.audio_path!)).toEqual(
-      Buffer.concat([Buffer.alloc(2000, 1), Buffer.alloc(2000, 2)]),
-    )
-    expect(await recordings.getMeetingsList()).toHaveLength(5)
-  },
-)
+  library.active.clearActiveRecordingId()
+  await recordings.recoverOrphanedPartials()
+  const recovered = await recordings.getMeetingData('m2')
+  expect(recovered?.utterances).toHaveLength(3)
+  // the third slice didn't fit, and left no half of itself
+  expect(await readFile(recovered!.audio_path!)).toEqual(
+    Buffer.concat([Buffer.alloc(2000, 1), Buffer.alloc(2000, 2)]),
+  )
+  expect(await recordings.getMeetingsList()).toHaveLength(5)
+})
 
 const canBeNobody = process.getuid?.() === 0
 
