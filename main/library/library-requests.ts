@@ -2,6 +2,7 @@ import { copyFile, realpath } from 'node:fs/promises'
 import { basename, sep } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
+import { isRecord } from '../basics/atomic-file.ts'
 import { logError } from '../logs/error-log.ts'
 import { isMediaFileName } from '../shell/local-media.ts'
 import type { Handle } from '../shell/requests.ts'
@@ -62,12 +63,10 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     [meetingId, metadata, lines, audioBytes, videoTempPath]: SaveArguments,
     options: SaveOptions = {},
   ): Promise<string> {
-    const audio = audioBytes ?? (await temp.readTempAudioForSave(meetingId))
-    const folder = await recordings.saveMeeting(meetingId, metadata, lines, {
-      audioBytes: audio,
-      videoTempPath,
-      ...options,
-    })
+    checkMeeting(metadata, lines)
+    const sound = audioBytes?.length ? audioBytes : await temp.readTempAudioForSave(meetingId)
+    const recorded = { audioBytes: sound, videoTempPath, ...options }
+    const folder = await recordings.saveMeeting(meetingId, metadata, lines, recorded)
     push(meetingId)
     if (metadata.origin !== 'uploaded') inBackground(neighbours.recoveryReminder?.onRecordingSaved())
     return folder
@@ -141,6 +140,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     reprocessTranscript: replaceTranscript,
     generateMeetingId: () => recordings.generateMeetingId(),
     createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {
+      checkMeeting(metadata, lines)
       const folder = await recordings.createMergedMeeting(meetingId, metadata, lines, audioBytes)
       push(meetingId)
       syncMeetingToNotesApp(neighbours, meetingId)
@@ -227,6 +227,10 @@ async function isInside(file: string, folders: string[]): Promise<boolean> {
     if (root && (file === root || file.startsWith(root + sep))) return true
   }
   return false
+}
+
+function checkMeeting(metadata: unknown, lines: unknown): void {
+  if (!isRecord(metadata) || !Array.isArray(lines)) throw new Error(mainText('errors.invalidRequest'))
 }
 
 function textOf(value: unknown): string {

@@ -173,7 +173,7 @@ export async function findRenamedFolder(row: MeetingIndexEntry, entries: Entries
 }
 
 /** Runs the work on many things, a batch at a time. */
-export async function inBatches<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
+export async function inBatches<T, R>(items: readonly T[], work: (item: T) => R | Promise<R>): Promise<R[]> {
   const results: R[] = []
   for (let i = 0; i < items.length; i += BATCH) {
     results.push(...(await Promise.all(items.slice(i, i + BATCH).map(work))))

@@ -30,7 +30,6 @@ import {
   readRecord,
 } from './meeting-folder.ts'
 import { checkMeetingId, generateMeetingId } from './meeting-id.ts'
-import { inBatches } from './meeting-index.ts'
 import { type Edit, MeetingRegister } from './meeting-register.ts'
 import { backfilled, isFromOlderBuild } from './older-entries.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
@@ -125,18 +124,20 @@ export class RecordingService {
       const video = await this.#acceptedVideo(options.videoTempPath)
       const chat = this.#partialSidePath(meetingId, 'chat')
       const notes = this.#partialSidePath(meetingId, 'notes')
+      let placed: string[] = []
       const folder = await this.#register.fillFolder(meetingId, ownerUserId, wanted, async folder => {
-        await writeMeeting(folder, saved, lines, { audioBytes: options.audioBytes, video, chat, notes })
+        const recorded = { audioBytes: options.audioBytes, video, chat, notes }
+        placed = await writeMeeting(folder, saved, lines, recorded)
         const created_at = saved.created_at ?? new Date().toISOString()
         await this.#register.index.addToIndex({ ...indexEntry(saved, folder), created_at }, ownerUserId)
       })
-      for (const path of [video, chat, notes]) if (path) await rm(path, { force: true }).catch(() => {})
+      for (const path of placed) await rm(path, { force: true }).catch(() => {})
       this.#register.emit('saved', meetingId)
       return folder
     })
   }
 
-  createMergedMeeting(
+  async createMergedMeeting(
     meetingId: string,
     metadata: MeetingMetadata,
     lines: readonly StoredLine[],
@@ -151,7 +152,7 @@ export class RecordingService {
     const userId = this.#register.userId
     let entries = await this.#register.index.loadIndex(userId)
     if (entries.some(isFromOlderBuild)) {
-      entries = await this.#register.index.updateIndex(userId, stored => inBatches(stored, backfilled))
+      entries = await this.#register.index.updateIndex(userId, backfilled)
     }
     return entries
       .map(entry => ({ entry, time: Date.parse(entry.date) || 0 }))

@@ -14,13 +14,16 @@ export interface Recorded {
   notes: string
 }
 
-/** Writes everything a new meeting has into its folder; "metadata.json", which makes it a meeting, comes last. */
+/**
+ * Writes everything a new meeting has into its folder; "metadata.json", which makes it a meeting, comes last.
+ * Answers which of the files from while it ran are needed no longer once the meeting is in its list.
+ */
 export async function writeMeeting(
   folder: string,
   metadata: MeetingMetadata,
   lines: readonly StoredLine[],
   { audioBytes, video, chat, notes }: Recorded,
-): Promise<void> {
+): Promise<string[]> {
   const sound = audioBytes
     ? [[join(folder, `audio.${detectAudioFormat(audioBytes)}`), audioBytes] as const]
     : []
@@ -32,29 +35,34 @@ export async function writeMeeting(
     ],
     { backup: false },
   )
-  if (video) await placeFile(video, join(folder, `screen.${await detectVideoFormatFromFile(video)}`))
-  // neither is worth losing the meeting for
-  await placeFile(chat, join(folder, 'chat.json')).catch(() => {})
-  if (!(await exists(join(folder, 'notes.json')))) {
-    await placeFile(notes, join(folder, 'notes.json')).catch(() => {})
+  const placed: string[] = []
+  const place = async (source: string, name: string) => {
+    await placeFile(source, join(folder, name))
+    placed.push(source)
   }
+  if (video) await place(video, `screen.${await detectVideoFormatFromFile(video)}`)
+  // most meetings have neither, and neither is worth losing the meeting for
+  await place(chat, 'chat.json').catch(() => {})
+  if (await exists(join(folder, 'notes.json'))) placed.push(notes)
+  else await place(notes, 'notes.json').catch(() => {})
   // a meeting saved again keeps the one key that opens what was uploaded of it
   const content_key = metadata.content_key ?? (await readMetadata(folder))?.content_key
   const stored = content_key ? { ...metadata, content_key } : metadata
   await replaceFile(join(folder, 'metadata.json'), await jsonBytes(stored), { backup: false })
+  return placed
 }
 
-/**
- * Gives the file a second name, because a long video is too big to copy where that can be helped. The first
- * name goes when the meeting is safe in its list.
- */
+/** Gives the file a second name, because a long video is too big to copy where that can be helped. */
 async function placeFile(source: string, target: string): Promise<void> {
   const temporary = `${target}.part`
-  await rm(temporary, { force: true })
-  await link(source, temporary).catch(() => copyFile(source, temporary))
-  const file = await open(temporary, 'r+')
-  await file.sync().finally(() => file.close())
-  await rename(temporary, target)
-  // two names of one file are left as they are by a rename
-  await rm(temporary, { force: true })
+  try {
+    await rm(temporary, { force: true })
+    await link(source, temporary).catch(() => copyFile(source, temporary))
+    const file = await open(temporary, 'r+')
+    await file.sync().finally(() => file.close())
+    await rename(temporary, target)
+  } finally {
+    // after a failure, and when both were one file already
+    await rm(temporary, { force: true }).catch(() => {})
+  }
 }
