@@ -135,6 +135,7 @@ function pageAnswers({ hosts, endpoints, settings, folders }: Services): Paramet
     pageEnvironment: window => ({
       ...pageEnvironment(window.options.pageArguments ?? [], facts),
       theme: settings.get('theme'),
+      transcriptFontSize: settings.get('transcriptFontSize'),
     }),
     localFile: (encodedPath, range) =>
       serveLocalMedia(encodedPath, range, {

@@ -7,14 +7,22 @@ import { Transport } from './transport.ts'
 
 declare global {
   // written by the server in front of this script
-  var shellEnvironment: (PageEnvironment & { windowId: string; theme?: string }) | undefined
+  var shellEnvironment:
+    | (PageEnvironment & { windowId: string; theme?: string; transcriptFontSize?: number })
+    | undefined
 }
 
-const { windowId, theme = 'dark', ...environment } = globalThis.shellEnvironment ?? { windowId: '' }
+const {
+  windowId,
+  theme = 'dark',
+  transcriptFontSize = 14,
+  ...environment
+} = globalThis.shellEnvironment ?? { windowId: '' }
 delete globalThis.shellEnvironment
 
 // before the first paint, so that a light window never flashes dark
 document.documentElement.dataset.theme = theme
+document.documentElement.style.setProperty('--transcript-size', `${transcriptFontSize}px`)
 
 const transport = new Transport(`ws://${location.host}/?window=${windowId}`)
 const members = Object.entries(namespaces).map(

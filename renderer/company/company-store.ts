@@ -5,6 +5,7 @@ import type { AppView } from '../store/meeting-store.ts'
 /** The signed-in user as a member of a company workspace. */
 export interface CompanyMe {
   enterprise: boolean
+  org?: { name: string }
   can?: { oversee?: boolean; admin?: boolean }
 }
 

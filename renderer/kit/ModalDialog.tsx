@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef } from 'react'
+import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from './Button.tsx'
 import { classNames } from './class-names.ts'
@@ -9,23 +9,29 @@ import { lockBodyScroll } from './scroll-lock.ts'
 
 export type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
 
-interface ModalDialogProps {
-  open: boolean
+interface DialogProps {
   title: ReactNode
   description?: ReactNode
   children?: ReactNode
-  closeLabel: string
+  closeLabel?: string
   /** Heard by assistive technology only. */
   escapeHint?: string
-  /** The dialog never closes itself: the caller sets `open` to false. */
-  onClose: () => void
+  /**
+   * The dialog never closes itself: the caller sets `open` to false. Without this the dialog asks something that
+   * must be answered: it has no close button, and neither Escape nor the backdrop closes it.
+   */
+  onClose?: () => void
   /** Awaited before `onClose`; it can delay the close, not prevent it. */
   onBeforeClose?: (reason: CloseReason) => unknown
   closeOnBackdrop?: boolean
   initialFocusRef?: RefObject<HTMLElement | null>
+  backdropClassName?: string
   panelClassName?: string
   contentClassName?: string
 }
+
+type ModalDialogProps = { open: boolean } & DialogProps &
+  ({ onClose: () => void; closeLabel: string } | { onClose?: undefined })
 
 export function ModalDialog({ open, ...props }: ModalDialogProps) {
   return open ? createPortal(<OpenDialog {...props} />, document.body) : null
@@ -44,17 +50,20 @@ function OpenDialog({
   onBeforeClose,
   closeOnBackdrop = true,
   initialFocusRef,
+  backdropClassName,
   panelClassName,
   contentClassName,
-}: Omit<ModalDialogProps, 'open'>) {
+}: DialogProps) {
   const id = useId()
+  // taken before a field of the dialog can have it
+  const [focusBefore] = useState(() => document.activeElement)
   const panel = useRef<HTMLDivElement>(null)
   const closing = useRef(false)
   const latest = useRef({ onClose, onBeforeClose })
   latest.current = { onClose, onBeforeClose }
 
   const close = useCallback(async (reason: CloseReason) => {
-    if (closing.current) return
+    if (closing.current || !latest.current.onClose) return
     closing.current = true
     try {
       await latest.current.onBeforeClose?.(reason)
@@ -62,7 +71,7 @@ function OpenDialog({
       // what failed there must not trap the user in here
     }
     try {
-      latest.current.onClose()
+      latest.current.onClose?.()
     } finally {
       closing.current = false
     }
@@ -71,11 +80,10 @@ function OpenDialog({
   useEffect(() => {
     const self = Symbol()
     openDialogs.push(self)
-    const before = document.activeElement
     const unlock = lockBodyScroll()
     const frame = requestAnimationFrame(() => {
       const element = panel.current
-      if (!element) return
+      if (!element || element.contains(document.activeElement)) return
       const wished = initialFocusRef?.current
       ;(wished && element.contains(wished) ? wished : (focusableElements(element)[0] ?? element)).focus()
     })
@@ -94,9 +102,9 @@ function OpenDialog({
       cancelAnimationFrame(frame)
       document.removeEventListener('keydown', onKeyDown, true)
       unlock()
-      if (before instanceof HTMLElement && before.isConnected) before.focus()
+      if (focusBefore instanceof HTMLElement && focusBefore.isConnected) focusBefore.focus()
     }
-  }, [close, initialFocusRef])
+  }, [close, initialFocusRef, focusBefore])
 
   const describedBy = [description && `${id}-description`, escapeHint && `${id}-hint`]
     .filter(Boolean)
@@ -104,7 +112,7 @@ function OpenDialog({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes with Escape
     <div
-      className={styles.backdrop}
+      className={classNames(styles.backdrop, backdropClassName)}
       onMouseDown={event => {
         if (closeOnBackdrop && event.target === event.currentTarget) void close('backdrop')
       }}
@@ -134,16 +142,18 @@ function OpenDialog({
               </p>
             )}
           </div>
-          <Button
-            type="button"
-            variant="ghost"
-            size="iconSm"
-            aria-label={closeLabel}
-            title={closeLabel}
-            onClick={() => void close('closeButton')}
-          >
-            <X size={16} />
-          </Button>
+          {onClose && (
+            <Button
+              type="button"
+              variant="ghost"
+              size="iconSm"
+              aria-label={closeLabel}
+              title={closeLabel}
+              onClick={() => void close('closeButton')}
+            >
+              <X size={16} />
+            </Button>
+          )}
         </header>
         <div className={contentClassName}>{children}</div>
       </div>

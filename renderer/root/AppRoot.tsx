@@ -1,4 +1,8 @@
 import { Suspense, useEffect } from 'react'
+import { EncryptionGate } from '../accounts/EncryptionGate.tsx'
+import { EncryptionMigrationBanner } from '../accounts/EncryptionMigrationBanner.tsx'
+import { HandoffSwitchDialog } from '../accounts/HandoffSwitchDialog.tsx'
+import { RecoveryReminderPrompt } from '../accounts/RecoveryReminderPrompt.tsx'
 import { SignInScreen } from '../accounts/SignInScreen.tsx'
 import { ToastHost } from '../kit/ToastHost.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
@@ -51,13 +55,19 @@ function Frame() {
     <>
       <TestBuildBadge />
       <ToastHost />
+      <EncryptionGate />
+      <HandoffSwitchDialog />
+      <RecoveryReminderPrompt />
       <div className={styles.frame}>
         {shown === 'meeting' ? (
           page
         ) : (
           <>
             <Sidebar />
-            <main className={styles.main}>{page}</main>
+            <main className={styles.main}>
+              <EncryptionMigrationBanner />
+              {page}
+            </main>
           </>
         )}
       </div>

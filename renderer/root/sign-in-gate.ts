@@ -1,4 +1,6 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { SIGNED_OUT } from '../../common/auth.ts'
+import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { type RecordingState, useMeetingStore } from '../store/meeting-store.ts'
@@ -8,24 +10,30 @@ export function shouldShowSignIn(signedIn: boolean, recordingState: RecordingSta
   return !signedIn && recordingState === 'idle'
 }
 
-/** Null until the main process answered; the meeting list follows every change of account. */
+/**
+ * Null until the main process answered; the meeting list follows every change of account. After a sign-out the user
+ * id stays that of the account which the frame was made for, because a recording may still be running in it.
+ */
 export function useAccount(): { signedIn: boolean; userId: string | null } | null {
   const [account, setAccount] = useState<{ signedIn: boolean; userId: string | null } | null>(null)
   useEffect(() => {
     const auth = bridge()?.auth
-    void auth
-      ?.getState()
-      .catch(() => null)
-      .then(answer => {
-        const state = answer?.success ? answer.data : null
-        setAccount({ signedIn: state?.signedIn === true, userId: state?.userId ?? null })
-      })
+    const follow = ({ signedIn, userId }: { signedIn: boolean; userId: string | null }) =>
+      setAccount(before => ({ signedIn, userId: userId ?? before?.userId ?? null }))
+    void answerOf(auth?.getState()).then(answer => follow((answer.success && answer.data) || SIGNED_OUT))
     void reloadMeetings()
-    return auth?.onChanged(({ signedIn, userId }) => {
-      setAccount({ signedIn, userId })
-      if (signedIn) void reloadMeetings()
+    return auth?.onChanged(state => {
+      follow(state)
+      if (state.signedIn) void reloadMeetings()
       else useMeetingStore.getState().setMeetings([])
     })
   }, [])
+  useLayoutEffect(() => {
+    // whoever signs in next starts at home, not in a meeting or the settings of this account
+    const { state, setSelectedMeetingId, setCurrentView } = useMeetingStore.getState()
+    if (state !== 'idle') return
+    setSelectedMeetingId(null)
+    setCurrentView('home')
+  }, [account?.signedIn, account?.userId])
   return account
 }

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import { type ComponentType, lazy } from 'react'
 import type { AppView } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { PlainView } from './PlainView.tsx'
@@ -17,7 +17,7 @@ export const views: Record<AppView, ComponentType> = {
   meeting: plain('meeting.transcript', 'meeting.listening'),
   'needs-speakers': plain('needsSpeakers.title', 'needsSpeakers.allSetDesc'),
   review: plain('review.untitled', 'review.notFound'),
-  settings: plain('settings.title'),
+  settings: lazy(async () => ({ default: (await import('../settings/SettingsPage.tsx')).SettingsPage })),
   vault: plain('nav.chat', 'vault.vaultEmpty'),
   'vault-browser': plain('nav.contacts', 'vaultBrowser.empty'),
   person: plain('nav.contacts', 'person.notFound'),

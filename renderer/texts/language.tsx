@@ -1,5 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import type { IpcResult } from '../../bridge/contract.ts'
 import { interpolate, type TextParams, type UiLanguage } from '../../common/text-lookup.ts'
+import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { lookupText, type TextKey } from './dictionary.ts'
 import { detectLanguage, setActiveUiLanguage } from './translate.ts'
@@ -8,12 +10,19 @@ export type Translate = (key: TextKey, params?: TextParams) => string
 
 interface LanguageContextValue {
   lang: UiLanguage
-  /** Adopts the language here at once and keeps it for every window and the main process. */
-  setLang: (language: UiLanguage) => void
+  /**
+   * Adopts the language here at once and keeps it for every window and the main process. When it can't be kept, the
+   * earlier one comes back.
+   */
+  setLang: (language: UiLanguage) => Promise<IpcResult>
   t: Translate
 }
 
-const LanguageContext = createContext<LanguageContextValue>({ lang: 'en', setLang: () => {}, t: key => key })
+const LanguageContext = createContext<LanguageContextValue>({
+  lang: 'en',
+  setLang: async () => ({ success: false }),
+  t: key => key,
+})
 
 export function I18nProvider({ children }: { children: ReactNode }) {
   const [lang, setState] = useState(detectLanguage)
@@ -44,9 +53,11 @@ export function I18nProvider({ children }: { children: ReactNode }) {
   const value = useMemo<LanguageContextValue>(
     () => ({
       lang,
-      setLang: language => {
+      setLang: async language => {
         setState(language)
-        void bridge()?.settings.set('uiLanguage', language)
+        const answer = await answerOf(bridge()?.settings.set('uiLanguage', language))
+        if (!answer.success) setState(lang)
+        return answer
       },
       t: (key, params) => interpolate(lookupText(lang, key), params),
     }),

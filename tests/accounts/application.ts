@@ -20,7 +20,7 @@ export async function startBackend() {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-accounts-'))
   const clock = { now: 1_700_000_000_000 }
   const accounts = new Accounts(folder, () => clock.now)
-  const router = new Router(accountRoutes(accounts, true), [])
+  const router = new Router(accountRoutes(accounts, true), [], true)
   const webBase = `http://127.0.0.1:${await router.listen(0)}`
   onTestFinished(() => {
     router.close()

@@ -118,7 +118,7 @@ async function mainPage(browser: Browser): Promise<Page> {
       ?.pages()
       .find(each => each.url().startsWith('http://tavrine.localhost/'))
     if (page) {
-      await page.waitForSelector('#root > *')
+      await page.waitForSelector('#root > *', { state: 'attached' })
       return page
     }
     await sleep(50)

@@ -34,7 +34,11 @@ let printed: unknown[][]
 
 beforeEach(async () => {
   accounts = new Accounts(mkdtempSync(join(tmpdir(), 'tavrine-services-')))
-  router = new Router([...accountRoutes(accounts), ...keyRoutes(accounts), ...meetingRoutes(accounts)], [])
+  router = new Router(
+    [...accountRoutes(accounts), ...keyRoutes(accounts), ...meetingRoutes(accounts)],
+    [],
+    true,
+  )
   base = `http://127.0.0.1:${await router.listen(0)}`
   printed = []
   for (const method of ['error', 'warn'] as const) {
@@ -572,4 +576,27 @@ test('an account from before the encryption gets keys and its derived password',
   expect(again.keys.getMasterKey()).toEqual(key)
   expect(await accounts.withPassword(ANN, 'typed one')).toBeNull()
   await start().auth.signIn(ANN, 'typed one')
+})
+
+test('nobody is asked for anything while a sign-in may still open the account by itself', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  goWrong({ path: ROWS, delayMs: 100 })
+  const other = start()
+  const told: unknown[] = []
+  other.keys.onStatusChange(() => told.push(other.keys.status().missingKeys))
+  const signIn = other.auth.signIn(ANN, 'first password')
+  await vi.waitFor(() => expect(other.keys.status()).toMatchObject({ unlocked: false, unlocking: true }))
+  await signIn
+  expect(other.keys.status()).toMatchObject({ unlocked: true, unlocking: false })
+
+  other.auth.signOut()
+  accounts.database.exec('DELETE FROM user_keys; DELETE FROM escrowed_keys')
+  await other.auth.signIn(ANN, 'first password')
+  expect(other.keys.status()).toMatchObject({ unlocked: true, unlocking: false })
+  const third = start()
+  third.keys.onStatusChange(() => told.push(third.keys.status().missingKeys))
+  await third.auth.signIn(ANN, 'first password')
+  expect(third.keys.status()).toMatchObject({ unlocked: false, unlocking: false })
+  expect(told.at(-1)).toBe(true)
 })

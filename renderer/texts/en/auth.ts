@@ -30,6 +30,7 @@ export const auth = {
     'That email and password do not match. If you signed up with Google, press Continue with Google above.',
   alreadyRegistered:
     'This email already has an account. Sign in instead, or press Continue with Google above if you signed up with Google.',
+  invalidEmail: 'That does not look like an email address.',
   footer1: 'Your meetings (transcripts, summaries, chats) sync to your account.',
   footer2:
     'Audio recordings are uploaded encrypted; screen recordings stay on this device unless you share them.',

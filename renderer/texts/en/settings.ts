@@ -74,4 +74,13 @@ export const settings = {
   importSection: 'Import',
   importMeetingDesc: 'Bring in an audio or video file and transcribe it.',
   addSharedDesc: 'Paste a share link to add a meeting someone shared with you.',
+  notSaved: 'Could not be saved. The earlier value is back.',
+  serviceKeys: 'Your own API keys',
+  serviceKeysDesc:
+    'Optional. With a key of your own, Tavrine uses that service through your account there. Leave both empty and it works with your Tavrine account.',
+  speechKey: 'Speech-to-text service',
+  modelKey: 'Language model service',
+  keyPlaceholder: 'API key',
+  keyStored: 'A key is saved. It is not shown again.',
+  removeKey: 'Remove key',
 }

@@ -76,4 +76,13 @@ export const settings: typeof English = {
   importSection: 'インポート',
   importMeetingDesc: '音声や動画のファイルを取り込んで、文字起こしします。',
   addSharedDesc: '共有リンクを貼り付けると、共有された会議を追加できます。',
+  notSaved: '保存できなかったため、元の値に戻しました。',
+  serviceKeys: '自分のAPIキー',
+  serviceKeysDesc:
+    '任意の項目です。APIキーを登録すると、そのサービスをご自身の契約で利用します。空のままなら、Tavrineのアカウントで利用できます。',
+  speechKey: '文字起こしサービス',
+  modelKey: 'AIモデルのサービス',
+  keyPlaceholder: 'APIキー',
+  keyStored: 'キーは保存済みです。再び表示することはできません。',
+  removeKey: 'キーを削除',
 }

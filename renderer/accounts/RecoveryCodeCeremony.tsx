@@ -1,0 +1,93 @@
+import { Check, Copy, Download } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Button } from '../kit/Button.tsx'
+import { ModalDialog } from '../kit/ModalDialog.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './RecoveryCodeCeremony.module.css'
+
+const COPIED_SHOWN_MS = 1500
+
+interface RecoveryCodeCeremonyProps {
+  code: string
+  onConfirm: () => void
+  onCancel?: () => void
+  title?: string
+  body?: string
+}
+
+/** Shows a recovery code, which nobody can show again, and lets go only when it has been saved. */
+export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }: RecoveryCodeCeremonyProps) {
+  const t = useTranslate()
+  const [downloaded, setDownloaded] = useState(false)
+  const [copies, setCopies] = useState(0)
+  const [justCopied, setJustCopied] = useState(false)
+  const [ticked, setTicked] = useState(false)
+
+  useEffect(() => {
+    if (!copies) return
+    setJustCopied(true)
+    const timer = setTimeout(() => setJustCopied(false), COPIED_SHOWN_MS)
+    return () => clearTimeout(timer)
+  }, [copies])
+
+  const download = () => {
+    saveTextFile(
+      'tavrine-recovery-code.txt',
+      `${t('e2ee.rcFileHeading')}\n\n${code}\n\n${t('e2ee.rcFileNote')}\n`,
+    )
+    setDownloaded(true)
+  }
+  const copy = () => {
+    // without a clipboard there is still the download
+    navigator.clipboard.writeText(code).then(
+      () => setCopies(copies + 1),
+      () => {},
+    )
+  }
+
+  return (
+    <ModalDialog
+      open
+      title={title ?? t('e2ee.rcTitle')}
+      description={body ?? t('e2ee.rcBody')}
+      backdropClassName={styles.backdrop}
+      contentClassName={styles.content}
+    >
+      <code className={styles.code}>{code}</code>
+      <div className={styles.buttons}>
+        <Button type="button" variant="secondary" onClick={download}>
+          {downloaded ? <Check size={16} aria-hidden /> : <Download size={16} aria-hidden />}
+          {t(downloaded ? 'e2ee.rcDownloaded' : 'e2ee.rcDownload')}
+        </Button>
+        <Button type="button" variant="secondary" onClick={copy}>
+          {justCopied ? <Check size={16} aria-hidden /> : <Copy size={16} aria-hidden />}
+          {t(justCopied ? 'e2ee.rcCopied' : 'e2ee.rcCopy')}
+        </Button>
+      </div>
+      <label className={styles.tick}>
+        <input
+          type="checkbox"
+          disabled={!downloaded && !copies}
+          checked={ticked}
+          onChange={event => setTicked(event.target.checked)}
+        />
+        {t('e2ee.rcCheckbox')}
+      </label>
+      <Button type="button" disabled={!ticked} onClick={onConfirm}>
+        {t('e2ee.rcConfirm')}
+      </Button>
+      {onCancel && (
+        <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+          {t('keyModes.zaCancel')}
+        </Button>
+      )}
+    </ModalDialog>
+  )
+}
+
+function saveTextFile(name: string, text: string): void {
+  const address = URL.createObjectURL(new Blob([text], { type: 'text/plain' }))
+  Object.assign(document.createElement('a'), { href: address, download: name }).click()
+  // the browser reads it after the click has returned
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+}

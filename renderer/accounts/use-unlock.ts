@@ -1,0 +1,95 @@
+import { useEffect, useState } from 'react'
+import type { IpcResult } from '../../bridge/contract.ts'
+import type { EncryptionStatus } from '../../bridge/e2ee.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { useBrowserReturn } from './browser-return.ts'
+import { useEncryptionStore } from './encryption-store.ts'
+import { unlockErrorMessage } from './sign-in-messages.ts'
+
+export type Unlock = ReturnType<typeof useUnlock>
+
+/** The ways to open a locked account, and what the user has typed for them, which outlives every failure. */
+export function useUnlock(status: EncryptionStatus | null) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const [email, setEmail] = useState<string | null>(null)
+  const [view, setView] = useState<'password' | 'recovery'>('password')
+  const [password, setPassword] = useState('')
+  const [code, setCode] = useState('')
+  const [askPassword, setAskPassword] = useState(false)
+  const [busy, setBusy] = useState(false)
+  const [browserBusy, setBrowserBusy] = useState(false)
+  const [error, setError] = useState('')
+  const noteBrowser = useBrowserReturn(() => setBrowserBusy(false))
+
+  useEffect(() => {
+    const auth = bridge()?.auth
+    void answerOf(auth?.getState()).then(answer => setEmail((answer.success && answer.data?.email) || null))
+    return auth?.onChanged(state => setEmail(state.email))
+  }, [])
+  useEffect(() => {
+    if (status?.needsRecoveryCode) setView('recovery')
+  }, [status])
+  useEffect(
+    () =>
+      bridge()?.auth.onHandoffEvent(({ type }) => {
+        if (type === 'confirm') return
+        noteBrowser(false)
+        setBrowserBusy(false)
+        if (type !== 'completed')
+          setError(t(type === 'expired' ? 'auth.handoffExpired' : 'auth.handoffFailed'))
+      }),
+    [t],
+  )
+
+  const run = async (request: () => Promise<IpcResult<unknown>> | undefined) => {
+    if (busy) return
+    setBusy(true)
+    setError('')
+    const answer = await answerOf(request())
+    if (answer.success) {
+      await useEncryptionStore.getState().refresh()
+      setPassword('')
+      setCode('')
+    } else if (answer.code === 'password_needed') {
+      setAskPassword(true)
+      setError(t('e2ee.rcNeedPassword'))
+    } else setError(unlockErrorMessage(answer.error, t))
+    setBusy(false)
+  }
+
+  const unlockInBrowser = async () => {
+    if (browserBusy) return
+    setBrowserBusy(true)
+    setError('')
+    noteBrowser(true)
+    const answer = await answerOf(bridge()?.auth.handoffStart(lang, 'signin'))
+    if (answer.success) return
+    setBrowserBusy(false)
+    setError(t('auth.genericError'))
+  }
+
+  return {
+    email,
+    view,
+    switchView: () => {
+      setView(view === 'password' ? 'recovery' : 'password')
+      setError('')
+    },
+    password,
+    setPassword,
+    code,
+    setCode,
+    askPassword,
+    busy,
+    browserBusy,
+    error,
+    setUpKeys: () => run(() => bridge()?.e2ee.setupMissingKeys(password)),
+    unlockWithPassword: () => run(() => bridge()?.auth.signIn(email ?? '', password)),
+    unlockWithCode: () =>
+      run(() => bridge()?.e2ee.unlockWithRecoveryCode(code.trim(), (askPassword && password) || undefined)),
+    unlockInBrowser,
+  }
+}

@@ -1,0 +1,83 @@
+import { Search, X } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { Button } from './Button.tsx'
+import { inputClass } from './fields.ts'
+import styles from './LanguageMultiPicker.module.css'
+import { type LanguageOption, languageOptions } from './language-names.ts'
+
+interface LanguageMultiPickerProps {
+  /** Codes in the order in which they were picked. */
+  value: readonly string[]
+  onChange: (codes: string[]) => void
+  maxListHeight?: string
+}
+
+export function LanguageMultiPicker({ value, onChange, maxListHeight = '14rem' }: LanguageMultiPickerProps) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const [search, setSearch] = useState('')
+  const languages = useMemo(() => languageOptions(lang), [lang])
+  const found = useMemo(() => matchingLanguages(languages, search), [languages, search])
+  const toggle = (code: string) =>
+    onChange(value.includes(code) ? value.filter(each => each !== code) : [...value, code])
+
+  return (
+    <div className={styles.picker}>
+      {value.length > 0 && (
+        <div className={styles.chips}>
+          {value.map(code => (
+            <Button
+              key={code}
+              type="button"
+              variant="secondary"
+              size="xs"
+              className={styles.chip}
+              onClick={() => toggle(code)}
+            >
+              {languages.find(each => each.code === code)?.label ?? code}
+              <X size={12} aria-hidden />
+            </Button>
+          ))}
+        </div>
+      )}
+      <div className={styles.search}>
+        <Search size={16} aria-hidden />
+        <input
+          type="search"
+          className={inputClass}
+          placeholder={t('settings.languageSearch')}
+          aria-label={t('settings.languageSearch')}
+          value={search}
+          onChange={event => setSearch(event.target.value)}
+        />
+      </div>
+      <fieldset
+        className={styles.list}
+        style={{ maxHeight: maxListHeight }}
+        aria-label={t('settings.mainLanguages')}
+      >
+        {found.map(({ code, label, native }) => (
+          <label key={code} className={styles.row}>
+            <input type="checkbox" checked={value.includes(code)} onChange={() => toggle(code)} />
+            {label}
+            <span className={styles.native} lang={code}>
+              {native}
+            </span>
+          </label>
+        ))}
+        {found.length === 0 && <p className={styles.none}>{t('settings.languageNoMatch')}</p>}
+      </fieldset>
+    </div>
+  )
+}
+
+/** By any of the language's names, or its exact code. */
+export function matchingLanguages(languages: LanguageOption[], search: string): LanguageOption[] {
+  const wanted = search.trim().toLowerCase()
+  if (!wanted) return languages
+  return languages.filter(
+    ({ code, label, native, englishLabel }) =>
+      code === wanted || [englishLabel, label, native].some(name => name.toLowerCase().includes(wanted)),
+  )
+}

@@ -1,0 +1,42 @@
+import { LogOut, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { Section, SettingsRow } from './Section.tsx'
+
+export function AccountSection({ email }: { email: string | null }) {
+  const t = useTranslate()
+  const [line, setLine] = useState('')
+  const [syncing, setSyncing] = useState(false)
+
+  const syncNow = async () => {
+    setSyncing(true)
+    setLine(t('settings.syncing'))
+    const answer = await answerOf(bridge()?.sync.pullNow())
+    setSyncing(false)
+    if (answer.success && answer.data) setLine(t('settings.syncedResult', { ...answer.data }))
+    else {
+      const error = (!answer.success && answer.error) || t('settings.unknownError')
+      setLine(t('settings.syncFailed', { error }))
+    }
+  }
+  return (
+    <Section title={t('settings.account')}>
+      <SettingsRow
+        title={email ?? t('settings.signedIn')}
+        description={<span role="status">{line || t('settings.accountDesc')}</span>}
+      >
+        <Button type="button" variant="secondary" disabled={syncing} onClick={syncNow}>
+          <RefreshCw size={16} aria-hidden />
+          {t(syncing ? 'settings.syncing' : 'settings.syncNow')}
+        </Button>
+        <Button type="button" variant="ghost" onClick={() => answerOf(bridge()?.auth.signOut())}>
+          <LogOut size={16} aria-hidden />
+          {t('settings.signOut')}
+        </Button>
+      </SettingsRow>
+    </Section>
+  )
+}

@@ -1,0 +1,113 @@
+import { useState } from 'react'
+import { type AccountDeletionOutcome, emailsMatch } from '../../common/auth.ts'
+import { tellAtSignIn } from '../accounts/use-sign-in.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { inputClass } from '../kit/fields.ts'
+import { Message } from '../kit/Message.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './DeleteAccountSection.module.css'
+import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
+import pageStyles from './SettingsPage.module.css'
+
+const outcomeTexts = {
+  deleted: 'accountDelete.done',
+  ownsTeam: 'accountDelete.ownsTeam',
+  partial: 'accountDelete.partial',
+  expired: 'accountDelete.expired',
+  mismatch: 'accountDelete.mismatch',
+  unavailable: 'accountDelete.unavailable',
+  error: 'accountDelete.error',
+} as const satisfies Record<AccountDeletionOutcome, string>
+
+export function DeleteAccountSection({ email }: { email: string }) {
+  const t = useTranslate()
+  const [open, setOpen] = useState(false)
+  return (
+    <Section title={t('accountDelete.title')}>
+      {open ? (
+        <DeletePanel email={email} onClose={() => setOpen(false)} />
+      ) : (
+        <SettingsRow description={t('accountDelete.desc')}>
+          <Button
+            type="button"
+            variant="dangerSoft"
+            className={pageStyles.destroys}
+            onClick={() => setOpen(true)}
+          >
+            {t('accountDelete.open')}
+          </Button>
+        </SettingsRow>
+      )}
+    </Section>
+  )
+}
+
+function DeletePanel({ email, onClose }: { email: string; onClose: () => void }) {
+  const t = useTranslate()
+  const recording = useMeetingStore(store => store.state !== 'idle')
+  const [typed, setTyped] = useState('')
+  const [deleting, setDeleting] = useState(false)
+  const [outcome, setOutcome] = useState<AccountDeletionOutcome | null>(null)
+  const isOver = deleting || outcome === 'deleted'
+
+  const deleteAccount = async () => {
+    setDeleting(true)
+    setOutcome(null)
+    const answer = await answerOf(bridge()?.account.delete(typed))
+    const result = (answer.success && answer.data?.outcome) || 'error'
+    // the sign-in screen takes this page's place
+    if (result === 'deleted') tellAtSignIn(t('accountDelete.done'))
+    setOutcome(result)
+    setDeleting(false)
+  }
+  return (
+    <SettingsBlock>
+      <form
+        className={styles.panel}
+        onSubmit={event => {
+          event.preventDefault()
+          void deleteAccount()
+        }}
+      >
+        <p>{t('accountDelete.intro')}</p>
+        <ul className={styles.items}>
+          <li>{t('accountDelete.itemMeetings')}</li>
+          <li>{t('accountDelete.itemShares')}</li>
+          <li>{t('accountDelete.itemKeys')}</li>
+          <li>{t('accountDelete.itemSignIn')}</li>
+        </ul>
+        <p className={styles.permanent}>{t('accountDelete.permanent')}</p>
+        <p>{t('accountDelete.localFiles')}</p>
+        {recording && <Message>{t('accountDelete.blockedRecording')}</Message>}
+        <label className={styles.label}>
+          {t('accountDelete.typeEmail', { email })}
+          <input
+            type="email"
+            autoComplete="off"
+            spellCheck={false}
+            className={inputClass}
+            disabled={isOver}
+            value={typed}
+            onChange={event => setTyped(event.target.value)}
+          />
+        </label>
+        {outcome && (
+          <Message kind={outcome === 'deleted' ? 'info' : 'error'}>{t(outcomeTexts[outcome])}</Message>
+        )}
+        <div className={styles.buttons}>
+          <Button type="submit" variant="danger" disabled={isOver || recording || !emailsMatch(typed, email)}>
+            {deleting && <Spinner />}
+            {t(deleting ? 'accountDelete.deleting' : 'accountDelete.confirm')}
+          </Button>
+          <Button type="button" variant="secondary" disabled={deleting} onClick={onClose}>
+            {t('accountDelete.cancel')}
+          </Button>
+        </div>
+      </form>
+    </SettingsBlock>
+  )
+}

@@ -1,0 +1,49 @@
+import { ExternalLink } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { Section, SettingsBlock } from './Section.tsx'
+import styles from './SettingsPage.module.css'
+
+type LiveState = 'signed-out' | 'on' | 'off' | 'paused'
+
+const stateTexts = { on: 'live.on', off: 'live.off', paused: 'live.paused' } as const
+
+/** Whether the user's own AI assistant may follow meetings. It is set up on the web. */
+export function LiveAssistantStatus() {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const [state, setState] = useState<LiveState | null>(null)
+  useEffect(() => {
+    void answerIfOffered(bridge()?.live.status()).then(answer => {
+      if (!answer) return
+      const status = answer.success ? (answer.data as { state?: LiveState } | undefined) : undefined
+      setState(status?.state ?? 'paused')
+    })
+  }, [])
+  if (!state || state === 'signed-out') return null
+
+  const openOnWeb = (path: string) => window.open(`${bridge()?.webBase}${path}`)
+  return (
+    <Section title={t('live.title')}>
+      <SettingsBlock title={t(stateTexts[state])} description={t('live.desc')}>
+        <div className={styles.fields}>
+          <Button
+            type="button"
+            variant="secondary"
+            onClick={() => openOnWeb(lang === 'ja' ? '/ja/live' : '/live')}
+          >
+            <ExternalLink size={16} aria-hidden />
+            {t('live.guide')}
+          </Button>
+          <Button type="button" variant="secondary" onClick={() => openOnWeb('/app/settings')}>
+            <ExternalLink size={16} aria-hidden />
+            {t('live.openSettings')}
+          </Button>
+        </div>
+      </SettingsBlock>
+    </Section>
+  )
+}

@@ -1,0 +1,118 @@
+import { FolderOpen } from 'lucide-react'
+import type { Settings } from '../../common/settings.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { inputClass, selectClass } from '../kit/fields.ts'
+import { LanguageMultiPicker } from '../kit/LanguageMultiPicker.tsx'
+import { LanguageSelect } from '../kit/LanguageSelect.tsx'
+import { Switch } from '../kit/Switch.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import type { TellOutcome } from './badge.tsx'
+import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
+import styles from './SettingsPage.module.css'
+import type { StoredSettings } from './stored-settings.ts'
+
+export interface StoredSectionProps {
+  settings: StoredSettings
+  tellOutcome: TellOutcome
+}
+
+export function MainLanguagesSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+  const t = useTranslate()
+  const chosen = Array.isArray(values.primaryLanguages) ? values.primaryLanguages : []
+  return (
+    <Section title={t('settings.mainLanguages')}>
+      <SettingsBlock description={t('settings.mainLanguagesDesc')}>
+        <LanguageMultiPicker
+          value={chosen}
+          onChange={async codes => tellOutcome(await save('primaryLanguages', codes), true)}
+          maxListHeight="11rem"
+        />
+        <p className={styles.hint}>
+          {t(chosen.length ? 'settings.mainLanguagesBias' : 'settings.mainLanguagesAuto')}
+        </p>
+      </SettingsBlock>
+    </Section>
+  )
+}
+
+export function TranslationSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+  const t = useTranslate()
+  return (
+    <Section title={t('settings.translation')}>
+      <SettingsRow title={t('settings.language')} description={t('settings.translationDesc')}>
+        <LanguageSelect
+          className={styles.select}
+          title={t('settings.translation')}
+          autoLabel={t('settings.translationAuto')}
+          value={values.translationTargetLanguage}
+          onChange={async code => tellOutcome(await save('translationTargetLanguage', code))}
+        />
+      </SettingsRow>
+    </Section>
+  )
+}
+
+export function AudioSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+  const t = useTranslate()
+  return (
+    <Section title={t('settings.audio')}>
+      <SettingsRow title={t('settings.audioFormat')}>
+        <select
+          className={classNames(selectClass, styles.select)}
+          aria-label={t('settings.audioFormat')}
+          value={values.audioFormat}
+          onChange={async event =>
+            tellOutcome(await save('audioFormat', event.target.value as Settings['audioFormat']))
+          }
+        >
+          <option value="mp3">{t('settings.mp3')}</option>
+          <option value="webm">{t('settings.webm')}</option>
+          <option value="wav">{t('settings.wav')}</option>
+        </select>
+      </SettingsRow>
+    </Section>
+  )
+}
+
+export function RecordingSection({ settings: { values, save, adopt }, tellOutcome }: StoredSectionProps) {
+  const t = useTranslate()
+  const autoSave = values.autoSave !== false
+  const chooseFolder = async () => {
+    const answer = await answerOf(bridge()?.settings.chooseSavePath())
+    tellOutcome(answer, true)
+    if (answer.success && answer.data) adopt({ defaultSavePath: answer.data })
+  }
+  return (
+    <Section title={t('settings.recording')}>
+      <SettingsRow title={t('settings.saveLocation')}>
+        <input
+          readOnly
+          className={classNames(inputClass, styles.folder)}
+          aria-label={t('settings.saveLocation')}
+          title={values.defaultSavePath}
+          value={values.defaultSavePath}
+        />
+        <Button
+          type="button"
+          variant="secondary"
+          size="icon"
+          aria-label={t('settings.chooseFolder')}
+          title={t('settings.chooseFolder')}
+          onClick={chooseFolder}
+        >
+          <FolderOpen size={16} />
+        </Button>
+      </SettingsRow>
+      <SettingsRow title={t('settings.autoSave')}>
+        <Switch
+          aria-label={t('settings.autoSave')}
+          checked={autoSave}
+          onChange={async () => tellOutcome(await save('autoSave', !autoSave))}
+        />
+      </SettingsRow>
+    </Section>
+  )
+}

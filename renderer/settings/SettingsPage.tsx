@@ -1,0 +1,90 @@
+import { ArrowLeft } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { pageClass } from '../kit/fields.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { AddSharedMeeting } from '../support/AddSharedMeeting.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { AccountSection } from './AccountSection.tsx'
+import { AppearanceSection } from './AppearanceSection.tsx'
+import { Badge, useBadge } from './badge.tsx'
+import { DeleteAccountSection } from './DeleteAccountSection.tsx'
+import { DiagnosticsSection } from './DiagnosticsSection.tsx'
+import { LiveAssistantStatus } from './LiveAssistantStatus.tsx'
+import { MeetingTrashSection } from './MeetingTrashSection.tsx'
+import {
+  AudioSection,
+  MainLanguagesSection,
+  RecordingSection,
+  TranslationSection,
+} from './RecordingSections.tsx'
+import { Section, SettingsRow } from './Section.tsx'
+import { ServiceKeysSection } from './ServiceKeysSection.tsx'
+import styles from './SettingsPage.module.css'
+import { SecuritySettings } from './security/SecuritySettings.tsx'
+import { useStoredSettings } from './stored-settings.ts'
+import { YourNameSection } from './YourNameSection.tsx'
+
+/** One column of small cards. Each writes a change at once; there is nothing to apply. */
+export function SettingsPage() {
+  const t = useTranslate()
+  const email = useAccountEmail()
+  const settings = useStoredSettings()
+  const { badge, tellOutcome, ...tell } = useBadge()
+  const stored = settings && { settings, tellOutcome }
+  return (
+    <div className={classNames(pageClass, styles.page)}>
+      <header className={styles.header}>
+        <Button
+          type="button"
+          variant="ghost"
+          size="icon"
+          aria-label={t('common.back')}
+          title={t('common.back')}
+          onClick={() => useMeetingStore.getState().setCurrentView('home')}
+        >
+          <ArrowLeft size={18} />
+        </Button>
+        <h1>{t('settings.title')}</h1>
+        <Badge badge={badge} />
+      </header>
+      <div className={styles.sections}>
+        <AccountSection email={email} />
+        {email && <LiveAssistantStatus />}
+        <SecuritySettings />
+        {email && <MeetingTrashSection />}
+        {email && <DeleteAccountSection email={email} />}
+        <YourNameSection />
+        {stored && <MainLanguagesSection {...stored} />}
+        <Section title={t('settings.importSection')}>
+          <SettingsRow title={t('sidebar.addShared')} description={t('settings.addSharedDesc')}>
+            <AddSharedMeeting />
+          </SettingsRow>
+        </Section>
+        {stored && (
+          <>
+            <TranslationSection {...stored} />
+            <AudioSection {...stored} />
+            <RecordingSection {...stored} />
+            <AppearanceSection {...stored} />
+          </>
+        )}
+        <ServiceKeysSection tellOutcome={tellOutcome} />
+        <DiagnosticsSection {...tell} />
+      </div>
+    </div>
+  )
+}
+
+function useAccountEmail(): string | null {
+  const [email, setEmail] = useState<string | null>(null)
+  useEffect(() => {
+    void answerOf(bridge()?.auth.getState()).then(answer =>
+      setEmail((answer.success && answer.data?.email) || null),
+    )
+  }, [])
+  return email
+}

@@ -1,0 +1,58 @@
+import { Check, CircleAlert } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { IpcResult } from '../../bridge/contract.ts'
+import { classNames } from '../kit/class-names.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './SettingsPage.module.css'
+
+const SAVED_MS = 2000
+const REFUSED_MS = 8000
+
+interface BadgeState {
+  text: string
+  failed: boolean
+  /** The reason as the system words it. */
+  detail?: string
+}
+
+/** Shows beside the page's title what came of the last change. */
+export function useBadge() {
+  const t = useTranslate()
+  const [badge, setBadge] = useState<BadgeState | null>(null)
+  useEffect(() => {
+    if (!badge) return
+    const timer = setTimeout(() => setBadge(null), badge.failed ? REFUSED_MS : SAVED_MS)
+    return () => clearTimeout(timer)
+  }, [badge])
+  const tell = (text: string) => setBadge({ text, failed: false })
+  const tellFailure = (text: string, detail?: string) => setBadge({ text, failed: true, detail })
+  return {
+    badge,
+    tell,
+    tellFailure,
+    /** "Saved", or why it isn't; `quiet` keeps a success to itself. */
+    tellOutcome: (answer: IpcResult<unknown>, quiet = false) => {
+      if (!answer.success) tellFailure(t('settings.notSaved'), answer.error)
+      else if (!quiet) tell(t('settings.saved'))
+    },
+  }
+}
+
+export type TellOutcome = ReturnType<typeof useBadge>['tellOutcome']
+
+export function Badge({ badge }: { badge: BadgeState | null }) {
+  const Icon = badge?.failed ? CircleAlert : Check
+  return (
+    <p role="status" className={classNames(styles.badge, badge?.failed && styles.failed)}>
+      {badge && (
+        <>
+          <Icon size={14} aria-hidden />
+          <span className={styles.told}>
+            <span>{badge.text}</span>
+            {badge.detail && <small title={badge.detail}>{badge.detail}</small>}
+          </span>
+        </>
+      )}
+    </p>
+  )
+}

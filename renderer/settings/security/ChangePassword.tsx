@@ -1,0 +1,59 @@
+import { useState } from 'react'
+import { answerOf } from '../../bridge/answer.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { Button } from '../../kit/Button.tsx'
+import { inputClass } from '../../kit/fields.ts'
+import { Message } from '../../kit/Message.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { SettingsBlock } from '../Section.tsx'
+import styles from '../SettingsPage.module.css'
+
+export function ChangePassword() {
+  const t = useTranslate()
+  const [current, setCurrent] = useState('')
+  const [next, setNext] = useState('')
+  const [busy, setBusy] = useState(false)
+  const [told, setTold] = useState<{ kind: 'info' | 'error'; text: string } | null>(null)
+
+  const change = async () => {
+    setBusy(true)
+    setTold(null)
+    const answer = await answerOf(bridge()?.auth.changePassword(current, next))
+    setBusy(false)
+    if (!answer.success) return setTold({ kind: 'error', text: answer.error || t('settings.unknownError') })
+    setCurrent('')
+    setNext('')
+    setTold({ kind: 'info', text: t('e2ee.passwordChanged') })
+  }
+  const field = (label: string, value: string, set: (value: string) => void, fill: string) => (
+    <input
+      type="password"
+      autoComplete={fill}
+      className={inputClass}
+      placeholder={label}
+      aria-label={label}
+      value={value}
+      onChange={event => set(event.target.value)}
+    />
+  )
+  return (
+    <SettingsBlock title={t('e2ee.changePasswordTitle')}>
+      <form
+        className={styles.fields}
+        onSubmit={event => {
+          event.preventDefault()
+          void change()
+        }}
+      >
+        {field(t('e2ee.currentPassword'), current, setCurrent, 'current-password')}
+        {field(t('e2ee.newPassword'), next, setNext, 'new-password')}
+        <Button type="submit" variant="secondary" disabled={busy || !current || !next}>
+          {busy && <Spinner />}
+          {t('e2ee.changePassword')}
+        </Button>
+      </form>
+      {told && <Message kind={told.kind}>{told.text}</Message>}
+    </SettingsBlock>
+  )
+}

@@ -1,0 +1,44 @@
+import { useState } from 'react'
+import { useEncryptionStore } from '../../accounts/encryption-store.ts'
+import { answerOf } from '../../bridge/answer.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { SettingsRow } from '../Section.tsx'
+import styles from '../SettingsPage.module.css'
+
+export function NewRecoveryCode() {
+  const t = useTranslate()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const makeCode = async () => {
+    setBusy(true)
+    setError('')
+    const answer = await answerOf(bridge()?.e2ee.regenerateRecoveryCode())
+    // the encryption gate shows every code that waits to be saved
+    if (answer.success) await useEncryptionStore.getState().refresh()
+    else setError(answer.error || t('settings.unknownError'))
+    setBusy(false)
+  }
+  return (
+    <SettingsRow
+      title={t('e2ee.regenerateRc')}
+      description={
+        <>
+          {t('e2ee.regenerateRcDesc')}
+          {error && (
+            <p role="alert" className={styles.failure}>
+              {error}
+            </p>
+          )}
+        </>
+      }
+    >
+      <Button type="button" variant="secondary" disabled={busy} onClick={makeCode}>
+        {busy && <Spinner />}
+        {t('e2ee.regenerateRc')}
+      </Button>
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,59 @@
+import { useReducer } from 'react'
+import { answerOf } from '../../bridge/answer.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { useCompanyStore } from '../../company/company-store.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { e2eeOptOutReducer } from './key-mode-steps.ts'
+import { StepDialog } from './StepDialog.tsx'
+
+/** As `TurnOnZeroAccess`, it stays in place when the mode changes. */
+export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
+  const t = useTranslate()
+  const company = useCompanyStore(store => (store.me?.enterprise ? store.me.org?.name : undefined))
+  const [step, send] = useReducer(e2eeOptOutReducer, { at: 'idle' })
+
+  const turnOff = async () => {
+    send({ type: 'confirm' })
+    const answer = await answerOf(bridge()?.e2ee.optOut())
+    const result = answer.success ? answer.data : undefined
+    if (result?.ok) send({ type: 'completed' })
+    else send({ type: 'failed', error: result?.error ?? 'other' })
+  }
+  const close = { primary: t('keyModes.zaClose'), onPrimary: () => send({ type: 'close' }) }
+
+  switch (step.at) {
+    case 'idle':
+      return offered ? (
+        <Button type="button" variant="secondary" onClick={() => send({ type: 'start' })}>
+          {t('keyModes.zaTurnOff')}
+        </Button>
+      ) : null
+    case 'confirm':
+    case 'working': {
+      const working = step.at === 'working'
+      const forCompany = company ? ` ${t('keyModes.zaOffEnterprise', { org: company })}` : ''
+      return (
+        <StepDialog
+          title={t('keyModes.zaOffConfirmTitle')}
+          body={t('keyModes.zaOffConfirmBody') + forCompany}
+          primary={t(working ? 'keyModes.zaOffWorking' : 'keyModes.zaOffConfirm')}
+          onPrimary={turnOff}
+          secondary={t('keyModes.zaCancel')}
+          onSecondary={() => send({ type: 'cancel' })}
+          busy={working}
+        />
+      )
+    }
+    case 'done':
+      return <StepDialog title={t('keyModes.zaSwitchTitle')} body={t('keyModes.zaOffDone')} {...close} />
+    case 'failed':
+      return (
+        <StepDialog
+          title={t('keyModes.zaSwitchTitle')}
+          body={t(step.error === 'key_mismatch' ? 'keyModes.zaFailedMismatch' : 'keyModes.zaOffFailed')}
+          {...close}
+        />
+      )
+  }
+}

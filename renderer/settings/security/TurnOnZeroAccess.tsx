@@ -1,0 +1,80 @@
+import { useReducer } from 'react'
+import { RecoveryCodeCeremony } from '../../accounts/RecoveryCodeCeremony.tsx'
+import { answerOf } from '../../bridge/answer.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { e2eeOptInReducer } from './key-mode-steps.ts'
+import { StepDialog } from './StepDialog.tsx'
+
+/**
+ * Explained, confirmed, and done only once a recovery code is saved. The mode may change before the last step is
+ * read, so the caller hides the button (`offered`) and leaves the component in place.
+ */
+export function TurnOnZeroAccess({ offered }: { offered: boolean }) {
+  const t = useTranslate()
+  const [step, send] = useReducer(e2eeOptInReducer, { at: 'idle' })
+
+  const prepare = async () => {
+    send({ type: 'confirm' })
+    const answer = await answerOf(bridge()?.e2ee.optInPrepare())
+    if (answer.success && answer.data) send({ type: 'prepared', code: answer.data })
+    else send({ type: 'failed', error: (!answer.success && answer.error) || 'other' })
+  }
+  const complete = async () => {
+    send({ type: 'saved' })
+    const answer = await answerOf(bridge()?.e2ee.optInComplete())
+    const result = answer.success ? answer.data : undefined
+    if (result?.ok) send({ type: 'completed' })
+    else send({ type: 'failed', error: result?.error ?? 'other' })
+  }
+  const cancel = () => {
+    void answerOf(bridge()?.e2ee.optInCancel())
+    send({ type: 'cancel' })
+  }
+  const close = { primary: t('keyModes.zaClose'), onPrimary: () => send({ type: 'close' }) }
+
+  switch (step.at) {
+    case 'idle':
+      return offered ? (
+        <Button type="button" variant="secondary" onClick={() => send({ type: 'start' })}>
+          {t('keyModes.zaTurnOn')}
+        </Button>
+      ) : null
+    case 'explain':
+    case 'preparing':
+      return (
+        <StepDialog
+          title={t('keyModes.zaExplainTitle')}
+          body={`${t('keyModes.zaExplainBody')} ${t('keyModes.zaExplainFromNow')}`}
+          primary={t('keyModes.zaExplainContinue')}
+          onPrimary={prepare}
+          secondary={t('keyModes.zaCancel')}
+          onSecondary={cancel}
+          busy={step.at === 'preparing'}
+        />
+      )
+    case 'ceremony':
+      return (
+        <RecoveryCodeCeremony
+          code={step.code}
+          title={t('keyModes.zaCodeTitle')}
+          body={t('keyModes.zaCodeBody')}
+          onConfirm={complete}
+          onCancel={cancel}
+        />
+      )
+    case 'saving':
+      return <StepDialog title={t('keyModes.zaSaving')} busy />
+    case 'done':
+      return <StepDialog title={t('keyModes.zaDoneTitle')} body={t('keyModes.zaDoneBody')} {...close} />
+    case 'failed':
+      return (
+        <StepDialog
+          title={t('keyModes.zaSwitchTitle')}
+          body={t(step.error === 'key_mismatch' ? 'keyModes.zaFailedMismatch' : 'keyModes.zaFailed')}
+          {...close}
+        />
+      )
+  }
+}
