@@ -54,6 +54,13 @@ function channels(namespace: string, members: Members): string[] {
   })
 }
 
+const recovery = {
+  activeRecordingId: () => null,
+  clearActiveRecordingId: () => {},
+  stopCaptures: () => {},
+  recoverOrphanedPartials: async () => {},
+}
+
 test('everything a page can ask for is answered, or known to be missing', async () => {
   const profile = mkdtempSync(`${tmpdir()}/tavrine-`)
   const services = await createServices(systemFolders('Tavrine', profile), localServiceHosts(1))
@@ -67,7 +74,7 @@ test('everything a page can ask for is answered, or known to be missing', async 
     headless: true,
     background: '',
   })
-  registerHandlers(createHandle(desktop.messages), services, new Windows(desktop, [], services.recovery))
+  registerHandlers(createHandle(desktop.messages), services, new Windows(desktop, [], recovery))
   const missing = Object.entries(namespaces)
     .filter(([name]) => !notBuiltYet.includes(name))
     .flatMap(([name, members]) => channels(name, members))

@@ -1,3 +1,4 @@
+import { captureAccess } from '../../platform/capture-access.ts'
 import { openOutside } from '../../platform/outside.ts'
 import {
   registerAccountHandlers,
@@ -5,6 +6,13 @@ import {
   registerSupportHandlers,
 } from '../accounts/account-channels.ts'
 import { registerRecoveryHandlers } from '../accounts/keys/recovery-requests.ts'
+import { registerSummaryHandlers } from '../ai/summary-requests.ts'
+import {
+  registerAudioChunkHandlers,
+  registerAudioPermissionHandlers,
+  registerFilesHandlers,
+  syncMeetingToNotesApp,
+} from '../library/library-requests.ts'
 import { logError } from '../logs/error-log.ts'
 import { exportLogs } from '../logs/log-export.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
@@ -15,13 +23,23 @@ import type { Windows } from './windows.ts'
 
 /** Gives every namespace of the page's object to the service that answers it. */
 export function registerHandlers(handle: Handle, services: Services, windows: Windows): void {
-  const { settings, dialogs, folders, accounts } = services
+  const { settings, dialogs, folders, accounts, library, ai } = services
   const { sendToMainWindow } = windows
   registerSettingsHandlers(handle, settings, dialogs)
+  registerFilesHandlers(handle, { ...library, dialogs, mediaFolders: services.mediaFolders })
+  registerAudioPermissionHandlers(handle, captureAccess)
+  registerSummaryHandlers(handle, {
+    summaries: ai.summaries,
+    library: library.recordings,
+    queuePush: id => library.neighbours.sync?.queuePush(id),
+    syncMeetingToNotesApp: id => syncMeetingToNotesApp(library.neighbours, id),
+    track: () => {},
+  })
   registerAuthHandlers(handle, { ...accounts, pullAll: services.pullAll, openOutside, sendToMainWindow })
   registerRecoveryHandlers(handle, accounts.reminder, accounts.keys, sendToMainWindow)
   registerSupportHandlers(handle, accounts.auth, accounts.backend, accounts.device)
   registerAccountHandlers(handle, accounts.auth, accounts.backend)
+  registerAudioChunkHandlers(handle, library.temp)
   handle('log', {
     rendererError: ({ source, message, stack }) => {
       const error = new Error(message || '(no message)')

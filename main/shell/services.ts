@@ -6,6 +6,14 @@ import { systemLocale } from '../../platform/languages.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
+import { LlmClient } from '../ai/llm-client.ts'
+import { LlmGateway } from '../ai/llm-gateway.ts'
+import { SummaryGenerator } from '../ai/summary-generator.ts'
+import { ActiveRecording } from '../library/active-recording.ts'
+import type { LibraryNeighbours } from '../library/library-requests.ts'
+import { MeetingTrash } from '../library/meeting-trash.ts'
+import { RecordingService } from '../library/recording-service.ts'
+import { RecordingTemp } from '../library/recording-temp.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
@@ -13,13 +21,14 @@ import { version } from './build.ts'
 
 /** Every long-lived object of the main process, created once and in this order. */
 export async function createServices(folders: Folders, hosts: ServiceHosts) {
+  const { userData } = folders
   const endpoints = serviceEndpoints(hosts)
   const defaultSave = defaultSaveFolder(folders.documents)
-  const secureStorage = new SecureStorage(() => systemKeyRing('Tavrine', folders.userData))
-  const settings = await SettingsStore.open(folders.userData, defaultSave, secureStorage)
+  const secureStorage = new SecureStorage(() => systemKeyRing('Tavrine', userData))
+  const settings = await SettingsStore.open(userData, defaultSave, secureStorage)
 
   const accounts = createAccountServices({
-    userData: folders.userData,
+    userData,
     secureStorage,
     hosts,
     endpoints,
@@ -29,13 +38,49 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
     openOutside,
   })
 
+  const active = new ActiveRecording()
+  const temp = new RecordingTemp(userData, active)
+  const recordings = new RecordingService({
+    userData,
+    settings,
+    defaultSaveFolder: defaultSave,
+    active,
+    temp,
+  })
+  const trash = new MeetingTrash(userData, recordings)
+  /** What the library calls of services that live beside it; each joins when it is there. */
+  const neighbours: LibraryNeighbours = { recoveryReminder: accounts.reminder }
+
+  const gateway = new LlmGateway({
+    endpoints,
+    webBase: hosts.webBase,
+    settings,
+    proxyAvailable: () => accounts.backend.proxyAvailable(),
+    getSupabaseBearer: () => accounts.backend.getSupabaseBearer(),
+  })
+  const llm = new LlmClient({
+    gateway,
+    defaultModel: () => settings.get('chatLlmModel') || endpoints.modelChat,
+    onUsage: () => {},
+  })
+  const summaries = new SummaryGenerator({
+    gateway,
+    settings,
+    library: recordings,
+    selfNameProvider: () => null,
+  })
+
   return {
-    folders: { ...folders, defaultSave, errorLogs: join(folders.userData, 'error-logs') },
+    folders: { ...folders, defaultSave, errorLogs: join(userData, 'error-logs') },
     hosts,
     endpoints,
     settings,
     dialogs: new Dialogs(),
     accounts,
+    /** Recordings below these may be played and copied elsewhere. */
+    mediaFolders: () => [settings.get('defaultSavePath'), defaultSave, userData],
+    library: { active, temp, recordings, trash, neighbours },
+    ai: { llm, summaries },
     /** Meetings live on this computer only until they can be synchronised. */
     pullAll: async () => ({ pulled: 0, total: 0 }),
   }

@@ -43,14 +43,14 @@ export async function startApp(
   openErrorLog(join(folders.userData, 'error-logs'))
 
   const services = await createServices(folders, hosts)
-  const { settings, accounts } = services
+  const { settings, accounts, library } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
   const windows = new Windows(desktop, pageSwitches(args), {
-    activeRecordingId: () => null,
-    clearActiveRecordingId: () => {},
-    stopCaptures: () => {},
-    recoverOrphanedPartials: async () => {},
+    activeRecordingId: () => library.active.activeRecordingId(),
+    clearActiveRecordingId: () => library.active.clearActiveRecordingId(),
+    stopCaptures: () => library.temp.finalize(),
+    recoverOrphanedPartials: () => library.recordings.recoverOrphanedPartials(),
   })
   followAccount(services, ready)
   registerHandlers(createHandle(desktop.messages), services, windows)
@@ -110,14 +110,20 @@ async function startTheRest(windows: Windows): Promise<void> {
 }
 
 /** Every service that keeps something for each account switches here, before the window hears of the change. */
-function followAccount({ accounts }: Services, servicesReady: Promise<unknown>): void {
+function followAccount({ accounts, library }: Services, servicesReady: Promise<unknown>): void {
   const { auth, keys } = accounts
   const apply = ({ userId, email }: AuthState) => {
+    library.recordings.setLibraryUser(userId)
     keys.setActiveUser(userId, email)
   }
   auth.onChange(apply)
   const state = auth.getState()
   apply(state)
+  library.recordings
+    .recoverOrphanedPartials()
+    // a move to the trash that a crash cut off ends here too
+    .then(() => library.trash.list())
+    .catch(error => console.warn('[Recovery] recoverOrphanedPartials failed:', error))
   if (state.signedIn && state.userId) {
     const userId = state.userId
     servicesReady
@@ -126,7 +132,12 @@ function followAccount({ accounts }: Services, servicesReady: Promise<unknown>):
   }
 }
 
-function pageAnswers({ hosts, endpoints, settings, folders }: Services): Parameters<Desktop['serve']>[0] {
+function pageAnswers({
+  hosts,
+  endpoints,
+  settings,
+  mediaFolders,
+}: Services): Parameters<Desktop['serve']>[0] {
   const policy = contentSecurityPolicy(hosts, false, endpoints.cspConnectExtra)
   const profileFolder = process.env.PELLWYN_USERDATA_DIR
   const facts = { platform: process.platform, appVersion: version, profileFolder, webBase: hosts.webBase }
@@ -139,7 +150,7 @@ function pageAnswers({ hosts, endpoints, settings, folders }: Services): Paramet
     }),
     localFile: (encodedPath, range) =>
       serveLocalMedia(encodedPath, range, {
-        folders: () => [settings.get('defaultSavePath'), folders.defaultSave, folders.userData],
+        folders: mediaFolders,
         isPickedImportFile: () => false,
       }),
   }
