@@ -1,13 +1,21 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig, type UserConfig } from 'vite'
 
-const outDir = '../dist/pages'
+/** Below dist; the finished pages are moved to dist/pages. */
+export const outDir = `building-${process.pid}`
 
 /** The pages of every window: one bundle, with each seldom seen view in a chunk of its own. */
 export const pages: UserConfig = {
   root: 'renderer',
   plugins: [react()],
-  build: { outDir, emptyOutDir: true, target: 'chrome120', reportCompressedSize: false },
+  build: {
+    outDir: `../dist/${outDir}`,
+    emptyOutDir: true,
+    target: 'chrome120',
+    reportCompressedSize: false,
+    // read from this computer's disk, not over a network
+    chunkSizeWarningLimit: 2000,
+  },
 }
 
 /** The script that runs before them and publishes `pellwyn`; a plain script, so that it can't be overtaken. */
@@ -15,7 +23,7 @@ export const bridge: UserConfig = {
   root: 'renderer',
   publicDir: false,
   build: {
-    outDir,
+    outDir: `../dist/${outDir}`,
     emptyOutDir: false,
     target: 'chrome120',
     reportCompressedSize: false,
