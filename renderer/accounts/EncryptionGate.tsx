@@ -22,12 +22,13 @@ export function EncryptionGate() {
   const unlock = useUnlock(status)
 
   // signed out with a recording still running: nothing here could be unlocked, and it must be possible to stop it
-  if (!status || (!unlock.email && !pendingCode)) return null
+  if (!status || !unlock.signedIn) return null
   const step = encryptionGateStep(status, pendingCode !== null)
   if (step === 'none') return null
   if (step === 'ceremony') {
     return (
       <RecoveryCodeCeremony
+        key={pendingCode}
         code={pendingCode ?? ''}
         onConfirm={async () => {
           await answerOf(bridge()?.e2ee.confirmRecoverySaved())

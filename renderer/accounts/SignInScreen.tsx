@@ -4,15 +4,10 @@ import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
-import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { interfaceLanguages, useLanguage, useTranslate } from '../texts/language.tsx'
 import { AppleMark, GoogleMark } from './ProviderMarks.tsx'
 import styles from './SignInScreen.module.css'
 import { useSignIn } from './use-sign-in.ts'
-
-export const interfaceLanguages = [
-  ['ja', '日本語'],
-  ['en', 'English'],
-] as const
 
 export function SignInScreen() {
   const t = useTranslate()

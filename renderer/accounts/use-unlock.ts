@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
+import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
 import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -14,7 +15,7 @@ export type Unlock = ReturnType<typeof useUnlock>
 export function useUnlock(status: EncryptionStatus | null) {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const [email, setEmail] = useState<string | null>(null)
+  const [account, setAccount] = useState<AuthState>(SIGNED_OUT)
   const [view, setView] = useState<'password' | 'recovery'>('password')
   const [password, setPassword] = useState('')
   const [code, setCode] = useState('')
@@ -26,8 +27,10 @@ export function useUnlock(status: EncryptionStatus | null) {
 
   useEffect(() => {
     const auth = bridge()?.auth
-    void answerOf(auth?.getState()).then(answer => setEmail((answer.success && answer.data?.email) || null))
-    return auth?.onChanged(state => setEmail(state.email))
+    void answerOf(auth?.getState()).then(answer => {
+      if (answer.success && answer.data) setAccount(answer.data)
+    })
+    return auth?.onChanged(setAccount)
   }, [])
   useEffect(() => {
     if (status?.needsRecoveryCode) setView('recovery')
@@ -72,7 +75,7 @@ export function useUnlock(status: EncryptionStatus | null) {
   }
 
   return {
-    email,
+    signedIn: account.signedIn,
     view,
     switchView: () => {
       setView(view === 'password' ? 'recovery' : 'password')
@@ -87,7 +90,7 @@ export function useUnlock(status: EncryptionStatus | null) {
     browserBusy,
     error,
     setUpKeys: () => run(() => bridge()?.e2ee.setupMissingKeys(password)),
-    unlockWithPassword: () => run(() => bridge()?.auth.signIn(email ?? '', password)),
+    unlockWithPassword: () => run(() => bridge()?.auth.signIn(account.email ?? '', password)),
     unlockWithCode: () =>
       run(() => bridge()?.e2ee.unlockWithRecoveryCode(code.trim(), (askPassword && password) || undefined)),
     unlockInBrowser,

@@ -17,8 +17,11 @@ export function LanguageMultiPicker({ value, onChange, maxListHeight = '14rem' }
   const t = useTranslate()
   const { lang } = useLanguage()
   const [search, setSearch] = useState('')
+  const [focused, setFocused] = useState('')
   const languages = useMemo(() => languageOptions(lang), [lang])
   const found = useMemo(() => matchingLanguages(languages, search), [languages, search])
+  /** The list is one stop of the Tab key; inside it the arrows lead on. */
+  const tabStop = found.some(({ code }) => code === focused) ? focused : found[0]?.code
   const toggle = (code: string) =>
     onChange(value.includes(code) ? value.filter(each => each !== code) : [...value, code])
 
@@ -56,10 +59,23 @@ export function LanguageMultiPicker({ value, onChange, maxListHeight = '14rem' }
         className={styles.list}
         style={{ maxHeight: maxListHeight }}
         aria-label={t('settings.mainLanguages')}
+        onKeyDown={event => {
+          const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+          if (!step) return
+          event.preventDefault()
+          const boxes = [...event.currentTarget.querySelectorAll('input')]
+          boxes[boxes.indexOf(event.target as HTMLInputElement) + step]?.focus()
+        }}
       >
         {found.map(({ code, label, native }) => (
           <label key={code} className={styles.row}>
-            <input type="checkbox" checked={value.includes(code)} onChange={() => toggle(code)} />
+            <input
+              type="checkbox"
+              tabIndex={code === tabStop ? 0 : -1}
+              checked={value.includes(code)}
+              onFocus={() => setFocused(code)}
+              onChange={() => toggle(code)}
+            />
             {label}
             <span className={styles.native} lang={code}>
               {native}

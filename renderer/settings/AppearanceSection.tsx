@@ -1,6 +1,5 @@
-import { interfaceLanguages } from '../accounts/SignInScreen.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
-import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { interfaceLanguages, useLanguage, useTranslate } from '../texts/language.tsx'
 import type { StoredSectionProps } from './RecordingSections.tsx'
 import { Section, SettingsRow } from './Section.tsx'
 import styles from './SettingsPage.module.css'

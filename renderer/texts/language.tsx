@@ -6,6 +6,12 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { lookupText, type TextKey } from './dictionary.ts'
 import { detectLanguage, setActiveUiLanguage } from './translate.ts'
 
+/** Each by its own name, for whoever can't read the current one. */
+export const interfaceLanguages = [
+  ['ja', '日本語'],
+  ['en', 'English'],
+] as const satisfies Array<[UiLanguage, string]>
+
 export type Translate = (key: TextKey, params?: TextParams) => string
 
 interface LanguageContextValue {

@@ -17,8 +17,8 @@ export function NewRecoveryCode() {
     setError('')
     const answer = await answerOf(bridge()?.e2ee.regenerateRecoveryCode())
     // the encryption gate shows every code that waits to be saved
-    if (answer.success) await useEncryptionStore.getState().refresh()
-    else setError(answer.error || t('settings.unknownError'))
+    if (answer.success && answer.data) useEncryptionStore.setState({ pendingCode: answer.data })
+    else setError((!answer.success && answer.error) || t('settings.unknownError'))
     setBusy(false)
   }
   return (
