@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
@@ -113,7 +113,10 @@ export async function newUser(language: UiLanguage, services?: string): Promise<
     writeFileSync(env.TAVRINE_HOSTS, JSON.stringify(localServiceHosts(Number(new URL(services).port))))
   }
   const user = new User(await launchApp({ env }), language, env)
-  onTestFinished(() => user.app.discard())
+  onTestFinished(async () => {
+    await user.app.discard()
+    rmSync(folder, { recursive: true, force: true })
+  })
   await user.page.getByText(language === 'ja' ? '日本語' : 'English', { exact: true }).click()
   return user
 }
