@@ -14,7 +14,7 @@ const request: LlmRequest = { task: 'consolidation', system: 'Be short.', user: 
 let service: Router
 let base: string
 beforeAll(async () => {
-  service = new Router(languageModelRoutes(true), [])
+  service = new Router(languageModelRoutes(true), [], true)
   base = `http://127.0.0.1:${await service.listen(0)}`
 })
 afterAll(() => service.close())

@@ -16,7 +16,7 @@ const PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
 let service: Router
 let base: string
 beforeAll(async () => {
-  service = new Router(languageModelRoutes(true), [])
+  service = new Router(languageModelRoutes(true), [], true)
   base = `http://127.0.0.1:${await service.listen(0)}`
 })
 afterAll(() => service.close())
