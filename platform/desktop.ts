@@ -3,8 +3,9 @@ import { EventEmitter } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Browser, type PageBounds } from './browser.ts'
+import { LocalPort } from './local-port.ts'
 import { Messages } from './messages.ts'
-import { type LocalAnswer, PageServer } from './page-server.ts'
+import type { LocalAnswer, PageServer } from './page-server.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
 
 export interface DesktopOptions {
@@ -42,7 +43,8 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
   readonly #options: DesktopOptions
   readonly #secret = randomBytes(32).toString('base64url')
   readonly #windows = new Map<string, AppWindow>()
-  readonly #server: PageServer
+  readonly #port = new LocalPort()
+  #server: PageServer | null = null
   #browser: Browser | null = null
   #answers: PageAnswers | null = null
   #lastWindowId = 0
@@ -50,8 +52,22 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
   constructor(options: DesktopOptions) {
     super()
     this.#options = options
-    this.#server = new PageServer({
-      ...options,
+  }
+
+  /** Once this is known, windows may open their pages. */
+  serve(answers: PageAnswers): void {
+    this.#answers = answers
+  }
+
+  /** With `firstWindow`, an empty window of that size shows while the application gets ready. */
+  async start(firstWindow?: PageBounds): Promise<void> {
+    const port = await this.#port.listen()
+    this.#browser = new Browser({ ...this.#options, port, secret: this.#secret })
+    if (firstWindow) this.#browser.warmUp(firstWindow)
+
+    const { PageServer } = await import('./page-server.ts')
+    const server = new PageServer({
+      ...this.#options,
       secret: this.#secret,
       pageHeaders: () => this.#answers?.pageHeaders() ?? {},
       localFile: (path, range) =>
@@ -63,18 +79,8 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
         else socket.terminate()
       },
     })
-  }
-
-  /** Once this is known, windows may open their pages. */
-  serve(answers: PageAnswers): void {
-    this.#answers = answers
-  }
-
-  /** With `firstWindow`, an empty window of that size shows while the application gets ready. */
-  async start(firstWindow?: PageBounds): Promise<void> {
-    const port = await this.#server.listen()
-    this.#browser = new Browser({ ...this.#options, port, secret: this.#secret })
-    if (firstWindow) this.#browser.warmUp(firstWindow)
+    this.#server = server
+    this.#port.serve(socket => server.accept(socket))
   }
 
   /** Makes a window; `show` opens it. */
@@ -110,7 +116,8 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
 
   async stop(): Promise<void> {
     await this.#browser?.close()
-    this.#server.close()
+    this.#port.close()
+    this.#server?.close()
   }
 
   async #bridgeScript(windowId: string): Promise<string> {

@@ -2,7 +2,7 @@ import { timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { Socket } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
 import { type Readable, Stream } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -78,17 +78,13 @@ export class PageServer {
     })
   }
 
-  async listen(): Promise<number> {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once('error', reject)
-      this.#server.listen(0, '127.0.0.1', resolve)
-    })
-    return (this.#server.address() as AddressInfo).port
+  /** Takes over a connection that somebody made to our port. */
+  accept(socket: Socket): void {
+    this.#server.emit('connection', socket)
   }
 
   close(): void {
     for (const socket of this.#sockets.clients) socket.terminate()
-    this.#server.close()
     this.#server.closeAllConnections()
   }
 

@@ -24,7 +24,8 @@ export class App {
   readonly process: ChildProcess
   browser: Browser
   page: Page
-  readonly #port: number
+  /** Where the browser's own protocol answers. */
+  readonly port: number
   readonly #output: string[]
 
   constructor(
@@ -37,7 +38,7 @@ export class App {
   ) {
     this.profile = profile
     this.process = process
-    this.#port = port
+    this.port = port
     this.browser = browser
     this.page = page
     this.#output = output
@@ -55,7 +56,7 @@ export class App {
   /** After a crash the window has a new page behind it. */
   async reconnect(): Promise<void> {
     await this.browser.close()
-    this.browser = await connect(this.#port, this.process, this.#output)
+    this.browser = await connect(this.port, this.process, this.#output)
     this.page = await mainPage(this.browser)
   }
 

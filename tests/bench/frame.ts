@@ -6,15 +6,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
-import { WebSocketServer } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
-import { freePort, launchApp, root, waitForBrowser } from '../app/launch.ts'
+import { type App, freePort, launchApp, root, waitForBrowser } from '../app/launch.ts'
 import { type Measure, middle } from './measure.ts'
 
 declare const pellwyn: Pellwyn
 
-/** When the first text stood on the screen, in milliseconds since the command was given. */
+/** When the page was first painted, in milliseconds since the command was given. */
 async function firstPaint(
   program: string,
   args: string[],
@@ -25,14 +25,19 @@ async function firstPaint(
   const child = spawn(program, args, { env, stdio: 'ignore', cwd: root, detached: true })
   const browser = await waitForBrowser(port)
   const painted = await paintTime(browser)
-  const ended = once(child, 'exit')
   await browser.close()
-  process.kill(-(child.pid ?? 0), 'SIGTERM')
-  await ended
   // npm ends before the application does, and a second start would only hand over to the first
-  while (await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null)) await sleep(20)
-  await sleep(200)
+  while (endGroup(child.pid ?? 0)) await sleep(50)
   return painted - start
+}
+
+/** False once no process of the group is left. */
+function endGroup(leader: number): boolean {
+  try {
+    return process.kill(-leader, 'SIGTERM')
+  } catch {
+    return false
+  }
 }
 
 async function paintTime(browser: Browser): Promise<number> {
@@ -40,7 +45,7 @@ async function paintTime(browser: Browser): Promise<number> {
     const page = browser.contexts()[0]?.pages()[0]
     const time = await page
       ?.evaluate(() => {
-        const entry = performance.getEntriesByName('first-contentful-paint')[0]
+        const entry = performance.getEntriesByName('first-paint')[0]
         return entry ? performance.timeOrigin + entry.startTime : 0
       })
       .catch(() => 0)
@@ -100,7 +105,9 @@ async function bridgeAgainstSocket(): Promise<{ small: [number, number]; bytes: 
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   try {
-    return await app.page.evaluate(async port => {
+    // a test's driver copies every frame that crosses; nobody may watch here
+    await app.browser.close()
+    return await evaluateAlone(app, port, async port => {
       const socket = new WebSocket(`ws://127.0.0.1:${port}`)
       await new Promise(resolve => socket.addEventListener('open', resolve))
       const echo = (message: string | Uint8Array<ArrayBuffer>) =>
@@ -119,17 +126,56 @@ async function bridgeAgainstSocket(): Promise<{ small: [number, number]; bytes: 
         return results.sort((a, b) => a - b)[times >> 1] as number
       }
       const block = new Uint8Array(200 * 2 ** 20)
-      const bare = await time(2000, () => echo('{"a":1}'))
-      const request = await time(2000, () => pellwyn.settings.get('theme'))
+      const hundred = async (work: () => Promise<unknown>) => {
+        for (let i = 0; i < 100; i++) await work()
+      }
+      const bare = await time(50, () => hundred(() => echo('{"a":1}')))
+      const request = await time(50, () => hundred(() => pellwyn.settings.get('theme')))
       const bareBytes = await time(5, () => echo(block))
       // no service takes so much at once: the answer is a refusal, but every byte has crossed by then
       const requestBytes = await time(5, () => pellwyn.settings.get(block as unknown as string))
-      return { small: [request, bare], bytes: [requestBytes, bareBytes] }
-    }, port)
+      return { small: [request / 100, bare / 100], bytes: [requestBytes, bareBytes] }
+    })
   } finally {
     server.close()
     await app.discard()
   }
+}
+
+/** Runs a function in the page over a connection that does nothing else. */
+async function evaluateAlone<Answer>(
+  app: App,
+  argument: number,
+  work: (argument: number) => Promise<Answer>,
+): Promise<Answer> {
+  const pages = (await (await fetch(`http://127.0.0.1:${app.port}/json/list`)).json()) as DevToolsPage[]
+  const socket = new WebSocket(pages.find(page => page.type === 'page')?.webSocketDebuggerUrl ?? '')
+  await once(socket, 'open')
+  const send = async (id: number, method: string, params: object) => {
+    socket.send(JSON.stringify({ id, method, params }))
+    for (;;) {
+      const [data] = await once(socket, 'message')
+      const message = JSON.parse(String(data))
+      if (message.id === id) return message.result
+    }
+  }
+  // the pages' policy lets them talk to nobody but the application and its services
+  await send(1, 'Page.setBypassCSP', { enabled: true })
+  await send(2, 'Page.reload', {})
+  await sleep(1000)
+  const expression = `(${work})(${argument})`
+  const { result } = await send(3, 'Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+  })
+  socket.close()
+  return result.value
+}
+
+interface DevToolsPage {
+  type: string
+  webSocketDebuggerUrl: string
 }
 
 let bridgeFigures: ReturnType<typeof bridgeAgainstSocket> | undefined
@@ -142,7 +188,9 @@ async function bridge(which: 'small' | 'bytes'): Promise<{ ratio: number; detail
 /** Processor time of an idle application, as a share of one core. */
 async function idle(): Promise<{ ratio: number; detail: string }> {
   const app = await launchApp()
-  await sleep(3000)
+  await app.browser.close()
+  // a start leaves rubbish behind that takes its time to be collected
+  await sleep(15_000)
   const ticks = () => {
     const fields = readFileSync(`/proc/${app.process.pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? []
     return Number(fields[11]) + Number(fields[12])
