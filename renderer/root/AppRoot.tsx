@@ -4,7 +4,9 @@ import { EncryptionMigrationBanner } from '../accounts/EncryptionMigrationBanner
 import { HandoffSwitchDialog } from '../accounts/HandoffSwitchDialog.tsx'
 import { RecoveryReminderPrompt } from '../accounts/RecoveryReminderPrompt.tsx'
 import { SignInScreen } from '../accounts/SignInScreen.tsx'
+import { ImportMeeting } from '../home/ImportMeeting.tsx'
 import { ToastHost } from '../kit/ToastHost.tsx'
+import { ResearchDrawer } from '../memory/ResearchDrawer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -58,6 +60,7 @@ function Frame() {
       <EncryptionGate />
       <HandoffSwitchDialog />
       <RecoveryReminderPrompt />
+      <ImportMeeting />
       <div className={styles.frame}>
         {shown === 'meeting' ? (
           page
@@ -68,6 +71,7 @@ function Frame() {
               <EncryptionMigrationBanner />
               {page}
             </main>
+            <ResearchDrawer />
           </>
         )}
       </div>

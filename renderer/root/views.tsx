@@ -1,4 +1,5 @@
 import { type ComponentType, lazy } from 'react'
+import { HomeScreen } from '../home/HomeScreen.tsx'
 import type { AppView } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { PlainView } from './PlainView.tsx'
@@ -13,7 +14,7 @@ const plain = (title: TextKey, text?: TextKey): ComponentType =>
  * first bundle; every other one is loaded when it is first opened.
  */
 export const views: Record<AppView, ComponentType> = {
-  home: plain('nav.meetings', 'home.emptyHistory'),
+  home: HomeScreen,
   meeting: plain('meeting.transcript', 'meeting.listening'),
   'needs-speakers': plain('needsSpeakers.title', 'needsSpeakers.allSetDesc'),
   review: plain('review.untitled', 'review.notFound'),

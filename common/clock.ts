@@ -1,0 +1,11 @@
+/** A length or a moment of a recording: "05:07", and from one hour on "1:05:07". */
+export function formatElapsed(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds))
+  const two = (value: number) => String(value).padStart(2, '0')
+  const hours = Math.floor(whole / 3600)
+  const rest = `${two(Math.floor(whole / 60) % 60)}:${two(whole % 60)}`
+  return hours > 0 ? `${hours}:${rest}` : rest
+}
+
+/** The recording's timer and the meeting list write lengths the same way. */
+export const formatDuration = formatElapsed
