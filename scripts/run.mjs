@@ -2,7 +2,7 @@
 // over to the project's own Node.js, which runs TypeScript as it is.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
-import { enableCompileCache } from 'node:module'
+import module from 'node:module'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
@@ -42,7 +42,7 @@ async function become(program, parameters) {
   const compiled = at('node_modules', '.cache', 'compiled')
   if (realpathSync(process.execPath) === realpathSync(ownNode)) {
     process.env.NODE_COMPILE_CACHE = compiled
-    enableCompileCache(compiled)
+    module.enableCompileCache(compiled)
     process.argv = [process.execPath, program, ...parameters]
     await import(pathToFileURL(program).href)
     return
