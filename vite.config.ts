@@ -34,4 +34,14 @@ export const bridge: UserConfig = {
   },
 }
 
-export default defineConfig({ ...pages, test: { root: '.', environment: 'node' } } as UserConfig)
+/** Several tests start the whole application: a busy machine makes them slow, not wrong. */
+const test = {
+  root: '.',
+  environment: 'node',
+  maxWorkers: 4,
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 20_000 } },
+}
+
+export default defineConfig({ ...pages, test } as UserConfig)

@@ -56,6 +56,7 @@ export class Browser {
   #devtools: DevTools | null = null
   readonly #opening = new Map<string, Opening>()
   readonly #sessions = new Map<string, { targetId: string; events: PageEvents }>()
+  #secretSet: Promise<unknown> | null = null
   #spare: { page: Promise<BrowserPage>; events: PageEvents } | null = null
 
   constructor(options: BrowserOptions) {
@@ -173,8 +174,8 @@ export class Browser {
     )
     const cookie = { name: 'start', value: secret, url: origin, httpOnly: true, sameSite: 'Strict' }
     const rejected = (error: Error) => this.#failOpening(error)
-    // answered in this order: the secret is set before any page is told where to go
-    devtools.send('Storage.setCookies', { cookies: [cookie] }).catch(rejected)
+    this.#secretSet = devtools.send('Storage.setCookies', { cookies: [cookie] })
+    this.#secretSet.catch(rejected)
     const permissions = ['audioCapture', 'videoCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite']
     devtools.send('Browser.grantPermissions', { origin, permissions }).catch(() => {})
     const filter = [{ type: 'page' }]
@@ -202,10 +203,12 @@ export class Browser {
     this.#opening.delete(marker)
     this.#sessions.set(sessionId, { targetId: targetInfo.targetId, events: opening.events })
     devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
-    opening.resolve({
+    const page: BrowserPage = {
       targetId: targetInfo.targetId,
       send: (method, params) => devtools.send(method, params, sessionId),
-    })
+    }
+    // a page that goes home without the secret is a stranger there
+    this.#secretSet?.then(() => opening.resolve(page)).catch(() => {})
   }
 
   #detached(session: string, crashed: boolean): void {

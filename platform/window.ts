@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { WebSocket } from 'ws'
-import type { Browser, BrowserPage, PageBounds } from './browser.ts'
+import { type Browser, type BrowserPage, OPENING_PATH, type PageBounds } from './browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
 import { applyLooks, hasLooks, type WindowLooks } from './window-looks.ts'
 
@@ -47,6 +47,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   #closed = false
   #heartbeat: NodeJS.Timeout | undefined
   #responsive = true
+  /** False on the empty page that the window opened with. */
+  #atHome = false
 
   constructor(
     id: string,
@@ -162,10 +164,16 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   #onPageEvent(method: string, params: Record<string, unknown>): void {
-    if (method === 'Page.loadEventFired') this.emit('loaded')
+    if (method === 'Page.frameNavigated')
+      this.#noteAddress(params.frame as { url: string; parentId?: string })
+    else if (method === 'Page.loadEventFired' && this.#atHome) this.emit('loaded')
     else if (method === 'Runtime.consoleAPICalled') this.emit('console', consoleMessage(params))
     else if (method === 'Inspector.targetCrashed') this.emit('gone', 'crashed')
     else if (method === 'Fetch.requestPaused') void this.#guardNavigation(params)
+  }
+
+  #noteAddress({ url, parentId }: { url: string; parentId?: string }): void {
+    if (!parentId) this.#atHome = !new URL(url).pathname.startsWith(OPENING_PATH)
   }
 
   /** The page may only go to itself; anything else leaves it where it is. */

@@ -119,7 +119,10 @@ async function mainPage(browser: Browser): Promise<Page> {
       ?.pages()
       .find(each => each.url().startsWith('http://tavrine.localhost/'))
     if (page) {
-      await page.waitForSelector('#root > *', { state: 'attached' })
+      const shown = page.waitForSelector('#root > *', { state: 'attached', timeout: 20_000 })
+      await shown.catch(async () => {
+        throw new Error(`Nothing shows at ${page.url()}: ${await page.content()}`)
+      })
       return page
     }
     await sleep(50)
