@@ -39,5 +39,7 @@ const port = await router.listen(Number(values.port ?? 0))
 writeFileSync(join(folder, 'port'), String(port))
 console.log(JSON.stringify(localServiceHosts(port)))
 
+// Ctrl+C in a terminal reaches the application too, which may still need them for its last steps
+process.on('SIGINT', () => {})
 process.stdin.resume()
 process.stdin.on('close', () => process.exit())

@@ -95,9 +95,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     if (this.#page && !this.#closed) await this.#setBounds({ left: x, top: y })
   }
 
-  /** Loads the page anew, also after its process died. */
+  /** Loads the page anew, also after its process or the whole browser died. */
   async reload(): Promise<void> {
-    await (await this.#page)?.send('Page.reload')
+    if (this.#page) await (await this.#page).send('Page.reload')
+    else await this.#open()
   }
 
   async close(): Promise<void> {

@@ -61,7 +61,10 @@ test('requests are answered, whatever they hold', async () => {
 })
 
 test('nobody else on the computer gets in', async () => {
-  const port = Number(/127\.0\.0\.1:(\d+)/.exec(await browserCommandLine(app.profile))?.[1])
+  const browser = processes().find(
+    ([, line]) => line.includes(app.profile) && line.includes('host-resolver-rules'),
+  )
+  const port = Number(/127\.0\.0\.1:(\d+)/.exec(browser?.[1] ?? '')?.[1])
   const own = { host: 'tavrine.localhost', cookie: 'start=guess' }
   for (const headers of [{}, own, { ...own, origin: 'http://evil.example' }]) {
     for (const path of ['/', '/bridge.js', '/local-file/etc/passwd']) {
@@ -120,6 +123,15 @@ test('a crashed page comes back by itself, and a reload is told from the first l
     .toContain('renderer window reloaded — running crash recovery (was recording=none)')
 })
 
+test('the windows come back when the whole browser dies', async () => {
+  const isBrowser = (line: string) => line.includes(app.profile) && line.includes('remote-debugging-pipe')
+  const pid = processes().find(([, line]) => isBrowser(line) && !line.includes('--type='))?.[0]
+  process.kill(Number(pid), 'SIGKILL')
+  await expect.poll(errorLog).toContain('renderer process-gone (browser-crashed)')
+  await app.reconnect()
+  expect((await app.page.evaluate(() => pellwyn.settings.get('theme'))).success).toBe(true)
+})
+
 test('page messages stand in the daily log, and the logs can be exported', async () => {
   await app.page.evaluate(() => console.warn('from the page', { n: 1 }))
   const daily = () =>
@@ -158,16 +170,16 @@ test('without a browser one sentence says what to install', async () => {
   expect(await ended).toEqual([1, null])
 })
 
-async function browserCommandLine(profile: string): Promise<string> {
-  for (const pid of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
-    try {
-      const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
-      if (line.includes(`--user-data-dir=${profile}`) && line.includes('host-resolver-rules')) return line
-    } catch {
-      // it ended meanwhile
-    }
-  }
-  return ''
+function processes(): Array<[pid: string, commandLine: string]> {
+  return readdirSync('/proc')
+    .filter(name => /^\d+$/.test(name))
+    .map(pid => {
+      try {
+        return [pid, readFileSync(`/proc/${pid}/cmdline`, 'utf8')]
+      } catch {
+        return [pid, '']
+      }
+    })
 }
 
 /** A request with whatever host name and headers, as any program can send it. */

@@ -43,20 +43,30 @@ test('a meeting saved from the page is a folder of readable files, with a title 
       { id: 1, label: 'Anna Schmidt' },
     ],
   }
-  const { list, summary } = await app.page.evaluate(
+  const { list, summary, played } = await app.page.evaluate(
     async ([lines, metadata]) => {
       const signedUp = await pellwyn.auth.signUp('ada@example.com', 'a long password')
       if (!signedUp.success) throw new Error(signedUp.error)
       const id = await pellwyn.files.generateMeetingId()
       const meeting_id = (id.success && id.data) || ''
-      const saved = await pellwyn.files.saveMeeting(meeting_id, { ...metadata, meeting_id }, lines)
+      const saved = await pellwyn.files.saveMeeting(
+        meeting_id,
+        { ...metadata, meeting_id },
+        lines,
+        new Uint8Array(5000),
+      )
       if (!saved.success) throw new Error(saved.error)
       const summary = await pellwyn.summary.generate(meeting_id)
-      return { list: await pellwyn.files.getMeetingsList(), summary }
+      const opened = await pellwyn.files.getMeetingData(meeting_id)
+      const audio = (opened.success && opened.data?.audio_path) || ''
+      const part = await fetch(`/local-file${encodeURI(audio)}`, { headers: { range: 'bytes=1000-1999' } })
+      const played = [part.status, (await part.arrayBuffer()).byteLength]
+      return { list: await pellwyn.files.getMeetingsList(), summary, played }
     },
     [lines, metadata] as const,
   )
   expect(summary).toMatchObject({ success: true, data: expect.stringContaining('launch') })
+  expect(played).toEqual([206, 1000])
   const [meeting] = list.success && list.data ? list.data : []
   expect(meeting).toMatchObject({
     participants: expect.arrayContaining(['Anna Schmidt']),
