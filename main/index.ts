@@ -22,9 +22,11 @@ if (!isFirst) process.exit()
 try {
   const desktop = await openDesktop(args, folders)
   // the window is on its way; the rest of the program is read meanwhile
-  const services = startServiceHosts(folders.userData, args.includes('--control'))
-  const { startApp } = await import('./shell/start.ts')
-  running.resolve(await startApp(args, folders, desktop, await services))
+  const [services, { startApp }] = await Promise.all([
+    startServiceHosts(folders.userData, args.includes('--control')),
+    import('./shell/start.ts'),
+  ])
+  running.resolve(await startApp(args, folders, desktop, services))
 } catch (error) {
   console.error(error instanceof StartError ? error.message : error)
   process.exit(1)

@@ -96,10 +96,6 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
     return window
   }
 
-  get windows(): AppWindow[] {
-    return [...this.#windows.values()]
-  }
-
   async displays(): Promise<Display[]> {
     const screens = (await this.#browser?.screens()) ?? []
     return screens.map(screen => ({

@@ -1,5 +1,6 @@
 import type { WebSocket } from 'ws'
 import { encodeFrame, type Frame, FrameReader } from '../common/frames.ts'
+import { messageOf } from '../common/values.ts'
 
 export type WindowFrame = Frame & { t: 'window' | 'link' }
 
@@ -85,7 +86,7 @@ export class Messages<From> {
       if (!handler) throw new Error(`Nothing answers "${frame.channel}".`)
       page.send({ t: 'answer', id: frame.id, value: await handler(frame.args, from) })
     } catch (error) {
-      page.send({ t: 'answer', id: frame.id, failed: error instanceof Error ? error.message : String(error) })
+      page.send({ t: 'answer', id: frame.id, failed: messageOf(error) })
     }
   }
 

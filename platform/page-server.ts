@@ -1,4 +1,3 @@
-import { timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
@@ -8,6 +7,7 @@ import { type Readable, Stream } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { OPENING_PATH } from './browser.ts'
+import { isSameSecret } from './same-secret.ts'
 
 export interface LocalAnswer {
   status: number
@@ -91,13 +91,10 @@ export class PageServer {
   #isOurs(request: IncomingMessage): boolean {
     const { origin, secret } = this.#options
     const cookie = /(?:^|;\s*)start=([^;]*)/.exec(request.headers.cookie ?? '')?.[1] ?? ''
-    const given = Buffer.from(cookie)
-    const wanted = Buffer.from(secret)
     return (
       request.headers.host === new URL(origin).host &&
       (request.headers.origin === undefined || request.headers.origin === origin) &&
-      given.length === wanted.length &&
-      timingSafeEqual(given, wanted)
+      isSameSecret(cookie, secret)
     )
   }
 

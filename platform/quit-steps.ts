@@ -1,3 +1,5 @@
+import { messageOf } from '../common/values.ts'
+
 /** A step that hangs must not keep the application from ending for ever. */
 const STEP_LIMIT_MS = 10_000
 
@@ -29,7 +31,7 @@ export class QuitSteps {
       try {
         await Promise.race([Promise.resolve().then(step), tooLong])
       } catch (error) {
-        console.warn('[Quit] a last step failed:', error instanceof Error ? error.message : error)
+        console.warn('[Quit] a last step failed:', messageOf(error))
       }
       clearTimeout(limit)
     }

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { messageOf } from '../common/values.ts'
 
 interface KeyRingEntry {
   getPassword: () => Promise<string | null | undefined>
@@ -42,10 +43,7 @@ export class SecureStorage {
 
   #loadKey(): Promise<Buffer | null> {
     this.#key ??= this.#readKey().catch(error => {
-      console.warn(
-        '[SecureStorage] not available on this system:',
-        error instanceof Error ? error.message : error,
-      )
+      console.warn('[SecureStorage] not available on this system:', messageOf(error))
       return null
     })
     return this.#key

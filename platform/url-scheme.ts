@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { messageOf } from '../common/values.ts'
 
 /** Makes this application the one that opens links of `scheme`. `command` starts it, the link comes last. */
 export function registerUrlScheme(scheme: string, name: string, command: string[]): void {
@@ -10,10 +11,7 @@ export function registerUrlScheme(scheme: string, name: string, command: string[
     else if (process.platform === 'win32') registerOnWindows(scheme, name, command)
     else console.warn(`[Platform] ${scheme}: links need the packaged application on this system`)
   } catch (error) {
-    console.warn(
-      `[Platform] ${scheme}: links could not be registered:`,
-      error instanceof Error ? error.message : error,
-    )
+    console.warn(`[Platform] ${scheme}: links could not be registered:`, messageOf(error))
   }
 }
 

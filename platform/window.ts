@@ -43,6 +43,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   readonly #origin: string
   readonly #messages: Messages<AppWindow>
   #page: Promise<BrowserPage> | null = null
+  /** The page's process died and nobody has loaded it again. */
+  #crashed = false
   #connection: PageConnection | null = null
   #closed = false
   #heartbeat: NodeJS.Timeout | undefined
@@ -65,10 +67,6 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     this.#messages = messages
   }
 
-  isDestroyed(): boolean {
-    return this.#closed
-  }
-
   /** The user can see it, or could by restoring it. */
   get isOpen(): boolean {
     return this.#page !== null && !this.#closed
@@ -77,11 +75,9 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   /** Opens or restores the window and gives it the focus, unless it was made to never take it. */
   async show(): Promise<void> {
     if (this.#closed) return
-    if (!this.#page) {
-      await this.#open()
-      return
-    }
+    if (!this.#page) return this.#open()
     const page = await this.#page
+    if (this.#crashed) await this.reload()
     await this.#setBounds({ windowState: 'normal' })
     if (this.options.focusable !== false) await page.send('Page.bringToFront')
   }
@@ -97,6 +93,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
 
   /** Loads the page anew, also after its process or the whole browser died. */
   async reload(): Promise<void> {
+    this.#crashed = false
     if (this.#page) await (await this.#page).send('Page.reload')
     else await this.#open()
   }
@@ -132,7 +129,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
       event: (method, params) => this.#onPageEvent(method, params),
       detached: crashed => (crashed ? this.#browserCrashed() : this.#finish()),
     })
-    const page = await this.#page
+    const page = await this.#page.catch(error => {
+      this.#page = null
+      throw error
+    })
     const quietly = (method: string, params?: object) => page.send(method, params).catch(() => {})
     void quietly('Page.enable')
     void quietly('Runtime.enable')
@@ -169,7 +169,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
       this.#noteAddress(params.frame as { url: string; parentId?: string })
     else if (method === 'Page.loadEventFired' && this.#atHome) this.emit('loaded')
     else if (method === 'Runtime.consoleAPICalled') this.emit('console', consoleMessage(params))
-    else if (method === 'Inspector.targetCrashed') this.emit('gone', 'crashed')
+    else if (method === 'Inspector.targetCrashed') this.#pageCrashed()
     else if (method === 'Fetch.requestPaused') void this.#guardNavigation(params)
   }
 
@@ -202,6 +202,11 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
       })
       .catch(() => {})
       .finally(() => clearTimeout(late))
+  }
+
+  #pageCrashed(): void {
+    this.#crashed = true
+    this.emit('gone', 'crashed')
   }
 
   #browserCrashed(): void {

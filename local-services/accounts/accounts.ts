@@ -3,6 +3,7 @@ import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { promisify } from 'node:util'
+import { sameAddress } from '../../common/auth.ts'
 
 export interface Account {
   id: string
@@ -220,10 +221,6 @@ export class Accounts {
   #sign(text: string): Buffer {
     return createHmac('sha256', this.#signingKey).update(text).digest()
   }
-}
-
-function sameAddress(email: string): string {
-  return email.trim().toLowerCase()
 }
 
 const newSecret = () => randomBytes(32).toString('base64url')

@@ -1,4 +1,5 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { sameAddress } from '../../common/auth.ts'
 import { json, type Route } from '../router.ts'
 import type { Account, Accounts } from './accounts.ts'
 import { fieldsOf, sendResetLetter } from './auth-routes.ts'
@@ -58,7 +59,7 @@ export function backendRoutes(accounts: Accounts, letters: Letters): Route[] {
       answer: request =>
         signedIn(request, async account => {
           const { email = '' } = await fieldsOf(request)
-          if (email.trim().toLowerCase() !== account.email) return json({ reason: 'email_mismatch' }, 400)
+          if (sameAddress(email) !== account.email) return json({ reason: 'email_mismatch' }, 400)
           accounts.delete(account)
           return json({ ok: true, status: 'deleted' })
         }),

@@ -1,5 +1,6 @@
 import type { PullResult } from '../../bridge/sync.ts'
 import { emailsMatch, type OAuthProvider } from '../../common/auth.ts'
+import { messageOf } from '../../common/values.ts'
 import { logError } from '../logs/error-log.ts'
 import type { Handle } from '../shell/requests.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -214,8 +215,4 @@ function reasonOf(error: unknown): string {
 
 function codeOf(error: unknown): string {
   return error instanceof Error && 'code' in error ? String(error.code) : ''
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
 import { logError } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'

@@ -1,5 +1,5 @@
 import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord, messageOf } from '../../common/values.ts'
 import { logError } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthClient, Session } from './auth-client.ts'
@@ -224,8 +224,4 @@ function isInvalidCredentials(error: unknown): error is BackendError {
     error.status === 400 ||
     /invalid login credentials/i.test(error.message)
   )
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,6 +1,6 @@
 import type { SupportRequest } from '../../bridge/support.ts'
 import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -110,10 +110,6 @@ export class BackendApi {
     const url = typeof reply.url === 'string' && reply.url ? reply.url : this.#endpoints.sttBackupWs
     const scheme = typeof reply.scheme === 'string' && reply.scheme ? reply.scheme : 'Bearer'
     return { url, headers: { Authorization: `${scheme} ${reply.token}` } }
-  }
-
-  llmProxyUrl(): string {
-    return `${this.#hosts.webBase}/api/llm/chat`
   }
 
   /** Whether the backend's relays can be used at all. */

@@ -1,9 +1,10 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type HandoffEvent, sameAddress } from '../../common/auth.ts'
 import { AAD_HANDOFF_PREFIX } from '../../common/key-labels.ts'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
+import { isSameSecret } from '../../platform/same-secret.ts'
 import { logError } from '../logs/error-log.ts'
 import type { AuthClient, Session } from './auth-client.ts'
 import type { AuthService } from './auth-service.ts'
@@ -113,7 +114,8 @@ export class BrowserHandoff {
     const pending = this.#loadPending()
     const query = new URL(link).searchParams
     const code = query.get('code')
-    if (!pending || !code || this.#redeeming || !safeEqual(query.get('state'), pending.state)) return false
+    if (!pending || !code || this.#redeeming) return false
+    if (!isSameSecret(query.get('state') ?? '', pending.state)) return false
     this.#redeeming = true
     try {
       await this.#whileBusy(() => this.#redeem(pending, code))
@@ -160,7 +162,8 @@ export class BrowserHandoff {
       if (response.status === 400) return { type: 'expired' }
       if (!response.ok) return { type: 'failed' }
       const reply: unknown = await response.json()
-      if (!isRecord(reply) || !safeEqual(reply.state, pending.state)) return { type: 'failed' }
+      if (!isRecord(reply) || !isText(reply.state)) return { type: 'failed' }
+      if (!isSameSecret(reply.state, pending.state)) return { type: 'failed' }
       const { token_hash: tokenHash, wrapped_mk: wrapped, email, mk_check: mkCheck } = reply
       if (!isText(tokenHash) || !isText(wrapped) || !isText(email)) return { type: 'failed' }
       const mk = await unwrapKey(base64UrlDecode(pending.kx), wrapped, AAD_HANDOFF_PREFIX + pending.state)
@@ -242,13 +245,6 @@ function storedHandoff(file: string): PendingHandoff | null {
   } catch {
     return null
   }
-}
-
-/** Takes the same time however much of the text is right. */
-function safeEqual(given: unknown, expected: string): boolean {
-  if (!isText(given)) return false
-  const [a, b] = [Buffer.from(given), Buffer.from(expected)]
-  return a.length === b.length && timingSafeEqual(a, b)
 }
 
 function isText(value: unknown): value is string {

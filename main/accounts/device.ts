@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
 import { arch, hostname, release } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
 import { writePrivateFile } from './private-file.ts'
 
 /** What the backend learns of this computer with counts, failure reports and support tickets. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'
 
@@ -49,7 +49,7 @@ export async function askHosted(service: HostedService, request: HostedRequest):
   } catch (error) {
     throw new BackendError(unreachableText(error), UNREACHABLE)
   }
-  const answer = text ? parsed(text) : null
+  const answer = text ? parseJson(text) : null
   if (status < 300 && answer !== undefined) return answer
   throw refusal(status, answer)
 }
@@ -73,12 +73,4 @@ function unreachableText(error: unknown): string {
   const code = isRecord(cause) || cause instanceof Error ? (cause as { code?: unknown }).code : undefined
   const clock = code === 'CERT_NOT_YET_VALID' || code === 'CERT_HAS_EXPIRED'
   return mainText(clock ? 'auth.clockWrong' : 'e2ee.unreachable')
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

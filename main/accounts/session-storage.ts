@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord, messageOf } from '../../common/values.ts'
 import { writePrivateFile } from './private-file.ts'
 
 export function authSessionPath(userData: string): string {
@@ -48,7 +48,7 @@ export class SessionFileStorage {
     try {
       writePrivateFile(this.#file, JSON.stringify(Object.fromEntries(this.#load())))
     } catch (error) {
-      console.warn('[Auth] failed to persist session:', error instanceof Error ? error.message : error)
+      console.warn('[Auth] failed to persist session:', messageOf(error))
     }
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
 import type { AuthClient } from './auth-client.ts'
 import type { BackendClient, BackendQuery } from './backend-client.ts'
 import { askHosted, badAnswer, type HostedRequest, type HostedService } from './hosted-service.ts'

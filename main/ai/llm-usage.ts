@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
 import type { LlmTask, LlmTier } from './llm-tasks.ts'
 
 /** What one finished call took. Counts and cost are the provider's own, 0 where it names none. */

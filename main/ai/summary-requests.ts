@@ -1,4 +1,5 @@
 import type { MeetingData } from '../../common/meeting.ts'
+import { messageOf } from '../../common/values.ts'
 import type { Handle } from '../shell/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { SummaryGenerator } from './summary-generator.ts'
@@ -40,7 +41,7 @@ export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDep
       try {
         await retitle(meetingId, meeting)
       } catch (error) {
-        console.warn('[Title] auto-title failed:', error instanceof Error ? error.message : error)
+        console.warn('[Title] auto-title failed:', messageOf(error))
       }
       queuePush(meetingId)
       syncMeetingToNotesApp(meetingId)

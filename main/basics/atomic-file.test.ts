@@ -2,7 +2,8 @@ import { mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { isRecord, readJsonFile, replaceJsonFile } from './atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
+import { readJsonFile, replaceJsonFile } from './atomic-file.ts'
 
 let file: string
 beforeEach(async () => {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { parseJson } from '../../common/values.ts'
 
 export interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
@@ -139,22 +140,14 @@ export async function readJson(path: string): Promise<unknown> {
   return JSON.parse(text)
 }
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
 /** Waits for every one, also when one fails, so that nothing goes on behind the caller's back. */
 async function allDone(work: Array<Promise<unknown>>): Promise<void> {
   for (const result of await Promise.allSettled(work)) if (result.status === 'rejected') throw result.reason
 }
 
 function parsed<T>(text: string, accepts: (value: unknown) => value is T): T | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return accepts(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = parseJson(text)
+  return accepts(value) ? value : null
 }
 
 async function readIfPresent(path: string): Promise<string | null> {

@@ -1,11 +1,12 @@
 import { copyFile, realpath } from 'node:fs/promises'
-import { basename, sep } from 'node:path'
+import { basename } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
+import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isInside } from '../basics/inside.ts'
 import { logError } from '../logs/error-log.ts'
 import { isMediaFileName } from '../shell/local-media.ts'
-import type { Handle } from '../shell/requests.ts'
+import { type Handle, textOf } from '../shell/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import { findAudioFile } from './meeting-folder.ts'
 import type { MeetingTrash } from './meeting-trash.ts'
@@ -220,22 +221,8 @@ export function registerAudioPermissionHandlers(handle: Handle, access: CaptureA
   })
 }
 
-/** Whether a real path lies in one of the folders, wherever these really are. */
-async function isInside(file: string, folders: string[]): Promise<boolean> {
-  for (const folder of folders) {
-    const root = folder && (await realpath(folder).catch(() => null))
-    if (root && (file === root || file.startsWith(root + sep))) return true
-  }
-  return false
-}
-
 function checkMeeting(metadata: unknown, lines: unknown): void {
   if (!isRecord(metadata) || !Array.isArray(lines)) throw new Error(mainText('errors.invalidRequest'))
-}
-
-function textOf(value: unknown): string {
-  if (typeof value !== 'string') throw new Error(mainText('errors.invalidRequest'))
-  return value
 }
 
 /** What follows a change never changes its answer. */

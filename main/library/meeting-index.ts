@@ -2,14 +2,8 @@ import { readdir, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import {
-  isRecord,
-  keepCopy,
-  type Replacement,
-  readJson,
-  readJsonFile,
-  replaceFiles,
-} from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
+import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { exists, indexEntry, readMetadata } from './meeting-folder.ts'

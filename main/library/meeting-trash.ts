@@ -2,7 +2,8 @@ import { cp, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { TrashListItem } from '../../bridge/trash.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { isRecord, readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { isRecord, messageOf } from '../../common/values.ts'
+import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -267,8 +268,4 @@ function partOf(path: string): string {
 
 async function dropEmptyTrashRoot({ trash_path }: TrashEntry): Promise<void> {
   await rmdir(dirname(trash_path)).catch(() => {})
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

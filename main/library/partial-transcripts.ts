@@ -1,7 +1,8 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Utterance } from '../../common/meeting.ts'
-import { isRecord, replaceFile } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
+import { replaceFile } from '../basics/atomic-file.ts'
 import { GrowingFile } from './growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from './meeting-id.ts'
 

@@ -1,5 +1,6 @@
 import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { join } from 'node:path'
+import { isInside } from '../basics/inside.ts'
 import type { ActiveRecording } from './active-recording.ts'
 import { GrowingFile } from './growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from './meeting-id.ts'
@@ -115,8 +116,7 @@ export class RecordingTemp {
   async isInsideRecordingTemp(path: string): Promise<boolean> {
     try {
       const real = await realpath(path)
-      const root = await realpath(this.recordingTempRoot)
-      return real.startsWith(root + sep) && (await stat(real)).isFile()
+      return (await isInside(real, [this.recordingTempRoot])) && (await stat(real)).isFile()
     } catch {
       return false
     }

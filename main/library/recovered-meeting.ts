@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
 import { mainText } from '../texts/main-text.ts'
 
 export interface Journal {
@@ -16,9 +16,10 @@ export async function readJournal(path: string): Promise<Journal> {
   const lines = new Map<unknown, StoredLine>()
   let meta: Omit<Journal, 'lines'> = {}
   for await (const text of file.readLines()) {
-    const record = parsed(text)
-    if (record?.type === 'meta') meta = record
-    if (record?.type !== 'utterance') continue
+    const record = parseJson(text)
+    if (!isRecord(record)) continue
+    if (record.type === 'meta') meta = record
+    if (record.type !== 'utterance') continue
     const { type: _, ...line } = record
     lines.set(line.id ?? record, line as unknown as StoredLine)
   }
@@ -49,14 +50,5 @@ export function recoveredMetadata(
       id,
       label: id === 0 ? 'Me' : `Speaker ${id}`,
     })),
-  }
-}
-
-function parsed(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
   }
 }

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { WEB_BASE } from '../../common/product.ts'
-import { isRecord } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
 
 /** Where the outside services are. Every address of the application is built from this one record. */
 export interface ServiceHosts {

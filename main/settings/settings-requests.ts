@@ -1,6 +1,6 @@
 import { SECRET_SLOTS, type SecretSlot } from '../../common/settings.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
-import type { Handle } from '../shell/requests.ts'
+import { type Handle, textOf } from '../shell/requests.ts'
 import { mainText, notifyLanguageChange } from '../texts/main-text.ts'
 import type { SettingsStore } from './settings-store.ts'
 
@@ -29,10 +29,5 @@ function isSlot(value: unknown): value is SecretSlot {
 
 function slotOf(value: unknown): SecretSlot {
   if (!isSlot(value)) throw new Error(mainText('errors.invalidRequest'))
-  return value
-}
-
-function textOf(value: unknown): string {
-  if (typeof value !== 'string') throw new Error(mainText('errors.invalidRequest'))
   return value
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../common/values.ts'
 import type { AuthService } from '../accounts/auth-service.ts'
 import type { BrowserHandoff } from '../accounts/browser-handoff.ts'
 import type { OAuthSignIn } from '../accounts/oauth-sign-in.ts'
@@ -102,7 +103,7 @@ export class DeepLinks {
       if (await oauth.completeGoogleOAuth(link)) showMainWindow()
       else logError('Auth', 'ignored auth callback with no sign-in in progress')
     } catch (error) {
-      this.#funnel.signInFailed(provider, error instanceof Error ? error.message : String(error))
+      this.#funnel.signInFailed(provider, messageOf(error))
       showMainWindow()
       sendToMainWindow('error:critical', {
         source: mainText('toast.signIn'),

@@ -1,7 +1,8 @@
 import { createReadStream } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
-import { basename, extname, resolve, sep } from 'node:path'
+import { basename, extname, resolve } from 'node:path'
 import type { LocalAnswer } from '../../platform/page-server.ts'
+import { isInside } from '../basics/inside.ts'
 
 export interface LocalMediaAccess {
   /** The folders whose recordings may be played, asked anew for every request. */
@@ -38,15 +39,8 @@ export async function serveLocalMedia(
   const path = await realFile(encodedPath)
   if (!path) return refusal(404, 'Not found')
   // the real path decides: a link inside a meeting folder may point anywhere
-  const roots = await Promise.all(
-    access
-      .folders()
-      .filter(Boolean)
-      .map(folder => realpath(folder).catch(() => null)),
-  )
-  const inLibrary = roots.some(root => root && (path === root || path.startsWith(root + sep)))
-  if (!(inLibrary && isMediaFileName(path)) && !access.isPickedImportFile(path))
-    return refusal(403, 'Forbidden')
+  const isRecording = isMediaFileName(path) && (await isInside(path, access.folders()))
+  if (!isRecording && !access.isPickedImportFile(path)) return refusal(403, 'Forbidden')
   const stats = await stat(path).catch(() => null)
   if (!stats?.isFile()) return refusal(404, 'Not found')
 

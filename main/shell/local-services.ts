@@ -4,8 +4,10 @@ import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { localServiceHosts } from '../../common/local-service-hosts.ts'
+import { messageOf } from '../../common/values.ts'
 import { configuredHosts, type ServiceHosts } from '../settings/service-hosts.ts'
 import { packaged, root } from './build.ts'
+import { StartError } from './start-error.ts'
 
 export interface ServicesStart {
   hosts: ServiceHosts
@@ -15,10 +17,18 @@ export interface ServicesStart {
 
 /** The configured outside services, or else the local ones, started with the application. */
 export async function startServiceHosts(userData: string, control: boolean): Promise<ServicesStart> {
-  const hosts = configuredHosts(packaged)
+  const hosts = hostsOfThisStart()
   return hosts
     ? { hosts, ready: Promise.resolve() }
     : startLocalServices(join(userData, 'local-services'), control)
+}
+
+function hostsOfThisStart(): ServiceHosts | null {
+  try {
+    return configuredHosts(packaged)
+  } catch (error) {
+    throw new StartError(`The file that TAVRINE_HOSTS names can't be used. ${messageOf(error)}`)
+  }
 }
 
 /** They end with this process, however it ends. */

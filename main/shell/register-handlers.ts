@@ -23,13 +23,13 @@ import type { Windows } from './windows.ts'
 
 /** Gives every namespace of the page's object to the service that answers it. */
 export function registerHandlers(handle: Handle, services: Services, windows: Windows): void {
-  const { settings, dialogs, folders, accounts, library, ai } = services
+  const { settings, dialogs, folders, accounts, library, summaries } = services
   const { sendToMainWindow } = windows
   registerSettingsHandlers(handle, settings, dialogs)
   registerFilesHandlers(handle, { ...library, dialogs, mediaFolders: services.mediaFolders })
   registerAudioPermissionHandlers(handle, captureAccess)
   registerSummaryHandlers(handle, {
-    summaries: ai.summaries,
+    summaries,
     library: library.recordings,
     queuePush: id => library.neighbours.sync?.queuePush(id),
     syncMeetingToNotesApp: id => syncMeetingToNotesApp(library.neighbours, id),

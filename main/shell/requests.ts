@@ -7,8 +7,10 @@ import {
   type Request,
 } from '../../bridge/contract.ts'
 import { namespaces } from '../../bridge/namespaces.ts'
+import { messageOf } from '../../common/values.ts'
 import type { Messages, PagePort } from '../../platform/messages.ts'
 import type { AppWindow } from '../../platform/window.ts'
+import { mainText } from '../texts/main-text.ts'
 
 /** A failure whose code the page branches on; it may come without a message for the user. */
 export class CodedError extends Error {
@@ -69,6 +71,12 @@ function install(
   }
 }
 
+/** For an argument that only a faulty page gives another type. */
+export function textOf(value: unknown): string {
+  if (typeof value !== 'string') throw new Error(mainText('errors.invalidRequest'))
+  return value
+}
+
 function installMember(
   messages: Messages<AppWindow>,
   channel: string,
@@ -89,6 +97,6 @@ async function answer(work: () => unknown): Promise<IpcResult<unknown>> {
     if (error instanceof CodedError) {
       return { success: false, code: error.code, ...(error.message ? { error: error.message } : {}) }
     }
-    return { success: false, error: error instanceof Error ? error.message : String(error) }
+    return { success: false, error: messageOf(error) }
   }
 }

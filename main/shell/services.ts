@@ -6,7 +6,6 @@ import { systemLocale } from '../../platform/languages.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
-import { LlmClient } from '../ai/llm-client.ts'
 import { LlmGateway } from '../ai/llm-gateway.ts'
 import { SummaryGenerator } from '../ai/summary-generator.ts'
 import { ActiveRecording } from '../library/active-recording.ts'
@@ -58,11 +57,6 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
     proxyAvailable: () => accounts.backend.proxyAvailable(),
     getSupabaseBearer: () => accounts.backend.getSupabaseBearer(),
   })
-  const llm = new LlmClient({
-    gateway,
-    defaultModel: () => settings.get('chatLlmModel') || endpoints.modelChat,
-    onUsage: () => {},
-  })
   const summaries = new SummaryGenerator({
     gateway,
     settings,
@@ -80,7 +74,7 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
     /** Recordings below these may be played and copied elsewhere. */
     mediaFolders: () => [settings.get('defaultSavePath'), defaultSave, userData],
     library: { active, temp, recordings, trash, neighbours },
-    ai: { llm, summaries },
+    summaries,
     /** Meetings live on this computer only until they can be synchronised. */
     pullAll: async () => ({ pulled: 0, total: 0 }),
   }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { pageEnvironment, pageSwitches } from '../../bridge/environment.ts'
 import { APP_URL_SCHEME, type AuthState } from '../../common/auth.ts'
 import { PRODUCT_NAME } from '../../common/product.ts'
+import { messageOf } from '../../common/values.ts'
 import { findBrowser, tooOldMessage } from '../../platform/browser-program.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
@@ -10,7 +11,7 @@ import { Power } from '../../platform/power.ts'
 import { QuitSteps } from '../../platform/quit-steps.ts'
 import { registerUrlScheme } from '../../platform/url-scheme.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
-import { openErrorLog } from '../logs/error-log.ts'
+import { logError, openErrorLog } from '../logs/error-log.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
 import { setLanguageProvider } from '../texts/main-text.ts'
 import { root, version } from './build.ts'
@@ -41,6 +42,8 @@ export async function startApp(
   console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
   startDailyLog(folders.logs)
   openErrorLog(join(folders.userData, 'error-logs'))
+  // a forgotten failure anywhere must not end a running recording
+  process.on('unhandledRejection', error => logError('main', messageOf(error), error))
 
   const services = await createServices(folders, hosts)
   const { settings, accounts, library } = services

@@ -2,6 +2,7 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { openOutside } from '../../platform/outside.ts'
 import type { AppWindow } from '../../platform/window.ts'
 import { logError } from '../logs/error-log.ts'
+import { MAIN_WINDOW } from './open-desktop.ts'
 
 const CAMERA_BUBBLE_SIZE = 200
 const CAMERA_BUBBLE_MARGIN = 24
@@ -36,10 +37,6 @@ export class Windows {
     this.#recovery = recovery
   }
 
-  get main(): AppWindow | null {
-    return this.#main
-  }
-
   /** Pushes an event to the main window's page; dropped while there is none. */
   sendToMainWindow = (channel: string, payload?: unknown): void => {
     this.#main?.send(channel, payload)
@@ -52,11 +49,7 @@ export class Windows {
   }
 
   #createMainWindow(): AppWindow {
-    const window = this.#desktop.createWindow({
-      width: 1200,
-      height: 800,
-      pageArguments: this.#pageArguments,
-    })
+    const window = this.#desktop.createWindow({ ...MAIN_WINDOW, pageArguments: this.#pageArguments })
     let loaded = false
     // the page asked to reload itself; a load that we ordered after a crash was dealt with already
     let reloading = false
@@ -72,7 +65,8 @@ export class Windows {
     window.on('gone', reason => {
       this.#recoverFromPageCrash(`process-gone (${reason})`)
       reloading = true
-      if (this.#mayLoadAgain()) void window.reload()
+      if (this.#mayLoadAgain())
+        window.reload().catch(error => logError('recovery', 'the window did not come back', error))
       else console.error('[Recovery] the window keeps crashing and stays closed until it is opened again')
     })
     window.on('linkRefused', openOutside)

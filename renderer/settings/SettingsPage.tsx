@@ -1,7 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import { useEffect, useState } from 'react'
-import { answerOf } from '../bridge/answer.ts'
-import { bridge } from '../bridge/pellwyn.ts'
+import { useAccountEmail } from '../accounts/account-email.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
@@ -77,14 +75,4 @@ export function SettingsPage() {
       </div>
     </div>
   )
-}
-
-function useAccountEmail(): string | null {
-  const [email, setEmail] = useState<string | null>(null)
-  useEffect(() => {
-    void answerOf(bridge()?.auth.getState()).then(answer =>
-      setEmail((answer.success && answer.data?.email) || null),
-    )
-  }, [])
-  return email
 }

@@ -18,7 +18,7 @@ import {
   Telescope,
 } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { bridge } from '../bridge/pellwyn.ts'
+import { useAccountEmail } from '../accounts/account-email.ts'
 import { useCompanyStore } from '../company/company-store.ts'
 import { useDictationState } from '../dictation/dictation-state.ts'
 import { requestMeetingImport } from '../home/import-request.ts'
@@ -182,17 +182,6 @@ function Badge({ count, label, filled = false }: { count: number; label: string;
       {count}
     </span>
   )
-}
-
-function useAccountEmail(): string | null {
-  const [email, setEmail] = useState<string | null>(null)
-  useEffect(() => {
-    void bridge()
-      ?.auth.getState()
-      .then(answer => setEmail(answer.success ? (answer.data?.email ?? null) : null))
-      .catch(() => {})
-  }, [])
-  return email
 }
 
 function useCompanyNews(isMember: boolean): void {

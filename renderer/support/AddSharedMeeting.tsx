@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
+import { Spinner } from '../kit/Spinner.tsx'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -92,6 +93,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
         }}
       />
       <p role="status" className={error ? styles.error : styles.hint}>
+        {busy && <Spinner size={12} />}
         {busy ? t('sidebar.importing') : error || t('sidebar.addSharedHint')}
       </p>
       <div className={styles.buttons}>

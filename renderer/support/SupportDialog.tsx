@@ -2,9 +2,11 @@ import { Check, X } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { SupportRequest } from '../../bridge/support.ts'
+import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass, labelClass } from '../kit/fields.ts'
+import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './SupportDialog.module.css'
 
@@ -66,16 +68,16 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
     }
     setState('sending')
     setError(null)
-    const answer = await bridge()
-      ?.support.submit({
+    const answer = await answerOf(
+      bridge()?.support.submit({
         kind,
         subject: subject.trim() || undefined,
         message: message.trim(),
         replyEmail: replyEmail.trim() || undefined,
-      })
-      .catch(() => null)
-    setState(answer?.success ? 'sent' : 'form')
-    if (!answer?.success) setError('support.errorGeneric')
+      }),
+    )
+    setState(answer.success ? 'sent' : 'form')
+    if (!answer.success) setError('support.errorGeneric')
   }
 
   const sending = state === 'sending'
@@ -176,6 +178,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
                 {t('support.close')}
               </Button>
               <Button type="submit" disabled={sending}>
+                {sending && <Spinner />}
                 {t(sending ? 'support.sending' : 'support.send')}
               </Button>
             </footer>

@@ -101,16 +101,7 @@ test('a link opens in the system browser and the page stays', async () => {
 })
 
 test('a crashed page comes back by itself, and a reload is told from the first load', async () => {
-  const session = await app.browser.newBrowserCDPSession()
-  const { targetInfos } = await session.send('Target.getTargets')
-  const target = targetInfos.find(info => info.type === 'page')
-  const { sessionId } = await session.send('Target.attachToTarget', {
-    targetId: target?.targetId ?? '',
-    flatten: false,
-  })
-  session
-    .send('Target.sendMessageToTarget', { sessionId, message: '{"id":1,"method":"Page.crash"}' })
-    .catch(() => {})
+  await crashPage()
   await expect
     .poll(errorLog, { timeout: 10_000 })
     .toContain('renderer process-gone (crashed) — running crash recovery')
@@ -132,6 +123,19 @@ test('the windows come back when the whole browser dies', async () => {
   expect((await app.page.evaluate(() => pellwyn.settings.get('theme'))).success).toBe(true)
 })
 
+test('a page that keeps crashing is left alone until the user starts the application again', async () => {
+  while (!app.output.includes('the window keeps crashing')) {
+    const crashes = errorLog().split('process-gone').length
+    await crashPage()
+    await expect.poll(() => errorLog().split('process-gone').length).toBe(crashes + 1)
+    await sleep(500)
+    if (!app.output.includes('the window keeps crashing')) await app.reconnect()
+  }
+  expect(await startAgain()).toEqual([0, null])
+  await app.reconnect()
+  expect((await app.page.evaluate(() => pellwyn.settings.get('theme'))).success).toBe(true)
+})
+
 test('page messages stand in the daily log, and the logs can be exported', async () => {
   await app.page.evaluate(() => console.warn('from the page', { n: 1 }))
   const daily = () =>
@@ -145,14 +149,6 @@ test('page messages stand in the daily log, and the logs can be exported', async
   expect(readFileSync(file, 'utf8')).toMatch(
     /===== pellwyn-.*\.log =====[\s\S]*===== error-.*\.jsonl \(errors\) =====/,
   )
-})
-
-test('a second start hands over and ends', async () => {
-  const second = spawn(process.execPath, [join(root, 'main', 'index.ts'), 'tavrine://open'], {
-    env: { ...process.env, PELLWYN_USERDATA_DIR: app.profile },
-    stdio: 'ignore',
-  })
-  expect(await once(second, 'exit')).toEqual([0, null])
 })
 
 test('without a browser one sentence says what to install', async () => {
@@ -169,6 +165,28 @@ test('without a browser one sentence says what to install', async () => {
   )
   expect(await ended).toEqual([1, null])
 })
+
+async function crashPage(): Promise<void> {
+  const session = await app.browser.newBrowserCDPSession()
+  const { targetInfos } = await session.send('Target.getTargets')
+  const target = targetInfos.find(info => info.type === 'page')
+  const { sessionId } = await session.send('Target.attachToTarget', {
+    targetId: target?.targetId ?? '',
+    flatten: false,
+  })
+  session
+    .send('Target.sendMessageToTarget', { sessionId, message: '{"id":1,"method":"Page.crash"}' })
+    .catch(() => {})
+}
+
+/** A second start hands over to the first and ends. */
+function startAgain(): Promise<unknown[]> {
+  const second = spawn(process.execPath, [join(root, 'main', 'index.ts'), 'tavrine://open'], {
+    env: { ...process.env, PELLWYN_USERDATA_DIR: app.profile },
+    stdio: 'ignore',
+  })
+  return once(second, 'exit')
+}
 
 function processes(): Array<[pid: string, commandLine: string]> {
   return readdirSync('/proc')

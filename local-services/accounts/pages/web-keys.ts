@@ -1,3 +1,4 @@
+import { sameAddress } from '../../../common/auth.ts'
 import {
   AAD_HANDOFF_PREFIX,
   AAD_MK_PASSWORD,
@@ -29,7 +30,7 @@ export const newMasterKey = (): Bytes => crypto.getRandomValues(new Uint8Array(3
 
 /** What the backend knows as the password, and the key that wraps the master key. */
 export async function deriveAuthKeys(email: string, password: string) {
-  const salt = await crypto.subtle.digest('SHA-256', utf8(KDF_SALT_PREFIX + email.trim().toLowerCase()))
+  const salt = await crypto.subtle.digest('SHA-256', utf8(KDF_SALT_PREFIX + sameAddress(email)))
   const typed = await crypto.subtle.importKey('raw', utf8(password), 'PBKDF2', false, ['deriveBits'])
   const stretch = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: PBKDF2_ITERATIONS }
   const seed = new Uint8Array(await crypto.subtle.deriveBits(stretch, typed, 256))

@@ -1,4 +1,4 @@
-import { isRecord } from '../../basics/atomic-file.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
 import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
 import { KEY_BYTES } from '../sealing/key-derivation.ts'
 import type { SealedString } from '../sealing/sealed.ts'
@@ -123,7 +123,7 @@ export class KeyEscrowApi {
       })
       const text = await response.text()
       const isJson = response.headers.get('content-type')?.includes('json') ?? false
-      return { status: response.status, isJson, answer: parsed(text) }
+      return { status: response.status, isJson, answer: parseJson(text) }
     } catch {
       return null
     }
@@ -165,11 +165,3 @@ const isOk = ({ status }: Reply) => status >= 200 && status < 300
 const fieldsOf = ({ answer }: Reply) => (isRecord(answer) ? answer : {})
 const versionOf = ({ kekVersion }: Record<string, unknown>) =>
   typeof kekVersion === 'number' ? kekVersion : 0
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

@@ -1,5 +1,6 @@
-import { createHmac, timingSafeEqual } from 'node:crypto'
+import { createHmac } from 'node:crypto'
 import { MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
+import { isSameSecret } from '../../../platform/same-secret.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { KEY_BYTES, masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { applyRow, type KeyState } from './key-state.ts'
@@ -53,6 +54,5 @@ function isProof(mkCheck: string, masterKey: Uint8Array, userId: string): boolea
   const expected = createHmac('sha256', masterKey)
     .update(MK_CHECK_MESSAGE + userId)
     .digest('base64url')
-  const [given, right] = [Buffer.from(mkCheck), Buffer.from(expected)]
-  return given.length === right.length && timingSafeEqual(given, right)
+  return isSameSecret(mkCheck, expected)
 }

@@ -1,12 +1,13 @@
 import type { KeyMode } from '../../../bridge/e2ee.ts'
 import { AAD_MK_PASSWORD, AAD_MK_RECOVERY, KDF_RECORD } from '../../../common/key-labels.ts'
+import { messageOf } from '../../../common/values.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { deriveAuthKeys, masterKeyFingerprint, newMasterKey } from '../sealing/key-derivation.ts'
 import { newRecoveryCode } from '../sealing/recovery-code.ts'
 import { wrapKey } from '../sealing/sealed.ts'
 import { KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { insertUserKeysDurably, keepPendingKeys, retryPendingUserKeys } from './keys-delivery.ts'
-import { messageOf, readKeysRow, type UserKeysRow } from './keys-row.ts'
+import { readKeysRow, type UserKeysRow } from './keys-row.ts'
 import { runUnlock, unlockOrAskForCode } from './run-unlock.ts'
 
 const ESCROW_DEPOSIT_TRIES = 2

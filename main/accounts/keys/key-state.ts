@@ -1,4 +1,5 @@
 import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
+import { messageOf } from '../../../common/values.ts'
 import type { SecureStorage } from '../../../platform/secure-storage.ts'
 import { logError } from '../../logs/error-log.ts'
 import { CodedError } from '../../shell/requests.ts'
@@ -7,7 +8,7 @@ import type { RecoveryCode } from '../sealing/recovery-code.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
 import type { KeyEventFacts, KeyEventQueue } from './key-events.ts'
 import { KeyFiles } from './key-files.ts'
-import { messageOf, type UserKeysRow } from './keys-row.ts'
+import type { UserKeysRow } from './keys-row.ts'
 
 /** A refusal that the user reads and a page may act on. */
 export class KeyServiceError extends CodedError {

@@ -1,10 +1,11 @@
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
+import { messageOf } from '../../../common/values.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { unwrapKey } from '../sealing/sealed.ts'
 import type { PendingUserKeys } from './key-files.ts'
 import type { KeySession, KeyState } from './key-state.ts'
-import { insertKeysRow, isDuplicateRow, messageOf, readKeysRow, type UserKeysRow } from './keys-row.ts'
+import { insertKeysRow, isDuplicateRow, readKeysRow, type UserKeysRow } from './keys-row.ts'
 import { unlockOrAskForCode } from './run-unlock.ts'
 
 const USER_KEYS_RETRY_DELAYS_MS = [2000, 5000, 15_000, 60_000]

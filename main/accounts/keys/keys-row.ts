@@ -1,5 +1,6 @@
 import type { KeyMode } from '../../../bridge/e2ee.ts'
 import { KDF_RECORD } from '../../../common/key-labels.ts'
+import { messageOf } from '../../../common/values.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
 import type { SealedString } from '../sealing/sealed.ts'
 
@@ -82,8 +83,4 @@ function isMissingColumn(error: unknown): boolean {
 
 export function codeOf(error: unknown): string {
   return error instanceof BackendError ? error.code : ''
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

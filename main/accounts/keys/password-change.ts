@@ -1,10 +1,11 @@
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
+import { messageOf } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { deriveAuthKeys } from '../sealing/key-derivation.ts'
 import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import type { KeySession, KeyState } from './key-state.ts'
-import { messageOf, readKeysRow, updateKeysRow } from './keys-row.ts'
+import { readKeysRow, updateKeysRow } from './keys-row.ts'
 import { requireUnlockedAccountKey } from './verify-key.ts'
 
 /** Changes the account's password and wraps the master key under the new one. */

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { KeyMode, RecoveryPrompt } from '../../../bridge/e2ee.ts'
-import { isRecord, readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { isRecord } from '../../../common/values.ts'
+import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
 import type { KeyService } from './key-service.ts'

@@ -1,10 +1,11 @@
 import type { UnlockResult } from '../../../bridge/e2ee.ts'
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
+import { messageOf } from '../../../common/values.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import { applyRow, type KeySession, type KeyState } from './key-state.ts'
-import { messageOf, type UserKeysRow, updateKeysRow } from './keys-row.ts'
+import { type UserKeysRow, updateKeysRow } from './keys-row.ts'
 import { type EscrowFailure, planUnlock, unlockMetricEvents } from './unlock-plan.ts'
 import { verifyKey } from './verify-key.ts'
 
