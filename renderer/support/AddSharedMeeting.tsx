@@ -1,5 +1,6 @@
 import { Link, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
@@ -48,28 +49,21 @@ function OpenBox({ onClose }: { onClose: () => void }) {
     if (!link.trim() || busy) return
     setBusy(true)
     setError('')
-    try {
-      const answer = await bridge()?.share.import(link.trim())
-      if (!answer?.success || !answer.data) {
-        const said = answer && !answer.success ? answer.error : undefined
-        setError(said || t('failures.importShared'))
-        return
-      }
-      const { meetingId, alreadyImported, attribution } = answer.data as Imported
-      await reloadMeetings()
-      const { self, linked, created } = attribution
-      showToast(
-        alreadyImported ? t('sharedImport.already') : t('sharedImport.imported', { self, linked, created }),
-        'success',
-      )
-      useMeetingStore.getState().setSelectedMeetingId(meetingId)
-      useMeetingStore.getState().setCurrentView('review')
-      onClose()
-    } catch (failure) {
-      setError((failure as Error).message)
-    } finally {
-      setBusy(false)
+    const answer = await answerOf(bridge()?.share.import(link.trim()))
+    if (!answer.success || !answer.data) {
+      setError((!answer.success && answer.error) || t('failures.importShared'))
+      return setBusy(false)
     }
+    const { meetingId, alreadyImported, attribution } = answer.data as Imported
+    await reloadMeetings()
+    const { self, linked, created } = attribution
+    showToast(
+      alreadyImported ? t('sharedImport.already') : t('sharedImport.imported', { self, linked, created }),
+      'success',
+    )
+    useMeetingStore.getState().setSelectedMeetingId(meetingId)
+    useMeetingStore.getState().setCurrentView('review')
+    onClose()
   }
 
   return (
