@@ -1,7 +1,7 @@
 import { plainRequest } from './contract.ts'
 
 export const audioDevice = {
-  enableSystemAudio: plainRequest<[], unknown>(),
-  disableSystemAudio: plainRequest<[], unknown>(),
-  lidClosed: plainRequest<[], unknown>(),
+  enableSystemAudio: plainRequest(),
+  disableSystemAudio: plainRequest(),
+  lidClosed: plainRequest<[], boolean>(),
 }

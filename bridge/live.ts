@@ -1,7 +1,13 @@
 import { request, send } from './contract.ts'
 
+/** What people who follow a running meeting elsewhere know of it. */
+export interface LiveContext {
+  inPerson?: boolean
+  speakers?: Array<{ id: number; label: string }>
+}
+
 export const live = {
-  setContext: send<[unknown, unknown]>('live:context'),
-  stop: send<[unknown]>(),
+  setContext: send<[meetingId: string, context: LiveContext]>('live:context'),
+  stop: send<[meetingId: string | null]>(),
   status: request<[], unknown>(),
 }

@@ -1,5 +1,42 @@
 import { listener, request } from './contract.ts'
 
+export interface SpeakerCandidate {
+  entityId: string
+  name: string
+  disambiguator: string | null
+  lastMetAt: string | null
+  sharedMeetings: number
+  coAttendeeOverlap: number
+  /** 0 to 1; null without a known voice. */
+  voiceScore: number | null
+  score: number
+}
+
+/** Whom a name that the user gave a speaker may mean. */
+export interface SpeakerResolution {
+  status: 'none' | 'unique' | 'ambiguous'
+  candidates: SpeakerCandidate[]
+  /** The user deleted a contact of this name then. */
+  deletedNameAt: string | null
+}
+
+export interface SpeakerQuestion {
+  name: string
+  meetingId: string | null
+  speakerId: number
+  /** Who already sits in the meeting. */
+  linkedEntityIds: string[]
+}
+
+export interface SpeakerLink {
+  meetingId: string
+  speakerId: number
+  /** Null takes the link away. */
+  entityId: string | null
+  label: string
+  live: boolean
+}
+
 export const memory = {
   status: request<[], unknown>(),
   hub: request<[], unknown>(),
@@ -23,8 +60,8 @@ export const memory = {
   duplicates: request<[unknown], unknown>(),
   merge: request<[unknown], unknown>(),
   unmerge: request<[unknown], unknown>(),
-  resolveSpeaker: request<[unknown], unknown>(),
-  linkSpeaker: request<[unknown], unknown>(),
+  resolveSpeaker: request<[SpeakerQuestion], SpeakerResolution>(),
+  linkSpeaker: request<[SpeakerLink]>(),
   liveContext: request<[unknown], unknown>(),
   deletionPreview: request<[unknown], unknown>(),
   deleteEntity: request<[unknown], unknown>(),

@@ -1,23 +1,49 @@
+import type { Utterance } from '../common/meeting.ts'
 import { asBytes, type ByteSource, listener, request, send, signal } from './contract.ts'
 
+export interface TranscriptEvent {
+  type: 'transcript'
+  utterance: Utterance
+}
+
+export interface TranslationUpdate {
+  /** The line's id. */
+  id: string
+  lang: string
+  /** The text the translation was made from. */
+  source: string
+  text: string
+}
+
+export type SttStatus = { connected: true } | { connected: false; code?: number; reason?: string }
+
+export interface SttFatal {
+  code: number
+  reason: string
+}
+
+/** The live transcript of the running meeting. */
 export const stt = {
-  isAvailable: request<[], unknown>(),
-  setInPerson: request<[unknown], unknown>(),
-  setMaxSpeakers: request<[unknown], unknown>(),
-  start: request<[], unknown>(),
-  stop: request<[], unknown>(),
+  isAvailable: request<[], boolean>(),
+  setInPerson: request<[inPerson: boolean]>(),
+  setMaxSpeakers: request<[expectedSpeakers: number]>(),
+  start: request<[]>(),
+  stop: request<[]>(),
+  /** Microphone and system sound sample by sample, 16 bits each, 16,000 of both a second. */
   sendAudio: send<[bytes: ByteSource], [Uint8Array]>('stt:audioData', bytes => [asBytes(bytes)]),
-  isConnected: request<[], unknown>(),
-  onTranscript: listener<unknown>(),
-  onTranslation: listener<unknown>(),
-  onTranslationTarget: listener<unknown>(),
-  getTranslationTarget: request<[], unknown>(),
-  setTranslationTarget: request<[unknown], unknown>(),
-  prewarmSpeakers: request<[], unknown>(),
-  onSpeakerEngine: listener<unknown>(),
-  onStatus: listener<unknown>(),
-  onError: listener<unknown>(),
-  onFatal: listener<unknown>(),
+  isConnected: request<[], boolean>(),
+  onTranscript: listener<TranscriptEvent>(),
+  onTranslation: listener<TranslationUpdate>(),
+  onTranslationTarget: listener<{ target: string }>(),
+  /** Empty while nothing is translated. */
+  getTranslationTarget: request<[], string>(),
+  /** Answers the language now in force. */
+  setTranslationTarget: request<[language: string], string>(),
+  prewarmSpeakers: request<[]>(),
+  onSpeakerEngine: listener<{ state: 'off' | 'starting' | 'on' | 'failed' }>(),
+  onStatus: listener<SttStatus>(),
+  onError: listener<{ message: string }>(),
+  onFatal: listener<SttFatal>(),
   onResumed: signal(),
   onAudioDropped: signal('stt:audio_dropped'),
 }

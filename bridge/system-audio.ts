@@ -1,9 +1,12 @@
 import { listener, plainRequest, signal } from './contract.ts'
 
+/** What the computer plays, the other side of a call with it, where the main process can hear it. */
 export const systemAudio = {
-  start: plainRequest<[], unknown>(),
-  stop: plainRequest<[], unknown>(),
-  restart: plainRequest<[], unknown>(),
-  onData: listener<unknown>(),
+  start: plainRequest(),
+  stop: plainRequest(),
+  restart: plainRequest(),
+  /** 16-bit samples of one channel, 16,000 a second, about 100 ms a piece. */
+  onData: listener<Uint8Array>(),
+  /** It ended for good; the microphone goes on. */
   onFailed: signal(),
 }

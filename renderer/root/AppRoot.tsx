@@ -5,7 +5,11 @@ import { HandoffSwitchDialog } from '../accounts/HandoffSwitchDialog.tsx'
 import { RecoveryReminderPrompt } from '../accounts/RecoveryReminderPrompt.tsx'
 import { SignInScreen } from '../accounts/SignInScreen.tsx'
 import { ImportMeeting } from '../home/ImportMeeting.tsx'
+import { NeedsSpeakersBanner } from '../home/NeedsSpeakersBanner.tsx'
 import { ToastHost } from '../kit/ToastHost.tsx'
+import { CameraBubble } from '../live/CameraBubble.tsx'
+import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
+import { RecordingPill } from '../live/RecordingPill.tsx'
 import { ResearchDrawer } from '../memory/ResearchDrawer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -19,7 +23,10 @@ import { windowKind } from './window-kind.ts'
 
 /** One bundle serves every window; the address tells which one this is. */
 export function AppRoot() {
-  return windowKind(location.hash) === 'main' ? <MainWindow /> : null
+  const kind = windowKind(location.hash)
+  if (kind === 'floating') return <FloatingRecordingBar />
+  if (kind === 'camera') return <CameraBubble />
+  return kind === 'main' ? <MainWindow /> : null
 }
 
 function MainWindow() {
@@ -68,7 +75,9 @@ function Frame() {
           <>
             <Sidebar />
             <main className={styles.main}>
+              <RecordingPill />
               <EncryptionMigrationBanner />
+              <NeedsSpeakersBanner />
               {page}
             </main>
             <ResearchDrawer />

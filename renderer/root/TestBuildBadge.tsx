@@ -20,7 +20,7 @@ export function TestBuildBadge() {
 
 function Badge() {
   const [engine, setEngine] = useState('off')
-  useEffect(() => bridge()?.stt.onSpeakerEngine(event => setEngine((event as { state: string }).state)), [])
+  useEffect(() => bridge()?.stt.onSpeakerEngine(event => setEngine(event.state)), [])
   return (
     <div role="img" aria-label="Tavrine Test" className={styles.badge}>
       TEST

@@ -1,5 +1,7 @@
 import { type ComponentType, lazy } from 'react'
 import { HomeScreen } from '../home/HomeScreen.tsx'
+import { NeedsSpeakersPage } from '../home/NeedsSpeakersPage.tsx'
+import { LiveMeetingView } from '../live/LiveMeetingView.tsx'
 import type { AppView } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { PlainView } from './PlainView.tsx'
@@ -15,9 +17,9 @@ const plain = (title: TextKey, text?: TextKey): ComponentType =>
  */
 export const views: Record<AppView, ComponentType> = {
   home: HomeScreen,
-  meeting: plain('meeting.transcript', 'meeting.listening'),
-  'needs-speakers': plain('needsSpeakers.title', 'needsSpeakers.allSetDesc'),
-  review: plain('review.untitled', 'review.notFound'),
+  meeting: LiveMeetingView,
+  'needs-speakers': NeedsSpeakersPage,
+  review: lazy(async () => ({ default: (await import('../review/MeetingReview.tsx')).MeetingReview })),
   settings: lazy(async () => ({ default: (await import('../settings/SettingsPage.tsx')).SettingsPage })),
   vault: plain('nav.chat', 'vault.vaultEmpty'),
   'vault-browser': plain('nav.contacts', 'vaultBrowser.empty'),

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { MeetingIndexEntry, MeetingSpeaker, Utterance } from '../../common/meeting.ts'
+import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import {
   addUtterance,
@@ -61,7 +62,7 @@ interface CurrentMeeting extends Pick<LiveTranscript, 'utterances' | 'speakers' 
   isPaused: boolean
   isRecordingAudio: boolean
   isRecordingScreen: boolean
-  screenCaptureConfig: unknown
+  screenCaptureConfig: ScreenCaptureConfig | null
   resolvedParticipants: ReadonlyMap<number, ResolvedParticipant>
   languagesDetected: ReadonlySet<string>
   isAutoScrollEnabled: boolean
@@ -271,10 +272,7 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
       try {
         const answer = await bridge()?.obsidian.getStatus()
         if (!answer?.success || !answer.data) return
-        const { connected, needsSpeakers } = answer.data as {
-          connected?: boolean
-          needsSpeakers?: Fields['needsSpeakers']
-        }
+        const { connected, needsSpeakers } = answer.data
         set({ needsSpeakers: connected ? (needsSpeakers ?? []) : [] })
       } catch {
         // the banner keeps what it knew

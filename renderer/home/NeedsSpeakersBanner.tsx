@@ -1,0 +1,3 @@
+export function NeedsSpeakersBanner() {
+  return null
+}

@@ -1,0 +1,3 @@
+export function CameraBubble() {
+  return null
+}

@@ -1,0 +1,3 @@
+export function FloatingRecordingBar() {
+  return null
+}

@@ -1,0 +1,3 @@
+export function RecordingPill() {
+  return null
+}

@@ -1,0 +1,5 @@
+import { PlainView } from '../root/PlainView.tsx'
+
+export function MeetingReview() {
+  return <PlainView title="review.untitled" text="review.notFound" />
+}
