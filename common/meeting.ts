@@ -27,6 +27,8 @@ export interface Utterance {
   is_final: boolean
   words: TranscriptWord[]
   translation?: string
+  /** So many seconds before this line nobody wrote down, because the connection was lost. */
+  gapBefore?: number
   /** The user corrected the text or the speaker by hand. */
   textEdited?: boolean
   speakerEdited?: boolean

@@ -19,7 +19,10 @@ export function generatePlainTextTranscript(
   speakers: readonly MeetingSpeaker[],
 ): string {
   return spoken(lines, speakers)
-    .map(({ start, text }) => `[${formatTimestamp(start)}] ${text}`)
+    .flatMap(({ start, text, gapBefore }) => [
+      ...(gapBefore ? [`(${Math.round(gapBefore)} seconds without text: the connection was lost)`] : []),
+      `[${formatTimestamp(start)}] ${text}`,
+    ])
     .join('\n')
 }
 
@@ -37,9 +40,10 @@ function spoken(lines: readonly StoredLine[], speakers: readonly MeetingSpeaker[
   const labels = new Map(speakers.map(({ id, label }) => [id, label]))
   return lines
     .filter(line => line.is_final !== false)
-    .map(({ speaker_id, start, end, text }) => ({
+    .map(({ speaker_id, start, end, text, gapBefore }) => ({
       start,
       end,
+      gapBefore,
       text: oneLine(`${labels.get(speaker_id) || `Speaker ${speaker_id}`}: ${text ?? ''}`),
     }))
 }
