@@ -1,0 +1,15 @@
+/** The one form in which names are compared and ids are made: "JOSÉ さん" and "jose" are the same person.
+ * Stored and synchronised, so it must not depend on the computer's locale. */
+export function normalizePersonName(name: string): string {
+  return name
+    .normalize('NFKC')
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
+    .replace(/[\u30a1-\u30f6]/g, katakana => String.fromCharCode(katakana.charCodeAt(0) - 0x60))
+    .normalize('NFC')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/\s*(?:さん|さま|ちゃん|くん|氏|先生)$/, '')
+    .trim()
+}

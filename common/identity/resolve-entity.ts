@@ -1,0 +1,43 @@
+import { normalizePersonName } from './name-key.ts'
+import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
+
+/** A fixed locale: pages and main process must find the same entity first. */
+const byId = new Intl.Collator('en')
+
+/** The entity that an id, a name, an alias, a former id or name, or "self" means. An exact name wins over every
+ * alias and former identity; among those, the lowest id wins. */
+export function resolveEntityId(store: VaultStore, reference: string, kind?: VaultEntityKind): string | null {
+  const isAsked = (entity: VaultEntity) => kind === undefined || entity.kind === kind
+  const exact = entityById(store, reference)
+  if (exact && isAsked(exact)) return reference
+
+  const key = normalizePersonName(reference)
+  if (key === '') return null
+  const self = entityById(store, SELF_ID)
+  if (key === 'self' && self && isAsked(self)) return SELF_ID
+
+  const isNamed = (name: string) => normalizePersonName(name) === key
+  const entities = Object.values(store.entities).filter(isAsked)
+  const lowest = (matches: VaultEntity[]) => matches.sort((a, b) => byId.compare(a.id, b.id))[0]?.id ?? null
+  return (
+    lowest(entities.filter(entity => isNamed(entity.name))) ??
+    lowest(
+      entities.filter(
+        entity =>
+          otherNames(entity).some(isNamed) ||
+          entity.mergedFrom?.some(former => former.id === reference || isNamed(former.name)),
+      ),
+    )
+  )
+}
+
+/** Own keys only: somebody may be called "constructor". */
+export function entityById(store: VaultStore, id: string): VaultEntity | undefined {
+  return Object.hasOwn(store.entities, id) ? store.entities[id] : undefined
+}
+
+/** The user's plain aliases may have come from other people's talk; only the confirmed ones count. */
+function otherNames(entity: VaultEntity): string[] {
+  if (entity.id !== SELF_ID) return entity.aliases
+  return entity.confirmedSelfAliases ?? [entity.name, 'Me', 'Myself']
+}
