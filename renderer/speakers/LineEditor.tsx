@@ -1,0 +1,98 @@
+import { type KeyboardEvent, useEffect, useId, useRef } from 'react'
+import type { MeetingSpeaker } from '../../common/meeting.ts'
+import { Button } from '../kit/Button.tsx'
+import { isComposing } from '../kit/composing.ts'
+import { inputClass, selectClass } from '../kit/fields.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './LineEditor.module.css'
+
+const CHARACTERS_A_ROW = 80
+
+export interface LineCorrection {
+  text: string
+  /** Absent when the line stays with its speaker. */
+  speakerId?: number | 'new'
+}
+
+interface LineEditorProps {
+  text: string
+  speakerId: number
+  speakers: readonly MeetingSpeaker[]
+  onSave: (correction: LineCorrection) => void
+  onCancel: () => void
+}
+
+/** Corrects what one transcript line says and who said it. Leaving it saves. */
+export function LineEditor({ text, speakerId, speakers, onSave, onCancel }: LineEditorProps) {
+  const t = useTranslate()
+  const id = useId()
+  const area = useRef<HTMLTextAreaElement>(null)
+  const choice = useRef<HTMLSelectElement>(null)
+  const ended = useRef(false)
+  useEffect(() => {
+    area.current?.focus()
+    area.current?.setSelectionRange(text.length, text.length)
+  }, [text.length])
+
+  const end = (how: () => void) => {
+    if (ended.current) return
+    ended.current = true
+    how()
+  }
+  const cancel = () => end(onCancel)
+  const save = () =>
+    end(() => {
+      const chosen = choice.current?.value ?? String(speakerId)
+      const correction: LineCorrection = { text: area.current?.value ?? text }
+      if (chosen !== String(speakerId)) correction.speakerId = chosen === 'new' ? chosen : Number(chosen)
+      onSave(correction)
+    })
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    if (isComposing(event)) return
+    const saves = event.key === 'Enter' && !event.shiftKey && event.target === area.current
+    if (!saves && event.key !== 'Escape') return
+    event.preventDefault()
+    if (saves) save()
+    else cancel()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the fields in it
+    <div
+      className={styles.editor}
+      // a press beside the fields must not count as leaving
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      onBlur={event => {
+        if (!event.currentTarget.contains(event.relatedTarget)) save()
+      }}
+    >
+      <textarea
+        ref={area}
+        className={`${inputClass} ${styles.text}`}
+        aria-label={t('meeting.transcript')}
+        rows={Math.max(1, Math.ceil(text.length / CHARACTERS_A_ROW))}
+        defaultValue={text}
+      />
+      <div className={styles.bar}>
+        <label htmlFor={id}>{t('meeting.lineSpeaker')}</label>
+        <select ref={choice} id={id} className={`${selectClass} ${styles.speaker}`} defaultValue={speakerId}>
+          {speakers.map(speaker => (
+            <option key={speaker.id} value={speaker.id}>
+              {speaker.label}
+            </option>
+          ))}
+          <option value="new">{t('meeting.newSpeaker')}</option>
+        </select>
+        <span className={styles.space} />
+        <Button type="button" variant="ghost" size="sm" onClick={cancel}>
+          {t('meeting.cancelLine')}
+        </Button>
+        <Button type="button" variant="secondary" size="sm" onClick={save}>
+          {t('meeting.saveLine')}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,151 @@
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
+import { isGenericSpeakerLabel } from '../../common/speaker-labels.ts'
+import { useAnchoredPosition } from '../kit/anchored-position.ts'
+import { classNames } from '../kit/class-names.ts'
+import { isComposing } from '../kit/composing.ts'
+import { inputClass } from '../kit/fields.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './SpeakerNameInput.module.css'
+import { matchPeople, type PersonSuggestion } from './speaker-directory.ts'
+
+/** Leaving the field saves a moment later, so that a press on a suggestion comes first. */
+const SAVE_AFTER_BLUR_MS = 120
+const LIST_WIDTH = 176
+
+interface SpeakerNameInputProps {
+  initialValue: string
+  people: readonly PersonSuggestion[]
+  placeholder?: string
+  className?: string
+  onSave: (name: string) => void
+  onCancel: () => void
+  onPlaySample?: () => void
+}
+
+/** The field in which a speaker gets a name; it takes the focus and suggests known people. */
+export function SpeakerNameInput({
+  initialValue,
+  people,
+  placeholder,
+  className,
+  onSave,
+  onCancel,
+  onPlaySample,
+}: SpeakerNameInputProps) {
+  const t = useTranslate()
+  const listId = useId()
+  const [text, setText] = useState(isGenericSpeakerLabel(initialValue) ? '' : initialValue)
+  const [open, setOpen] = useState(true)
+  const [highlight, setHighlight] = useState(-1)
+  const [input, setInput] = useState<HTMLInputElement | null>(null)
+  const blurTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(blurTimer.current), [])
+  useEffect(() => {
+    input?.focus()
+    input?.select()
+  }, [input])
+
+  const suggestions = matchPeople(people, text)
+  const position = useAnchoredPosition(input, open && suggestions.length > 0, {
+    matchWidth: true,
+    width: LIST_WIDTH,
+  })
+
+  const save = (name: string) => {
+    clearTimeout(blurTimer.current)
+    const trimmed = name.trim()
+    if (trimmed) onSave(trimmed)
+    else onCancel()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event)) return
+    if (event.key === 'ArrowDown') {
+      setOpen(true)
+      setHighlight(Math.min(highlight + 1, suggestions.length - 1))
+    } else if (event.key === 'ArrowUp') setHighlight(Math.max(highlight - 1, -1))
+    else if (event.key === 'Enter') save((open && suggestions[highlight]?.name) || text)
+    else if (event.key === 'Escape') {
+      clearTimeout(blurTimer.current)
+      onCancel()
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <span className={classNames(styles.field, className)}>
+      {onPlaySample && (
+        <button
+          type="button"
+          className={styles.play}
+          title={t('review.playVoiceSample')}
+          aria-label={t('review.playVoiceSample')}
+          onMouseDown={event => event.preventDefault()}
+          onClick={onPlaySample}
+        >
+          ▶
+        </button>
+      )}
+      <input
+        ref={setInput}
+        className={inputClass}
+        role="combobox"
+        aria-autocomplete="list"
+        aria-expanded={position !== null}
+        aria-controls={listId}
+        aria-activedescendant={position && highlight >= 0 ? `${listId}-${highlight}` : undefined}
+        aria-label={placeholder}
+        placeholder={placeholder}
+        autoComplete="off"
+        spellCheck={false}
+        value={text}
+        onChange={event => {
+          setText(event.target.value)
+          setOpen(true)
+          setHighlight(-1)
+        }}
+        onFocus={() => {
+          clearTimeout(blurTimer.current)
+          setOpen(true)
+        }}
+        onBlur={event => {
+          // the user looked into another window, and comes back to a half-typed name
+          if (document.activeElement === event.target) return
+          blurTimer.current = setTimeout(() => save(text), SAVE_AFTER_BLUR_MS)
+        }}
+        onKeyDown={onKeyDown}
+      />
+      {position && (
+        <div
+          id={listId}
+          // above everything, dialogs too, and still a part of whatever holds the field
+          popover="manual"
+          ref={list => list?.showPopover()}
+          role="listbox"
+          aria-label={placeholder}
+          className={styles.list}
+          style={{ ...position, maxHeight: `min(14rem, calc(100vh - ${position.top + 12}px))` }}
+        >
+          {suggestions.map(({ name, aliases }, i) => (
+            <div
+              key={name}
+              id={`${listId}-${i}`}
+              role="option"
+              tabIndex={-1}
+              aria-selected={i === highlight}
+              className={styles.option}
+              onMouseEnter={() => setHighlight(i)}
+              onMouseDown={event => {
+                event.preventDefault()
+                save(name)
+              }}
+            >
+              {name}
+              {aliases[0] && <span className={styles.alias}> ({aliases[0]})</span>}
+            </div>
+          ))}
+        </div>
+      )}
+    </span>
+  )
+}

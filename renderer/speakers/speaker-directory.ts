@@ -1,0 +1,88 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { VoiceprintSummary } from '../../bridge/voiceprint.ts'
+import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
+import type { VaultStore } from '../../common/identity/vault-store.ts'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+
+export interface PersonSuggestion {
+  name: string
+  aliases: readonly string[]
+}
+
+const MOST_SUGGESTIONS = 8
+
+/** Everybody whose name or alias holds the text, in the order of the directory. */
+export function matchPeople(people: readonly PersonSuggestion[], query: string): PersonSuggestion[] {
+  const wanted = query.trim().toLowerCase()
+  const matching = people.filter(({ name, aliases }) =>
+    [name, ...aliases].some(each => each.toLowerCase().includes(wanted)),
+  )
+  return eachOnce(matching).slice(0, MOST_SUGGESTIONS)
+}
+
+/** The user first, then the people they know, then voices that are remembered under a name only. */
+export function directoryPeople(
+  store: VaultStore | null,
+  voices: readonly VoiceprintSummary[],
+): PersonSuggestion[] {
+  const people = Object.values(store?.entities ?? {}).filter(({ kind }) => kind === 'person')
+  const ownName = store?.profile?.name?.trim()
+  const known = people.map(({ name, aliases }) => ({ name, aliases: aliases ?? [] }))
+  const heard = voices.map(({ name, entityId }) => {
+    const id = store && entityId && resolveEntityId(store, entityId, 'person')
+    const person = id ? store.entities[id] : undefined
+    return { name: person?.name ?? name, aliases: person?.aliases ?? [] }
+  })
+  return eachOnce([
+    { name: 'Me', aliases: [] },
+    ...(ownName ? [{ name: ownName, aliases: ['Me'] }] : []),
+    ...known.toSorted(byName),
+    ...heard.toSorted(byName),
+  ])
+}
+
+interface SpeakerDirectory {
+  people: PersonSuggestion[]
+  /** Null until it is loaded, and where nothing remembers people. */
+  store: VaultStore | null
+  reload: () => void
+}
+
+/** Whom a speaker's name may mean. */
+export function useSpeakerDirectory(): SpeakerDirectory {
+  const [known, setKnown] = useState(() => ({
+    store: null as VaultStore | null,
+    people: directoryPeople(null, []),
+  }))
+  const [loads, setLoads] = useState(0)
+  useEffect(() => {
+    let gone = false
+    const pellwyn = bridge()
+    void Promise.all([
+      answerIfOffered(pellwyn?.vault.get()),
+      answerIfOffered(pellwyn?.voiceprint.list()),
+    ]).then(([vault, voices]) => {
+      if (gone) return
+      const store = (vault?.success && vault.data) || null
+      setKnown({ store, people: directoryPeople(store, (voices?.success && voices.data) || []) })
+    })
+    return () => {
+      gone = true
+    }
+  }, [loads])
+  const reload = useCallback(() => setLoads(count => count + 1), [])
+  return { ...known, reload }
+}
+
+function eachOnce(people: readonly PersonSuggestion[]): PersonSuggestion[] {
+  const seen = new Set<string>()
+  return people.filter(({ name }) => {
+    const key = name.trim().toLowerCase()
+    return key !== '' && !seen.has(key) && seen.add(key)
+  })
+}
+
+function byName(a: PersonSuggestion, b: PersonSuggestion): number {
+  return a.name.localeCompare(b.name)
+}
