@@ -42,8 +42,6 @@ const notBuiltYet = [
   'chats',
   'screen',
   'video',
-  'audioDevice',
-  'systemAudio',
   'dictation',
 ]
 

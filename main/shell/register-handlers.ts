@@ -7,6 +7,7 @@ import {
 } from '../accounts/account-channels.ts'
 import { registerRecoveryHandlers } from '../accounts/keys/recovery-requests.ts'
 import { registerSummaryHandlers } from '../ai/summary-requests.ts'
+import { registerAudioDeviceHandlers, registerSystemAudioHandlers } from '../capture/capture-requests.ts'
 import {
   registerAudioChunkHandlers,
   registerAudioPermissionHandlers,
@@ -40,6 +41,8 @@ export function registerHandlers(handle: Handle, services: Services, windows: Wi
   registerSupportHandlers(handle, accounts.auth, accounts.backend, accounts.device)
   registerAccountHandlers(handle, accounts.auth, accounts.backend)
   registerAudioChunkHandlers(handle, library.temp)
+  registerSystemAudioHandlers(handle, services.capture.systemAudio, sendToMainWindow)
+  registerAudioDeviceHandlers(handle, services.capture.outputDevice)
   handle('log', {
     rendererError: ({ source, message, stack }) => {
       const error = new Error(message || '(no message)')

@@ -8,6 +8,7 @@ import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
 import { LlmGateway } from '../ai/llm-gateway.ts'
 import { SummaryGenerator } from '../ai/summary-generator.ts'
+import { createCaptureServices } from '../capture/capture-services.ts'
 import { ActiveRecording } from '../library/active-recording.ts'
 import type { LibraryNeighbours } from '../library/library-requests.ts'
 import { MeetingTrash } from '../library/meeting-trash.ts'
@@ -16,7 +17,7 @@ import { RecordingTemp } from '../library/recording-temp.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
-import { version } from './build.ts'
+import { root, version } from './build.ts'
 
 /** Every long-lived object of the main process, created once and in this order. */
 export async function createServices(folders: Folders, hosts: ServiceHosts) {
@@ -75,6 +76,7 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
     mediaFolders: () => [settings.get('defaultSavePath'), defaultSave, userData],
     library: { active, temp, recordings, trash, neighbours },
     summaries,
+    capture: createCaptureServices(join(root, 'resources')),
     /** Meetings live on this computer only until they can be synchronised. */
     pullAll: async () => ({ pulled: 0, total: 0 }),
   }

@@ -46,13 +46,16 @@ export async function startApp(
   process.on('unhandledRejection', error => logError('main', messageOf(error), error))
 
   const services = await createServices(folders, hosts)
-  const { settings, accounts, library } = services
+  const { settings, accounts, library, capture } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
   const windows = new Windows(desktop, pageSwitches(args), {
     activeRecordingId: () => library.active.activeRecordingId(),
     clearActiveRecordingId: () => library.active.clearActiveRecordingId(),
-    stopCaptures: () => library.temp.finalize(),
+    stopCaptures: () => {
+      capture.systemAudio.stopSystemAudio()
+      return library.temp.finalize()
+    },
     recoverOrphanedPartials: () => library.recordings.recoverOrphanedPartials(),
   })
   followAccount(services, ready)
@@ -61,6 +64,7 @@ export async function startApp(
 
   const quitSteps = new QuitSteps()
   quitSteps.add(() => accounts.keys.dispose())
+  quitSteps.add(() => capture.systemAudio.stopSystemAudio())
   const quit = async () => {
     await quitSteps.run()
     await desktop.stop()
@@ -88,7 +92,7 @@ export async function startApp(
   })
   await links.start(args)
   // what nobody sees yet must not hold up the first page
-  setTimeout(() => void startTheRest(windows), LATER_MS)
+  setTimeout(() => void startTheRest(windows, services), LATER_MS)
   return {
     secondStart: given => {
       void windows.showMainWindow()
@@ -98,12 +102,13 @@ export async function startApp(
   }
 }
 
-async function startTheRest(windows: Windows): Promise<void> {
+async function startTheRest(windows: Windows, { capture }: Services): Promise<void> {
   await windows.createFloatingWindow()
 
   const power = new Power()
   power.on('suspend', () => console.log('[Power] System suspending'))
   power.on('resume', () => console.log('[Power] System resumed — recovering audio pipeline'))
+  power.on('resume', () => void capture.systemAudio.restartSystemAudioAfterResume())
   power.start()
 
   // a trial profile must not take the links away from the real one
