@@ -9,7 +9,7 @@ export interface Timers {
 }
 
 export const systemTimers: Timers = {
-  now: Date.now,
+  now: () => Date.now(),
   after: (ms, work) => {
     const timer = setTimeout(work, ms)
     return () => clearTimeout(timer)
