@@ -1,5 +1,6 @@
 import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
-import { defaultSpeakerLabel, nextSpeakerId, nextSpeakerLabel } from '../../common/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { assignedByHand, correctLine, type LineCorrection } from '../../common/transcript-edit.ts'
 
 /** Language code to line id to the translation and the text it was made from. */
 export type Translations = ReadonlyMap<string, ReadonlyMap<string, { source: string; text: string }>>
@@ -113,41 +114,18 @@ export function moveSpeakerLines(
 export function editLine(
   state: LiveTranscript,
   id: string,
-  { text, speakerId }: { text?: string; speakerId?: number | 'new' },
+  correction: LineCorrection,
 ): { line: Utterance; change: Pick<LiveTranscript, 'utterances' | 'speakers'> } | null {
-  const old = state.utterances.find(line => line.is_final && line.id === id)
-  if (!old) return null
-  let line = old
-  const wished = text?.trim()
-  if (wished && wished !== old.text) {
-    const { translation: _outdated, ...plain } = line
-    line = { ...plain, text: wished, textEdited: true }
-  }
-  let speakers = state.speakers
-  let speaker = speakerId
-  if (speaker === 'new') {
-    speaker = nextSpeakerId(speakers)
-    speakers = [...speakers, { id: speaker, label: nextSpeakerLabel(speakers) }]
-  }
-  if (speaker !== undefined && speaker !== old.speaker_id) line = assignedByHand(line, speaker)
-  if (line === old) return null
-  return {
-    line,
-    change: { utterances: state.utterances.map(each => (each === old ? line : each)), speakers },
-  }
+  const at = state.utterances.findIndex(line => line.is_final && line.id === id)
+  const corrected = correctLine(state.utterances, state.speakers, at, correction)
+  const line = corrected?.lines[at]
+  return corrected && line
+    ? { line, change: { utterances: corrected.lines, speakers: corrected.speakers } }
+    : null
 }
 
 export function isNamed(speaker: MeetingSpeaker): boolean {
   return speaker.label !== defaultSpeakerLabel(speaker.id)
-}
-
-function assignedByHand(line: Utterance, speaker: number): Utterance {
-  return {
-    ...line,
-    speaker_id: speaker,
-    speakerEdited: true,
-    words: line.words.map(word => ({ ...word, speaker })),
-  }
 }
 
 /** A final line that comes again keeps what the user corrected in it. */
