@@ -1,0 +1,113 @@
+import { Fragment, memo, type ReactNode } from 'react'
+import { classNames } from '../kit/class-names.ts'
+import styles from './MarkdownView.module.css'
+import { type Block, type Inline, isSafeAddress, type ListItem, parseMarkdown } from './parse-markdown.ts'
+
+interface Passages {
+  /** With it, keys like "[S3]" and "[N12]" become buttons that answer the key. */
+  onPassage?: (key: string) => void
+  passageTitle?: (key: string) => string | undefined
+  passageLabel?: (key: string) => string
+}
+
+interface MarkdownViewProps extends Passages {
+  source: string | null | undefined
+  className?: string
+}
+
+/** Shows what language models write. */
+export const MarkdownView = memo(function MarkdownView({
+  source,
+  className,
+  ...passages
+}: MarkdownViewProps) {
+  if (!source) return null
+  return (
+    <div className={classNames(styles.text, className)}>
+      {inOrder(parseMarkdown(source), block => drawBlock(block, passages))}
+    </div>
+  )
+})
+
+/** A text's parts have no other identity than their place. */
+function inOrder<Part>(parts: Part[], draw: (part: Part) => ReactNode): ReactNode {
+  return parts.map((part, i) => <Fragment key={i}>{draw(part)}</Fragment>)
+}
+
+function drawBlock(block: Block, passages: Passages): ReactNode {
+  switch (block.type) {
+    case 'hr':
+      return <hr />
+    case 'code':
+      return (
+        <pre>
+          <code>{block.value}</code>
+        </pre>
+      )
+    case 'list':
+      return drawList(block.ordered, block.items, passages)
+    case 'heading': {
+      const Heading = `h${block.level}` as 'h1'
+      return <Heading>{drawInline(block.content, passages)}</Heading>
+    }
+    case 'blockquote':
+      return <blockquote>{drawInline(block.content, passages)}</blockquote>
+    default:
+      return <p>{drawInline(block.content, passages)}</p>
+  }
+}
+
+function drawList(ordered: boolean, items: ListItem[], passages: Passages): ReactNode {
+  const isChecklist = !ordered && items.some(({ checked }) => checked !== null)
+  const List = ordered ? 'ol' : 'ul'
+  return (
+    <List className={isChecklist ? styles.checklist : undefined}>
+      {inOrder(items, ({ checked, content }) => (
+        <li>
+          {isChecklist && <input type="checkbox" checked={checked === true} disabled readOnly />}
+          <span>{drawInline(content, passages)}</span>
+        </li>
+      ))}
+    </List>
+  )
+}
+
+function drawInline(nodes: Inline[], passages: Passages): ReactNode {
+  return inOrder(nodes, node => {
+    if (node.type === 'text') return drawText(node.value, passages)
+    if (node.type === 'code') return <code>{node.value}</code>
+    const content = drawInline(node.content, passages)
+    if (node.type === 'strong') return <strong>{content}</strong>
+    if (node.type === 'em') return <em>{content}</em>
+    if (!isSafeAddress(node.href)) return content
+    return (
+      <a href={node.href} target="_blank" rel="noreferrer">
+        {content}
+      </a>
+    )
+  })
+}
+
+function drawText(text: string, { onPassage, passageTitle, passageLabel }: Passages): ReactNode {
+  if (!onPassage) return text
+  // every second part is a key
+  return text.split(/\[([SN]\d{1,3})\]/).map((part, i) =>
+    i % 2 === 0 ? (
+      part
+    ) : (
+      <button
+        key={i}
+        type="button"
+        className={styles.citation}
+        data-testid={`passage-cite-${part}`}
+        title={passageTitle?.(part) || part}
+        onClick={event => {
+          event.stopPropagation()
+          onPassage(part)
+        }}
+      >
+        {passageLabel?.(part) ?? part}
+      </button>
+    ),
+  )
+}

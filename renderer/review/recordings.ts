@@ -1,0 +1,31 @@
+/** The name that a copy of a recording gets: the meeting's title, without what file systems refuse. */
+export function recordingFileName(title: string, path: string): string {
+  const dot = path.lastIndexOf('.')
+  const extension = dot < 0 ? '' : path.slice(dot + 1)
+  const words = title.replace(/[^\p{L}\p{M}\p{N}]+/gu, '_').replace(/^_|_$/g, '')
+  return `${[...words].slice(0, 60).join('') || 'meeting'}.${extension || 'bin'}`
+}
+
+/** Whether the screen recording ended clearly before the meeting did. */
+export function isCutShort(videoSeconds: number, audioSeconds: number): boolean {
+  if (!(audioSeconds > 0)) return videoSeconds === 0
+  return videoSeconds < 1 || videoSeconds / audioSeconds < 0.9
+}
+
+const PAST_EVERY_END = 10_000_000
+const measured = new WeakSet<HTMLMediaElement>()
+
+/**
+ * A recording that the application wrote while it ran doesn't say how long it is; the player finds out by looking
+ * for its end. Afterwards it stands at `startAt`.
+ */
+export function fixMediaDuration(player: HTMLMediaElement, startAt = 0): void {
+  if (measured.has(player)) return
+  measured.add(player)
+  if (Number.isFinite(player.duration)) {
+    if (startAt > 0) player.currentTime = startAt
+    return
+  }
+  player.addEventListener('seeked', () => (player.currentTime = startAt), { once: true })
+  player.currentTime = PAST_EVERY_END
+}
