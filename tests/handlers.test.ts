@@ -23,7 +23,6 @@ const unanswered = [
 
 /** Whose service is still to come. A namespace leaves this list when it is built. */
 const notBuiltYet = [
-  'stt',
   'live',
   'import',
   'analytics',

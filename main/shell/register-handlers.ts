@@ -17,6 +17,7 @@ import {
 import { logError } from '../logs/error-log.ts'
 import { exportLogs } from '../logs/log-export.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
+import { registerSttHandlers } from '../speech/stt-requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { Handle } from './requests.ts'
 import type { Services } from './services.ts'
@@ -29,6 +30,7 @@ export function registerHandlers(handle: Handle, services: Services, windows: Wi
   registerSettingsHandlers(handle, settings, dialogs)
   registerFilesHandlers(handle, { ...library, dialogs, mediaFolders: services.mediaFolders })
   registerAudioPermissionHandlers(handle, captureAccess)
+  registerSttHandlers(handle, services.liveTranscription, sendToMainWindow)
   registerSummaryHandlers(handle, {
     summaries,
     library: library.recordings,

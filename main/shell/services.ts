@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { Dialogs } from '../../platform/dialogs.ts'
 import type { Folders } from '../../platform/folders.ts'
-import { systemLocale } from '../../platform/languages.ts'
+import { preferredLanguages, systemLocale } from '../../platform/languages.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
@@ -17,6 +17,8 @@ import { RecordingTemp } from '../library/recording-temp.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
+import { LiveTranscription } from '../speech/live-transcription.ts'
+import { sttLanguageHints } from '../texts/interface-language.ts'
 import { root, version } from './build.ts'
 
 /** Every long-lived object of the main process, created once and in this order. */
@@ -51,6 +53,13 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
   /** What the library calls of services that live beside it; each joins when it is there. */
   const neighbours: LibraryNeighbours = { recoveryReminder: accounts.reminder }
 
+  const liveTranscription = new LiveTranscription({
+    url: endpoints.sttLiveWs,
+    languageHints: () => sttLanguageHints(settings, preferredLanguages),
+    settings,
+    backend: accounts.backend,
+  })
+
   const gateway = new LlmGateway({
     endpoints,
     webBase: hosts.webBase,
@@ -75,6 +84,7 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
     /** Recordings below these may be played and copied elsewhere. */
     mediaFolders: () => [settings.get('defaultSavePath'), defaultSave, userData],
     library: { active, temp, recordings, trash, neighbours },
+    liveTranscription,
     summaries,
     capture: createCaptureServices(join(root, 'resources')),
     /** Meetings live on this computer only until they can be synchronised. */

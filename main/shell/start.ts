@@ -46,13 +46,14 @@ export async function startApp(
   process.on('unhandledRejection', error => logError('main', messageOf(error), error))
 
   const services = await createServices(folders, hosts)
-  const { settings, accounts, library, capture } = services
+  const { settings, accounts, library, capture, liveTranscription } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
   const windows = new Windows(desktop, pageSwitches(args), {
     activeRecordingId: () => library.active.activeRecordingId(),
     clearActiveRecordingId: () => library.active.clearActiveRecordingId(),
     stopCaptures: () => {
+      liveTranscription.abandon()
       capture.systemAudio.stopSystemAudio()
       return library.temp.finalize()
     },
@@ -64,6 +65,7 @@ export async function startApp(
 
   const quitSteps = new QuitSteps()
   quitSteps.add(() => accounts.keys.dispose())
+  quitSteps.add(() => liveTranscription.abandon())
   quitSteps.add(() => capture.systemAudio.stopSystemAudio())
   const quit = async () => {
     await quitSteps.run()
@@ -102,12 +104,13 @@ export async function startApp(
   }
 }
 
-async function startTheRest(windows: Windows, { capture }: Services): Promise<void> {
+async function startTheRest(windows: Windows, { capture, liveTranscription }: Services): Promise<void> {
   await windows.createFloatingWindow()
 
   const power = new Power()
   power.on('suspend', () => console.log('[Power] System suspending'))
   power.on('resume', () => console.log('[Power] System resumed — recovering audio pipeline'))
+  power.on('resume', () => liveTranscription.resumeLiveTranscription())
   power.on('resume', () => void capture.systemAudio.restartSystemAudioAfterResume())
   power.start()
 

@@ -1,0 +1,358 @@
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { WebSocket } from 'ws'
+import type { SttFatal } from '../../bridge/stt.ts'
+import type { Utterance } from '../../common/meeting.ts'
+import { messageOf } from '../../common/values.ts'
+import { systemTimers, type Timers } from '../basics/timers.ts'
+import { CodedError } from '../shell/requests.ts'
+import { BYTES_PER_SECOND, downmixToMono } from './pcm.ts'
+import {
+  END_OF_SOUND,
+  isRefusal,
+  KEEPALIVE,
+  readReply,
+  type SttReply,
+  sessionConfig,
+} from './service-protocol.ts'
+import { ServiceWatch } from './service-watch.ts'
+import { isSpoken } from './tokens.ts'
+import { UnheardSound } from './unheard-sound.ts'
+import { UtteranceAssembler } from './utterance-assembler.ts'
+
+const ATTEMPT_MS = 6000
+const CHECK_MS = 1000
+const CHECKS_PER_KEEPALIVE = 10
+const LAST_WORDS_MS = 8000
+const MAX_REFUSALS = 3
+const PROBE_MS = 60_000
+/** A shorter gap in the text is not worth a notice. */
+const TOLD_GAP_SEC = 1
+
+export interface RealtimeSttOptions {
+  url: string
+  /** Read at every connection, as is `inPerson`. */
+  languageHints: () => string[] | undefined
+  inPerson: () => boolean
+  /** How often in a row the service had refused when the last meeting ended. */
+  refusals?: number
+  timers?: Timers
+  random?: () => number
+  openSocket?: (url: string) => WebSocket
+}
+
+interface RealtimeSttEvents {
+  connected: []
+  disconnected: [SttFatal]
+  transcript: [Utterance]
+  error: [Error]
+  /** The service refused again and again: live text pauses until "resumed". */
+  fatal: [SttFatal]
+  resumed: []
+  audio_dropped: [{ skippedSec: number }]
+}
+
+/** What belongs to one open connection and ends with it. */
+interface Connection {
+  /** When in the meeting it began to listen. */
+  startSec: number
+  assembler: UtteranceAssembler
+  hasWorked: boolean
+  wasRefused: boolean
+}
+
+/**
+ * Sends one meeting's sound to the real-time speech service and tells the lines that come back. It outlives lost
+ * and failing connections: what nobody wrote down yet is sent again, and every time is on the meeting's clock.
+ */
+export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
+  readonly #options: RealtimeSttOptions
+  readonly #timers: Timers
+  readonly #sound = new UnheardSound()
+  readonly #watch = new ServiceWatch()
+  #key = ''
+  #renewKey?: () => Promise<string>
+  #socket: WebSocket | null = null
+  #connection: Connection | null = null
+  #ending: Promise<void> | null = null
+  #finished = () => {}
+  #attempts = 0
+  #refusals: number
+  #isPaused = false
+  #reconnectAtOnce = false
+  /** Told with the next line. */
+  #gapSec = 0
+  #cancelCheck = () => {}
+  #cancelRetry = () => {}
+
+  constructor(options: RealtimeSttOptions) {
+    super()
+    this.#options = options
+    this.#timers = options.timers ?? systemTimers
+    this.#refusals = options.refusals ?? 0
+  }
+
+  get isConnected(): boolean {
+    return this.#connection !== null && this.#socket?.readyState === WebSocket.OPEN
+  }
+
+  get refusals(): number {
+    return this.#refusals
+  }
+
+  /**
+   * Resolves when the service listens. Also after a failure it goes on trying, each time with a new key where
+   * `renewKey` gives one, until `close` or `abandon`.
+   */
+  async connect(key: string, renewKey?: () => Promise<string>): Promise<void> {
+    if (this.#ending) throw new Error('The meeting ended before its live transcription began.')
+    this.#key = key
+    this.#renewKey = renewKey
+    await this.#open()
+  }
+
+  sendAudio(batch: Uint8Array): void {
+    if (this.#ending) return
+    const { bytes, voiced } = downmixToMono(batch)
+    this.#sound.add(bytes)
+    if (!this.isConnected) return
+    this.#send(bytes)
+    if (voiced) this.#watch.voiced(milliseconds(bytes))
+  }
+
+  /** Waits for the last words, which come as lines before this resolves. */
+  close(): Promise<void> {
+    this.#ending ??= this.#end()
+    return this.#ending
+  }
+
+  /** Drops everything at once; nothing is told any more. */
+  abandon(): void {
+    this.#ending ??= Promise.resolve()
+    this.#cancelTimers()
+    this.#connection = null
+    const socket = this.#socket
+    this.#socket = null
+    socket?.terminate()
+    this.#finished()
+  }
+
+  /** A connection from before the computer slept looks open, but nobody is at the other end. */
+  handlePowerResume(): void {
+    if (!this.#ending && this.#socket)
+      this.#replace('Power resume — forcing reconnect to recover stale socket')
+  }
+
+  #open(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const socket = (this.#options.openSocket ?? openSocket)(this.#options.url)
+      this.#socket = socket
+      const cancelLimit = this.#timers.after(ATTEMPT_MS, () => {
+        reject(new Error('Live transcription connection timed out after 6 seconds'))
+        socket.terminate()
+      })
+      socket.on('open', () => {
+        cancelLimit()
+        if (socket === this.#socket) this.#begin(socket)
+        resolve()
+      })
+      socket.on('message', data => {
+        if (socket === this.#socket) this.#receive(data.toString())
+      })
+      socket.on('error', error => {
+        // the page has better words than "connect ECONNREFUSED"
+        reject(new CodedError('unreachable'))
+        if (socket === this.#socket) this.emit('error', error)
+      })
+      socket.on('close', (code, reason) => {
+        cancelLimit()
+        if (socket === this.#socket) this.#lost({ code, reason: reason.toString() })
+      })
+    })
+  }
+
+  #begin(socket: WebSocket): void {
+    const hints = this.#options.languageHints() ?? []
+    this.#tellGap(this.#sound.prepareReplay())
+    const context = {
+      language: hints[0] ?? 'en',
+      inPerson: this.#options.inPerson(),
+      offsetSec: this.#sound.startSec,
+    }
+    this.#connection = {
+      startSec: context.offsetSec,
+      assembler: new UtteranceAssembler(randomUUID, context),
+      hasWorked: false,
+      wasRefused: false,
+    }
+    this.#attempts = 0
+    this.#watch.newConnection()
+    socket.send(sessionConfig(this.#key, hints))
+    for (const chunk of this.#sound.chunks) this.#send(chunk)
+    this.#checkLater()
+    console.log(`[STT-RT] Connected (stt-rt-v5) hints: ${hints.join(',') || 'auto'}`)
+    this.emit('connected')
+  }
+
+  #tellGap(seconds: number): void {
+    if (seconds > 0.05) {
+      const replayed = this.#sound.keptSec.toFixed(1)
+      console.log(
+        `[STT-RT] reconnect skipped ${seconds.toFixed(1)}s of unheard audio, replaying ${replayed}s`,
+      )
+    }
+    if (seconds <= TOLD_GAP_SEC) return
+    this.#gapSec += seconds
+    this.emit('audio_dropped', { skippedSec: seconds })
+  }
+
+  #send(chunk: Uint8Array): void {
+    this.#socket?.send(chunk)
+    this.#watch.sent(milliseconds(chunk), this.#timers.now())
+  }
+
+  #receive(text: string): void {
+    const reply = readReply(text)
+    const connection = this.#connection
+    if (!reply || !connection) return
+    if (reply.error) {
+      connection.wasRefused = true
+      console.error('[STT-RT] server error:', reply.error)
+      this.emit('error', new Error(reply.error))
+      return
+    }
+    this.#noteProgress(reply, connection)
+    if (reply.tokens.length) this.#takeTokens(reply, connection)
+    if (reply.finished) this.#finished()
+  }
+
+  #noteProgress({ tokens, heardMs, finalMs }: SttReply, { startSec }: Connection): void {
+    this.#watch.answered(heardMs, tokens.length > 0)
+    if (heardMs !== undefined) this.#sound.heardUntil(startSec + heardMs / 1000)
+    if (finalMs !== undefined) this.#sound.writtenUntil(startSec + finalMs / 1000)
+    if (tokens.some(token => isSpoken(token) && token.text.trim())) this.#watch.foundWord()
+  }
+
+  #takeTokens({ tokens }: SttReply, connection: Connection): void {
+    if (!connection.hasWorked) {
+      connection.hasWorked = true
+      this.#refusals = 0
+      if (this.#isPaused) this.emit('resumed')
+      this.#isPaused = false
+    }
+    const { finals, interims } = connection.assembler.ingest(tokens)
+    for (const line of finals) this.#emitFinal(line)
+    for (const line of interims) this.emit('transcript', line)
+  }
+
+  #emitFinal(line: Utterance | null): void {
+    if (!line) return
+    this.#sound.writtenUntil(line.end)
+    this.emit('transcript', this.#gapSec ? { ...line, gapBefore: this.#gapSec } : line)
+    this.#gapSec = 0
+  }
+
+  #checkLater(count = 1): void {
+    this.#cancelCheck = this.#timers.after(CHECK_MS, () => {
+      if (count % CHECKS_PER_KEEPALIVE === 0) this.#socket?.send(KEEPALIVE)
+      const complaint = this.#watch.complaint(this.#timers.now())
+      if (complaint) this.#replace(`${complaint}: replacing the connection`)
+      else this.#checkLater(count + 1)
+    })
+  }
+
+  /** Without the closing handshake, which a dead connection would hold up. */
+  #replace(reason: string): void {
+    console.warn(`[STT-RT] ${reason}`)
+    this.#reconnectAtOnce = true
+    this.#socket?.terminate()
+  }
+
+  /** The socket closed, or never opened. */
+  #lost(close: SttFatal): void {
+    const wasRefused = this.#connection?.wasRefused || isRefusal(close.code)
+    const atOnce = this.#reconnectAtOnce
+    this.#reconnectAtOnce = false
+    this.#cancelCheck()
+    console.warn(`[STT-RT] disconnected (code ${close.code}${close.reason && `, ${close.reason}`})`)
+    this.#forgetConnection(close)
+    if (this.#ending) return this.#finished()
+
+    this.#refusals = wasRefused ? this.#refusals + 1 : 0
+    if (this.#refusals >= MAX_REFUSALS) this.#pause(close)
+    else this.#retry(atOnce ? 0 : this.#backOff())
+  }
+
+  #forgetConnection(close: SttFatal): void {
+    this.#emitFinal(this.#connection?.assembler.flush() ?? null)
+    this.#connection = null
+    this.#socket = null
+    this.emit('disconnected', close)
+  }
+
+  #backOff(): number {
+    const first = 1000 + (this.#options.random ?? Math.random)() * 4000
+    return Math.min(first * 1.3 ** this.#attempts, 30_000)
+  }
+
+  #retry(delayMs: number): void {
+    this.#attempts += 1
+    this.#cancelRetry = this.#timers.after(delayMs, async () => {
+      try {
+        this.#key = (await this.#renewKey?.()) ?? this.#key
+      } catch (error) {
+        console.warn('[STT-RT] no new key, trying the last one again:', messageOf(error))
+      }
+      // its failure closes the socket, and that leads back here
+      if (!this.#ending) this.#open().catch(() => {})
+    })
+  }
+
+  #pause(close: SttFatal): void {
+    if (!this.#isPaused) {
+      console.error(
+        `[STT-RT] ${this.#refusals}x consecutive fatal close (code ${close.code}): live text paused`,
+      )
+      this.#isPaused = true
+      this.emit('fatal', close)
+    }
+    this.#cancelRetry = this.#timers.after(PROBE_MS, () => {
+      // one more refusal pauses again
+      this.#refusals = MAX_REFUSALS - 1
+      this.#attempts = 0
+      this.#retry(this.#backOff())
+    })
+  }
+
+  async #end(): Promise<void> {
+    this.#cancelTimers()
+    if (this.isConnected) {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      this.#finished = resolve
+      const cancelLimit = this.#timers.after(LAST_WORDS_MS, resolve)
+      this.#socket?.send(END_OF_SOUND)
+      await promise
+      cancelLimit()
+    }
+    console.log(`[STT-RT] ${this.#watch.summary()}; skipped ${this.#sound.skippedSec.toFixed(1)}s`)
+    const socket = this.#socket
+    if (!socket) return
+    this.#forgetConnection({ code: 1000, reason: '' })
+    if (socket.readyState === WebSocket.CONNECTING) socket.terminate()
+    else socket.close(1000)
+  }
+
+  #cancelTimers(): void {
+    this.#cancelCheck()
+    this.#cancelRetry()
+  }
+}
+
+function openSocket(url: string): WebSocket {
+  // compression would hold every batch back for a later turn
+  return new WebSocket(url, { perMessageDeflate: false })
+}
+
+function milliseconds(chunk: Uint8Array): number {
+  return (chunk.length / BYTES_PER_SECOND) * 1000
+}

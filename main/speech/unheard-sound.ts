@@ -1,0 +1,79 @@
+import { BYTES_PER_SECOND } from './pcm.ts'
+
+const KEPT_SEC = 30
+/** A new connection that had to catch up on more would lag behind what is being said. */
+const REPLAYED_SEC = 3
+
+/**
+ * The meeting's clock, which counts the sound that arrived, and the latest sound, which a new connection hears
+ * again as far as nobody has written it down yet.
+ */
+export class UnheardSound {
+  #chunks: Uint8Array[] = []
+  #keptBytes = 0
+  #arrivedBytes = 0
+  #writtenUntilSec = 0
+  #heardUntilSec = 0
+  /** Sound that no connection heard, and how far it is counted. */
+  #skippedSec = 0
+  #skippedUntilSec = 0
+
+  get chunks(): readonly Uint8Array[] {
+    return this.#chunks
+  }
+
+  /** When the first kept chunk was said. */
+  get startSec(): number {
+    return (this.#arrivedBytes - this.#keptBytes) / BYTES_PER_SECOND
+  }
+
+  get keptSec(): number {
+    return this.#keptBytes / BYTES_PER_SECOND
+  }
+
+  get skippedSec(): number {
+    return this.#skippedSec
+  }
+
+  add(chunk: Uint8Array): void {
+    this.#chunks.push(chunk)
+    this.#keptBytes += chunk.length
+    this.#arrivedBytes += chunk.length
+    this.#keepLast(KEPT_SEC)
+  }
+
+  /** There is a final text up to here. */
+  writtenUntil(sec: number): void {
+    this.#writtenUntilSec = Math.max(this.#writtenUntilSec, sec)
+    this.heardUntil(sec)
+  }
+
+  /** The service knows the sound up to here, though it may not have settled on a text. */
+  heardUntil(sec: number): void {
+    this.#heardUntilSec = Math.max(this.#heardUntilSec, sec)
+  }
+
+  /** Leaves only the chunks that a new connection has to hear; answers the seconds that it never will. */
+  prepareReplay(): number {
+    while (this.#chunks[0] && this.startSec + secondsOf(this.#chunks[0]) <= this.#writtenUntilSec)
+      this.#drop()
+    this.#keepLast(REPLAYED_SEC)
+    const skipped = Math.max(0, this.startSec - Math.max(this.#heardUntilSec, this.#skippedUntilSec))
+    this.#skippedUntilSec = this.startSec
+    this.#skippedSec += skipped
+    return skipped
+  }
+
+  #keepLast(seconds: number): void {
+    const enough = seconds * BYTES_PER_SECOND
+    while (this.#chunks[0] && this.#keptBytes - this.#chunks[0].length >= enough) this.#drop()
+  }
+
+  #drop(): void {
+    this.#keptBytes -= this.#chunks.shift()?.length ?? 0
+  }
+}
+
+function secondsOf(chunk: Uint8Array): number {
+  return chunk.length / BYTES_PER_SECOND
+}

@@ -1,0 +1,98 @@
+import type { Utterance } from '../../common/meeting.ts'
+import { isSpoken, type LineContext, parseSpeakerIndex, type SttToken, tokensToLine } from './tokens.ts'
+
+/** A longer silence of the same speaker begins a new line. */
+const PAUSE_MS = 1200
+
+interface Run {
+  id: string
+  speaker: number
+  tokens: SttToken[]
+  endMs: number
+}
+
+/**
+ * Cuts one connection's stream of tokens into transcript lines. What is settled but may still go on is shown as
+ * an interim line, whose id the final line keeps.
+ */
+export class UtteranceAssembler {
+  readonly #makeId: () => string
+  readonly #context: LineContext
+  #run: Run | null = null
+  /** Whoever spoke last: pieces without a speaker are theirs. */
+  #speaker = 0
+  /** By speaker: the interim text that was answered last, and the id for lines with nothing settled yet. */
+  #shown = new Map<number, string>()
+  readonly #interimIds = new Map<number, string>()
+
+  constructor(makeId: () => string, context: LineContext) {
+    this.#makeId = makeId
+    this.#context = context
+  }
+
+  /** Takes in one reply of the service; the final lines come first. */
+  ingest(tokens: readonly SttToken[]): { finals: Utterance[]; interims: Utterance[] } {
+    const spoken = tokens.filter(isSpoken)
+    const finals = spoken.filter(token => token.is_final).flatMap(token => this.#settle(token) ?? [])
+    return { finals, interims: this.#interims(spoken.filter(token => !token.is_final)) }
+  }
+
+  /** The connection ends, and with it the line that was still open. */
+  flush(): Utterance | null {
+    const line = this.#closeRun()
+    this.#shown.clear()
+    this.#interimIds.clear()
+    return line
+  }
+
+  /** Answers the line that this token ended. */
+  #settle(token: SttToken): Utterance | null {
+    const speaker = parseSpeakerIndex(token.speaker, this.#speaker)
+    const startMs = token.start_ms ?? this.#run?.endMs ?? 0
+    const goesOn = this.#run?.speaker === speaker && startMs - this.#run.endMs <= PAUSE_MS
+    const ended = goesOn ? null : this.#closeRun()
+    this.#speaker = speaker
+    this.#run ??= { id: this.#makeId(), speaker, tokens: [], endMs: startMs }
+    this.#run.tokens.push(token)
+    this.#run.endMs = token.end_ms ?? this.#run.endMs
+    return ended
+  }
+
+  #closeRun(): Utterance | null {
+    const run = this.#run
+    this.#run = null
+    if (!run) return null
+    // the final line takes the place of the interim one: the next must be shown even if it says the same
+    this.#shown.delete(run.speaker)
+    const line = tokensToLine(run.tokens, { ...run, isFinal: true }, this.#context)
+    return line.text ? line : null
+  }
+
+  /** One line a speaker: what is settled and still open, followed by the service's guess. */
+  #interims(guess: readonly SttToken[]): Utterance[] {
+    const lines = new Map<number, { id: string; tokens: SttToken[] }>()
+    if (this.#run) lines.set(this.#run.speaker, { id: this.#run.id, tokens: [...this.#run.tokens] })
+    let speaker = this.#speaker
+    for (const token of guess) {
+      speaker = parseSpeakerIndex(token.speaker, speaker)
+      const line = lines.get(speaker) ?? { id: this.#interimId(speaker), tokens: [] }
+      line.tokens.push(token)
+      lines.set(speaker, line)
+    }
+
+    const interims = [...lines]
+      .map(([speaker, { id, tokens }]) =>
+        tokensToLine(tokens, { id, speaker, isFinal: false }, this.#context),
+      )
+      .filter(line => line.text)
+    const before = this.#shown
+    this.#shown = new Map(interims.map(line => [line.speaker_id, line.text]))
+    return interims.filter(line => before.get(line.speaker_id) !== line.text)
+  }
+
+  #interimId(speaker: number): string {
+    const id = this.#interimIds.get(speaker) ?? this.#makeId()
+    this.#interimIds.set(speaker, id)
+    return id
+  }
+}
