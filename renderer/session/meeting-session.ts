@@ -1,4 +1,16 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
+import { messageOf } from '../../common/values.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
+import { showToast } from '../kit/toast.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { translateNow } from '../texts/translate.ts'
+import { cleanupTranscriptListeners, setupTranscriptListeners } from './live-text.ts'
+import { saveRecording } from './save-recording.ts'
+import { planStopOutcome } from './stop-outcome.ts'
+import { writeUpMeeting } from './write-up.ts'
 
 export interface StartMeetingOptions {
   microphoneId: string
@@ -8,12 +20,136 @@ export interface StartMeetingOptions {
   inPerson: boolean
 }
 
-/** Rejects with words for the user; the caller shows them. */
-export async function startMeeting(_options: StartMeetingOptions): Promise<void> {}
+const LIVE_TEXT_STOP_MS = 9000
+/** Lines that were on their way when the live text ended. */
+const LAST_LINES_MS = 250
 
-export function pauseMeeting(): void {}
+const store = useMeetingStore.getState
+let clock: ReturnType<typeof setInterval> | undefined
 
-export function resumeMeeting(): void {}
+/** Rejects with words for the user; the caller shows them. Does nothing while another meeting runs. */
+export async function startMeeting(options: StartMeetingOptions): Promise<void> {
+  if (store().state !== 'idle') return
+  const { microphoneId, screenConfig, expectedSpeakers, inPerson } = options
+  const facts = { in_person: inPerson, has_screen: screenConfig !== undefined }
+  const pellwyn = bridge()
+  let meetingId: string | null = null
+  store().setState('starting')
+  try {
+    const id = await answerOf(pellwyn?.files.generateMeetingId())
+    if (!id.success || !id.data) throw new Error('Failed to generate meeting ID')
+    meetingId = id.data
+    store().setMeetingId(meetingId)
+    await answerOf(pellwyn?.files.beginPartialTranscript(meetingId, new Date().toISOString()))
+    store().setDiarizationHints({ expectedSpeakers, inPerson })
+    await answerOf(pellwyn?.stt.setInPerson(inPerson))
+    await answerOf(pellwyn?.stt.setMaxSpeakers(expectedSpeakers))
+    // the live text tells about itself while it starts
+    setupTranscriptListeners()
+    const live = await answerOf(pellwyn?.stt.start())
+    if (!live.success) throw new Error(live.error || translateNow('capture.sttConnectFailed'))
+    await startCapture(microphoneId, screenConfig)
+  } catch (error) {
+    console.error('Failed to start meeting:', error)
+    const reason = error instanceof Error ? messageOf(error).slice(0, 200) : 'unknown'
+    bridge()?.analytics.track('Recording Failed', { stage: 'start', ...facts, reason })
+    await undoStart(meetingId)
+    throw error
+  }
+  store().setStartTime(new Date())
+  store().setElapsedSeconds(0)
+  store().setState('recording')
+  store().setCurrentView('meeting')
+  runClock()
+  bridge()?.analytics.track('Recording Started', {
+    ...facts,
+    expected_speakers: expectedSpeakers,
+    meeting_source: inPerson ? 'in_person' : 'online',
+  })
+}
+
+export function pauseMeeting(): void {
+  if (store().state !== 'recording' || store().isPaused) return
+  store().setIsPaused(true)
+  pauseCapture()
+  clearInterval(clock)
+}
+
+export function resumeMeeting(): void {
+  if (store().state !== 'recording' || !store().isPaused) return
+  store().setIsPaused(false)
+  resumeCapture()
+  runClock()
+}
 
 /** Never rejects: whatever fails is told, and the recording is kept for recovery. */
-export async function stopMeeting(): Promise<void> {}
+export async function stopMeeting(): Promise<void> {
+  if (store().state !== 'recording') return
+  const { meetingId } = store()
+  store().setState('stopping')
+  clearInterval(clock)
+  store().setCurrentView('home')
+
+  let savedOk = false
+  let failed = false
+  try {
+    // what is said from here on is no part of the meeting, however long the live text takes to end
+    pauseCapture()
+    await endLiveText()
+    savedOk = await saveRecording(await stopCapture())
+  } catch (error) {
+    console.error('Failed to stop meeting:', error)
+    failed = true
+  }
+
+  const outcome = planStopOutcome({ meetingId, savedOk, stillOnStopView: isOnStopView(), failed })
+  if (meetingId && outcome.discardTemps) {
+    await answerOf(bridge()?.files.discardPartialTranscript(meetingId))
+    await answerOf(bridge()?.audioTemp.discardTemp(meetingId))
+  }
+  if (meetingId && outcome.runFollowUps) {
+    writeUpMeeting(meetingId)
+    await reloadMeetings()
+  }
+  if (meetingId && outcome.releaseActive) await answerOf(bridge()?.audioTemp.releaseActive(meetingId))
+
+  if (outcome.toast) showToast(translateNow(outcome.toast), 'error')
+  if (outcome.selectMeetingId) store().setSelectedMeetingId(outcome.selectMeetingId)
+  if (outcome.view && (failed || isOnStopView())) store().setCurrentView(outcome.view)
+  store().resetMeeting()
+}
+
+/** Only then may the next start begin: it would be undone with this one. */
+async function undoStart(meetingId: string | null): Promise<void> {
+  await endLiveText()
+  await stopCapture().catch(() => {})
+  if (meetingId) await answerOf(bridge()?.audioTemp.releaseActive(meetingId))
+  store().setNotice(null)
+  store().setState('idle')
+}
+
+/** Waits for the last words, but not for ever. */
+async function endLiveText(): Promise<void> {
+  const late = wait(LIVE_TEXT_STOP_MS).then(() => ({ success: false as const, error: 'no answer' }))
+  const answer = await Promise.race([answerOf(bridge()?.stt.stop()), late])
+  if (!answer.success) console.warn('Live transcription stop failed (continuing):', answer.error)
+  await wait(LAST_LINES_MS)
+  cleanupTranscriptListeners()
+}
+
+/** Counts recorded time; a busy page may miss ticks, but no seconds. */
+function runClock(): void {
+  clearInterval(clock)
+  const startedAt = performance.now() - store().elapsedSeconds * 1000
+  const tick = () => store().setElapsedSeconds(Math.round((performance.now() - startedAt) / 1000))
+  clock = setInterval(tick, 1000)
+}
+
+/** The live meeting's own page has nothing left to show either. */
+function isOnStopView(): boolean {
+  return ['home', 'meeting'].includes(store().currentView)
+}
+
+function wait(ms: number): Promise<void> {
+  return new Promise(resolve => setTimeout(resolve, ms))
+}

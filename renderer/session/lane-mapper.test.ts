@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Utterance } from '../../common/meeting.ts'
+import { type Lane, LiveLaneMapper } from './lane-mapper.ts'
+
+const moved = vi.fn()
+let mapper: LiveLaneMapper
+beforeEach(() => {
+  moved.mockReset()
+  mapper = new LiveLaneMapper(moved)
+  mapper.startSession()
+})
+
+function line(speaker: number, given: Partial<Utterance> = {}): Utterance {
+  const { start = 0, end = start + 3 } = given
+  const word = {
+    word: 'hello',
+    punctuated_word: 'hello',
+    start,
+    end,
+    confidence: 1,
+    language: 'en',
+    sp: true,
+  }
+  return {
+    id: 'u',
+    speaker_id: speaker,
+    channel: 1,
+    text: 'hello',
+    language: 'en',
+    confidence: 1,
+    is_final: true,
+    words: [{ ...word, speaker }],
+    ...given,
+    start,
+    end,
+  }
+}
+const speakerOf = (speaker: number, lane: Lane, given?: Partial<Utterance>) =>
+  mapper.map(line(speaker, given), lane).speaker_id
+
+test('whoever speaks first into the microphone is the user, again after each connection', () => {
+  expect(speakerOf(3, 0, { text: '…?' })).toBe(0)
+  expect([speakerOf(1, 0), speakerOf(3, 0), speakerOf(1, 0)]).toEqual([0, 1, 0])
+  mapper.startSession()
+  expect([speakerOf(3, 0), speakerOf(1, 0)]).toEqual([0, 2])
+})
+
+test('the others are counted as they are heard and keep their numbers when the connection is made again', () => {
+  expect([speakerOf(0, 0), speakerOf(0, 1), speakerOf(1, 1)]).toEqual([0, 1, 2])
+  mapper.startSession()
+  expect([speakerOf(1, 1), speakerOf(0, 1)]).toEqual([2, 1])
+})
+
+test('what is still being said takes a number only when its speaker has one', () => {
+  const interim = { is_final: false }
+  expect(mapper.map(line(4, interim), 0)).toMatchObject({ speaker_id: 4, channel: 0 })
+  expect(speakerOf(4, 1)).toBe(1)
+  const mapped = mapper.map(line(4, interim), 1)
+  expect(mapped).toMatchObject({ speaker_id: 1, channel: 1, words: [{ speaker: 1 }] })
+  expect(speakerOf(1, 1)).toBe(2)
+  const settled = line(2, interim)
+  expect(mapper.map(settled, 1)).toBe(settled)
+})
+
+test('a voice that the model puts on the wrong lane for a moment goes back to where it belongs', () => {
+  mapper.modelLabels = true
+  expect(speakerOf(1, 0)).toBe(0)
+  expect(speakerOf(2, 1, { start: 4 })).toBe(1)
+  expect(speakerOf(3, 1, { start: 8, end: 9.5 })).toBe(2)
+  expect(speakerOf(3, 0, { start: 10 })).toBe(3)
+  expect(moved.mock.calls).toEqual([[2, 1]])
+  // a short word on the other lane opens no speaker of its own
+  expect(speakerOf(3, 1, { start: 14, end: 15 })).toBe(1)
+  // somebody who spoke for long was no mistake
+  expect(speakerOf(5, 1, { start: 20, end: 23 })).toBe(4)
+  speakerOf(5, 0, { start: 24 })
+  expect(moved).toHaveBeenCalledOnce()
+})
+
+test('a clock that runs ahead is told once', () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  mapper.checkClock(5, 3)
+  mapper.checkClock(5, null)
+  expect(error).not.toHaveBeenCalled()
+  mapper.checkClock(6.06, 3)
+  mapper.checkClock(9, 3)
+  expect(error.mock.calls).toEqual([
+    [expect.stringContaining('word clock 3.1s ahead of the lane clock (word 6.1s, newest frame 3.0s)')],
+  ])
+  error.mockRestore()
+})

@@ -1,0 +1,125 @@
+import type { Utterance } from '../../common/meeting.ts'
+
+/** 0 is the user's microphone, 1 everybody who is heard through the computer. */
+export type Lane = 0 | 1
+
+interface Minted {
+  key: string
+  finalSeconds: number
+  /** Who was last on that lane before. */
+  fallback: number | null
+  at: number
+}
+
+/** Ids below this come from the speaker model while it runs; all others from the recogniser. */
+const MODEL_SPEAKERS = 8
+const SHORT_SECONDS = 2
+const JUMP_WINDOW_SECONDS = 10
+const CLOCK_TOLERANCE_SECONDS = 2
+
+/**
+ * The recogniser numbers the speakers anew with every connection and can't tell the user from the others. This
+ * gives each speaker of each lane one number for the whole meeting; 0 is whoever speaks first into the
+ * microphone after each connection.
+ */
+export class LiveLaneMapper {
+  /** Whether the speaker model labels lines at the moment. */
+  modelLabels = false
+  readonly #moveLines: (from: number, to: number) => void
+  readonly #ids = new Map<string, number>()
+  readonly #minted = new Map<number, Minted>()
+  readonly #lastOnLane: [number | null, number | null] = [null, null]
+  #next = 1
+  #session = 0
+  #userHeardIn = -1
+  #warnedOfClock = false
+
+  /** `moveLines` gives all lines of one speaker to another, when the model had taken one person for two. */
+  constructor(moveLines: (from: number, to: number) => void) {
+    this.#moveLines = moveLines
+  }
+
+  /** The recogniser is connected, and counts its speakers from the start. */
+  startSession(): void {
+    this.#session += 1
+  }
+
+  /** Says once when lines can't be compared with the loudness of the lanes. */
+  checkClock(start: number, newestFrame: number | null): void {
+    if (this.#warnedOfClock || newestFrame === null || start - newestFrame <= CLOCK_TOLERANCE_SECONDS) return
+    this.#warnedOfClock = true
+    const [ahead, word, frame] = [start - newestFrame, start, newestFrame].map(each => `${each.toFixed(1)}s`)
+    console.error(
+      `[LiveLane] word clock ${ahead} ahead of the lane clock (word ${word}, newest frame ${frame}): live speaker lanes are unreliable`,
+    )
+  }
+
+  map(line: Utterance, lane: Lane): Utterance {
+    const id = this.#speakerOf(line, lane)
+    if (id === null) return line.channel === lane ? line : { ...line, channel: lane }
+    if (line.speaker_id === id && line.channel === lane) return line
+    const words = line.words.map(word => ({ ...word, speaker: id }))
+    return { ...line, speaker_id: id, channel: lane, words }
+  }
+
+  /** Null while the line may still become somebody else's. */
+  #speakerOf(line: Utterance, lane: Lane): number | null {
+    const isFromModel = this.modelLabels && line.speaker_id < MODEL_SPEAKERS
+    const key = this.#key(lane, line.speaker_id)
+    const known = this.#ids.get(key)
+    if (!line.is_final && !isFromModel) return known ?? null
+
+    const id = known ?? this.#newSpeaker(line, lane, key, isFromModel)
+    this.#lastOnLane[lane] = id
+    if (isFromModel) {
+      const minted = this.#minted.get(id)
+      if (line.is_final && minted?.key === key) minted.finalSeconds += Math.max(0, line.end - line.start)
+      this.#undoEarlyJump(line, lane)
+    }
+    return id
+  }
+
+  #newSpeaker(line: Utterance, lane: Lane, key: string, isFromModel: boolean): number {
+    const last = this.#lastOnLane[lane]
+    const isShort = isFromModel && line.end - line.start < SHORT_SECONDS
+    if (isShort && last !== null && this.#keysOnOtherLane(line, lane).length > 0) return last
+
+    if (lane === 0 && this.#userHeardIn !== this.#session) {
+      // a lone question mark is shown as the user's, but doesn't tell who speaks
+      if (!/[\p{L}\p{N}]/u.test(line.text)) return 0
+      this.#userHeardIn = this.#session
+      this.#ids.set(key, 0)
+      return 0
+    }
+    const id = this.#next++
+    this.#ids.set(key, id)
+    if (isFromModel) this.#minted.set(id, { key, finalSeconds: 0, fallback: last, at: line.start })
+    return id
+  }
+
+  /** The model may hear a voice on the wrong lane for a moment, and so make two speakers of one. */
+  #undoEarlyJump(line: Utterance, lane: Lane): void {
+    for (const [key, id] of this.#keysOnOtherLane(line, lane)) {
+      const minted = this.#minted.get(id)
+      if (minted?.key !== key || minted.fallback === null) continue
+      if (minted.finalSeconds >= SHORT_SECONDS || line.start - minted.at > JUMP_WINDOW_SECONDS) continue
+      this.#ids.delete(key)
+      this.#minted.delete(id)
+      const other = lane === 0 ? 1 : 0
+      if (this.#lastOnLane[other] === id) this.#lastOnLane[other] = minted.fallback
+      console.log(`[LiveLane] speaker ${id} was the model's early jump, lines moved to ${minted.fallback}`)
+      this.#moveLines(id, minted.fallback)
+      return
+    }
+  }
+
+  #keysOnOtherLane(line: Utterance, lane: Lane): Array<[key: string, id: number]> {
+    const other = lane === 0 ? /^1:/ : /^0:/
+    return [...this.#ids].filter(([key]) => other.test(key) && key.endsWith(`:${line.speaker_id}`))
+  }
+
+  /** Only the microphone's speakers start anew with each connection: its first one is the user again. */
+  #key(lane: Lane, speaker: number): string {
+    return lane === 0 ? `0:s${this.#session}:${speaker}` : `1:${speaker}`
+  }
+}

@@ -1,0 +1,100 @@
+import type { Utterance } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { currentLaneEnergyRing, laneVote, newestLaneFrameTime } from '../capture/lane-energy.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import type { TextKey } from '../texts/dictionary.ts'
+import { translateNow } from '../texts/translate.ts'
+import { LiveLaneMapper } from './lane-mapper.ts'
+
+/** Fewer words are too little to tell a language by. */
+const MIN_LANGUAGE_WORDS = 3
+
+const store = useMeetingStore.getState
+let subscriptions: Array<() => void> = []
+
+/** Takes what is recognised into the page store, and a copy of each line to where a crash can't reach it. */
+export function setupTranscriptListeners(): void {
+  cleanupTranscriptListeners()
+  const pellwyn = bridge()
+  if (!pellwyn) return
+  const { stt, systemAudio } = pellwyn
+  const lanes = new LiveLaneMapper((from, to) => store().moveSpeakerLines(from, to))
+
+  subscriptions = [
+    stt.onTranscript(({ type, utterance }) => {
+      if (type === 'transcript' && utterance) takeLine(onItsLane(lanes, utterance))
+    }),
+    stt.onSpeakerEngine(({ state }) => {
+      lanes.modelLabels = state === 'on'
+    }),
+    stt.onTranslation(translation => {
+      store().applyTranslation(translation)
+      const line = finalLine(translation.id)
+      if (translation.lang === store().translationTarget && line?.translation) keepLine(line)
+    }),
+    stt.onTranslationTarget(({ target }) => store().setTranslationTarget(target)),
+    stt.onStatus(status => {
+      store().setSttConnected(status.connected)
+      if (status.connected) lanes.startSession()
+      else {
+        console.warn(
+          `[STT] Disconnected (code ${status.code ?? 'unknown'}, reason: ${status.reason || 'none'})`,
+        )
+      }
+    }),
+    stt.onError(({ message }) => console.error('[STT] Error:', message)),
+    stt.onFatal(({ code, reason }) => {
+      console.error('[STT] Fatal:', code, reason)
+      notice('liveText.paused')
+    }),
+    stt.onResumed(() => notice('liveText.resumed')),
+    stt.onAudioDropped(() => {
+      console.warn('[STT] Audio buffer overflow — transcript may have a gap')
+      notice('liveText.gap')
+    }),
+    systemAudio.onFailed(() => {
+      console.error('[SystemAudio] capture failed — supervisor gave up')
+      notice('capture.systemAudioStopped')
+    }),
+  ]
+}
+
+export function cleanupTranscriptListeners(): void {
+  for (const end of subscriptions) end()
+  subscriptions = []
+  store().setSttConnected(false)
+}
+
+function takeLine(line: Utterance): void {
+  const { meetingId, addLanguage, addUtterance, updateInterimUtterance } = store()
+  if (!line.is_final) {
+    updateInterimUtterance(line)
+    if (meetingId) bridge()?.files.writeLiveInterim(meetingId, line)
+    return
+  }
+  if (line.language && line.words.length >= MIN_LANGUAGE_WORDS) addLanguage(line.language)
+  addUtterance(line)
+  // the store's line has what the user corrected in an earlier version
+  keepLine(finalLine(line.id) ?? line)
+}
+
+function keepLine(line: Utterance): void {
+  const { meetingId } = store()
+  if (meetingId) bridge()?.files.appendPartialUtterance(meetingId, line)
+}
+
+function finalLine(id: string): Utterance | undefined {
+  return store().utterances.findLast(line => line.is_final && line.id === id)
+}
+
+/** In one room everybody is heard through the microphone: there are no lanes to tell apart. */
+function onItsLane(lanes: LiveLaneMapper, line: Utterance): Utterance {
+  const ring = currentLaneEnergyRing()
+  if (!ring || store().inPerson) return line
+  lanes.checkClock(line.start, newestLaneFrameTime(ring))
+  return lanes.map(line, laneVote(ring, line.start, line.end) === 0 ? 0 : 1)
+}
+
+function notice(text: TextKey): void {
+  store().setNotice(translateNow(text))
+}

@@ -1,0 +1,35 @@
+import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { decodeAudioMono16k } from '../capture/decode.ts'
+
+/** In a second or less nobody is recognised. */
+const MIN_SAMPLES = 16_000
+
+/** The speakers with the names that known voices suggest for them. Labels stay: only the user names people. */
+export async function withVoiceHints(
+  speakers: MeetingSpeaker[],
+  lines: readonly Utterance[],
+  recording: Uint8Array | null,
+): Promise<MeetingSpeaker[]> {
+  if (!recording || !lines.length || !speakers.length) return speakers
+  const known = await answerIfOffered(bridge()?.voiceprint.list())
+  if (!known?.success || !known.data?.length) return speakers
+  try {
+    const samples = await decodeAudioMono16k(recording)
+    if (!samples || samples.length <= MIN_SAMPLES) return speakers
+    const byRecogniser = lines.filter(line => !line.speakerEdited)
+    const answer = await bridge()?.voiceprint.identify(samples, byRecogniser, speakers)
+    const matches = (answer?.success && answer.data?.matches) || []
+    if (!matches.length) return speakers
+    const told = matches.map(match => `spk${match.speakerId}~${match.name}(${match.similarity.toFixed(2)})`)
+    console.log(`[Voiceprint] voice hints (silent suggestions, NOT applied to labels): ${told.join(', ')}`)
+    return speakers.map(speaker => {
+      const names = matches.filter(match => match.speakerId === speaker.id).map(match => match.name)
+      return names.length ? { ...speaker, voiceHint: [...new Set(names)] } : speaker
+    })
+  } catch (error) {
+    console.warn('[Voiceprint] identify failed, keeping labels:', error)
+    return speakers
+  }
+}

@@ -1,0 +1,32 @@
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+
+/** Gives a new meeting its title and summary, then lets the memory read it. None of it is waited for. */
+export function writeUpMeeting(meetingId: string): void {
+  void writeTitle(meetingId).catch(error => console.error('Background auto-title failed:', error))
+  void writeSummary(meetingId)
+    .catch(error => console.error('Background summary generation failed:', error))
+    .then(() => rememberMeeting(meetingId))
+}
+
+async function writeTitle(meetingId: string): Promise<void> {
+  const answer = await bridge()?.summary.title(meetingId)
+  if (answer?.success && answer.data) await announceChange(meetingId)
+}
+
+async function writeSummary(meetingId: string): Promise<void> {
+  await bridge()?.summary.generate(meetingId)
+  await announceChange(meetingId)
+}
+
+async function rememberMeeting(meetingId: string): Promise<void> {
+  const answer = await answerIfOffered(bridge()?.vault.extractMeeting(meetingId))
+  if (answer && !answer.success) console.error('Background Vault extraction failed:', answer.error)
+}
+
+/** The list shows the meeting as it is now, and so does the page that has it open. */
+async function announceChange(id: string): Promise<void> {
+  await reloadMeetings()
+  window.dispatchEvent(new CustomEvent('pellwyn:meeting-updated', { detail: { id } }))
+}
