@@ -1,23 +1,14 @@
 import { Link, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
-import { answerOf } from '../bridge/answer.ts'
-import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { showToast } from '../kit/toast.ts'
-import { reloadMeetings } from '../store/meeting-list.ts'
-import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './AddSharedMeeting.module.css'
+import { openSharedMeeting } from './shared-meeting.ts'
 
 const CLOSES_ITSELF_MS = 10_000
-
-interface Imported {
-  meetingId: string
-  alreadyImported: boolean
-  attribution: { self: number; linked: number; created: number }
-}
 
 /** Takes a pasted share link. `trigger` draws the closed box; without it there is a button. */
 export function AddSharedMeeting({ trigger }: { trigger?: (open: () => void) => ReactNode }) {
@@ -49,20 +40,17 @@ function OpenBox({ onClose }: { onClose: () => void }) {
     if (!link.trim() || busy) return
     setBusy(true)
     setError('')
-    const answer = await answerOf(bridge()?.share.import(link.trim()))
+    const answer = await openSharedMeeting(link)
     if (!answer.success || !answer.data) {
       setError((!answer.success && answer.error) || t('failures.importShared'))
       return setBusy(false)
     }
-    const { meetingId, alreadyImported, attribution } = answer.data as Imported
-    await reloadMeetings()
+    const { alreadyImported, attribution } = answer.data
     const { self, linked, created } = attribution
     showToast(
       alreadyImported ? t('sharedImport.already') : t('sharedImport.imported', { self, linked, created }),
       'success',
     )
-    useMeetingStore.getState().setSelectedMeetingId(meetingId)
-    useMeetingStore.getState().setCurrentView('review')
     onClose()
   }
 

@@ -1,0 +1,108 @@
+import { Trash2 } from 'lucide-react'
+import { Fragment, memo } from 'react'
+import { formatDuration } from '../../common/clock.ts'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { isUntitledTitle } from '../../common/meeting-title.ts'
+import { Button } from '../kit/Button.tsx'
+import type { AppView } from '../store/meeting-store.ts'
+import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
+import styles from './MeetingRows.module.css'
+import { isUploadedMeeting } from './meeting-filters.ts'
+import type { PersonIdForName } from './people.ts'
+
+interface MeetingListRowProps {
+  meeting: MeetingIndexEntry
+  /** The time of day or the date. */
+  meta: string
+  personIdForName: PersonIdForName | null
+  onOpen: (meetingId: string, fromView: AppView) => void
+  onOpenPerson: (entityId: string, fromView: AppView) => void
+  onDelete: (meeting: MeetingIndexEntry) => void
+}
+
+/** The title's button reaches over the whole row; people and the delete button lie above it, not inside it. */
+export const MeetingListRow = memo(function MeetingListRow({
+  meeting,
+  meta,
+  personIdForName,
+  onOpen,
+  onOpenPerson,
+  onDelete,
+}: MeetingListRowProps) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const title = shownTitle(meeting, t)
+  const names = shownParticipants(meeting)
+  const [titleId, metaId] = [`meeting-${meeting.id}`, `meeting-time-${meeting.id}`]
+
+  return (
+    <>
+      <button
+        type="button"
+        id={titleId}
+        aria-describedby={metaId}
+        className={styles.title}
+        onClick={() => onOpen(meeting.id, 'home')}
+      >
+        {title}
+      </button>
+      <span className={styles.people}>
+        {names.map((name, i) => {
+          const person = personIdForName?.(name)
+          return (
+            <Fragment key={name}>
+              {i > 0 && (lang === 'ja' ? '、' : ', ')}
+              {person ? (
+                <button
+                  type="button"
+                  title={name}
+                  className={styles.person}
+                  onClick={() => onOpenPerson(person, 'home')}
+                >
+                  {name}
+                </button>
+              ) : (
+                name
+              )}
+            </Fragment>
+          )
+        })}
+        {names.length === 0 && unnamedSpeakers(meeting.speaker_count, t)}
+      </span>
+      <span>
+        {isUploadedMeeting(meeting) && <span className={styles.badge}>{t('sidebar.uploaded')}</span>}
+      </span>
+      <time id={metaId} dateTime={meeting.date} className={styles.figure}>
+        {meta}
+      </time>
+      <span className={styles.figure}>{formatDuration(meeting.duration_seconds)}</span>
+      <Button
+        type="button"
+        variant="ghost"
+        size="iconSm"
+        aria-label={t('common.delete')}
+        aria-describedby={titleId}
+        title={t('common.delete')}
+        className={styles.delete}
+        onClick={() => onDelete(meeting)}
+      >
+        <Trash2 size={15} strokeWidth={1.75} />
+      </Button>
+    </>
+  )
+})
+
+export function shownTitle(meeting: Pick<MeetingIndexEntry, 'title'>, t: Translate): string {
+  return isUntitledTitle(meeting.title) ? t('listItem.untitled') : meeting.title
+}
+
+/** That the user was there alone says nothing about a meeting. */
+function shownParticipants({ participants }: MeetingIndexEntry): string[] {
+  const onlyMe = participants.length === 1 && participants[0]?.trim().toLowerCase() === 'me'
+  return onlyMe ? [] : participants
+}
+
+function unnamedSpeakers(count: number, t: Translate): string {
+  if (count < 1) return ''
+  return count === 1 ? t('home.unnamedSpeakerOne') : t('home.unnamedSpeakers', { n: count })
+}

@@ -1,0 +1,61 @@
+import { Search } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { inputClass } from '../kit/fields.ts'
+import { openSharedMeeting } from '../support/shared-meeting.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './MeetingSearchBox.module.css'
+import { parseShareLink } from './share-link.ts'
+
+interface MeetingSearchBoxProps {
+  value: string
+  onChange: (value: string) => void
+}
+
+/** Finds a meeting; a pasted share link opens the meeting that it leads to. */
+export function MeetingSearchBox({ value, onChange }: MeetingSearchBoxProps) {
+  const t = useTranslate()
+  const [state, setState] = useState<'ready' | 'opening' | 'failed'>('ready')
+  const link = parseShareLink(value)
+
+  const open = async () => {
+    if (!link || state === 'opening') return
+    setState('opening')
+    const answer = await openSharedMeeting(link.url)
+    setState(answer.success ? 'ready' : 'failed')
+  }
+
+  return (
+    <form
+      className={styles.box}
+      onSubmit={event => {
+        event.preventDefault()
+        void open()
+      }}
+    >
+      <Search size={16} strokeWidth={1.75} aria-hidden />
+      <input
+        type="search"
+        className={classNames(inputClass, styles.input)}
+        aria-label={t('home.searchPlaceholder')}
+        placeholder={t('home.searchPlaceholder')}
+        value={value}
+        onChange={event => {
+          onChange(event.target.value)
+          if (state === 'failed') setState('ready')
+        }}
+      />
+      {link && (
+        <div className={styles.found}>
+          <span role="status" className={classNames(state === 'failed' && styles.failed)}>
+            {state === 'failed' ? t('home.sharedFailed') : t('home.sharedDetected')}
+          </span>
+          <Button type="submit" size="sm" disabled={state === 'opening'}>
+            {state === 'opening' ? t('home.openingShared') : t('home.openShared')}
+          </Button>
+        </div>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,109 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { answerIfOffered, answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { Message } from '../kit/Message.tsx'
+import { startMeeting } from '../session/meeting-session.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { translateNow } from '../texts/translate.ts'
+import { useMicrophones } from './microphones.ts'
+import { StartMeetingBar } from './StartMeetingBar.tsx'
+import styles from './StartSection.module.css'
+import { reportStartError, useStartError } from './start-error.ts'
+
+/** Where a meeting begins, and what stands in its way. */
+export function StartSection() {
+  const t = useTranslate()
+  const state = useMeetingStore(store => store.state)
+  const selectedMicId = useMeetingStore(store => store.selectedMicId)
+  const [{ inPerson, expectedSpeakers }, setOptions] = useState(firstOptions)
+  const { microphones, choose } = useMicrophones()
+  const canTranscribe = useTranscriptionAvailable()
+  const microphone = useMicrophonePermission()
+  const startError = useStartError()
+
+  return (
+    <section className={styles.start}>
+      <StartMeetingBar
+        recordingActive={state === 'starting' || state === 'recording'}
+        saving={state === 'stopping'}
+        onReturn={() => useMeetingStore.getState().setCurrentView('meeting')}
+        onStart={() => void startMeetingFromHome({ inPerson, expectedSpeakers })}
+        startDisabled={canTranscribe === false}
+        inPerson={inPerson}
+        onToggleInPerson={() => setOptions({ inPerson: !inPerson, expectedSpeakers })}
+        expectedSpeakers={expectedSpeakers}
+        onSpeakersChange={count => setOptions({ inPerson, expectedSpeakers: count })}
+        microphones={microphones}
+        selectedMicId={selectedMicId}
+        onMicrophoneChange={choose}
+      />
+      {canTranscribe === false && <Hint>{t('home.transcriptionMissing')}</Hint>}
+      {microphone.status && microphone.status !== 'granted' && (
+        <Hint>
+          {t('home.micNotGranted')}
+          <Button size="sm" variant="secondary" onClick={() => void microphone.ask()}>
+            {t('home.grant')}
+          </Button>
+        </Hint>
+      )}
+      {startError && <Message kind="error">{startError}</Message>}
+    </section>
+  )
+}
+
+function Hint({ children }: { children: ReactNode }) {
+  return <p className={styles.hint}>{children}</p>
+}
+
+interface StartOptions {
+  inPerson: boolean
+  expectedSpeakers: number
+}
+
+/** A start that failed took this screen away for a moment; what was chosen for that meeting still holds. */
+function firstOptions(): StartOptions {
+  const { state, inPerson, expectedSpeakers } = useMeetingStore.getState()
+  return state === 'idle' ? { inPerson, expectedSpeakers } : { inPerson: false, expectedSpeakers: 2 }
+}
+
+async function startMeetingFromHome(options: StartOptions): Promise<void> {
+  const { state, selectedMicId } = useMeetingStore.getState()
+  if (state !== 'idle') return
+  reportStartError(null)
+  try {
+    await startMeeting({ microphoneId: selectedMicId, ...options })
+  } catch (error) {
+    reportStartError((error as Error).message || translateNow('home.startFailed'))
+  }
+}
+
+/** Null while nobody said so. */
+function useTranscriptionAvailable(): boolean | null {
+  const [available, setAvailable] = useState<boolean | null>(null)
+  useEffect(() => {
+    const stt = bridge()?.stt
+    void answerIfOffered(stt?.prewarmSpeakers())
+    void answerIfOffered(stt?.isAvailable()).then(answer => {
+      if (answer) setAvailable(answer.success && answer.data === true)
+    })
+  }, [])
+  return available
+}
+
+function useMicrophonePermission(): { status: string | null; ask: () => Promise<void> } {
+  const [status, setStatus] = useState<string | null>(null)
+  const check = async () => {
+    const answer = await answerOf(bridge()?.audio.checkPermissions())
+    if (answer.success && answer.data) setStatus(answer.data.microphone)
+  }
+  useEffect(() => void check(), [])
+  return {
+    status,
+    ask: async () => {
+      await answerOf(bridge()?.audio.requestMicrophonePermission())
+      await check()
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { isSameLocalDay } from './meeting-dates.ts'
+
+export type OriginFilter = 'all' | 'recorded' | 'uploaded'
+
+export function isUploadedMeeting(meeting: MeetingIndexEntry): boolean {
+  return meeting.origin === 'uploaded'
+}
+
+export function filterByOrigin(meetings: MeetingIndexEntry[], filter: OriginFilter): MeetingIndexEntry[] {
+  if (filter === 'all') return meetings
+  return meetings.filter(meeting => isUploadedMeeting(meeting) === (filter === 'uploaded'))
+}
+
+export function splitTodayAndEarlier(
+  meetings: MeetingIndexEntry[],
+  now: Date,
+): { today: MeetingIndexEntry[]; earlier: MeetingIndexEntry[] } {
+  const today: MeetingIndexEntry[] = []
+  const earlier: MeetingIndexEntry[] = []
+  for (const meeting of meetings) {
+    ;(isSameLocalDay(new Date(meeting.date), now) ? today : earlier).push(meeting)
+  }
+  return { today, earlier }
+}
+
+/** By title, by who took part and by language code. */
+export function searchMeetings(meetings: MeetingIndexEntry[], query: string): MeetingIndexEntry[] {
+  const text = query.trim().toLowerCase()
+  const holds = (field: string) => field.toLowerCase().includes(text)
+  return meetings.filter(
+    ({ title, participants, languages_detected }) =>
+      holds(title) || participants.some(holds) || languages_detected.some(holds),
+  )
+}
+
+const FILTER_KEY = 'tavrine.meetingFilter'
+
+export function storedOriginFilter(): OriginFilter {
+  try {
+    const stored = localStorage.getItem(FILTER_KEY)
+    return stored === 'recorded' || stored === 'uploaded' ? stored : 'all'
+  } catch {
+    return 'all'
+  }
+}
+
+export function storeOriginFilter(filter: OriginFilter): void {
+  try {
+    localStorage.setItem(FILTER_KEY, filter)
+  } catch {
+    // it still holds while this screen is open
+  }
+}

@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { storeMicId } from '../store/selected-microphone.ts'
+import type { Translate } from '../texts/language.tsx'
+
+type Microphone = Pick<MediaDeviceInfo, 'deviceId' | 'label'>
+
+/** The microphones of this computer. The user's choice among them is kept in the settings and in the store. */
+export function useMicrophones(): { microphones: Microphone[]; choose: (id: string) => void } {
+  const [microphones, setMicrophones] = useState<Microphone[]>([])
+  useEffect(() => {
+    let open = true
+    void answerOf(bridge()?.settings.get('selectedMicId')).then(answer => {
+      if (open && answer.success && answer.data && typeof answer.data === 'string') remember(answer.data)
+    })
+    void listMicrophones().then(setMicrophones)
+    return () => {
+      open = false
+    }
+  }, [])
+  const choose = (id: string) => {
+    remember(id)
+    void answerOf(bridge()?.settings.set('selectedMicId', id))
+  }
+  return { microphones, choose }
+}
+
+function remember(id: string): void {
+  useMeetingStore.getState().setSelectedMicId(id)
+  storeMicId(id)
+}
+
+async function listMicrophones(): Promise<Microphone[]> {
+  try {
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    return devices.filter(device => device.kind === 'audioinput')
+  } catch {
+    return []
+  }
+}
+
+/** The entries of the microphone menu: what the system uses, then every device by its name. */
+export function microphoneChoices(
+  microphones: Microphone[],
+  t: Translate,
+): Array<{ id: string; label: string }> {
+  const standard = microphones.find(each => each.deviceId === 'default')
+  const device = standard?.label.replace(/^default(?:\s*[-–—:]|$)/i, '').trim()
+  return [
+    { id: 'default', label: t('home.systemDefault') + (device ? ` (${device})` : '') },
+    ...microphones
+      .filter(each => each.deviceId !== 'default')
+      .map(({ deviceId, label }) => ({
+        id: deviceId,
+        label: label || `${t('home.micLabel')} ${deviceId.slice(0, 8)}`,
+      })),
+  ]
+}
