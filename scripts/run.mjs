@@ -56,7 +56,11 @@ async function become(program, parameters) {
 /** On Debian, root gets what is missing; everybody else is told by the application what to install. */
 function bringSystemPackages() {
   if (process.platform !== 'linux' || process.getuid() !== 0 || !existsSync('/usr/bin/apt-get')) return
-  const wanted = { chromium: 'chromium', ...(command === 'start' ? {} : testPackages()) }
+  const wanted = {
+    chromium: 'chromium',
+    parec: 'pulseaudio-utils',
+    ...(command === 'start' ? {} : testPackages()),
+  }
   const missing = Object.entries(wanted).filter(([program]) => !onPath(program))
   if (missing.length === 0) return
   const packages = [...new Set(missing.map(([, name]) => name))]
@@ -69,9 +73,17 @@ function bringSystemPackages() {
   spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet)
 }
 
-/** A virtual screen with a window manager, for tests of real windows. */
+/** A virtual screen with a window manager, for tests of real windows, and voices with a sound server. */
 function testPackages() {
-  return { Xvfb: 'xvfb', openbox: 'openbox', wmctrl: 'wmctrl', xprop: 'x11-utils', xdotool: 'xdotool' }
+  return {
+    Xvfb: 'xvfb',
+    openbox: 'openbox',
+    wmctrl: 'wmctrl',
+    xprop: 'x11-utils',
+    xdotool: 'xdotool',
+    pulseaudio: 'pulseaudio',
+    flite: 'flite',
+  }
 }
 
 function onPath(program) {
