@@ -1,5 +1,80 @@
-import { PlainView } from '../root/PlainView.tsx'
+import { useEffect, useState } from 'react'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { LiveSpeakers } from '../speakers/SpeakerChip.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import type { TextKey } from '../texts/dictionary.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './LiveMeetingView.module.css'
+import { LiveTranscript } from './LiveTranscript.tsx'
+import { MeetingHeader } from './MeetingHeader.tsx'
 
+/** The main window while a meeting is recorded. */
 export function LiveMeetingView() {
-  return <PlainView title="meeting.transcript" text="meeting.listening" />
+  const state = useMeetingStore(store => store.state)
+  if (state === 'starting') return <Waiting text="meeting.starting" />
+  if (state === 'stopping') return <Waiting text="meeting.saving" />
+  return <RunningMeeting />
+}
+
+function Waiting({ text }: { text: TextKey }) {
+  const t = useTranslate()
+  return (
+    <div className={styles.view}>
+      <div className={styles.strip} />
+      <p className={styles.waiting} role="status">
+        <Spinner size={20} />
+        {t(text)}
+      </p>
+    </div>
+  )
+}
+
+function RunningMeeting() {
+  const speakers = useMeetingStore(store => store.speakers)
+  const [showTranslation, setShowTranslation] = useState(false)
+  useTranslationTarget()
+  return (
+    <LiveSpeakers value={speakers}>
+      <div className={styles.view}>
+        <MeetingHeader showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
+        <Notice />
+        <LiveTranscript showTranslation={showTranslation} />
+      </div>
+    </LiveSpeakers>
+  )
+}
+
+function Notice() {
+  const t = useTranslate()
+  const notice = useMeetingStore(store => store.notice)
+  if (!notice) return null
+  return (
+    <div className={styles.notice} role="status">
+      <p title={notice}>{notice}</p>
+      <Button
+        type="button"
+        variant="ghost"
+        size="xs"
+        className={styles.dismiss}
+        onClick={() => useMeetingStore.getState().setNotice(null)}
+      >
+        {t('meeting.dismiss')}
+      </Button>
+    </div>
+  )
+}
+
+/** The speech service may know the language before the first translated line tells it. */
+function useTranslationTarget(): void {
+  const isConnected = useMeetingStore(store => store.isSttConnected)
+  useEffect(() => {
+    if (!isConnected || useMeetingStore.getState().translationTarget) return
+    void answerIfOffered(bridge()?.stt.getTranslationTarget()).then(answer => {
+      const { translationTarget, setTranslationTarget } = useMeetingStore.getState()
+      if (answer?.success && answer.data && !translationTarget) setTranslationTarget(answer.data)
+    })
+  }, [isConnected])
 }

@@ -1,0 +1,87 @@
+import { Languages } from 'lucide-react'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { LanguageSelect } from '../kit/LanguageSelect.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './MeetingHeader.module.css'
+import {
+  PauseButton,
+  RecordingClock,
+  RecordingDot,
+  RecordingLabel,
+  RecordingLevel,
+  StopButton,
+} from './RecordingControls.tsx'
+
+interface MeetingHeaderProps {
+  showTranslation: boolean
+  onShowTranslation: (show: boolean) => void
+}
+
+/** How the recording is doing, and what the user can do with it. The window is dragged by it. */
+export function MeetingHeader({ showTranslation, onShowTranslation }: MeetingHeaderProps) {
+  const t = useTranslate()
+  const isConnected = useMeetingStore(store => store.isSttConnected)
+  const hasScreen = useMeetingStore(store => store.isRecordingScreen)
+  const hasTarget = useMeetingStore(store => store.translationTarget !== '')
+  return (
+    <header className={classNames(styles.header, bridge()?.platform === 'darwin' && styles.besideButtons)}>
+      <RecordingDot />
+      <RecordingLabel />
+      <RecordingLevel />
+      <RecordingClock />
+      {hasScreen && <span className={styles.chip}>{t('meeting.screen')}</span>}
+      {!isConnected && (
+        <span className={styles.reconnecting} role="status">
+          <Spinner size={14} />
+          {t('meeting.reconnecting')}
+        </span>
+      )}
+      <span className={styles.space} />
+      {hasTarget && <TranslationControls shown={showTranslation} onShow={onShowTranslation} />}
+      <PauseButton />
+      <StopButton />
+    </header>
+  )
+}
+
+function TranslationControls({ shown, onShow }: { shown: boolean; onShow: (show: boolean) => void }) {
+  const t = useTranslate()
+  const target = useMeetingStore(store => store.translationTarget)
+  const hasTranslation = useMeetingStore(store => store.utterances.some(line => line.translation))
+  const choose = (language: string) => {
+    useMeetingStore.getState().setTranslationTarget(language)
+    onShow(true)
+    void answerIfOffered(bridge()?.stt.setTranslationTarget(language))
+  }
+  const label = t(shown ? 'meeting.original' : 'meeting.translated')
+  const hint = hasTranslation
+    ? t(shown ? 'meeting.showOriginal' : 'meeting.showTranslation')
+    : t('meeting.translationWaiting')
+  return (
+    <>
+      <Button
+        type="button"
+        variant="secondary"
+        aria-label={label}
+        aria-pressed={shown}
+        title={hint}
+        className={classNames(shown && styles.shown)}
+        onClick={() => onShow(!shown)}
+      >
+        <Languages size={16} strokeWidth={1.75} className={classNames(!hasTranslation && styles.waiting)} />
+        <span className={styles.label}>{label}</span>
+      </Button>
+      <LanguageSelect
+        className={styles.language}
+        value={target}
+        title={t('meeting.translateInto')}
+        onChange={choose}
+      />
+    </>
+  )
+}

@@ -1,0 +1,101 @@
+import { Fragment, memo } from 'react'
+import { formatElapsed } from '../../common/clock.ts'
+import type { Utterance } from '../../common/meeting.ts'
+import { classNames } from '../kit/class-names.ts'
+import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import type { Paragraph } from './paragraphs.ts'
+import styles from './TranscriptParagraph.module.css'
+
+interface TranscriptParagraphProps {
+  paragraph: Paragraph
+  showTranslation: boolean
+  onEditLine: (id: string) => void
+  /** Takes the place of the text while it is corrected. */
+  editor?: React.ReactNode
+  /** The Tab key stops at the newest paragraph only; the arrow keys lead through all. */
+  isTabStop: boolean
+}
+
+export const TranscriptParagraph = memo(function TranscriptParagraph({
+  paragraph: { lines, continues },
+  showTranslation,
+  onEditLine,
+  editor,
+  isTabStop,
+}: TranscriptParagraphProps) {
+  const t = useTranslate()
+  const [first] = lines
+  if (!first) return null
+  const tabIndex = isTabStop ? 0 : -1
+  return (
+    <div className={classNames(styles.paragraph, continues && styles.continues)}>
+      {first.gapBefore !== undefined && !continues && (
+        <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(first.gapBefore) })}</p>
+      )}
+      <div className={styles.head}>
+        {!continues && (
+          <>
+            <SpeakerChip speakerId={first.speaker_id} tabIndex={tabIndex} />
+            <time className={styles.time}>{formatElapsed(first.start)}</time>
+          </>
+        )}
+      </div>
+      {editor ?? (
+        <p className={styles.text}>
+          {lines.map(line => (
+            <Fragment key={line.id}>
+              <Line
+                line={line}
+                showTranslation={showTranslation}
+                onEdit={onEditLine}
+                tabIndex={tabIndex}
+              />{' '}
+            </Fragment>
+          ))}
+        </p>
+      )}
+    </div>
+  )
+})
+
+interface LineProps {
+  line: Utterance
+  showTranslation: boolean
+  onEdit: (id: string) => void
+  tabIndex: number
+}
+
+function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
+  const t = useTranslate()
+  const { id, text, translation, is_final, textEdited, speakerEdited } = line
+  if (!is_final) return <span className={classNames(styles.line, styles.unsure)}>{text}</span>
+
+  const isCorrected = Boolean(textEdited || speakerEdited)
+  const isPending = showTranslation && !translation && !isCorrected
+  const title = isPending
+    ? t('meeting.translatingLine')
+    : t(isCorrected ? 'meeting.lineEdited' : 'meeting.editLiveLine')
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
+    <span
+      role="button"
+      tabIndex={tabIndex}
+      data-line={id}
+      title={title}
+      className={classNames(styles.line, isPending && styles.unsure, isCorrected && styles.corrected)}
+      onClick={() => {
+        // who marks text to copy it ends with a click, too
+        if (getSelection()?.isCollapsed !== false) onEdit(id)
+      }}
+      onKeyDown={event => {
+        if (event.key === 'Enter') {
+          event.preventDefault()
+          onEdit(id)
+        }
+      }}
+    >
+      {showTranslation && translation ? translation : text}
+    </span>
+  )
+}

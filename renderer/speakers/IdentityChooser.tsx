@@ -1,0 +1,85 @@
+import { useId, useState } from 'react'
+import type { SpeakerCandidate, SpeakerResolution } from '../../bridge/memory.ts'
+import type { UiLanguage } from '../../common/text-lookup.ts'
+import { Button } from '../kit/Button.tsx'
+import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
+import { formatShortDate } from '../texts/short-date.ts'
+import styles from './IdentityChooser.module.css'
+
+/** What tells this person from others of the same name. */
+export function identityCandidateDetails(
+  candidate: SpeakerCandidate,
+  t: Translate,
+  language: UiLanguage,
+): string[] {
+  const { disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore } = candidate
+  return [
+    disambiguator,
+    lastMetAt && t('memory.identity.lastMet', { date: formatShortDate(lastMetAt, language) }),
+    sharedMeetings > 0 && t('memory.identity.shared', { n: sharedMeetings }),
+    coAttendeeOverlap > 0 && t('memory.identity.coAttendees', { n: coAttendeeOverlap }),
+    voiceScore !== null && t('memory.identity.voice', { pct: Math.round(voiceScore * 100) }),
+  ].filter(detail => typeof detail === 'string' && detail !== '') as string[]
+}
+
+interface IdentityChooserProps {
+  name: string
+  resolution: SpeakerResolution
+  onChoose: (candidate: SpeakerCandidate) => void
+  onCreate?: () => void
+  onCancel?: () => void
+}
+
+/** Asks which of several people of one name is meant; the likeliest is chosen already. */
+export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel }: IdentityChooserProps) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const group = useId()
+  const candidates = resolution.candidates.toSorted((a, b) => b.score - a.score)
+  const [chosenId, setChosenId] = useState(candidates[0]?.entityId)
+  const chosen = candidates.find(({ entityId }) => entityId === chosenId)
+  const { deletedNameAt } = resolution
+  return (
+    <fieldset className={styles.chooser}>
+      <legend className={styles.question}>{t('memory.identity.which', { name })}</legend>
+      {deletedNameAt && (
+        <p className={styles.warning}>
+          {t('memory.identity.deletedBefore', { date: formatShortDate(deletedNameAt, lang) })}
+        </p>
+      )}
+      <div className={styles.candidates}>
+        {candidates.map((candidate, _i) => (
+          <label key={candidate.entityId} className={styles.candidate}>
+            <input
+              type="radio"
+              name={group}
+              checked={candidate === chosen}
+              onChange={() => setChosenId(candidate.entityId)}
+            />
+            <span>
+              {candidate.name}
+              <span className={styles.details}>
+                {identityCandidateDetails(candidate, t, lang).join(' · ')}
+              </span>
+            </span>
+          </label>
+        ))}
+      </div>
+      <div className={styles.buttons}>
+        <Button type="button" size="sm" disabled={!chosen} onClick={() => chosen && onChoose(chosen)}>
+          {t('memory.identity.link')}
+        </Button>
+        {onCancel && (
+          <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+            {t('memory.common.cancel')}
+          </Button>
+        )}
+      </div>
+      {onCreate && (
+        <Button type="button" variant="accentSoft" size="sm" className={styles.create} onClick={onCreate}>
+          {t('memory.identity.someoneNew', { name })}
+        </Button>
+      )}
+    </fieldset>
+  )
+}

@@ -1,0 +1,159 @@
+import { useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { SpeakerResolution } from '../../bridge/memory.ts'
+import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { useAnchored, withinWindow } from '../kit/anchored-position.ts'
+import { Button } from '../kit/Button.tsx'
+import { isComposing } from '../kit/composing.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { IdentityChooser } from './IdentityChooser.tsx'
+import { SpeakerNameInput } from './SpeakerNameInput.tsx'
+import styles from './SpeakerPopover.module.css'
+import { useSpeakerRenamer } from './speaker-renamer.ts'
+
+const WIDTH = 232
+const WIDTH_WITH_CHOOSER = 300
+const LEAST_ROOM_BELOW = 140
+
+interface SpeakerPopoverProps {
+  speakerId: number
+  anchor: HTMLElement
+  onClose: () => void
+}
+
+type Step = 'name' | 'checking' | { name: string; resolution: SpeakerResolution }
+
+/** Names one speaker of the running meeting, and asks back when the name could mean several people. */
+export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverProps) {
+  const t = useTranslate()
+  const speaker = useMeetingStore(store => store.speakers.find(({ id }) => id === speakerId))
+  const { people, commit, commitLinked } = useSpeakerRenamer()
+  const [step, setStep] = useState<Step>('name')
+  const popover = useRef<HTMLDivElement>(null)
+  const position = useAnchored(anchor, true, ({ left, top, bottom }) => {
+    const hasRoom = window.innerHeight - bottom - 6 >= LEAST_ROOM_BELOW
+    return {
+      left: withinWindow(left, WIDTH_WITH_CHOOSER),
+      top: Math.round(hasRoom ? bottom + 6 : Math.max(8, top - 146)),
+    }
+  })
+
+  const isNaming = step === 'name'
+  useEffect(() => {
+    const isOutside = ({ target }: Event) =>
+      !popover.current?.contains(target as Node) && !anchor.contains(target as Node)
+    const onMouseDown = (event: MouseEvent) => {
+      // the field saves what was typed when it is left, and that closes
+      if (!isNaming && isOutside(event)) onClose()
+    }
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !isComposing(event)) onClose()
+    }
+    document.addEventListener('mousedown', onMouseDown)
+    document.addEventListener('keydown', onKeyDown)
+    return () => {
+      document.removeEventListener('mousedown', onMouseDown)
+      document.removeEventListener('keydown', onKeyDown)
+    }
+  }, [anchor, isNaming, onClose])
+  const isOpen = useRef(true)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+
+  if (!speaker || !position) return null
+
+  const hasKeyboard = () => popover.current?.contains(document.activeElement) ?? false
+  const close = (returnFocus = hasKeyboard()) => {
+    onClose()
+    if (returnFocus) anchor.focus({ preventScroll: true })
+  }
+
+  const { label } = speaker
+  const hints = (speaker.voiceHint ?? []).filter(name => name.trim())
+  const hint = isPlaceholderSpeakerLabel(label) && hints[0]
+  const save = async (typed: string) => {
+    const name = typed.trim()
+    if (!name || name === label) return close()
+    const returnFocus = hasKeyboard()
+    setStep('checking')
+    const resolution = await whoIs(name, speakerId)
+    const [person] = resolution?.candidates ?? []
+    if (resolution?.status === 'ambiguous' && resolution.candidates.length > 1 && isOpen.current) {
+      return setStep({ name, resolution })
+    }
+    if (resolution?.status === 'unique' && person && resolution.candidates.length === 1) {
+      commitLinked(speakerId, person.entityId, person.name)
+    } else commit(speakerId, name)
+    close(returnFocus)
+  }
+
+  return createPortal(
+    <div
+      ref={popover}
+      role="dialog"
+      aria-label={t('roster.speakerName')}
+      className={styles.popover}
+      style={{ ...position, width: typeof step === 'object' ? WIDTH_WITH_CHOOSER : WIDTH }}
+    >
+      {step === 'name' && (
+        <>
+          <SpeakerNameInput
+            initialValue={label}
+            people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
+            placeholder={t('roster.speakerName')}
+            onSave={name => void save(name)}
+            onCancel={() => close()}
+          />
+          {hint && (
+            <Button
+              type="button"
+              variant="accentSoft"
+              size="sm"
+              className={styles.hint}
+              title={t('roster.soundsLikeTitle')}
+              // taking the focus would save the field
+              tabIndex={-1}
+              onMouseDown={event => event.preventDefault()}
+              onClick={() => void save(hint)}
+            >
+              {t('roster.soundsLike', { name: hint })}
+            </Button>
+          )}
+        </>
+      )}
+      {step === 'checking' && <p className={styles.checking}>{t('memory.identity.checking')}</p>}
+      {typeof step === 'object' && (
+        <IdentityChooser
+          name={step.name}
+          resolution={step.resolution}
+          onChoose={({ entityId, name }) => {
+            commitLinked(speakerId, entityId, name)
+            close()
+          }}
+          onCreate={() => {
+            commit(speakerId, step.name)
+            close()
+          }}
+          onCancel={() => setStep('name')}
+        />
+      )}
+    </div>,
+    document.body,
+  )
+}
+
+async function whoIs(name: string, speakerId: number): Promise<SpeakerResolution | null> {
+  const { meetingId, resolvedParticipants } = useMeetingStore.getState()
+  const linkedEntityIds = [...resolvedParticipants.values()].flatMap(({ entityId }) => entityId ?? [])
+  const answer = await answerIfOffered(
+    bridge()?.memory.resolveSpeaker({ name, meetingId, speakerId, linkedEntityIds }),
+  )
+  return (answer?.success && answer.data) || null
+}

@@ -1,0 +1,12 @@
+import type { UiLanguage } from '../../common/text-lookup.ts'
+
+/** "Dec 21, 2026". A date without a time is that day here, whatever the time zone. */
+export function formatShortDate(date: string, language: UiLanguage): string {
+  const day = new Date(/^\d{4}-\d{2}-\d{2}$/.test(date) ? `${date}T00:00` : date)
+  if (Number.isNaN(day.getTime())) return date
+  return day.toLocaleDateString(language === 'ja' ? 'ja-JP' : 'en-US', {
+    year: 'numeric',
+    month: 'short',
+    day: 'numeric',
+  })
+}
