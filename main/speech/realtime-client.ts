@@ -4,7 +4,6 @@ import { WebSocket } from 'ws'
 import type { SttFatal } from '../../bridge/stt.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { messageOf } from '../../common/values.ts'
-import { systemTimers, type Timers } from '../basics/timers.ts'
 import { CodedError } from '../shell/requests.ts'
 import { BYTES_PER_SECOND, downmixToMono } from './pcm.ts'
 import {
@@ -36,8 +35,6 @@ export interface RealtimeSttOptions {
   inPerson: () => boolean
   /** How often in a row the service had refused when the last meeting ended. */
   refusals?: number
-  timers?: Timers
-  random?: () => number
   openSocket?: (url: string) => WebSocket
 }
 
@@ -67,7 +64,6 @@ interface Connection {
  */
 export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   readonly #options: RealtimeSttOptions
-  readonly #timers: Timers
   readonly #sound = new UnheardSound()
   readonly #watch = new ServiceWatch()
   #key = ''
@@ -82,13 +78,12 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   #reconnectAtOnce = false
   /** Told with the next line. */
   #gapSec = 0
-  #cancelCheck = () => {}
-  #cancelRetry = () => {}
+  #nextCheck?: NodeJS.Timeout
+  #nextAttempt?: NodeJS.Timeout
 
   constructor(options: RealtimeSttOptions) {
     super()
     this.#options = options
-    this.#timers = options.timers ?? systemTimers
     this.#refusals = options.refusals ?? 0
   }
 
@@ -129,7 +124,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   /** Drops everything at once; nothing is told any more. */
   abandon(): void {
     this.#ending ??= Promise.resolve()
-    this.#cancelTimers()
+    this.#stopTimers()
     this.#connection = null
     const socket = this.#socket
     this.#socket = null
@@ -147,17 +142,22 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     return new Promise((resolve, reject) => {
       const socket = (this.#options.openSocket ?? openSocket)(this.#options.url)
       this.#socket = socket
-      const cancelLimit = this.#timers.after(ATTEMPT_MS, () => {
+      const limit = setTimeout(() => {
         reject(new Error('Live transcription connection timed out after 6 seconds'))
         socket.terminate()
-      })
+      }, ATTEMPT_MS)
       socket.on('open', () => {
-        cancelLimit()
+        clearTimeout(limit)
         if (socket === this.#socket) this.#begin(socket)
         resolve()
       })
       socket.on('message', data => {
-        if (socket === this.#socket) this.#receive(data.toString())
+        try {
+          if (socket === this.#socket) this.#receive(data.toString())
+        } catch (error) {
+          // whatever one reply holds, the recording goes on
+          console.warn('[STT-RT] a reply could not be used:', messageOf(error))
+        }
       })
       socket.on('error', error => {
         // the page has better words than "connect ECONNREFUSED"
@@ -165,7 +165,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
         if (socket === this.#socket) this.emit('error', error)
       })
       socket.on('close', (code, reason) => {
-        cancelLimit()
+        clearTimeout(limit)
         if (socket === this.#socket) this.#lost({ code, reason: reason.toString() })
       })
     })
@@ -208,7 +208,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   #send(chunk: Uint8Array): void {
     this.#socket?.send(chunk)
-    this.#watch.sent(milliseconds(chunk), this.#timers.now())
+    this.#watch.sent(milliseconds(chunk), performance.now())
   }
 
   #receive(text: string): void {
@@ -253,12 +253,12 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   }
 
   #checkLater(count = 1): void {
-    this.#cancelCheck = this.#timers.after(CHECK_MS, () => {
+    this.#nextCheck = setTimeout(() => {
       if (count % CHECKS_PER_KEEPALIVE === 0) this.#socket?.send(KEEPALIVE)
-      const complaint = this.#watch.complaint(this.#timers.now())
+      const complaint = this.#watch.complaint(performance.now())
       if (complaint) this.#replace(`${complaint}: replacing the connection`)
       else this.#checkLater(count + 1)
-    })
+    }, CHECK_MS)
   }
 
   /** Without the closing handshake, which a dead connection would hold up. */
@@ -270,17 +270,17 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   /** The socket closed, or never opened. */
   #lost(close: SttFatal): void {
+    console.warn(`[STT-RT] disconnected (code ${close.code}${close.reason && `, ${close.reason}`})`)
+    clearTimeout(this.#nextCheck)
     const wasRefused = this.#connection?.wasRefused || isRefusal(close.code)
     const atOnce = this.#reconnectAtOnce
     this.#reconnectAtOnce = false
-    this.#cancelCheck()
-    console.warn(`[STT-RT] disconnected (code ${close.code}${close.reason && `, ${close.reason}`})`)
     this.#forgetConnection(close)
     if (this.#ending) return this.#finished()
 
     this.#refusals = wasRefused ? this.#refusals + 1 : 0
     if (this.#refusals >= MAX_REFUSALS) this.#pause(close)
-    else this.#retry(atOnce ? 0 : this.#backOff())
+    else this.#connectLater(atOnce ? 0 : this.#backOff())
   }
 
   #forgetConnection(close: SttFatal): void {
@@ -288,24 +288,6 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     this.#connection = null
     this.#socket = null
     this.emit('disconnected', close)
-  }
-
-  #backOff(): number {
-    const first = 1000 + (this.#options.random ?? Math.random)() * 4000
-    return Math.min(first * 1.3 ** this.#attempts, 30_000)
-  }
-
-  #retry(delayMs: number): void {
-    this.#attempts += 1
-    this.#cancelRetry = this.#timers.after(delayMs, async () => {
-      try {
-        this.#key = (await this.#renewKey?.()) ?? this.#key
-      } catch (error) {
-        console.warn('[STT-RT] no new key, trying the last one again:', messageOf(error))
-      }
-      // its failure closes the socket, and that leads back here
-      if (!this.#ending) this.#open().catch(() => {})
-    })
   }
 
   #pause(close: SttFatal): void {
@@ -316,23 +298,38 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       this.#isPaused = true
       this.emit('fatal', close)
     }
-    this.#cancelRetry = this.#timers.after(PROBE_MS, () => {
-      // one more refusal pauses again
-      this.#refusals = MAX_REFUSALS - 1
-      this.#attempts = 0
-      this.#retry(this.#backOff())
-    })
+    // then one more refusal is enough for the next pause
+    this.#refusals = MAX_REFUSALS - 1
+    this.#attempts = 0
+    this.#connectLater(PROBE_MS + this.#backOff())
+  }
+
+  #backOff(): number {
+    return Math.min((1000 + Math.random() * 4000) * 1.3 ** this.#attempts, 30_000)
+  }
+
+  #connectLater(delayMs: number): void {
+    this.#attempts += 1
+    this.#nextAttempt = setTimeout(async () => {
+      try {
+        this.#key = (await this.#renewKey?.()) ?? this.#key
+      } catch (error) {
+        console.warn('[STT-RT] no new key, trying the last one again:', messageOf(error))
+      }
+      // its failure closes the socket, and that leads back here
+      if (!this.#ending) this.#open().catch(() => {})
+    }, delayMs)
   }
 
   async #end(): Promise<void> {
-    this.#cancelTimers()
+    this.#stopTimers()
     if (this.isConnected) {
       const { promise, resolve } = Promise.withResolvers<void>()
       this.#finished = resolve
-      const cancelLimit = this.#timers.after(LAST_WORDS_MS, resolve)
+      const limit = setTimeout(resolve, LAST_WORDS_MS)
       this.#socket?.send(END_OF_SOUND)
       await promise
-      cancelLimit()
+      clearTimeout(limit)
     }
     console.log(`[STT-RT] ${this.#watch.summary()}; skipped ${this.#sound.skippedSec.toFixed(1)}s`)
     const socket = this.#socket
@@ -342,9 +339,9 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     else socket.close(1000)
   }
 
-  #cancelTimers(): void {
-    this.#cancelCheck()
-    this.#cancelRetry()
+  #stopTimers(): void {
+    clearTimeout(this.#nextCheck)
+    clearTimeout(this.#nextAttempt)
   }
 }
 

@@ -52,7 +52,7 @@ export class UtteranceAssembler {
     const goesOn = this.#run?.speaker === speaker && startMs - this.#run.endMs <= PAUSE_MS
     const ended = goesOn ? null : this.#closeRun()
     this.#speaker = speaker
-    this.#run ??= { id: this.#makeId(), speaker, tokens: [], endMs: startMs }
+    this.#run ??= { id: this.#takeInterimId(speaker), speaker, tokens: [], endMs: startMs }
     this.#run.tokens.push(token)
     this.#run.endMs = token.end_ms ?? this.#run.endMs
     return ended
@@ -88,6 +88,13 @@ export class UtteranceAssembler {
     const before = this.#shown
     this.#shown = new Map(interims.map(line => [line.speaker_id, line.text]))
     return interims.filter(line => before.get(line.speaker_id) !== line.text)
+  }
+
+  /** The words were shown as a guess before: their line stays the same one. */
+  #takeInterimId(speaker: number): string {
+    const id = this.#interimId(speaker)
+    this.#interimIds.delete(speaker)
+    return id
   }
 
   #interimId(speaker: number): string {
