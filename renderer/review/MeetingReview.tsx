@@ -1,5 +1,143 @@
-import { PlainView } from '../root/PlainView.tsx'
+import { AudioLines, FileText, type LucideIcon, TextAlignStart } from 'lucide-react'
+import { Activity, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Button } from '../kit/Button.tsx'
+import { pageClass } from '../kit/fields.ts'
+import { Spinner } from '../kit/Spinner.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import type { TextKey } from '../texts/dictionary.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { lineToShow } from './line-numbers.ts'
+import styles from './MeetingReview.module.css'
+import { RecordingsTab } from './RecordingsTab.tsx'
+import { ReviewHeader } from './ReviewHeader.tsx'
+import { SummaryTab } from './SummaryTab.tsx'
+import { isSummaryFinished } from './summary-text.ts'
+import { TranscriptTab } from './TranscriptTab.tsx'
+import { trackViewedOnce } from './track-viewed.ts'
+import { useReviewedMeeting } from './use-reviewed-meeting.ts'
 
+type ReviewTab = 'transcript' | 'summary' | 'recordings'
+
+const tabs: Array<[tab: ReviewTab, name: TextKey, Icon: LucideIcon]> = [
+  ['transcript', 'review.tabTranscript', TextAlignStart],
+  ['summary', 'review.tabSummary', FileText],
+  ['recordings', 'review.tabRecordings', AudioLines],
+]
+
+const HIGHLIGHT_MS = 2400
+
+/** One meeting of the library, to be read, corrected and played. */
 export function MeetingReview() {
-  return <PlainView title="review.untitled" text="review.notFound" />
+  const meetingId = useMeetingStore(store => store.selectedMeetingId)
+  // another meeting starts with a fresh page
+  return <MeetingReviewPage key={meetingId} meetingId={meetingId} />
+}
+
+function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
+  const t = useTranslate()
+  const { meeting, loading } = useReviewedMeeting(meetingId)
+  const focus = useMeetingStore(store => store.reviewFocus)
+  const [tab, setTab] = useState<ReviewTab>('summary')
+  const [cited, setCited] = useState<{ line: number } | null>(null)
+  const [seekTo, setSeekTo] = useState<number | null>(null)
+  const [listening, setListening] = useState(false)
+
+  const page = useRef<HTMLElement>(null)
+  const places = useRef(new Map<ReviewTab, number>())
+  const openTab = useCallback(
+    (next: ReviewTab) => {
+      places.current.set(tab, page.current?.closest('main')?.scrollTop ?? 0)
+      setTab(next)
+    },
+    [tab],
+  )
+  useLayoutEffect(() => {
+    page.current?.closest('main')?.scrollTo({ top: places.current.get(tab) ?? 0, behavior: 'instant' })
+  }, [tab])
+
+  const jumpToLine = useCallback(
+    (line: number) => {
+      openTab('transcript')
+      setCited({ line })
+    },
+    [openTab],
+  )
+  useEffect(() => {
+    if (!cited) return
+    const timer = setTimeout(() => setCited(null), HIGHLIGHT_MS)
+    return () => clearTimeout(timer)
+  }, [cited])
+
+  useEffect(() => {
+    if (!meeting || !focus || focus.meetingId !== meetingId) return
+    const line = lineToShow(meeting.utterances, focus)
+    setSeekTo(focus.startSec ?? line?.start ?? null)
+    useMeetingStore.getState().setReviewFocus(null)
+    if (line) jumpToLine(line.number)
+  }, [meeting, focus, meetingId, jumpToLine])
+
+  const isLoaded = meeting !== null
+  const hasSummary = isSummaryFinished(meeting?.summary)
+  useEffect(() => {
+    if (!meetingId || !isLoaded) return
+    if (tab === 'transcript') trackViewedOnce('Transcript Viewed', meetingId)
+    if (tab === 'summary' && hasSummary) trackViewedOnce('Summary Viewed', meetingId)
+  }, [meetingId, isLoaded, tab, hasSummary])
+
+  if (!meetingId || !meeting) {
+    return loading ? (
+      <div className={styles.loading}>
+        <Spinner size={24} />
+        <span className="for-screen-readers">{t('common.loading')}</span>
+      </div>
+    ) : (
+      <div className={styles.notFound}>
+        <p>{t('review.notFound')}</p>
+        <Button variant="secondary" onClick={goBack}>
+          {t('common.back')}
+        </Button>
+      </div>
+    )
+  }
+
+  return (
+    <article ref={page} className={styles.page}>
+      <ReviewHeader metadata={meeting.metadata} onBack={goBack} />
+      <nav className={styles.tabs}>
+        {tabs.map(([each, name, Icon]) => (
+          <button
+            key={each}
+            type="button"
+            className={styles.tab}
+            aria-current={each === tab ? 'page' : undefined}
+            onClick={() => openTab(each)}
+          >
+            <Icon size={16} aria-hidden />
+            {t(name)}
+          </button>
+        ))}
+      </nav>
+      {/* what accompanies every tab takes a column of its own here */}
+      <div className={`${pageClass} ${styles.body}`}>
+        {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
+        <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
+          <TranscriptTab meeting={meeting} cited={cited} />
+        </Activity>
+        {(tab === 'recordings' || listening) && (
+          <RecordingsTab
+            meeting={meeting}
+            beside={tab !== 'recordings'}
+            seekTo={seekTo}
+            onSeek={() => setSeekTo(null)}
+            onListen={() => setListening(true)}
+          />
+        )}
+      </div>
+    </article>
+  )
+}
+
+function goBack(): void {
+  const { reviewReturnView, setCurrentView } = useMeetingStore.getState()
+  setCurrentView(reviewReturnView)
 }

@@ -11,15 +11,17 @@ export function lineNumbers(lines: readonly StoredLine[]): Array<number | null> 
   return lines.map(line => (isFinalLine(line) ? ++last : null))
 }
 
-/** The number of the line that somebody wants to see: by its id, else the one that starts nearest. */
+/** The line that somebody wants to see: by its id, else the one that starts nearest. */
 export function lineToShow(
   lines: readonly StoredLine[],
   { utteranceId, startSec }: { utteranceId: string | null; startSec: number | null },
-): number | null {
-  const numbered = lines.filter(isFinalLine)
-  const named = utteranceId === null ? -1 : numbered.findIndex(line => line.id === utteranceId)
-  if (named >= 0) return named + 1
-  if (startSec === null || numbered.length === 0) return null
-  const distances = numbered.map(line => Math.abs(line.start - startSec))
-  return distances.indexOf(distances.reduce((least, each) => Math.min(least, each))) + 1
+): { number: number; start: number } | null {
+  const numbered = lines.filter(isFinalLine).map(({ id, start }, i) => ({ id, start, number: i + 1 }))
+  const named = utteranceId === null ? undefined : numbered.find(({ id }) => id === utteranceId)
+  if (named || startSec === null) return named ?? null
+  const distance = ({ start }: { start: number }) => Math.abs(start - startSec)
+  return numbered.reduce<(typeof numbered)[number] | null>(
+    (nearest, line) => (nearest && distance(nearest) <= distance(line) ? nearest : line),
+    null,
+  )
 }

@@ -27,9 +27,9 @@ test.each([
   ['by its id', { utteranceId: 'b', startSec: 0 }, 2],
   ['the nearest start for an unknown id', { utteranceId: 'x', startSec: 7 }, 3],
   ['the earlier of two equally near', { utteranceId: null, startSec: 6 }, 2],
-  ['nothing without a hint', { utteranceId: 'x', startSec: null }, null],
+  ['nothing without a hint', { utteranceId: 'x', startSec: null }, undefined],
 ])('a jump finds its line: %s', (_what, focus, number) => {
-  expect(lineToShow(lines, focus)).toBe(number)
+  expect(lineToShow(lines, focus)?.number).toBe(number)
 })
 
 test.each([

@@ -1,0 +1,141 @@
+import { Download } from 'lucide-react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { formatDuration } from '../../common/clock.ts'
+import type { MeetingData } from '../../common/meeting.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { localFileAddress } from '../bridge/local-file.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { showToast } from '../kit/toast.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './RecordingsTab.module.css'
+import { fixMediaDuration, isCutShort, recordingFileName } from './recordings.ts'
+
+interface RecordingsTabProps {
+  meeting: MeetingData
+  /** Another tab is open: only the sound's player shows, at the bottom of the window. */
+  beside: boolean
+  /** Where the sound starts when it is shown next. */
+  seekTo: number | null
+  onSeek: () => void
+  onListen: () => void
+}
+
+export function RecordingsTab({ meeting, beside, seekTo, onSeek, onListen }: RecordingsTabProps) {
+  const t = useTranslate()
+  const { audio_path, video_path, metadata } = meeting
+  const sound = useRef<HTMLAudioElement>(null)
+  useEffect(() => {
+    if (beside || seekTo === null || !sound.current?.readyState) return
+    sound.current.currentTime = seekTo
+    onSeek()
+  }, [beside, seekTo, onSeek])
+
+  if (!audio_path && !video_path) return <p className={styles.none}>{t('review.noRecordings')}</p>
+  return (
+    <section className={classNames(styles.recordings, beside && styles.beside)}>
+      {audio_path ? (
+        <Recording
+          name={t('review.audioRecording')}
+          facts={<span>{formatDuration(metadata.duration_seconds)}</span>}
+          title={metadata.title}
+          path={audio_path}
+          downloadHint={t('review.downloadAudio')}
+        >
+          {/* biome-ignore lint/a11y/useMediaCaption: the transcript is a tab away */}
+          <audio
+            ref={sound}
+            controls
+            preload="metadata"
+            aria-label={t('review.audioRecording')}
+            src={localFileAddress(audio_path)}
+            onPlay={onListen}
+            onLoadedMetadata={event => {
+              fixMediaDuration(event.currentTarget, seekTo ?? 0)
+              onSeek()
+            }}
+          >
+            {t('failures.audioUnsupported')}
+          </audio>
+        </Recording>
+      ) : (
+        <p className={styles.none}>{t('review.noAudio')}</p>
+      )}
+      {video_path && !beside && <ScreenRecording path={video_path} metadata={metadata} />}
+    </section>
+  )
+}
+
+function ScreenRecording({ path, metadata }: { path: string; metadata: MeetingData['metadata'] }) {
+  const t = useTranslate()
+  const [measured, setMeasured] = useState<number | null>(null)
+  const length = metadata.video_duration_seconds ?? measured
+  return (
+    <Recording
+      name={t('review.screenRecording')}
+      facts={
+        <>
+          <span>{formatDuration(length ?? metadata.duration_seconds)}</span>
+          {length !== null && isCutShort(length, metadata.duration_seconds) && (
+            <span className={styles.short} title={t('review.videoTruncatedHint')}>
+              {t('review.videoTruncated')}
+            </span>
+          )}
+        </>
+      }
+      title={metadata.title}
+      path={path}
+      downloadHint={t('review.downloadVideo')}
+    >
+      {/* biome-ignore lint/a11y/useMediaCaption: the transcript is a tab away */}
+      <video
+        controls
+        preload="metadata"
+        aria-label={t('review.screenRecording')}
+        src={localFileAddress(path)}
+        onLoadedMetadata={event => fixMediaDuration(event.currentTarget)}
+        onDurationChange={({ currentTarget: { duration } }) => {
+          if (Number.isFinite(duration) && duration > 0) setMeasured(Math.round(duration))
+        }}
+      >
+        {t('failures.videoUnsupported')}
+      </video>
+    </Recording>
+  )
+}
+
+interface RecordingProps {
+  name: string
+  facts: ReactNode
+  /** The meeting's title, for the name of the copy. */
+  title: string
+  path: string
+  downloadHint: string
+  children: ReactNode
+}
+
+function Recording({ name, facts, title, path, downloadHint, children }: RecordingProps) {
+  const t = useTranslate()
+  return (
+    <div className={styles.recording}>
+      <div className={styles.head}>
+        <h2>{name}</h2>
+        <p className={styles.facts}>{facts}</p>
+        <Button variant="ghost" size="sm" title={downloadHint} onClick={() => void download(path, title)}>
+          <Download size={15} aria-hidden />
+          {t('review.download')}
+        </Button>
+      </div>
+      {children}
+    </div>
+  )
+}
+
+/** The library asks where the copy goes. */
+async function download(path: string, title: string): Promise<void> {
+  const answer = await answerOf(bridge()?.files.downloadRecording(path, recordingFileName(title, path)))
+  if (answer.success) return
+  console.error('Download failed:', answer.error)
+  if (answer.error) showToast(answer.error, 'error')
+}

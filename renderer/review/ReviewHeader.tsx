@@ -1,0 +1,87 @@
+import { ArrowLeft, Pencil } from 'lucide-react'
+import { useState } from 'react'
+import { formatDuration } from '../../common/clock.ts'
+import type { MeetingMetadata } from '../../common/meeting.ts'
+import { isUntitledTitle } from '../../common/meeting-title.ts'
+import { Button } from '../kit/Button.tsx'
+import { isComposing } from '../kit/composing.ts'
+import { inputClass } from '../kit/fields.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { saveTitle } from './corrections.ts'
+import styles from './ReviewHeader.module.css'
+
+interface ReviewHeaderProps {
+  metadata: MeetingMetadata
+  onBack: () => void
+}
+
+export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
+  const t = useTranslate()
+  const [renaming, setRenaming] = useState(false)
+  const { title, date, duration_seconds } = metadata
+  const day = new Date(date)
+  return (
+    <header className={styles.header}>
+      <Button
+        variant="ghost"
+        size="icon"
+        aria-label={t('common.back')}
+        title={t('common.back')}
+        onClick={onBack}
+      >
+        <ArrowLeft size={18} />
+      </Button>
+      <div className={styles.about}>
+        {renaming ? (
+          <TitleField title={title} onEnd={() => setRenaming(false)} />
+        ) : (
+          <div className={styles.titleRow}>
+            <h1 className={styles.title}>{isUntitledTitle(title) ? t('review.untitled') : title}</h1>
+            <Button
+              variant="ghost"
+              size="iconSm"
+              aria-label={t('review.renameMeeting')}
+              title={t('review.renameMeeting')}
+              onClick={() => setRenaming(true)}
+            >
+              <Pencil size={15} />
+            </Button>
+          </div>
+        )}
+        <p className={styles.facts}>
+          {!Number.isNaN(day.getTime()) && (
+            <time dateTime={date}>{day.toLocaleDateString(undefined, { dateStyle: 'long' })}</time>
+          )}
+          <span>{formatDuration(duration_seconds)}</span>
+        </p>
+      </div>
+    </header>
+  )
+}
+
+/** Leaving the field saves, Escape doesn't. */
+function TitleField({ title, onEnd }: { title: string; onEnd: () => void }) {
+  const t = useTranslate()
+  return (
+    <input
+      // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
+      autoFocus
+      className={`${inputClass} ${styles.field}`}
+      placeholder={t('review.meetingTitle')}
+      aria-label={t('review.meetingTitle')}
+      defaultValue={title}
+      onFocus={event => event.target.select()}
+      onBlur={({ currentTarget: field }) => {
+        // the user only looked into another window
+        if (document.activeElement === field) return
+        void saveTitle(field.value)
+        onEnd()
+      }}
+      onKeyDown={event => {
+        if (isComposing(event)) return
+        if (event.key === 'Enter') event.currentTarget.blur()
+        else if (event.key === 'Escape') onEnd()
+      }}
+    />
+  )
+}

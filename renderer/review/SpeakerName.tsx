@@ -1,0 +1,50 @@
+import { useState } from 'react'
+import { SpeakerNameInput } from '../speakers/SpeakerNameInput.tsx'
+import { useSpeakerDirectory } from '../speakers/speaker-directory.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { renameSpeaker } from './rename-speaker.ts'
+import { useReview } from './reviewed-meeting.ts'
+import { playSpeakerSample } from './speaker-sample.ts'
+
+interface SpeakerNameProps {
+  speakerId: number
+  label: string
+  color: string
+  className?: string
+}
+
+/** A speaker's name, and the field to change it after a click. */
+export function SpeakerName({ speakerId, label, color, className }: SpeakerNameProps) {
+  const [renaming, setRenaming] = useState(false)
+  if (renaming) return <NameEditor speakerId={speakerId} label={label} onEnd={() => setRenaming(false)} />
+  return (
+    <button
+      type="button"
+      className={className}
+      style={{ color }}
+      title={label}
+      onClick={() => setRenaming(true)}
+    >
+      {label}
+    </button>
+  )
+}
+
+function NameEditor({ speakerId, label, onEnd }: { speakerId: number; label: string; onEnd: () => void }) {
+  const t = useTranslate()
+  const { people, store } = useSpeakerDirectory()
+  const sound = useReview(review => review.meeting?.audio_path)
+  return (
+    <SpeakerNameInput
+      initialValue={label}
+      people={people}
+      placeholder={t('review.speakerName')}
+      onSave={name => {
+        onEnd()
+        void renameSpeaker(speakerId, name, store?.profile?.name)
+      }}
+      onCancel={onEnd}
+      onPlaySample={sound ? () => playSpeakerSample(speakerId) : undefined}
+    />
+  )
+}

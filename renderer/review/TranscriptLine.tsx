@@ -1,0 +1,99 @@
+import { memo, useState } from 'react'
+import { formatElapsed } from '../../common/clock.ts'
+import type { StoredLine } from '../../common/meeting.ts'
+import { correctLine, type LineCorrection } from '../../common/transcript-edit.ts'
+import { classNames } from '../kit/class-names.ts'
+import { LineEditor } from '../speakers/LineEditor.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { translateNow } from '../texts/translate.ts'
+import { saveTranscriptEdits } from './corrections.ts'
+import { tellOutcome, useReview } from './reviewed-meeting.ts'
+import { SpeakerName } from './SpeakerName.tsx'
+import styles from './TranscriptLines.module.css'
+
+/** Citations find their line by this. */
+export function lineElementId(number: number): string {
+  return `rev-utt-${number}`
+}
+
+interface TranscriptLineProps {
+  line: StoredLine
+  number: number | null
+  label: string
+  color: string
+  /** The line above is the same speaker's. */
+  continues: boolean
+  cited: boolean
+}
+
+export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLineProps) {
+  const t = useTranslate()
+  const { line, number, label, color, continues, cited } = props
+  const [corrected, setCorrected] = useState<StoredLine | null>(null)
+  const edit = () => setCorrected(line)
+  return (
+    <>
+      {line.gapBefore !== undefined && (
+        <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(line.gapBefore) })}</p>
+      )}
+      <div
+        id={number === null ? undefined : lineElementId(number)}
+        className={classNames(styles.line, continues && styles.continues, cited && styles.cited)}
+      >
+        <time className={styles.time}>[{formatElapsed(line.start)}]</time>
+        <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
+        {corrected ? (
+          <Corrector line={corrected} onEnd={() => setCorrected(null)} />
+        ) : (
+          // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
+          <span
+            role="button"
+            tabIndex={0}
+            title={t('review.editLine')}
+            className={styles.text}
+            onClick={() => {
+              // who marks text to copy it ends with a click, too
+              if (getSelection()?.isCollapsed !== false) edit()
+            }}
+            onKeyDown={event => {
+              if (event.key !== 'Enter') return
+              event.preventDefault()
+              edit()
+            }}
+          >
+            {line.text}
+          </span>
+        )}
+      </div>
+    </>
+  )
+})
+
+function Corrector({ line, onEnd }: { line: StoredLine; onEnd: () => void }) {
+  const speakers = useReview(review => review.meeting?.metadata.speakers)
+  return (
+    <LineEditor
+      text={line.text}
+      speakerId={line.speaker_id}
+      speakers={speakers ?? []}
+      onSave={correction => {
+        onEnd()
+        saveLine(line, correction)
+      }}
+      onCancel={onEnd}
+    />
+  )
+}
+
+/** The line is looked for by what it says: the transcript may have been replaced while the user typed. */
+function saveLine(line: StoredLine, correction: LineCorrection): void {
+  const { meetingId, meeting } = useReview.getState()
+  if (!meetingId || !meeting) return
+  const index = meeting.utterances.findIndex(
+    ({ start, text, speaker_id }) =>
+      start === line.start && text === line.text && speaker_id === line.speaker_id,
+  )
+  if (index < 0) return tellOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
+  const corrected = correctLine(meeting.utterances, meeting.metadata.speakers, index, correction)
+  if (corrected) void saveTranscriptEdits(corrected.lines, corrected.speakers)
+}

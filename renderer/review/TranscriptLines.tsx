@@ -1,0 +1,91 @@
+import { useEffect, useMemo } from 'react'
+import type { MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
+import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
+import { speakerColor } from '../speakers/speaker-color.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { lineNumbers } from './line-numbers.ts'
+import { Nearby } from './Nearby.tsx'
+import { lineElementId, TranscriptLine } from './TranscriptLine.tsx'
+import styles from './TranscriptLines.module.css'
+
+const LINES_A_BLOCK = 40
+/** A guess for lines that were not drawn yet. */
+const LINE_HEIGHT = 36
+/** A marked line is drawn first and scrolled to then. */
+const JUMP_AFTER_MS = 80
+
+interface TranscriptLinesProps {
+  lines: StoredLine[]
+  speakers: MeetingSpeaker[]
+  search: string
+  /** The number of the marked line. */
+  cited: number | null
+}
+
+export function TranscriptLines({ lines, speakers, search, cited }: TranscriptLinesProps) {
+  const t = useTranslate()
+  const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
+  const looks = useMemo(
+    () => new Map(speakers.map(({ id, label }) => [id, { label, color: speakerColor(id, speakers) }])),
+    [speakers],
+  )
+  useJump(cited)
+
+  if (blocks.length === 0) {
+    return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : 'review.noTranscript')}</p>
+  }
+  return blocks.map((block, n) => (
+    <Nearby
+      key={n}
+      wanted={n === 0 || block.some(({ number }) => number !== null && number === cited)}
+      guessedHeight={block.length * LINE_HEIGHT}
+    >
+      {() =>
+        block.map(({ line, index, number }, i) => (
+          <TranscriptLine
+            key={index}
+            line={line}
+            number={number}
+            label={looks.get(line.speaker_id)?.label || t('citations.speakerN', { n: line.speaker_id })}
+            color={looks.get(line.speaker_id)?.color ?? speakerColor(line.speaker_id, speakers)}
+            continues={block[i - 1]?.line.speaker_id === line.speaker_id}
+            cited={number !== null && number === cited}
+          />
+        ))
+      }
+    </Nearby>
+  ))
+}
+
+interface ShownLine {
+  line: StoredLine
+  index: number
+  number: number | null
+}
+
+function matchingLines(lines: StoredLine[], search: string): ShownLine[] {
+  const numbers = lineNumbers(lines)
+  const all = lines.map((line, index) => ({ line, index, number: numbers[index] ?? null }))
+  const wanted = search.toLowerCase()
+  return wanted.trim() ? all.filter(({ line }) => line.text.toLowerCase().includes(wanted)) : all
+}
+
+function inBlocks(lines: ShownLine[]): ShownLine[][] {
+  const count = Math.ceil(lines.length / LINES_A_BLOCK)
+  return Array.from({ length: count }, (_, n) => lines.slice(n * LINES_A_BLOCK, (n + 1) * LINES_A_BLOCK))
+}
+
+function useJump(cited: number | null): void {
+  const still = usePrefersReducedMotion()
+  useEffect(() => {
+    if (cited === null) return
+    const timer = setTimeout(() => {
+      const element = document.getElementById(lineElementId(cited))
+      if (!element) return
+      // on a long way the lines between would have to be drawn
+      const isFar = Math.abs(element.getBoundingClientRect().top) > 2 * innerHeight
+      element.scrollIntoView({ block: 'center', behavior: still || isFar ? 'instant' : 'smooth' })
+    }, JUMP_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [cited, still])
+}

@@ -1,0 +1,110 @@
+import { Check, Copy, Replace, Search } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { MeetingData } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { inputClass } from '../kit/fields.ts'
+import { Message } from '../kit/Message.tsx'
+import { speakerColor } from '../speakers/speaker-color.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { FindReplaceDialog } from './FindReplaceDialog.tsx'
+import { useReview } from './reviewed-meeting.ts'
+import { SpeakerName } from './SpeakerName.tsx'
+import { TranscriptLines } from './TranscriptLines.tsx'
+import styles from './TranscriptTab.module.css'
+
+const COPIED_MS = 2000
+
+interface TranscriptTabProps {
+  meeting: MeetingData
+  /** The line to jump to, marked for a moment. */
+  cited: { line: number } | null
+}
+
+export function TranscriptTab({ meeting: { metadata, utterances }, cited }: TranscriptTabProps) {
+  const t = useTranslate()
+  const outcome = useReview(review => review.outcome)
+  const [search, setSearch] = useState('')
+  const [finding, setFinding] = useState(false)
+  const { speakers } = metadata
+  const labelOf = (id: number) =>
+    speakers.find(speaker => speaker.id === id)?.label || t('citations.speakerN', { n: id })
+  useEffect(() => {
+    if (cited) setSearch('')
+  }, [cited])
+
+  return (
+    <section>
+      {speakers.length > 0 && (
+        <div className={styles.speakers}>
+          <h2 className={styles.hint}>{t('review.speakersHint')}</h2>
+          {speakers.map(({ id, label }) => (
+            <SpeakerName
+              key={id}
+              speakerId={id}
+              label={label || labelOf(id)}
+              color={speakerColor(id, speakers)}
+              className={label === 'Me' ? `${styles.chip} ${styles.me}` : styles.chip}
+            />
+          ))}
+        </div>
+      )}
+      <div className={styles.tools}>
+        <label className={styles.search}>
+          <Search size={16} aria-hidden />
+          <input
+            type="search"
+            className={inputClass}
+            placeholder={t('review.searchTranscript')}
+            aria-label={t('review.searchTranscript')}
+            value={search}
+            onChange={event => setSearch(event.target.value)}
+          />
+        </label>
+        <Button
+          variant="ghost"
+          title={t('review.findReplaceTooltip')}
+          disabled={utterances.length === 0}
+          onClick={() => setFinding(true)}
+        >
+          <Replace size={16} aria-hidden />
+          {t('review.findReplace')}
+        </Button>
+        <CopyButton
+          meetingId={metadata.meeting_id}
+          text={() => utterances.map(({ speaker_id, text }) => `${labelOf(speaker_id)}: ${text}`).join('\n')}
+        />
+      </div>
+      {outcome && <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>}
+      <TranscriptLines lines={utterances} speakers={speakers} search={search} cited={cited?.line ?? null} />
+      <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
+    </section>
+  )
+}
+
+function CopyButton({ meetingId, text }: { meetingId: string; text: () => string }) {
+  const t = useTranslate()
+  const [copied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [copied])
+  const copy = async () => {
+    await navigator.clipboard.writeText(text())
+    const what = { kind: 'transcript', format: 'copy' }
+    bridge()?.analytics.track('Export Used', { surface: 'desktop', ...what, meeting_id: meetingId })
+    setCopied(true)
+  }
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      aria-label={t('review.copyTranscript')}
+      title={t('review.copyTranscript')}
+      onClick={() => void copy().catch(() => {})}
+    >
+      {copied ? <Check size={16} /> : <Copy size={16} />}
+    </Button>
+  )
+}

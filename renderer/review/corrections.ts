@@ -1,0 +1,57 @@
+import type { IpcResult } from '../../bridge/contract.ts'
+import type { MeetingData, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { showToast } from '../kit/toast.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { translateNow } from '../texts/translate.ts'
+import { storeChange, tellOutcome, useReview } from './reviewed-meeting.ts'
+
+/** Stores corrected lines; answers whether the library took them. */
+export async function saveTranscriptEdits(
+  lines: StoredLine[],
+  speakers?: MeetingSpeaker[],
+): Promise<boolean> {
+  const { meetingId, meeting } = useReview.getState()
+  if (!meetingId || !meeting) return false
+  const metadata = { ...meeting.metadata, speakers: speakers ?? meeting.metadata.speakers }
+  return correct(
+    meetingId,
+    { utterances: lines, metadata },
+    bridge()?.files.updateTranscript(meetingId, lines, metadata.speakers),
+  )
+}
+
+/** Stores a speaker's name, and nothing that follows from it. */
+export async function saveSpeakerLabel(speakerId: number, label: string): Promise<boolean> {
+  const { meetingId, meeting } = useReview.getState()
+  if (!meetingId || !meeting) return false
+  const speakers = meeting.metadata.speakers.map(each => (each.id === speakerId ? { ...each, label } : each))
+  return correct(
+    meetingId,
+    { metadata: { ...meeting.metadata, speakers } },
+    bridge()?.files.updateSpeakerLabel(meetingId, speakerId, label),
+  )
+}
+
+async function correct(
+  meetingId: string,
+  fields: Partial<MeetingData>,
+  request: Promise<IpcResult> | undefined,
+): Promise<boolean> {
+  const answer = await storeChange(fields, request)
+  const refusal = answer.success ? null : answer.error || translateNow('failures.correction')
+  tellOutcome(meetingId, refusal === null ? null : { text: refusal, failed: true })
+  return answer.success
+}
+
+export async function saveTitle(typed: string): Promise<void> {
+  const { meetingId, meeting } = useReview.getState()
+  const title = typed.trim()
+  if (!meetingId || !meeting || !title || title === meeting.metadata.title) return
+  const answer = await storeChange(
+    { metadata: { ...meeting.metadata, title } },
+    bridge()?.files.updateMeetingTitle(meetingId, title),
+  )
+  if (!answer.success) showToast(answer.error || translateNow('failures.correction'), 'error')
+  await reloadMeetings()
+}

@@ -1,0 +1,55 @@
+import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
+import { SELF_ID } from '../../common/identity/vault-store.ts'
+import { hasUnnamedSpeakers, isNamedSpeaker } from '../../common/speaker-labels.ts'
+import { answerIfOffered } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { saveSpeakerLabel } from './corrections.ts'
+import { useReview } from './reviewed-meeting.ts'
+import { refreshSummaryAfterChange } from './summary-writing.ts'
+
+/** Whoever names one speaker soon names the next; the summary is written once for all of them. */
+const SUMMARY_REFRESH_DELAY_MS = 20_000
+let summaryRefresh: ReturnType<typeof setTimeout> | undefined
+
+export function cancelSummaryRefresh(): void {
+  clearTimeout(summaryRefresh)
+}
+
+/** Gives a speaker a name, in the meeting and wherever people are remembered. */
+export async function renameSpeaker(speakerId: number, name: string, ownName = ''): Promise<void> {
+  const { meetingId, meeting } = useReview.getState()
+  const label = name.trim()
+  const speaker = meeting?.metadata.speakers.find(({ id }) => id === speakerId)
+  if (!meetingId || !label || !speaker || speaker.label === label) return
+  if (!(await saveSpeakerLabel(speakerId, label))) return
+
+  void answerIfOffered(bridge()?.vault.extractMeeting(meetingId))
+  void useMeetingStore.getState().refreshNeedsSpeakers()
+  void reloadMeetings()
+  void linkPerson(meetingId, speakerId, label, ownName)
+
+  if (useReview.getState().meetingId !== meetingId) return
+  cancelSummaryRefresh()
+  const speakers = useReview.getState().meeting?.metadata.speakers ?? []
+  const delay = hasUnnamedSpeakers(speakers) ? SUMMARY_REFRESH_DELAY_MS : 0
+  summaryRefresh = setTimeout(() => void refreshSummaryAfterChange(meetingId), delay)
+}
+
+/** Tells the memory who the speaker is: the user, somebody known, somebody new, or nobody. */
+async function linkPerson(
+  meetingId: string,
+  speakerId: number,
+  label: string,
+  ownName: string,
+): Promise<void> {
+  const isUser = ['me', 'myself', ownName.trim().toLowerCase()].includes(label.toLowerCase())
+  let entityId = isUser ? SELF_ID : null
+  if (isNamedSpeaker({ id: speakerId, label })) {
+    const person = { op: 'upsertEntity', kind: 'person', name: label, meetingId }
+    const answer = await answerIfOffered(bridge()?.vault.applyEdit([person]))
+    if (answer?.success && answer.data) entityId = resolveEntityId(answer.data, label, 'person') ?? entityId
+  }
+  await answerIfOffered(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: false }))
+}

@@ -1,0 +1,76 @@
+import { create } from 'zustand'
+import type { IpcResult } from '../../bridge/contract.ts'
+import type { MeetingData } from '../../common/meeting.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+
+interface Review {
+  meetingId: string | null
+  /** The page's copy of the stored meeting; corrections show in it while they are being stored. */
+  meeting: MeetingData | null
+  loading: boolean
+  /** What came of the last correction of the transcript. */
+  outcome: { text: string; failed: boolean } | null
+}
+
+const nothing: Review = { meetingId: null, meeting: null, loading: false, outcome: null }
+
+/** The one meeting that the review page shows. Requests outlive the page, so only the functions below write here. */
+export const useReview = create<Review>()(() => nothing)
+
+/** Counts the changes of the copy: files read before one must not undo it on the screen. */
+let changes = 0
+let writing: Promise<unknown> = Promise.resolve()
+
+export async function openMeeting(meetingId: string | null): Promise<void> {
+  useReview.setState({ ...nothing, meetingId, loading: meetingId !== null })
+  if (meetingId) await loadReviewMeeting(meetingId)
+}
+
+/** Reads the meeting again; the earlier copy stays on the screen until the new one is here. */
+export async function loadReviewMeeting(meetingId: string): Promise<void> {
+  await writing
+  if (!isShown(meetingId)) return
+  const changesBefore = changes
+  const answer = await answerOf(bridge()?.files.getMeetingData(meetingId))
+  if (!isShown(meetingId)) return
+  if (changes !== changesBefore) return loadReviewMeeting(meetingId)
+  const meeting = answer.success && answer.data
+  useReview.setState(meeting ? { meeting, loading: false } : { loading: false })
+}
+
+/** Does nothing once the page has gone on to another meeting. */
+export function updateCopy(meetingId: string, change: (copy: MeetingData) => Partial<MeetingData>): void {
+  const { meeting } = useReview.getState()
+  if (!meeting || !isShown(meetingId)) return
+  changes += 1
+  useReview.setState({ meeting: { ...meeting, ...change(meeting) } })
+}
+
+/** Shows a change while the library stores it, and the earlier state again when it is refused. */
+export async function storeChange(
+  fields: Partial<MeetingData>,
+  request: Promise<IpcResult> | undefined,
+): Promise<IpcResult> {
+  const { meetingId, meeting } = useReview.getState()
+  if (!meetingId || !meeting) return { success: false }
+  updateCopy(meetingId, () => fields)
+  const stored = answerOf(request)
+  writing = Promise.all([writing, stored])
+  const answer = await stored
+  if (!answer.success && isShown(meetingId)) {
+    const { metadata, utterances } = meeting
+    updateCopy(meetingId, () => ({ metadata, utterances }))
+    // more may have been corrected meanwhile, and the library knows what holds
+    void loadReviewMeeting(meetingId)
+  }
+  return answer
+}
+
+export function tellOutcome(meetingId: string, outcome: Review['outcome']): void {
+  if (isShown(meetingId)) useReview.setState({ outcome })
+}
+
+function isShown(meetingId: string): boolean {
+  return useReview.getState().meetingId === meetingId
+}

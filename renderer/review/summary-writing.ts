@@ -1,0 +1,60 @@
+import { create } from 'zustand'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import type { TextKey } from '../texts/dictionary.ts'
+import { translateNow } from '../texts/translate.ts'
+import { updateCopy } from './reviewed-meeting.ts'
+
+interface SummaryState {
+  writing: boolean
+  error: string | null
+}
+
+/** By meeting: one may still be written while the user reads another. */
+export const useSummaries = create<Record<string, SummaryState>>()(() => ({}))
+
+/** Writes the summary, and a title unless the user gave one. */
+export async function writeSummary(meetingId: string): Promise<void> {
+  if (useSummaries.getState()[meetingId]?.writing) return
+  await request(meetingId, 'generate', 'failures.summary')
+  await reloadMeetings()
+  const title = useMeetingStore.getState().meetings.find(({ id }) => id === meetingId)?.title
+  if (title) updateCopy(meetingId, ({ metadata }) => ({ metadata: { ...metadata, title } }))
+}
+
+/** Writes the summary again and leaves the title. */
+export function rewriteSummary(meetingId: string): Promise<void> {
+  return request(meetingId, 'regenerate', 'failures.summary')
+}
+
+/** After a change of speakers or lines. */
+export function refreshSummaryAfterChange(meetingId: string): Promise<void> {
+  return request(meetingId, 'regenerate', 'failures.summaryAfterRename')
+}
+
+/** The last request of each meeting. They take turns, so that the newest names are written last. */
+const requests = new Map<string, Promise<void>>()
+
+function request(meetingId: string, how: 'generate' | 'regenerate', failure: TextKey): Promise<void> {
+  const set = (state: SummaryState) => useSummaries.setState({ [meetingId]: state })
+  set({ writing: true, error: null })
+  const turn: Promise<void> = (requests.get(meetingId) ?? Promise.resolve()).then(async () => {
+    const answer = await answerOf(bridge()?.summary[how](meetingId))
+    const summary = answer.success && answer.data
+    if (summary) updateCopy(meetingId, () => ({ summary }))
+    if (requests.get(meetingId) !== turn) return
+    requests.delete(meetingId)
+    const error = (!answer.success && answer.error) || translateNow(failure)
+    set({ writing: false, error: summary ? null : error })
+  })
+  requests.set(meetingId, turn)
+  return turn
+}
+
+/** What failed when the meeting was last open is no news. */
+export function forgetSummaryError(meetingId: string): void {
+  const state = useSummaries.getState()[meetingId]
+  if (state?.error) useSummaries.setState({ [meetingId]: { ...state, error: null } })
+}

@@ -1,0 +1,53 @@
+import { useEffect, useRef } from 'react'
+import type { MeetingData } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { cancelSummaryRefresh } from './rename-speaker.ts'
+import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
+import { isSummaryFinished } from './summary-text.ts'
+import { forgetSummaryError, writeSummary } from './summary-writing.ts'
+
+/** The meeting as the library has it, read again whenever something changed it. */
+export function useReviewedMeeting(meetingId: string | null): {
+  meeting: MeetingData | null
+  loading: boolean
+} {
+  const meeting = useReview(review => (review.meetingId === meetingId ? review.meeting : null))
+  const loading = useReview(review => review.meetingId !== meetingId || review.loading)
+
+  useEffect(() => {
+    void openMeeting(meetingId)
+    if (!meetingId) return
+    forgetSummaryError(meetingId)
+    const reload = () => void loadReviewMeeting(meetingId)
+    const onUpdated = (event: Event) => {
+      if ((event as CustomEvent<{ id?: string } | null>).detail?.id === meetingId) reload()
+    }
+    const pellwyn = bridge()
+    const ends = [
+      pellwyn?.sync.onRecordings(reload),
+      pellwyn?.sync.onUpdated(event => {
+        if ((event as { ids?: string[] } | null)?.ids?.includes(meetingId)) reload()
+      }),
+      pellwyn?.notes.onUpdated(event => {
+        if ((event as { id?: string } | null)?.id === meetingId) reload()
+      }),
+    ]
+    window.addEventListener('pellwyn:meeting-updated', onUpdated)
+    return () => {
+      window.removeEventListener('pellwyn:meeting-updated', onUpdated)
+      for (const end of ends) end?.()
+      cancelSummaryRefresh()
+      void openMeeting(null)
+    }
+  }, [meetingId])
+
+  // once for each time the page opens: a summary that fails is asked for again by the user, not by every event
+  const asked = useRef(false)
+  useEffect(() => {
+    if (!meetingId || !meeting || asked.current) return
+    asked.current = true
+    if (!isSummaryFinished(meeting.summary) && meeting.utterances.length > 0) void writeSummary(meetingId)
+  }, [meetingId, meeting])
+
+  return { meeting, loading }
+}
