@@ -57,6 +57,18 @@ test('a line ends with a pause of more than 1.2 s, or when somebody else speaks'
   expect(interims).toMatchObject([{ text: 'Four, five', speaker_id: 1, channel: 1, is_final: false }])
 })
 
+test('somebody who never pauses gets a new line after a sentence, at worst after a word', () => {
+  const speak = (sentence: string) => {
+    const lines = assembler()
+    const spoken = Array.from({ length: 400 }, (_, i) =>
+      said(`1 ${i % 4 ? ` word${i % 40 === 39 ? sentence : ''}` : 'pre'}`, i * 500, i * 500 + 500),
+    )
+    return lines.ingest(spoken).finals.map(line => line.end)
+  }
+  expect(speak('.')).toEqual([80, 160])
+  expect(speak('')).toEqual([120.5])
+})
+
 test('an interim line is told when it changed, and again after its speaker was silent or got a final line', () => {
   const lines = assembler()
   const told = (...tokens: SttToken[]) => texts(lines.ingest(tokens).interims)

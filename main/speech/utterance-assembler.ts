@@ -3,11 +3,18 @@ import { isSpoken, type LineContext, parseSpeakerIndex, type SttToken, tokensToL
 
 /** A longer silence of the same speaker begins a new line. */
 const PAUSE_MS = 1200
+/**
+ * Every reply tells the open line anew, as a whole. So whoever never pauses gets a new one too: after a sentence, at
+ * worst after a word.
+ */
+const LONG_MS = 60_000
+const TOO_LONG_MS = 120_000
 
 interface Run {
   id: string
   speaker: number
   tokens: SttToken[]
+  startMs: number
   endMs: number
 }
 
@@ -49,10 +56,9 @@ export class UtteranceAssembler {
   #settle(token: SttToken): Utterance | null {
     const speaker = parseSpeakerIndex(token.speaker, this.#speaker)
     const startMs = token.start_ms ?? this.#run?.endMs ?? 0
-    const goesOn = this.#run?.speaker === speaker && startMs - this.#run.endMs <= PAUSE_MS
-    const ended = goesOn ? null : this.#closeRun()
+    const ended = this.#run && !goesOn(this.#run, speaker, startMs, token.text) ? this.#closeRun() : null
     this.#speaker = speaker
-    this.#run ??= { id: this.#takeInterimId(speaker), speaker, tokens: [], endMs: startMs }
+    this.#run ??= { id: this.#takeInterimId(speaker), speaker, tokens: [], startMs, endMs: startMs }
     this.#run.tokens.push(token)
     this.#run.endMs = token.end_ms ?? this.#run.endMs
     return ended
@@ -102,4 +108,11 @@ export class UtteranceAssembler {
     this.#interimIds.set(speaker, id)
     return id
   }
+}
+
+function goesOn(run: Run, speaker: number, startMs: number, text: string): boolean {
+  if (run.speaker !== speaker || startMs - run.endMs > PAUSE_MS) return false
+  const lasted = startMs - run.startMs
+  if (lasted > TOO_LONG_MS && /^\s/.test(text)) return false
+  return lasted <= LONG_MS || !/[.!?。！？]\s*$/.test(run.tokens.at(-1)?.text ?? '')
 }
