@@ -1,8 +1,10 @@
-/** What a running capture tells; nothing more comes after `ended`. */
+/** What a running capture tells. */
 export interface CaptureEvents {
   data: (chunk: Uint8Array) => void
   /** The program ended or failed by itself after it had started. */
   ended: (reason: string) => void
+  /** The computer plays elsewhere now, which this capture doesn't hear. */
+  outputChanged: () => void
 }
 
 /** An outside program that hands over what the computer plays: 16-bit samples of one channel, 16,000 a second. */

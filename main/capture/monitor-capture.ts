@@ -2,11 +2,12 @@ import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CHUNK_MS, type OpenCapture, SAMPLE_RATE } from './capture-program.ts'
+import { watchOutput } from './output-watch.ts'
 
 const START_MS = 300
 
 /** Linux: PulseAudio's recording client listens to what the current output plays. */
-export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
+export const openMonitorCapture: OpenCapture = ({ data, ended, outputChanged }) => {
   const parec = spawn(
     'parec',
     [
@@ -27,6 +28,8 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
   parec.stdout.on('data', data)
   createInterface(parec.stderr).on('line', line => console.log(`[SystemAudio] parec: ${line}`))
   parec.once('exit', (code, signal) => ended(`parec-exit (${signal ?? `code ${code}`})`))
+  const stopWatching = watchOutput(outputChanged)
+  parec.once('close', stopWatching)
   return {
     started: Promise.race([sleep(START_MS), failed]),
     stop: () => parec.kill('SIGKILL'),

@@ -86,6 +86,9 @@ export class SystemAudio {
       ended: reason => {
         if (isCurrent()) this.#supervisor.report(reason)
       },
+      outputChanged: () => {
+        if (isCurrent()) void this.restartSystemAudioAfterResume()
+      },
     })
     await this.#program.started.catch(error => {
       // replaced or stopped while it started: its successor speaks for it

@@ -7,15 +7,11 @@ import { VirtualSound } from './virtual-sound.ts'
 declare const pellwyn: Pellwyn
 declare const heard: { microphone: number; speaker: number }
 
-let sound: VirtualSound
 let screen: { display: string; close: () => void }
 beforeAll(async () => {
-  ;[sound, screen] = await Promise.all([VirtualSound.start(), withDisplay()])
+  screen = await withDisplay()
 })
-afterAll(async () => {
-  screen.close()
-  await sound.close()
-})
+afterAll(() => screen.close())
 
 /** From now on `heard` holds the loudest sample of each side since it was last looked at. */
 async function listen({ page }: App): Promise<void> {
@@ -51,9 +47,10 @@ async function during({ page }: App, work: Promise<unknown>): Promise<string[]> 
 }
 
 test.each(['without a window', 'in a real window'])(
-  'the user and the others are heard apart, %s',
+  'the user and the others are heard apart, also after a change of the output, %s',
   async kind => {
     const headless = kind === 'without a window'
+    const sound = await VirtualSound.start()
     const app = await launchApp({ headless, env: { ...sound.env, DISPLAY: screen.display } })
     try {
       await listen(app)
@@ -65,8 +62,13 @@ test.each(['without a window', 'in a real window'])(
       await pause()
       const other = sound.say({ from: 'speaker', voice: 'slt', text: 'And I am calling.' })
       expect(await during(app, other)).toEqual(['speaker'])
+      await sound.plugInHeadphones()
+      await pause()
+      const more = sound.say({ from: 'speaker', voice: 'slt', text: 'Do you still hear me?' })
+      expect(await during(app, more)).toEqual(['speaker'])
     } finally {
       await app.discard()
+      await sound.close()
     }
   },
   60_000,

@@ -77,7 +77,13 @@ export class VirtualSound {
     const file = join(this.#folder, `${crypto.randomUUID()}.wav`)
     await this.#run('flite', '-voice', voice, '-t', text, '-o', file)
     await sleep(Math.max(0, start - Date.now()))
-    await this.#run('paplay', `--device=${from === 'microphone' ? 'mouth' : 'speaker'}`, file)
+    await this.#run('paplay', ...(from === 'microphone' ? ['--device=mouth'] : []), file)
+  }
+
+  /** From now on the computer plays there, and the speaker is silent. */
+  async plugInHeadphones(): Promise<void> {
+    await this.#run('pactl', 'load-module', 'module-null-sink', 'sink_name=headphones')
+    await this.#run('pactl', 'set-default-sink', 'headphones')
   }
 
   async close(): Promise<void> {
