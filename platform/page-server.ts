@@ -45,6 +45,13 @@ const contentTypes: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
+/**
+ * A worker lives by the policy of its own answer, not of its page. Scripts named "….wasm-worker" may compile
+ * WebAssembly, which no page may, and can talk to nobody but this server.
+ */
+const WASM_WORKER = /\.wasm-worker-[\w-]+\.js$/
+const WASM_WORKER_POLICY = "default-src 'none'; script-src 'self' 'wasm-unsafe-eval'; connect-src 'self'"
+
 /** Largest message between a page and us: a long recording's samples. */
 const MAX_MESSAGE_BYTES = 2 ** 30
 
@@ -139,6 +146,7 @@ export class PageServer {
     if (size === null) return finish(response, 404, 'Not found')
     response.setHeader('Content-Type', contentTypes[extname(file)] ?? 'application/octet-stream')
     response.setHeader('Content-Length', size)
+    if (WASM_WORKER.test(pathname)) response.setHeader('Content-Security-Policy', WASM_WORKER_POLICY)
     // asset names hold a hash of their content, so the browser may keep them with their compiled code
     response.setHeader('Cache-Control', 'max-age=31536000, immutable')
     response.writeHead(200)

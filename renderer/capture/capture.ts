@@ -1,4 +1,11 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
+import { webmStartWithDuration } from '../../common/webm-duration.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { encodeBlobToMp3 } from './mp3.ts'
+import { RunningCapture } from './running-capture.ts'
+import { planAudioSave } from './save-plan.ts'
+import type { RecordedSound } from './sound-recorder.ts'
+import { within } from './within.ts'
 
 export interface CaptureResult {
   /** The sound to save; null when the copy on disk is to be taken. */
@@ -8,12 +15,60 @@ export interface CaptureResult {
   videoSeconds: number
 }
 
-export async function startCapture(_microphoneId: string, _screen?: ScreenCaptureConfig): Promise<void> {}
+const ENCODE_MS = 60_000
 
-export async function stopCapture(): Promise<CaptureResult> {
-  return { audioData: null, videoData: null, videoSeconds: 0 }
+let running: RunningCapture | null = null
+
+/** Records one meeting at a time. Fails only when nothing at all could be recorded. */
+export async function startCapture(microphoneId: string, _screen?: ScreenCaptureConfig): Promise<void> {
+  await endRunning()
+  try {
+    running = new RunningCapture()
+    await running.start(microphoneId)
+  } catch (error) {
+    await endRunning()
+    throw error
+  }
+  // the video of the screen starts here, once there is one
+  useMeetingStore.getState().setRecordingAudio(true)
 }
 
-export function pauseCapture(): void {}
+export async function stopCapture(): Promise<CaptureResult> {
+  const sound = await endRunning()
+  return { audioData: sound && (await soundToSave(sound)), videoData: null, videoSeconds: 0 }
+}
 
-export function resumeCapture(): void {}
+export function pauseCapture(): void {
+  running?.pause()
+}
+
+export function resumeCapture(): void {
+  running?.resume()
+}
+
+async function endRunning(): Promise<RecordedSound | null> {
+  const ended = running
+  running = null
+  useMeetingStore.getState().setRecordingAudio(false)
+  return (await ended?.end()) ?? null
+}
+
+async function soundToSave({ blob, recordedMs, diskBytes }: RecordedSound): Promise<Uint8Array | null> {
+  if (!blob) return null
+  const plan = planAudioSave({ recordedMs, blobBytes: blob.size, diskBytes })
+  if (plan === 'encode') {
+    try {
+      return await within(ENCODE_MS, encodeBlobToMp3(blob), 'MP3 encoding timed out after 60s')
+    } catch (error) {
+      console.warn('[Capture] saved as it was recorded:', error)
+    }
+  } else console.info(`[Capture] ${Math.round(recordedMs / 60_000)} min, ${blob.size} bytes: ${plan}`)
+  return plan === 'disk' ? null : withLength(blob, recordedMs)
+}
+
+async function withLength(blob: Blob, recordedMs: number): Promise<Uint8Array> {
+  const bytes = new Uint8Array(await blob.arrayBuffer())
+  const mended = webmStartWithDuration(bytes.subarray(0, 1000), recordedMs)
+  if (!mended) return bytes
+  return new Uint8Array(await new Blob([mended.start, bytes.subarray(mended.replaces)]).arrayBuffer())
+}

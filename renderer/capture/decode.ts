@@ -1,4 +1,70 @@
+import { SAMPLE_RATE } from './info-frame.ts'
+
+export type AudioContainer = 'webm' | 'mp3' | 'other'
+
+export function sniffAudioContainer(bytes: Uint8Array): AudioContainer {
+  const [a, b, c, d] = bytes
+  if (a === 0x1a && b === 0x45 && c === 0xdf && d === 0xa3) return 'webm'
+  const hasId3 = a === 0x49 && b === 0x44 && c === 0x33
+  return hasId3 || (a === 0xff && ((b ?? 0) & 0xe0) === 0xe0) ? 'mp3' : 'other'
+}
+
+/**
+ * How long a recording may be to be decoded in one piece, and how many bytes a second of it takes at least. WebM is
+ * decoded at 48,000 samples a second whatever it holds, an MP3 of ours at 16,000.
+ */
+const decodable = {
+  webm: { seconds: 9_000, bytesPerSecond: 8_000 },
+  mp3: { seconds: 28_800, bytesPerSecond: 16_000 },
+  other: { seconds: 9_000, bytesPerSecond: 8_000 },
+}
+
+/** Whether the page's memory is enough for all samples of a recording at once. */
+export function fitsInMemory(
+  container: AudioContainer,
+  byteSize: number,
+): { fits: boolean; minutes: number } {
+  const { seconds, bytesPerSecond } = decodable[container]
+  const estimated = byteSize / bytesPerSecond
+  return { fits: estimated <= seconds, minutes: Math.round(estimated / 60) }
+}
+
+/** The decoder resamples, but keeps the channels. It takes the bytes over. */
+export function decodeSound(bytes: ArrayBuffer, sampleRate = SAMPLE_RATE): Promise<AudioBuffer> {
+  return new OfflineAudioContext(1, 1, sampleRate).decodeAudioData(bytes)
+}
+
 /** A recording as 16,000 samples a second of one channel; null when it can't be had. */
-export async function decodeAudioMono16k(_source: string | Uint8Array): Promise<Float32Array | null> {
-  return null
+export async function decodeAudioMono16k(source: string | Uint8Array): Promise<Float32Array | null> {
+  try {
+    const bytes = typeof source === 'string' ? await fetchBytes(source) : source.slice().buffer
+    const container = sniffAudioContainer(new Uint8Array(bytes, 0, Math.min(4, bytes.byteLength)))
+    const { fits, minutes } = fitsInMemory(container, bytes.byteLength)
+    if (!fits) {
+      console.warn(
+        `[AudioDecode] skipped: ~${minutes} min of ${container} is too long to decode in one piece`,
+      )
+      return null
+    }
+    return await mixedToMono(await decodeSound(bytes))
+  } catch (error) {
+    console.warn('[AudioDecode] decode failed:', error)
+    return null
+  }
+}
+
+async function fetchBytes(address: string): Promise<ArrayBuffer> {
+  const response = await fetch(address)
+  if (!response.ok) throw new Error(`${address} answered ${response.status}`)
+  return response.arrayBuffer()
+}
+
+/** Several channels are mixed by the browser's own audio thread, which keeps the page free. */
+async function mixedToMono(sound: AudioBuffer): Promise<Float32Array> {
+  if (sound.numberOfChannels === 1) return sound.getChannelData(0)
+  const context = new OfflineAudioContext(1, Math.max(1, sound.length), sound.sampleRate)
+  const source = new AudioBufferSourceNode(context, { buffer: sound })
+  source.connect(context.destination)
+  source.start()
+  return (await context.startRendering()).getChannelData(0)
 }

@@ -1,0 +1,5 @@
+/** Sound as 16-bit samples. What lies outside of -1 to 1 is clamped, and what is no number is silence. */
+export function toPcm16(sample: number): number {
+  const clamped = Math.max(-1, Math.min(1, sample || 0))
+  return (clamped * (clamped < 0 ? 32_768 : 32_767)) | 0
+}

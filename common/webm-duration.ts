@@ -1,0 +1,73 @@
+const SEGMENT = 0x18538067
+const INFO = 0x1549a966
+const DURATION = 0x4489
+
+/**
+ * A browser records WebM without knowing how long it will get, so players can't show its length or seek. Answers a new
+ * start for such a recording, and how many of its first bytes that replaces; null when there is nothing to mend.
+ * `start` needs to hold the first 1,000 bytes.
+ */
+export function webmStartWithDuration(
+  start: Uint8Array,
+  durationMs: number,
+): { start: Uint8Array<ArrayBuffer>; replaces: number } | null {
+  const header = elementAt(start, 0)
+  const segment = header && elementAt(start, header.end)
+  if (segment?.id !== SEGMENT || segment.hasSize) return null
+  let info = elementAt(start, segment.content)
+  while (info && info.id !== INFO) info = elementAt(start, info.end)
+  if (!info || info.end > start.length) return null
+  for (let at = info.content; at < info.end; ) {
+    const element = elementAt(start, at)
+    if (!element || element.id === DURATION) return null
+    at = element.end
+  }
+
+  const duration = new Uint8Array(11)
+  const view = new DataView(duration.buffer)
+  view.setUint16(0, DURATION)
+  view.setUint8(2, 0x88)
+  // the browser's recorder counts in milliseconds
+  view.setFloat64(3, durationMs)
+  const content = start.subarray(info.content, info.end)
+  const head = new DataView(new ArrayBuffer(12))
+  head.setUint32(0, INFO)
+  head.setBigUint64(4, 2n ** 56n + BigInt(content.length + duration.length))
+  return {
+    start: joined([start.subarray(0, info.at), new Uint8Array(head.buffer), content, duration]),
+    replaces: info.end,
+  }
+}
+
+interface Element {
+  id: number
+  at: number
+  content: number
+  end: number
+  /** A part that is written while it grows says nothing of its size. */
+  hasSize: boolean
+}
+
+function elementAt(bytes: Uint8Array, at: number): Element | null {
+  const idLength = Math.clz32(bytes[at] ?? 0) - 23
+  const sizeAt = at + idLength
+  const sizeLength = Math.clz32(bytes[sizeAt] ?? 0) - 23
+  const content = sizeAt + sizeLength
+  if (idLength > 4 || sizeLength > 8 || content > bytes.length) return null
+  const number = (from: number, to: number, first: number) =>
+    bytes.subarray(from + 1, to).reduce((value, byte) => value * 256 + byte, first)
+  const id = number(at, sizeAt, bytes[at] as number)
+  const largest = 2 ** (7 * sizeLength) - 1
+  const size = number(sizeAt, content, (bytes[sizeAt] as number) & (0xff >> sizeLength))
+  return { id, at, content, end: content + size, hasSize: size < largest }
+}
+
+function joined(parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    whole.set(part, at)
+    at += part.length
+  }
+  return whole
+}

@@ -1,0 +1,97 @@
+import { bridge } from '../bridge/pellwyn.ts'
+import processorAddress from '../worklets/capture-processor.ts?worker&url'
+import type { InterleaverCommand, InterleaverMessage } from '../worklets/pcm-interleaver.ts'
+import { dropLaneEnergyRing, hearLaneEnergy, startLaneEnergyRing } from './lane-energy.ts'
+import type { SoundGraph } from './sound-graph.ts'
+import { stampSpeech } from './speech-clock.ts'
+
+/** Samples of each lane since the start, and how often the lanes had lost step. */
+export interface LaneCounts {
+  mic: number
+  sys: number
+  desync: number
+}
+
+const COUNTS_MS = 300
+
+/** The way of both lanes from the audio thread to live transcription. */
+export class LaneStream {
+  isPaused = false
+  readonly #graph: SoundGraph
+  #processor: AudioWorkletNode | null = null
+  #counts: LaneCounts = { mic: 0, sys: 0, desync: 0 }
+  #waiting: Array<(counts: LaneCounts) => void> = []
+
+  constructor(graph: SoundGraph) {
+    this.#graph = graph
+  }
+
+  async load(): Promise<void> {
+    await this.#graph.context.audioWorklet.addModule(processorAddress)
+  }
+
+  start(): void {
+    const { context, lanes } = this.#graph
+    startLaneEnergyRing(context.sampleRate)
+    this.#processor = new AudioWorkletNode(context, 'pcm-interleaver', { outputChannelCount: [1] })
+    this.#processor.port.onmessage = ({ data }) => this.#hear(data)
+    // it adds nothing to the sound, but only what leads to the end of the graph is run
+    lanes.connect(this.#processor).connect(context.destination)
+  }
+
+  close(): void {
+    if (this.#processor) {
+      this.#processor.port.onmessage = null
+      this.#graph.lanes.disconnect(this.#processor)
+      this.#processor.disconnect()
+      this.#processor = null
+    }
+    this.#answerCounts()
+    dropLaneEnergyRing()
+  }
+
+  /** Without an answer of the audio thread, the last known counts. */
+  requestLaneCounts(cmd: InterleaverCommand): Promise<LaneCounts> {
+    return new Promise(resolve => {
+      if (!this.#processor) return resolve(this.#counts)
+      this.#waiting.push(resolve)
+      this.#processor.port.postMessage({ cmd })
+      setTimeout(() => resolve(this.#counts), COUNTS_MS)
+    })
+  }
+
+  /** Changes a device and tells in the log whether both lanes kept step meanwhile. */
+  async checkLaneIntegrity(label: string, change: () => Promise<void>): Promise<void> {
+    const before = await this.requestLaneCounts('report')
+    try {
+      await change()
+    } finally {
+      const after = await this.requestLaneCounts('reset')
+      const mic = after.mic - before.mic
+      const sys = after.sys - before.sys
+      const desync = after.desync - before.desync
+      const facts = `[Lanes] ${label}: mic +${mic}, system +${sys}${desync > 0 ? `, desync +${desync}` : ''}`
+      if (mic === sys && desync === 0) console.info(`${facts}, ALIGNED (mic=lane0, system=lane1)`)
+      else console.warn(`${facts}, REALIGNED`)
+    }
+  }
+
+  #hear(message: InterleaverMessage): void {
+    if (message instanceof ArrayBuffer) {
+      if (this.isPaused) return
+      const batch = new Int16Array(message)
+      bridge()?.stt.sendAudio(message)
+      stampSpeech(batch)
+      hearLaneEnergy(batch)
+      return
+    }
+    const { micCount: mic, sysCount: sys, desyncCount: desync } = message
+    this.#counts = { mic, sys, desync }
+    if (message.type === 'counts') this.#answerCounts()
+    else console.warn(`[Lanes] lost step: mic ${message.micLen} samples, system ${message.sysLen}`)
+  }
+
+  #answerCounts(): void {
+    for (const answer of this.#waiting.splice(0)) answer(this.#counts)
+  }
+}

@@ -1,0 +1,119 @@
+import { bridge } from '../bridge/pellwyn.ts'
+import {
+  chooseDefaultMic,
+  defaultMicOf,
+  type OpenMicrophone,
+  wantsEchoCancellation,
+} from './microphone-choice.ts'
+import { stopTracks } from './system-sound.ts'
+import { within } from './within.ts'
+
+const OPEN_MS = 4000
+
+/** The microphone of a recording: it may change or be away while the recording goes on. */
+export class Microphone {
+  readonly #lane: AnalyserNode
+  readonly #ended: () => void
+  #preferredId = 'default'
+  #currentId = 'default'
+  #stream: MediaStream | null = null
+  #source: MediaStreamAudioSourceNode | null = null
+  #isClosed = false
+
+  /** `ended` is called when the open microphone stops by itself, because it was unplugged. */
+  constructor(lane: AnalyserNode, ended: () => void) {
+    this.#lane = lane
+    this.#ended = ended
+  }
+
+  get track(): MediaStreamTrack | null {
+    return this.#stream?.getAudioTracks()[0] ?? null
+  }
+
+  get state(): OpenMicrophone {
+    const { track } = this
+    return {
+      preferredId: this.#preferredId,
+      currentId: this.#currentId,
+      track: track && { deviceId: track.getSettings().deviceId ?? '', ended: track.readyState === 'ended' },
+    }
+  }
+
+  async open(id: string): Promise<void> {
+    this.#preferredId = id
+    this.#currentId = id
+    this.#use(await openStream(await micConstraints(id)))
+  }
+
+  /** The preferred one again, else whatever the system offers; fails when there is none. */
+  async reopen(): Promise<void> {
+    const id = this.#preferredId
+    try {
+      const stream = await openStream(await micConstraints(id))
+      this.#currentId = id
+      this.#use(stream)
+    } catch (error) {
+      console.warn('[Microphone] the preferred one did not open:', error)
+      this.#currentId = 'default'
+      const stream = openStream(baseConstraints(await listDevices()))
+      this.#use(await stream.catch(() => null))
+      if (!this.#stream) throw error
+    }
+  }
+
+  close(): void {
+    this.#isClosed = true
+    this.#use(null)
+  }
+
+  #use(stream: MediaStream | null): void {
+    this.#source?.disconnect()
+    stopTracks(this.#stream)
+    this.#source = null
+    this.#stream = null
+    if (!stream) return
+    // the recording ended while this one was being opened
+    if (this.#isClosed) return stopTracks(stream)
+    this.#stream = stream
+    this.#source = new MediaStreamAudioSourceNode(this.#lane.context as AudioContext, { mediaStream: stream })
+    this.#source.connect(this.#lane)
+    for (const track of stream.getAudioTracks()) track.onended = this.#ended
+  }
+}
+
+export function listDevices(): Promise<MediaDeviceInfo[]> {
+  return navigator.mediaDevices.enumerateDevices().catch(() => [])
+}
+
+export async function isLidClosed(): Promise<boolean> {
+  return (
+    (await bridge()
+      ?.audioDevice.lidClosed()
+      .catch(() => false)) === true
+  )
+}
+
+/** "default" means the best microphone that this computer has now, a device's id exactly that one. */
+export async function micConstraints(id: string): Promise<MediaTrackConstraints> {
+  const devices = await listDevices()
+  const base = baseConstraints(devices)
+  if (id !== 'default') return { ...base, deviceId: { exact: id } }
+  const chosen =
+    chooseDefaultMic(devices, { lidClosed: await isLidClosed() }) ?? defaultMicOf(devices)?.deviceId
+  return chosen ? { ...base, deviceId: { ideal: chosen } } : base
+}
+
+function baseConstraints(devices: MediaDeviceInfo[]): MediaTrackConstraints {
+  return { echoCancellation: wantsEchoCancellation(devices), noiseSuppression: true }
+}
+
+async function openStream(audio: MediaTrackConstraints): Promise<MediaStream> {
+  const request = navigator.mediaDevices.getUserMedia({ audio })
+  try {
+    return await within(OPEN_MS, request, 'mic getUserMedia timed out after 4s')
+  } catch (error) {
+    // nobody waits for it any more, and nobody else would turn it off
+    request.then(stopTracks, () => {})
+    throw error
+  }
+}

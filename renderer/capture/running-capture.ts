@@ -1,0 +1,189 @@
+import { bridge } from '../bridge/pellwyn.ts'
+import { showToast } from '../kit/toast.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import type { TextKey } from '../texts/dictionary.ts'
+import { translateNow } from '../texts/translate.ts'
+import { DeviceWatch } from './device-watch.ts'
+import { watchForFreeze } from './freeze-watch.ts'
+import { LaneStream } from './lane-stream.ts'
+import { listDevices, Microphone } from './microphone.ts'
+import { defaultOutputGroup, needsOtherMicrophone } from './microphone-choice.ts'
+import { newSilenceWatch, watchSilence } from './silence-watch.ts'
+import { analyserLevel, SoundGraph } from './sound-graph.ts'
+import { type RecordedSound, SoundRecorder } from './sound-recorder.ts'
+import { resetSpeechClock } from './speech-clock.ts'
+import { SystemSound } from './system-sound.ts'
+import { within } from './within.ts'
+
+/** The level bars look ten times a second. A timer, unlike a frame, also comes while the window is minimised. */
+const LEVEL_MS = 50
+const CLOSE_MS = 2000
+
+const store = useMeetingStore.getState
+
+function tell(key: TextKey): void {
+  store().setNotice(translateNow(key))
+}
+
+/**
+ * One recording, from start to end. No device is needed for it and none can end it: a side that is missing or goes away
+ * is silent, and the user is told.
+ */
+export class RunningCapture {
+  readonly #graph = new SoundGraph()
+  readonly #lanes = new LaneStream(this.#graph)
+  readonly #recorder = new SoundRecorder(this.#graph.mix)
+  readonly #devices = new DeviceWatch(() => this.#checkDevices())
+  readonly #microphone = new Microphone(this.#graph.microphone, () => {
+    this.#hopeless = ''
+    this.#devices.soon()
+  })
+  readonly #system = new SystemSound(this.#graph.system)
+  #silence = newSilenceWatch()
+  #silenceNotice = ''
+  #outputGroup = ''
+  /** The devices with which the wanted microphone did not open: it is tried again when they change. */
+  #hopeless = ''
+  #levelTimer: ReturnType<typeof setInterval> | undefined
+  #stopFreezeWatch: (() => void) | undefined
+  #isEnded = false
+
+  /** Resolves once the recording runs; the system sound joins it as soon as it can be heard. */
+  async start(microphoneId: string): Promise<void> {
+    void this.#startSystemSound()
+    await Promise.all([this.#lanes.load(), this.#openMicrophone(microphoneId)])
+    resetSpeechClock()
+    // both at the same moment: the times of the transcript are those of the recording
+    this.#lanes.start()
+    this.#recorder.start(store().meetingId)
+    this.#outputGroup = defaultOutputGroup(await listDevices())
+    this.#devices.start()
+    this.#stopFreezeWatch = watchForFreeze(
+      this.#graph.context,
+      () => this.#lanes.isPaused,
+      () => `recorder ${this.#recorder.state}`,
+    )
+    this.#runLevels()
+  }
+
+  pause(): void {
+    this.#lanes.isPaused = true
+    this.#recorder.pause()
+    clearInterval(this.#levelTimer)
+    store().setAudioLevel({ mic: 0, system: 0 })
+  }
+
+  resume(): void {
+    this.#lanes.isPaused = false
+    this.#recorder.resume()
+    this.#runLevels()
+  }
+
+  /** Releases every device and answers what was recorded; never fails. */
+  async end(): Promise<RecordedSound> {
+    this.#isEnded = true
+    clearInterval(this.#levelTimer)
+    store().setAudioLevel({ mic: 0, system: 0 })
+    this.#stopFreezeWatch?.()
+    this.#devices.stop()
+    for (const part of [this.#lanes, this.#system, this.#microphone]) {
+      try {
+        part.close()
+      } catch (error) {
+        console.error('[Capture] a part did not close:', error)
+      }
+    }
+    const recorded = await this.#recorder.stop(() => this.#graph.context.state)
+    await within(CLOSE_MS, this.#graph.close(), 'the sound did not close in time').catch(console.warn)
+    return recorded
+  }
+
+  async #openMicrophone(id: string): Promise<void> {
+    try {
+      await this.#microphone.open(id)
+    } catch (error) {
+      tell('capture.micUnavailable')
+      this.#hopeless = inputsOf(await listDevices())
+      const name = error instanceof Error ? error.name : 'unknown'
+      const isRefused = name === 'NotAllowedError' || name === 'SecurityError'
+      bridge()?.analytics.track(isRefused ? 'Mic Permission Denied' : 'Recording Failed', {
+        stage: 'mic_acquire',
+        degraded_to: 'system_audio_only',
+        error_name: name,
+        reason: reasonOf(error),
+      })
+    }
+  }
+
+  async #startSystemSound(): Promise<void> {
+    try {
+      await this.#system.start()
+    } catch (error) {
+      if (this.#isEnded) return
+      console.warn('[Capture] system sound did not start:', error)
+      tell('capture.systemAudioUnavailable')
+      showToast(translateNow('capture.systemAudioUnavailableToast'), 'error')
+      bridge()?.analytics.track('Recording Failed', {
+        stage: 'system_audio_start',
+        degraded_to: 'mic_only',
+        reason: reasonOf(error),
+      })
+    }
+  }
+
+  #runLevels(): void {
+    clearInterval(this.#levelTimer)
+    this.#levelTimer = setInterval(() => {
+      const mic = analyserLevel(this.#graph.microphone)
+      store().setAudioLevel({ mic, system: this.#system.level() })
+      this.#watchSilence(mic)
+    }, LEVEL_MS)
+  }
+
+  #watchSilence(level: number): void {
+    const { track } = this.#microphone
+    if (!track) return
+    const change = watchSilence(this.#silence, level, track.id, performance.now())
+    if (change === 'warn') {
+      const device = track.label || translateNow('capture.selectedMic')
+      this.#silenceNotice = translateNow('capture.micSilent', { device })
+      store().setNotice(this.#silenceNotice)
+    } else if (change === 'clear' && store().notice === this.#silenceNotice) store().setNotice(null)
+  }
+
+  async #checkDevices(): Promise<void> {
+    const devices = await listDevices()
+    if (needsOtherMicrophone(devices, this.#microphone.state) && this.#hopeless !== inputsOf(devices)) {
+      await this.#lanes.checkLaneIntegrity('mic hot-swap', () => this.#changeMicrophone(devices))
+    }
+    const group = defaultOutputGroup(devices)
+    if (!group || group === this.#outputGroup || this.#isEnded) return
+    const isKnown = this.#outputGroup !== ''
+    this.#outputGroup = group
+    if (!isKnown) return
+    tell('capture.outputChanged')
+    await this.#lanes.checkLaneIntegrity('system tap restart', () => this.#system.restart())
+  }
+
+  async #changeMicrophone(devices: MediaDeviceInfo[]): Promise<void> {
+    const hadOne = this.#microphone.state.track !== null
+    try {
+      await this.#microphone.reopen()
+      if (!this.#isEnded) tell('capture.micChanged')
+    } catch (error) {
+      console.warn('[Capture] no microphone opened:', error)
+      if (hadOne && !this.#isEnded) tell('capture.micDisconnected')
+    }
+    const { preferredId, currentId, track } = this.#microphone.state
+    this.#hopeless = track && preferredId === currentId ? '' : inputsOf(devices)
+  }
+}
+
+function inputsOf(devices: MediaDeviceInfo[]): string {
+  const inputs = devices.filter(({ kind }) => kind === 'audioinput')
+  return `inputs ${inputs.map(({ deviceId }) => deviceId).join()}`
+}
+
+function reasonOf(error: unknown): string {
+  return (error instanceof Error && error.message.slice(0, 200)) || 'unknown'
+}

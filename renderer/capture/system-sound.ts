@@ -1,0 +1,118 @@
+import { bridge } from '../bridge/pellwyn.ts'
+import { SAMPLE_RATE } from './info-frame.ts'
+import { analyserLevel } from './sound-graph.ts'
+
+/** A chunk is played at most this long after it came. */
+const AHEAD_SECONDS = 0.25
+const FIRST_CHUNK_SECONDS = 0.05
+/** What is left of the last chunk's loudness each time it is looked at. */
+const LEVEL_DECAY = 0.6
+
+/** The value while it lies in the window that begins at `start`, else the start. */
+export function clampToWindow(value: number, start: number, window = AHEAD_SECONDS): number {
+  return value >= start && value <= start + window ? value : start
+}
+
+/**
+ * What the computer plays. On Windows the page hears it by itself; elsewhere the main process does and sends it in
+ * chunks, which are played into the lane one behind the other.
+ */
+export class SystemSound {
+  readonly #lane: AnalyserNode
+  #playAt = 0
+  #chunkLevel = 0
+  #loopback: MediaStream | null = null
+  #unsubscribe: (() => void) | undefined
+  #isClosed = false
+
+  constructor(lane: AnalyserNode) {
+    this.#lane = lane
+  }
+
+  /** Fails when it can't be heard, and leaves nothing behind. */
+  async start(): Promise<void> {
+    try {
+      const platform = bridge()?.platform
+      if (platform === 'win32') await this.#hearLoopback()
+      else if (platform === 'darwin' || platform === 'linux') await this.#hearChunks()
+    } catch (error) {
+      this.close()
+      throw error
+    }
+  }
+
+  /** The main process may have begun although the start failed, so it is told in every case. */
+  close(): void {
+    this.#isClosed = true
+    stopTracks(this.#loopback)
+    this.#loopback = null
+    if (!this.#unsubscribe) return
+    this.#unsubscribe()
+    this.#unsubscribe = undefined
+    bridge()
+      ?.systemAudio.stop()
+      .catch(error => console.warn('[SystemSound] stop failed:', error))
+  }
+
+  /** The computer plays through another device now. */
+  async restart(): Promise<void> {
+    if (this.#unsubscribe) await bridge()?.systemAudio.restart()
+  }
+
+  level(): number {
+    if (this.#loopback) return analyserLevel(this.#lane)
+    const level = this.#chunkLevel
+    this.#chunkLevel *= LEVEL_DECAY
+    return level
+  }
+
+  async #hearChunks(): Promise<void> {
+    this.#playAt = this.#lane.context.currentTime + FIRST_CHUNK_SECONDS
+    this.#unsubscribe = bridge()?.systemAudio.onData(chunk => this.#play(chunk))
+    await bridge()?.systemAudio.start()
+  }
+
+  #play(chunk: Uint8Array): void {
+    const { context } = this.#lane
+    const length = chunk.byteLength >> 1
+    if (length === 0 || context.state === 'closed') return
+    const view = new DataView(chunk.buffer, chunk.byteOffset, chunk.byteLength)
+    const samples = new Float32Array(length)
+    let peak = 0
+    for (let i = 0; i < length; i++) {
+      const sample = view.getInt16(2 * i, true) / 32_768
+      samples[i] = sample
+      peak = Math.max(peak, Math.abs(sample))
+    }
+    this.#chunkLevel = peak
+    const buffer = new AudioBuffer({ length, sampleRate: SAMPLE_RATE })
+    buffer.copyToChannel(samples, 0)
+    const source = new AudioBufferSourceNode(context, { buffer })
+    source.connect(this.#lane)
+    this.#playAt = clampToWindow(this.#playAt, context.currentTime)
+    source.start(this.#playAt)
+    this.#playAt += buffer.duration
+  }
+
+  async #hearLoopback(): Promise<void> {
+    await bridge()?.loopback.enable()
+    try {
+      const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true })
+      for (const track of stream.getVideoTracks()) track.stop()
+      if (stream.getAudioTracks().length === 0) throw new Error('loopback stream has no audio track')
+      if (this.#isClosed) return stopTracks(stream)
+      this.#loopback = stream
+      new MediaStreamAudioSourceNode(this.#lane.context as AudioContext, { mediaStream: stream }).connect(
+        this.#lane,
+      )
+    } finally {
+      await bridge()
+        ?.loopback.disable()
+        .catch(() => {})
+    }
+  }
+}
+
+export function stopTracks(stream: MediaStream | null): void {
+  for (const track of stream?.getTracks() ?? []) track.stop()
+}
