@@ -3,6 +3,7 @@ import { messageOf } from '../../common/values.ts'
 import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
+import { within } from '../capture/within.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -130,9 +131,12 @@ async function undoStart(meetingId: string | null): Promise<void> {
 
 /** Waits for the last words, but not for ever. */
 async function endLiveText(): Promise<void> {
-  const late = wait(LIVE_TEXT_STOP_MS).then(() => ({ success: false as const, error: 'no answer' }))
-  const answer = await Promise.race([answerOf(bridge()?.stt.stop()), late])
-  if (!answer.success) console.warn('Live transcription stop failed (continuing):', answer.error)
+  const stopped = answerOf(bridge()?.stt.stop()).then(answer => {
+    if (!answer.success) throw new Error(answer.error)
+  })
+  await within(LIVE_TEXT_STOP_MS, stopped, 'no answer').catch(error =>
+    console.warn('Live transcription stop failed (continuing):', error),
+  )
   await wait(LAST_LINES_MS)
   cleanupTranscriptListeners()
 }
