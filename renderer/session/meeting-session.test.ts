@@ -188,16 +188,16 @@ test.each<[string, () => unknown, string[]]>([
   expect(store()).toMatchObject({ state: 'idle', currentView: 'home', selectedMeetingId: null })
 })
 
-test('live text that never ends holds up the save for nine seconds; who went elsewhere stays there', async () => {
+test('live text that never ends holds up the save for nine seconds; who opened another meeting stays there', async () => {
   answers['stt.stop'] = () => new Promise(() => {})
   await startMeeting(options)
   const stopped = stopMeeting()
-  store().setCurrentView('settings')
+  store().openMeetingReview('earlier', 'home')
   await vi.advanceTimersByTimeAsync(8_900)
   expect(calls).not.toContain('files.saveMeeting')
   await pass(stopped)
   expect(calls).toContain('files.saveMeeting')
-  expect(store()).toMatchObject({ state: 'idle', currentView: 'settings', selectedMeetingId: id })
+  expect(store()).toMatchObject({ state: 'idle', currentView: 'review', selectedMeetingId: 'earlier' })
 })
 
 test('a correction survives a later version of its line, in the copy against a crash too', async () => {

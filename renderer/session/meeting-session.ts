@@ -1,5 +1,4 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
-import { messageOf } from '../../common/values.ts'
 import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
@@ -52,7 +51,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     await startCapture(microphoneId, screenConfig)
   } catch (error) {
     console.error('Failed to start meeting:', error)
-    const reason = error instanceof Error ? messageOf(error).slice(0, 200) : 'unknown'
+    const reason = error instanceof Error ? error.message.slice(0, 200) : 'unknown'
     bridge()?.analytics.track('Recording Failed', { stage: 'start', ...facts, reason })
     await undoStart(meetingId)
     throw error
@@ -115,7 +114,10 @@ export async function stopMeeting(): Promise<void> {
   if (meetingId && outcome.releaseActive) await answerOf(bridge()?.audioTemp.releaseActive(meetingId))
 
   if (outcome.toast) showToast(translateNow(outcome.toast), 'error')
-  if (outcome.selectMeetingId) store().setSelectedMeetingId(outcome.selectMeetingId)
+  // who opened another meeting meanwhile goes on reading it
+  if (outcome.selectMeetingId && store().currentView !== 'review') {
+    store().setSelectedMeetingId(outcome.selectMeetingId)
+  }
   if (outcome.view && (failed || isOnStopView())) store().setCurrentView(outcome.view)
   store().resetMeeting()
 }
