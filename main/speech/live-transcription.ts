@@ -46,15 +46,16 @@ export class LiveTranscription {
   /** Waits for a meeting that is still ending. Also after a failure it goes on trying until `stop`. */
   async start(push: Push): Promise<void> {
     await this.stop()
+    // another start may have waited here too; the last one counts
+    this.abandon()
     const { settings, backend, ...options } = this.#options
     const client = new RealtimeSttClient({
       ...options,
       inPerson: () => this.#inPerson,
       refusals: this.#refusals,
     })
-    this.abandon()
     this.#client = client
-    this.#tell(client, push)
+    this.#passOnEvents(client, push)
     push('stt:speakerEngine', { state: 'off' })
 
     const ownKey = await settings.getApiKey('sttApiKey')
@@ -100,7 +101,7 @@ export class LiveTranscription {
     }
   }
 
-  #tell(client: RealtimeSttClient, push: Push): void {
+  #passOnEvents(client: RealtimeSttClient, push: Push): void {
     client.on('transcript', line => this.#deliver(line, push))
     client.on('connected', () => push('stt:status', { connected: true }))
     client.on('disconnected', close => push('stt:status', { connected: false, ...close }))

@@ -1,12 +1,11 @@
 import { BYTES_PER_SECOND } from './pcm.ts'
 
-const KEPT_SEC = 30
 /** A new connection that had to catch up on more would lag behind what is being said. */
-const REPLAYED_SEC = 3
+const KEPT_BYTES = 3 * BYTES_PER_SECOND
 
 /**
- * The meeting's clock, which counts the sound that arrived, and the latest sound, which a new connection hears
- * again as far as nobody has written it down yet.
+ * The meeting's clock, which counts the sound that arrived, and the last seconds of it, which a new connection
+ * hears again as far as nobody has written them down yet.
  */
 export class UnheardSound {
   #chunks: Uint8Array[] = []
@@ -39,7 +38,7 @@ export class UnheardSound {
     this.#chunks.push(chunk)
     this.#keptBytes += chunk.length
     this.#arrivedBytes += chunk.length
-    this.#keepLast(KEPT_SEC)
+    while (this.#chunks[0] && this.#keptBytes - this.#chunks[0].length >= KEPT_BYTES) this.#drop()
   }
 
   /** There is a final text up to here. */
@@ -57,16 +56,10 @@ export class UnheardSound {
   prepareReplay(): number {
     while (this.#chunks[0] && this.startSec + secondsOf(this.#chunks[0]) <= this.#writtenUntilSec)
       this.#drop()
-    this.#keepLast(REPLAYED_SEC)
     const skipped = Math.max(0, this.startSec - Math.max(this.#heardUntilSec, this.#skippedUntilSec))
     this.#skippedUntilSec = this.startSec
     this.#skippedSec += skipped
     return skipped
-  }
-
-  #keepLast(seconds: number): void {
-    const enough = seconds * BYTES_PER_SECOND
-    while (this.#chunks[0] && this.#keptBytes - this.#chunks[0].length >= enough) this.#drop()
   }
 
   #drop(): void {

@@ -4,8 +4,8 @@ import { isSpoken, type LineContext, parseSpeakerIndex, type SttToken, tokensToL
 /** A longer silence of the same speaker begins a new line. */
 const PAUSE_MS = 1200
 /**
- * Every reply tells the open line anew, as a whole. So whoever never pauses gets a new one too: after a sentence, at
- * worst after a word.
+ * Every reply tells the open line anew, as a whole. So whoever never pauses gets a new one too: after a
+ * sentence, at worst after a word.
  */
 const LONG_MS = 60_000
 const TOO_LONG_MS = 120_000
