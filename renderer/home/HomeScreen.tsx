@@ -1,3 +1,4 @@
+import { AudioLines } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { answerIfOffered } from '../bridge/answer.ts'
@@ -77,6 +78,7 @@ function Meetings({ meetings, today: now, rows }: ListProps & { today: Date }) {
   const [filter, setFilter] = useState(storedOriginFilter)
   const { today, earlier } = useMemo(() => splitTodayAndEarlier(meetings, now), [meetings, now])
   const shown = useMemo(() => filterByOrigin(earlier, filter), [earlier, filter])
+  if (meetings.length === 0) return <NothingYet />
   return (
     <>
       <section className={styles.group}>
@@ -87,30 +89,43 @@ function Meetings({ meetings, today: now, rows }: ListProps & { today: Date }) {
           <p className={styles.none}>{t('home.noneToday')}</p>
         )}
       </section>
-      <section className={styles.group}>
-        <div className={styles.headingRow}>
-          <h2 className={styles.heading}>{t('home.earlier')}</h2>
-          <SegmentedControl
-            label={t('home.earlier')}
-            options={[
-              ['all', t('sidebar.filterAll')],
-              ['recorded', t('sidebar.filterRecorded')],
-              ['uploaded', t('sidebar.filterUploaded')],
-            ]}
-            value={filter}
-            onChange={choice => {
-              setFilter(choice)
-              storeOriginFilter(choice)
-            }}
-          />
-        </div>
-        {shown.length > 0 ? (
-          <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
-        ) : (
-          <p className={styles.none}>{t(earlier.length > 0 ? 'sidebar.noMatch' : 'home.emptyHistory')}</p>
-        )}
-      </section>
+      {earlier.length > 0 && (
+        <section className={styles.group}>
+          <div className={styles.headingRow}>
+            <h2 className={styles.heading}>{t('home.earlier')}</h2>
+            <SegmentedControl
+              label={t('home.earlier')}
+              options={[
+                ['all', t('sidebar.filterAll')],
+                ['recorded', t('sidebar.filterRecorded')],
+                ['uploaded', t('sidebar.filterUploaded')],
+              ]}
+              value={filter}
+              onChange={choice => {
+                setFilter(choice)
+                storeOriginFilter(choice)
+              }}
+            />
+          </div>
+          {shown.length > 0 ? (
+            <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
+          ) : (
+            <p className={styles.none}>{t('sidebar.noMatch')}</p>
+          )}
+        </section>
+      )}
     </>
+  )
+}
+
+/** What a new user sees below the button that begins it all. */
+function NothingYet() {
+  const t = useTranslate()
+  return (
+    <div className={styles.nothingYet}>
+      <AudioLines size={28} strokeWidth={1.5} aria-hidden />
+      <p>{t('home.emptyHistory')}</p>
+    </div>
   )
 }
 

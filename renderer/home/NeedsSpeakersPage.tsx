@@ -1,5 +1,65 @@
-import { PlainView } from '../root/PlainView.tsx'
+import { ArrowLeft } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { isUntitledTitle } from '../../common/meeting-title.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { Button } from '../kit/Button.tsx'
+import { pageClass } from '../kit/fields.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './NeedsSpeakers.module.css'
 
+/** The meetings that the notes application can't link to anybody yet. */
 export function NeedsSpeakersPage() {
-  return <PlainView title="needsSpeakers.title" text="needsSpeakers.allSetDesc" />
+  const t = useTranslate()
+  const { setCurrentView, openMeetingReview } = useMeetingStore.getState()
+  const meetings = useMeetingsWithoutNames()
+  return (
+    <div className={pageClass}>
+      <header className={styles.header}>
+        <Button
+          variant="ghost"
+          size="iconSm"
+          title={t('common.back')}
+          aria-label={t('common.back')}
+          onClick={() => setCurrentView('home')}
+        >
+          <ArrowLeft size={16} />
+        </Button>
+        <h1 className={styles.title}>{t('needsSpeakers.title')}</h1>
+      </header>
+      <p className={styles.text}>{t('needsSpeakers.desc')}</p>
+      {!meetings && <p className={styles.text}>{t('common.loading')}</p>}
+      {meetings?.length === 0 && (
+        <>
+          <h2 className={styles.allSet}>{t('needsSpeakers.allSet')}</h2>
+          <p className={styles.text}>{t('needsSpeakers.allSetDesc')}</p>
+        </>
+      )}
+      <ul className={styles.meetings}>
+        {meetings?.map(({ id, title }) => (
+          <li key={id}>
+            <button type="button" className={styles.meeting} onClick={() => openMeetingReview(id, 'home')}>
+              <span>{isUntitledTitle(title) ? t('needsSpeakers.untitled') : title}</span>
+              <span className={styles.rename}>{t('needsSpeakers.renameSpeakers')}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+/** Null while they are being asked for. */
+function useMeetingsWithoutNames(): Array<{ id: string; title: string }> | null {
+  const [meetings, setMeetings] = useState<Array<{ id: string; title: string }> | null>(null)
+  useEffect(() => {
+    void answerOf(bridge()?.obsidian.getStatus()).then(answer =>
+      // without an answer, what the banner counted is better than "all set"
+      setMeetings(
+        answer.success ? (answer.data?.needsSpeakers ?? []) : useMeetingStore.getState().needsSpeakers,
+      ),
+    )
+  }, [])
+  return meetings
 }

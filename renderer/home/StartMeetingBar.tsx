@@ -30,7 +30,7 @@ export function StartMeetingBar(props: StartMeetingBarProps) {
   if (props.saving) {
     return (
       <div className={styles.bar}>
-        <Button size="lg" variant="secondary" className={styles.wide} disabled>
+        <Button size="lg" variant="secondary" disabled>
           <Spinner />
           {t('meeting.saving')}
         </Button>
@@ -40,7 +40,7 @@ export function StartMeetingBar(props: StartMeetingBarProps) {
   if (props.recordingActive) {
     return (
       <div className={styles.bar}>
-        <Button size="lg" className={styles.wide} onClick={props.onReturn}>
+        <Button size="lg" onClick={props.onReturn}>
           <span className={styles.live} />
           {t('home.returnToCurrent')}
         </Button>
@@ -105,7 +105,7 @@ export function OptionChip({ active, icon: Icon, label, onClick }: OptionChipPro
 
 function SpeakerStepper({ count, onChange }: { count: number; onChange: (count: number) => void }) {
   const t = useTranslate()
-  const label = t('home.speakersShort', { n: count })
+  const label = count === 1 ? t('home.speakersShortOne') : t('home.speakersShort', { n: count })
   const step = (by: number, name: string, Icon: LucideIcon) => (
     <button
       type="button"

@@ -4,6 +4,7 @@ export const home = {
   screen: 'Screen',
   inPersonShort: 'In person',
   speakersShort: '{n} speakers',
+  speakersShortOne: '1 speaker',
   fewerSpeakers: 'Fewer speakers',
   moreSpeakers: 'More speakers',
   returnToCurrent: 'Return to current meeting',

@@ -6,6 +6,7 @@ export const home: typeof English = {
   screen: '画面',
   inPersonShort: '対面',
   speakersShort: '{n}人',
+  speakersShortOne: '1人',
   fewerSpeakers: '話者を減らす',
   moreSpeakers: '話者を増やす',
   returnToCurrent: '進行中の会議に戻る',
