@@ -49,6 +49,11 @@ export async function startApp(
   const { settings, accounts, library, capture, liveTranscription } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
+  const recoverMeetings = async () => {
+    await library.recordings.recoverOrphanedPartials()
+    // the page may have read the list before
+    windows.sendToMainWindow('sync:updated')
+  }
   const windows = new Windows(desktop, pageSwitches(args), {
     activeRecordingId: () => library.active.activeRecordingId(),
     clearActiveRecordingId: () => library.active.clearActiveRecordingId(),
@@ -57,9 +62,9 @@ export async function startApp(
       capture.systemAudio.stopSystemAudio()
       return library.temp.finalize()
     },
-    recoverOrphanedPartials: () => library.recordings.recoverOrphanedPartials(),
+    recoverOrphanedPartials: recoverMeetings,
   })
-  followAccount(services, ready)
+  followAccount(services, ready, recoverMeetings)
   registerHandlers(createHandle(desktop.messages), services, windows)
   desktop.serve(pageAnswers(services))
 
@@ -121,7 +126,11 @@ async function startTheRest(windows: Windows, { capture, liveTranscription }: Se
 }
 
 /** Every service that keeps something for each account switches here, before the window hears of the change. */
-function followAccount({ accounts, library }: Services, servicesReady: Promise<unknown>): void {
+function followAccount(
+  { accounts, library }: Services,
+  servicesReady: Promise<unknown>,
+  recoverMeetings: () => Promise<void>,
+): void {
   const { auth, keys } = accounts
   const apply = ({ userId, email }: AuthState) => {
     library.recordings.setLibraryUser(userId)
@@ -130,8 +139,7 @@ function followAccount({ accounts, library }: Services, servicesReady: Promise<u
   auth.onChange(apply)
   const state = auth.getState()
   apply(state)
-  library.recordings
-    .recoverOrphanedPartials()
+  recoverMeetings()
     // a move to the trash that a crash cut off ends here too
     .then(() => library.trash.list())
     .catch(error => console.warn('[Recovery] recoverOrphanedPartials failed:', error))
