@@ -3,7 +3,6 @@ import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
-import { LiveSpeakers } from '../speakers/SpeakerChip.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -33,17 +32,14 @@ function Waiting({ text }: { text: TextKey }) {
 }
 
 function RunningMeeting() {
-  const speakers = useMeetingStore(store => store.speakers)
   const [showTranslation, setShowTranslation] = useState(false)
   useTranslationTarget()
   return (
-    <LiveSpeakers value={speakers}>
-      <div className={styles.view}>
-        <MeetingHeader showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
-        <Notice />
-        <LiveTranscript showTranslation={showTranslation} />
-      </div>
-    </LiveSpeakers>
+    <div className={styles.view}>
+      <MeetingHeader showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
+      <Notice />
+      <LiveTranscript showTranslation={showTranslation} />
+    </div>
   )
 }
 

@@ -8,9 +8,10 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { useFollowEnd } from './follow-end.ts'
 import styles from './LiveTranscript.module.css'
-import { type Paragraph, updateParagraphs } from './paragraphs.ts'
-import { TranscriptParagraph } from './TranscriptParagraph.tsx'
+import { type Passage, updatePassages } from './passages.ts'
+import { TranscriptPassage } from './TranscriptPassage.tsx'
 
+const DRAWN_AT_ONCE = 4
 const CITED_MS = 1800
 const CITATION_DONE_MS = 1900
 
@@ -43,9 +44,10 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
     returnTo.current = null
   }, [edited])
 
-  const before = useRef<Paragraph[]>([])
-  const paragraphs = updateParagraphs(before.current, utterances, edited?.id ?? null)
-  before.current = paragraphs
+  const before = useRef<Passage[]>([])
+  const passages = updatePassages(before.current, utterances, edited?.id ?? null)
+  before.current = passages
+  const waiting = useWaitingPassages(passages.length)
 
   return (
     <div className={styles.transcript}>
@@ -56,24 +58,25 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
         onKeyDown={moveBetweenLines}
       >
         <div ref={content} className={styles.content}>
-          {paragraphs.map((paragraph, i) => (
-            <TranscriptParagraph
-              key={paragraph.key}
-              paragraph={paragraph}
-              showTranslation={showTranslation}
-              onEditLine={edit}
-              isTabStop={i === paragraphs.length - 1}
-              editor={
-                edited && paragraph.lines[0]?.id === edited.id ? (
-                  <LiveLineEditor line={edited} onEnd={endEdit} />
-                ) : undefined
-              }
-            />
-          ))}
+          {passages.map((passage, i) => {
+            const isEdited = passage.paragraphs.some(({ lines }) => lines[0]?.id === edited?.id)
+            return (
+              <TranscriptPassage
+                key={passage.key}
+                passage={passage}
+                isDrawn={i >= waiting}
+                showTranslation={showTranslation}
+                onEditLine={edit}
+                editedId={isEdited && edited ? edited.id : null}
+                editor={isEdited && edited ? <LiveLineEditor line={edited} onEnd={endEdit} /> : null}
+                isNewest={i === passages.length - 1}
+              />
+            )
+          })}
         </div>
-        {paragraphs.length === 0 && <p className={styles.listening}>{t('meeting.listening')}</p>}
+        {passages.length === 0 && <p className={styles.listening}>{t('meeting.listening')}</p>}
       </section>
-      {!isFollowing && paragraphs.length > 0 && (
+      {!isFollowing && passages.length > 0 && (
         <Button
           type="button"
           variant="secondary"
@@ -117,6 +120,20 @@ function correctLine({ id, text: shown }: Utterance, { text, speakerId }: LineCo
     ...(speakerId === undefined ? {} : { speakerId }),
   })
   if (corrected && meetingId) bridge()?.files.appendPartialUtterance(meetingId, corrected)
+}
+
+/**
+ * How many of the first passages are not drawn yet. Who comes back to a long meeting sees its end at once; the rest
+ * follows whenever the page has time.
+ */
+function useWaitingPassages(count: number): number {
+  const [waiting, setWaiting] = useState(Math.max(0, count - DRAWN_AT_ONCE))
+  useEffect(() => {
+    if (waiting === 0) return
+    const request = requestIdleCallback(() => setWaiting(Math.max(0, waiting - 2)))
+    return () => cancelIdleCallback(request)
+  }, [waiting])
+  return waiting
 }
 
 /** Scrolls to the line that an answer rests on, and marks it for a moment. */

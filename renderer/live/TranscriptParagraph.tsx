@@ -1,10 +1,10 @@
-import { Fragment, memo } from 'react'
+import { Fragment, memo, type ReactNode } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { classNames } from '../kit/class-names.ts'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import type { Paragraph } from './paragraphs.ts'
+import type { Paragraph } from './passages.ts'
 import styles from './TranscriptParagraph.module.css'
 
 interface TranscriptParagraphProps {
@@ -12,8 +12,7 @@ interface TranscriptParagraphProps {
   showTranslation: boolean
   onEditLine: (id: string) => void
   /** Takes the place of the text while it is corrected. */
-  editor?: React.ReactNode
-  /** The Tab key stops at the newest paragraph only; the arrow keys lead through all. */
+  editor: ReactNode
   isTabStop: boolean
 }
 
@@ -68,8 +67,14 @@ interface LineProps {
 
 function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
   const t = useTranslate()
-  const { id, text, translation, is_final, textEdited, speakerEdited } = line
-  if (!is_final) return <span className={classNames(styles.line, styles.unsure)}>{text}</span>
+  const { id, text, translation, language, is_final, textEdited, speakerEdited } = line
+  if (!is_final) {
+    return (
+      <span lang={language} className={classNames(styles.line, styles.unsure)}>
+        {text}
+      </span>
+    )
+  }
 
   const isCorrected = Boolean(textEdited || speakerEdited)
   const isPending = showTranslation && !translation && !isCorrected
@@ -83,6 +88,7 @@ function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
       tabIndex={tabIndex}
       data-line={id}
       title={title}
+      lang={showTranslation && translation ? undefined : language}
       className={classNames(styles.line, isPending && styles.unsure, isCorrected && styles.corrected)}
       onClick={() => {
         // who marks text to copy it ends with a click, too

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import type { SpeakerCandidate, SpeakerResolution } from '../../bridge/memory.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { Button } from '../kit/Button.tsx'
@@ -39,16 +39,28 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
   const [chosenId, setChosenId] = useState(candidates[0]?.entityId)
   const chosen = candidates.find(({ entityId }) => entityId === chosenId)
   const { deletedNameAt } = resolution
+  const form = useRef<HTMLFormElement>(null)
+  // the question stands where a field had the keyboard
+  useEffect(() => form.current?.querySelector<HTMLElement>(':checked')?.focus(), [])
   return (
-    <fieldset className={styles.chooser}>
-      <legend className={styles.question}>{t('memory.identity.which', { name })}</legend>
+    <form
+      ref={form}
+      className={styles.chooser}
+      onSubmit={event => {
+        event.preventDefault()
+        if (chosen) onChoose(chosen)
+      }}
+    >
+      <p id={`${group}-question`} className={styles.question}>
+        {t('memory.identity.which', { name })}
+      </p>
       {deletedNameAt && (
         <p className={styles.warning}>
           {t('memory.identity.deletedBefore', { date: formatShortDate(deletedNameAt, lang) })}
         </p>
       )}
-      <div className={styles.candidates}>
-        {candidates.map((candidate, _i) => (
+      <div role="radiogroup" aria-labelledby={`${group}-question`} className={styles.candidates}>
+        {candidates.map(candidate => (
           <label key={candidate.entityId} className={styles.candidate}>
             <input
               type="radio"
@@ -59,14 +71,16 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
             <span>
               {candidate.name}
               <span className={styles.details}>
-                {identityCandidateDetails(candidate, t, lang).join(' · ')}
+                {identityCandidateDetails(candidate, t, lang).map((detail, i, { length }) => (
+                  <span key={detail}>{i < length - 1 ? `${detail} · ` : detail}</span>
+                ))}
               </span>
             </span>
           </label>
         ))}
       </div>
       <div className={styles.buttons}>
-        <Button type="button" size="sm" disabled={!chosen} onClick={() => chosen && onChoose(chosen)}>
+        <Button type="submit" size="sm" disabled={!chosen}>
           {t('memory.identity.link')}
         </Button>
         {onCancel && (
@@ -80,6 +94,6 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
           {t('memory.identity.someoneNew', { name })}
         </Button>
       )}
-    </fieldset>
+    </form>
   )
 }

@@ -1,14 +1,10 @@
-import { createContext, useCallback, useContext, useState } from 'react'
-import type { MeetingSpeaker } from '../../common/meeting.ts'
-import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
+import { type CSSProperties, useCallback, useState } from 'react'
+import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { useLiveSpeaker } from './live-speaker.ts'
 import styles from './SpeakerChip.module.css'
 import { SpeakerPopover } from './SpeakerPopover.tsx'
-import { speakerColor } from './speaker-color.ts'
-
-/** The speakers of the running meeting, for thousands of chips that must not each listen to the store. */
-export const LiveSpeakers = createContext<readonly MeetingSpeaker[]>([])
 
 interface SpeakerChipProps {
   speakerId: number
@@ -19,27 +15,25 @@ interface SpeakerChipProps {
 /** A speaker's name; a click on it changes it. */
 export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps) {
   const t = useTranslate()
-  const speakers = useContext(LiveSpeakers)
-  const [open, setOpen] = useState(false)
-  const [button, setButton] = useState<HTMLButtonElement | null>(null)
-  const close = useCallback(() => setOpen(false), [])
-  const label = speakers.find(({ id }) => id === speakerId)?.label ?? defaultSpeakerLabel(speakerId)
+  const { label, color } = useLiveSpeaker(speakerId)
+  /** The chip itself, while its popover is open. */
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null)
+  const close = useCallback(() => setAnchor(null), [])
   return (
     <>
       <button
-        ref={setButton}
         type="button"
         tabIndex={tabIndex}
         className={classNames(styles.chip, isPlaceholderSpeakerLabel(label) && styles.unnamed, className)}
-        style={{ '--speaker': speakerColor(speakerId, speakers) } as React.CSSProperties}
+        style={{ '--speaker': color } as CSSProperties}
         title={t('roster.rename')}
         aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        aria-expanded={anchor !== null}
+        onClick={event => setAnchor(anchor ? null : event.currentTarget)}
       >
         {label}
       </button>
-      {open && button && <SpeakerPopover speakerId={speakerId} anchor={button} onClose={close} />}
+      {anchor && <SpeakerPopover speakerId={speakerId} anchor={anchor} onClose={close} />}
     </>
   )
 }

@@ -104,13 +104,6 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     >
       {step === 'name' && (
         <>
-          <SpeakerNameInput
-            initialValue={label}
-            people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
-            placeholder={t('roster.speakerName')}
-            onSave={name => void save(name)}
-            onCancel={() => close()}
-          />
           {hint && (
             <Button
               type="button"
@@ -126,6 +119,13 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
               {t('roster.soundsLike', { name: hint })}
             </Button>
           )}
+          <SpeakerNameInput
+            initialValue={label}
+            people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
+            placeholder={t('roster.speakerName')}
+            onSave={name => void save(name)}
+            onCancel={() => close()}
+          />
         </>
       )}
       {step === 'checking' && <p className={styles.checking}>{t('memory.identity.checking')}</p>}
