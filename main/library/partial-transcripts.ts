@@ -1,7 +1,7 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Utterance } from '../../common/meeting.ts'
-import { isRecord } from '../../common/values.ts'
+import type { StoredLine, Utterance } from '../../common/meeting.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { GrowingFile } from './growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from './meeting-id.ts'
@@ -64,15 +64,20 @@ export class PartialTranscripts {
     await rm(this.partialPath(meetingId), { force: true })
   }
 
-  /** Ids of the meetings that have a journal; interims without a running meeting are deleted on the way. */
+  /** What was still being said when the recording broke off; minutes may have passed since the last final line. */
+  async unfinishedLines(meetingId: string): Promise<StoredLine[]> {
+    const file = parseJson(await readFile(this.#livePath(meetingId), 'utf8').catch(() => ''))
+    return isRecord(file) && Array.isArray(file.interims) ? (file.interims as StoredLine[]) : []
+  }
+
+  /** Ids of the meetings that have a journal; interims without one are deleted on the way. */
   async orphans(isUnderWay: (meetingId: string) => boolean): Promise<string[]> {
-    const ids: string[] = []
-    for (const name of await readdir(this.partialDir).catch(() => [])) {
+    const names = await readdir(this.partialDir).catch(() => [])
+    const ids = names.filter(name => name.endsWith('.jsonl')).map(name => name.slice(0, -'.jsonl'.length))
+    for (const name of names.filter(each => each.includes('.live.json'))) {
       const meetingId = name.split('.', 1)[0] ?? ''
-      if (name === `${meetingId}.jsonl`) ids.push(meetingId)
-      else if (name.includes('.live.json') && !isUnderWay(meetingId) && !this.#interims.has(meetingId)) {
-        await rm(join(this.partialDir, name), { force: true }).catch(() => {})
-      }
+      if (ids.includes(meetingId) || isUnderWay(meetingId) || this.#interims.has(meetingId)) continue
+      await rm(join(this.partialDir, name), { force: true }).catch(() => {})
     }
     return ids.filter(isValidMeetingId)
   }

@@ -381,7 +381,8 @@ export class RecordingService {
 
   async #recover(meetingId: string): Promise<void> {
     const { temp } = this.#options
-    const journal = await readJournal(this.#partials.partialPath(meetingId))
+    const unfinished = await this.#partials.unfinishedLines(meetingId)
+    const journal = await readJournal(this.#partials.partialPath(meetingId), unfinished)
     const { ownerUserId: begunBy = null } = journal
     const ownerUserId = begunBy ?? this.#register.userId
     // the crash may have come between the save and the end of these files

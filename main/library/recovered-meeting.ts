@@ -9,11 +9,14 @@ export interface Journal {
   lines: StoredLine[]
 }
 
-/** Reads a running meeting's journal as far as it is sound: a crash may have torn its last record. */
-export async function readJournal(path: string): Promise<Journal> {
+/**
+ * Reads a running meeting's journal as far as it is sound: a crash may have torn its last record. Lines that were
+ * `unfinished` at the crash count unless the journal has them.
+ */
+export async function readJournal(path: string, unfinished: StoredLine[]): Promise<Journal> {
   const file = await open(path).catch(() => null)
   if (!file) return { lines: [] }
-  const lines = new Map<unknown, StoredLine>()
+  const lines = new Map<unknown, StoredLine>(unfinished.map(line => [line.id, line]))
   let meta: Omit<Journal, 'lines'> = {}
   for await (const text of file.readLines()) {
     const record = parseJson(text)

@@ -74,6 +74,19 @@ test('a journal gives each line once, in the order of the talk, and survives dam
   expect(await leftovers()).toEqual([])
 })
 
+test('what was still being said at the crash is kept, unless its line had become final', async () => {
+  await record('m1', [line('a', 0, 'First.')])
+  library.recordings.writeLiveInterim('m1', line('b', 5, 'and then we', 1))
+  library.recordings.writeLiveInterim('m1', line('c', 3, 'Secon'))
+  await vi.waitFor(async () => expect(await leftovers()).toContain('m1.live.json'))
+  const journal = join(library.userData, 'partial-meetings', 'm1.jsonl')
+  await appendFile(journal, `${JSON.stringify({ type: 'utterance', ...line('c', 3, 'Second.') })}\n`)
+  const recordings = await restart()
+  const texts = (await recordings.getMeetingData('m1'))?.utterances.map(({ text }) => text)
+  expect(texts).toEqual(['First.', 'Second.', 'and then we'])
+  expect(await leftovers()).toEqual([])
+})
+
 test.each([
   [2048, []],
   [2049, ['[Recovered] Recovered recording']],
