@@ -26,6 +26,7 @@ const LAST_LINES_MS = 250
 
 const store = useMeetingStore.getState
 let clock: ReturnType<typeof setInterval> | undefined
+let clockStart = 0
 
 /** Rejects with words for the user; the caller shows them. Does nothing while another meeting runs. */
 export async function startMeeting(options: StartMeetingOptions): Promise<void> {
@@ -72,7 +73,7 @@ export function pauseMeeting(): void {
   if (store().state !== 'recording' || store().isPaused) return
   store().setIsPaused(true)
   pauseCapture()
-  clearInterval(clock)
+  stopClock()
 }
 
 export function resumeMeeting(): void {
@@ -87,7 +88,7 @@ export async function stopMeeting(): Promise<void> {
   if (store().state !== 'recording') return
   const { meetingId } = store()
   store().setState('stopping')
-  clearInterval(clock)
+  stopClock()
   store().setCurrentView('home')
 
   let savedOk = false
@@ -145,10 +146,20 @@ async function endLiveText(): Promise<void> {
 
 /** Counts recorded time; a busy page may miss ticks, but no seconds. */
 function runClock(): void {
+  stopClock()
+  clockStart = performance.now() - store().elapsedSeconds * 1000
+  clock = setInterval(readClock, 1000)
+}
+
+function stopClock(): void {
+  if (clock === undefined) return
   clearInterval(clock)
-  const startedAt = performance.now() - store().elapsedSeconds * 1000
-  const tick = () => store().setElapsedSeconds(Math.round((performance.now() - startedAt) / 1000))
-  clock = setInterval(tick, 1000)
+  clock = undefined
+  readClock()
+}
+
+function readClock(): void {
+  store().setElapsedSeconds(Math.round((performance.now() - clockStart) / 1000))
 }
 
 /** The live meeting's own page has nothing left to show either. */
