@@ -51,13 +51,12 @@ test('the others are counted as they are heard and keep their numbers when the c
   expect([speakerOf(1, 1), speakerOf(0, 1)]).toEqual([2, 1])
 })
 
-test('what is still being said takes a number only when its speaker has one', () => {
+test('what is still being said stands under whom the finished line will have, and takes no number', () => {
   const interim = { is_final: false }
-  expect(mapper.map(line(4, interim), 0)).toMatchObject({ speaker_id: 4, channel: 0 })
-  expect(speakerOf(4, 1)).toBe(1)
-  const mapped = mapper.map(line(4, interim), 1)
+  expect([speakerOf(0, 1, interim), speakerOf(4, 0, interim)]).toEqual([1, 0])
+  expect([speakerOf(4, 0), speakerOf(2, 0, interim), speakerOf(0, 1)]).toEqual([0, 1, 1])
+  const mapped = mapper.map(line(0, interim), 1)
   expect(mapped).toMatchObject({ speaker_id: 1, channel: 1, words: [{ speaker: 1 }] })
-  expect(speakerOf(1, 1)).toBe(2)
   const settled = line(2, interim)
   expect(mapper.map(settled, 1)).toBe(settled)
 })

@@ -56,18 +56,17 @@ export class LiveLaneMapper {
 
   map(line: Utterance, lane: Lane): Utterance {
     const id = this.#speakerOf(line, lane)
-    if (id === null) return line.channel === lane ? line : { ...line, channel: lane }
     if (line.speaker_id === id && line.channel === lane) return line
     const words = line.words.map(word => ({ ...word, speaker: id }))
     return { ...line, speaker_id: id, channel: lane, words }
   }
 
-  /** Null while the line may still become somebody else's. */
-  #speakerOf(line: Utterance, lane: Lane): number | null {
+  #speakerOf(line: Utterance, lane: Lane): number {
     const isFromModel = this.modelLabels && line.speaker_id < MODEL_SPEAKERS
     const key = this.#key(lane, line.speaker_id)
     const known = this.#ids.get(key)
-    if (!line.is_final && !isFromModel) return known ?? null
+    // somebody new is shown under the number that the finished line will take, never under another person's
+    if (!line.is_final && !isFromModel) return known ?? (this.#isUser(lane) ? 0 : this.#next)
 
     const id = known ?? this.#newSpeaker(line, lane, key, isFromModel)
     this.#lastOnLane[lane] = id
@@ -84,7 +83,7 @@ export class LiveLaneMapper {
     const isShort = isFromModel && line.end - line.start < SHORT_SECONDS
     if (isShort && last !== null && this.#keysOnOtherLane(line, lane).length > 0) return last
 
-    if (lane === 0 && this.#userHeardIn !== this.#session) {
+    if (this.#isUser(lane)) {
       // a lone question mark is shown as the user's, but doesn't tell who speaks
       if (!/[\p{L}\p{N}]/u.test(line.text)) return 0
       this.#userHeardIn = this.#session
@@ -95,6 +94,11 @@ export class LiveLaneMapper {
     this.#ids.set(key, id)
     if (isFromModel) this.#minted.set(id, { key, finalSeconds: 0, fallback: last, at: line.start })
     return id
+  }
+
+  /** Whoever speaks first into the microphone after a connection. */
+  #isUser(lane: Lane): boolean {
+    return lane === 0 && this.#userHeardIn !== this.#session
   }
 
   /** The model may hear a voice on the wrong lane for a moment, and so make two speakers of one. */
