@@ -1,0 +1,102 @@
+import type { Page } from 'playwright-core'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { launchApp } from '../app/launch.ts'
+import { type Measure, median } from './measure.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+const MEETINGS = 5000
+const MAX_FRAME_MS = 50
+
+function meetings(): MeetingIndexEntry[] {
+  return Array.from({ length: MEETINGS }, (_, i) => ({
+    id: `meeting-${i}`,
+    title: `Weekly planning of the harbour project ${i}`,
+    date: new Date(Date.now() - i * 3.6e6).toISOString(),
+    duration_seconds: 1800 + i,
+    languages_detected: ['en', 'ja'],
+    speaker_count: 4,
+    participants: ['Me', 'Anna Lindqvist', '田中 健', `Joan ${i % 40}`],
+    folder_path: '',
+  }))
+}
+
+/** The longest time between two frames while something happens, in milliseconds. */
+async function longestFrame(page: Page, work: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(() => {
+    const frames = { longest: 0, running: true }
+    Object.assign(globalThis, { frames })
+    let last = performance.now()
+    const next = () => {
+      const now = performance.now()
+      frames.longest = Math.max(frames.longest, now - last)
+      last = now
+      if (frames.running) requestAnimationFrame(next)
+    }
+    requestAnimationFrame(next)
+  })
+  await work()
+  return page.evaluate(async () => {
+    // the last change has its frame too
+    await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+    const { frames } = globalThis as unknown as { frames: { longest: number; running: boolean } }
+    frames.running = false
+    return frames.longest
+  })
+}
+
+async function homeWithThousands(): Promise<{ ratio: number; detail: string }> {
+  const app = await launchApp()
+  const { page } = app
+  try {
+    await page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+    const search = page.getByRole('searchbox')
+    await search.waitFor()
+    await page.waitForTimeout(1000)
+    await page.evaluate(list => __meetingStore.getState().setMeetings(list), meetings())
+    const show = (view: 'home' | 'notes') =>
+      page.evaluate(view => __meetingStore.getState().setCurrentView(view), view)
+
+    const opening = await median(9, async () => {
+      await show('notes')
+      return longestFrame(page, () => show('home'))
+    })
+    const typing = await median(9, async () => {
+      await search.fill('')
+      return longestFrame(page, () => search.pressSequentially('joan 3', { delay: 30 }))
+    })
+    await search.fill('')
+    const scrolling = await median(9, () =>
+      longestFrame(page, () =>
+        page.evaluate(async () => {
+          const main = document.querySelector('main') as HTMLElement
+          // now row by row, now far, as with the wheel and with the bar
+          for (let i = 0; i < 60; i++) {
+            main.scrollTop = i % 10 ? main.scrollTop + 120 : (main.scrollHeight * i) / 60
+            await new Promise(requestAnimationFrame)
+          }
+        }),
+      ),
+    )
+    const figures = { opening, typing, scrolling }
+    return {
+      ratio: Math.max(...Object.values(figures)) / MAX_FRAME_MS,
+      detail: `longest frame ${Object.entries(figures)
+        .map(([name, time]) => `${name} ${time.toFixed(0)} ms`)
+        .join(', ')}`,
+    }
+  } finally {
+    await app.discard()
+  }
+}
+
+export const measures: Measure[] = [
+  {
+    name: `home with ${MEETINGS} meetings, longest frame / ${MAX_FRAME_MS} ms`,
+    limit: 1,
+    run: homeWithThousands,
+  },
+]
