@@ -9,6 +9,7 @@ import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { meetingRoutes } from './meetings.ts'
 import { Router } from './router.ts'
+import { speechService } from './speech/routes.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
@@ -23,6 +24,7 @@ const folder = values.data ?? join(process.cwd(), 'local-services-data')
 mkdirSync(folder, { recursive: true, mode: 0o700 })
 
 const accounts = new Accounts(folder)
+const speech = speechService(values.control)
 const router: Router = new Router(
   [
     ...(values.control ? controlRoutes(() => router) : []),
@@ -30,8 +32,9 @@ const router: Router = new Router(
     ...keyRoutes(accounts),
     ...meetingRoutes(accounts),
     ...languageModelRoutes(values.control),
+    ...speech.routes,
   ],
-  [],
+  speech.sockets,
   values.control,
 )
 

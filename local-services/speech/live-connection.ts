@@ -1,0 +1,102 @@
+import type { WebSocket } from 'ws'
+import { type Configuration, readConfiguration } from './configuration.ts'
+import type { SpeechFault } from './faults.ts'
+import { BYTES_PER_MS, type Heard, type Recogniser } from './recognition.ts'
+
+/** The service can't go on, and the application may come back at once. */
+const SERVICE_RESTART = 1012
+const POLICY_VIOLATION = 1008
+
+export type StartRecogniser = (
+  configuration: Configuration,
+  report: (heard: Heard) => void,
+  lost: () => void,
+) => Recogniser
+
+/**
+ * One connection to the real-time service: a configuration, then sound, at the end an empty text. It answers with
+ * tokens and with how far it is, and with the last words once the sound is over.
+ */
+export class LiveConnection {
+  /** What came in, for tests. */
+  readonly received = {
+    at: new Date().toISOString(),
+    configuration: null as Configuration | null,
+    audioBytes: 0,
+    keepalives: 0,
+    isEnded: false,
+  }
+  readonly #socket: WebSocket
+  readonly #startRecogniser: StartRecogniser
+  #recogniser?: Recogniser
+  #fault: SpeechFault = {}
+  /** Reports that a service which has fallen behind hasn't sent yet. */
+  #waiting: Heard[] = []
+
+  constructor(socket: WebSocket, startRecogniser: StartRecogniser) {
+    this.#socket = socket
+    this.#startRecogniser = startRecogniser
+    socket.on('message', (frame: Buffer, isBinary) => this.#receive(frame, isBinary))
+    socket.on('error', error => console.error('[Speech]', error.message))
+    socket.on('close', () => this.#recogniser?.close())
+  }
+
+  fail(fault: SpeechFault): void {
+    const { error, close } = fault
+    if (error) this.#send({ error_code: error.code, error_message: error.message })
+    if (close) this.#socket.close(close.code, close.reason)
+    this.#fault = fault
+  }
+
+  #receive(frame: Buffer, isBinary: boolean): void {
+    if (this.received.isEnded) return
+    if (!this.#recogniser) this.#configure(isBinary ? '' : frame.toString())
+    else if (isBinary) this.#hear(this.#recogniser, frame)
+    else if (frame.length === 0) this.#finish(this.#recogniser)
+    else this.received.keepalives++
+  }
+
+  #configure(frame: string): void {
+    const configuration = readConfiguration(frame)
+    if ('error_code' in configuration) {
+      this.received.isEnded = true
+      this.#send(configuration)
+      this.#socket.close(POLICY_VIOLATION, configuration.error_message)
+      return
+    }
+    this.received.configuration = { ...configuration, api_key: '(hidden)' }
+    this.#recogniser = this.#startRecogniser(
+      configuration,
+      heard => {
+        this.#waiting.push(heard)
+        const receivedMs = this.received.audioBytes / BYTES_PER_MS
+        this.#sendDue(receivedMs - (this.#fault.behindSec ?? 0) * 1000)
+      },
+      () => this.#socket.close(SERVICE_RESTART, 'Recognition has to start again.'),
+    )
+  }
+
+  #hear(recogniser: Recogniser, sound: Buffer): void {
+    this.received.audioBytes += sound.length
+    recogniser.hear(sound)
+  }
+
+  async #finish(recogniser: Recogniser): Promise<void> {
+    this.received.isEnded = true
+    await recogniser.finish()
+    this.#sendDue(Number.POSITIVE_INFINITY)
+    this.#send({ tokens: [], finished: true })
+    this.#socket.close(1000)
+  }
+
+  #sendDue(untilMs: number): void {
+    while (this.#waiting[0] && this.#waiting[0].heardMs <= untilMs) {
+      const { tokens, heardMs, settledMs } = this.#waiting.shift()!
+      this.#send({ tokens, total_audio_proc_ms: heardMs, final_audio_proc_ms: settledMs })
+    }
+  }
+
+  #send(reply: object): void {
+    if (!this.#fault.silent) this.#socket.send(JSON.stringify(reply))
+  }
+}

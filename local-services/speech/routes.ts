@@ -1,0 +1,60 @@
+import { json, type Route, type SocketRoute } from '../router.ts'
+import type { Configuration } from './configuration.ts'
+import { speechFaults } from './faults.ts'
+import { LiveConnection } from './live-connection.ts'
+import { hearNoWords } from './no-words.ts'
+import { startPocketSphinx } from './pocketsphinx/process.ts'
+import { playScript, scriptedWords } from './scripted-words.ts'
+
+const REMEMBERED = 200
+
+/**
+ * Real-time speech recognition. With `control`, tests may order words for the next connection at
+ * "/control/speech-scripts", faults at "/control/speech-faults", and read what came in at
+ * "/control/speech-connections".
+ */
+export function speechService(control = false): { routes: Route[]; sockets: SocketRoute[] } {
+  const open = new Set<LiveConnection>()
+  const received: LiveConnection['received'][] = []
+  const scripts = scriptedWords()
+  const faults = speechFaults(fault => {
+    for (const connection of open) connection.fail(fault)
+  })
+
+  const socketRoute: SocketRoute = {
+    path: '/speech/transcribe-websocket',
+    connect: socket => {
+      const script = scripts.take()
+      const connection = new LiveConnection(socket, (configuration, report, lost) => {
+        if (script) return playScript(script, report)
+        return expectsEnglish(configuration) ? startPocketSphinx(report, lost) : hearNoWords(report)
+      })
+      if (!control) return
+      open.add(connection)
+      socket.on('close', () => open.delete(connection))
+      received.push(connection.received)
+      if (received.length > REMEMBERED) received.shift()
+      const fault = faults.take()
+      if (fault) connection.fail(fault)
+    },
+  }
+  const controlRoutes: Route[] = [
+    ...scripts.routes,
+    ...faults.routes,
+    { method: 'GET', path: '/control/speech-connections', answer: () => json(received) },
+    {
+      method: 'DELETE',
+      path: '/control/speech-connections',
+      answer: () => {
+        received.length = 0
+        return json({})
+      },
+    },
+  ]
+  return { sockets: [socketRoute], routes: control ? controlRoutes : [] }
+}
+
+/** The recogniser makes English words out of any language, which would fill the transcript with nonsense. */
+function expectsEnglish({ language_hints }: Configuration): boolean {
+  return !language_hints?.length || language_hints.some(code => code.startsWith('en'))
+}

@@ -1,0 +1,87 @@
+import { json, type Route } from '../router.ts'
+import { BYTES_PER_MS, type Heard, type Recogniser, type Token } from './recognition.ts'
+
+/** What a test lets somebody say, whatever the sound holds. */
+export interface ScriptedWords {
+  /** One word or several, which share the time evenly. */
+  text: string
+  /** On the connection's own clock; by default when the words before it end. */
+  startMs?: number
+  endMs?: number
+  /** Counted from "1". */
+  speaker?: string
+  language?: string
+}
+
+const MS_PER_WORD = 300
+/** A word is a guess for as long as this after it was spoken. */
+const UNSETTLED_MS = 500
+
+export function scriptedWords(): { take: () => ScriptedWords[] | undefined; routes: Route[] } {
+  const waiting: ScriptedWords[][] = []
+  return {
+    take: () => waiting.shift(),
+    routes: [
+      {
+        method: 'POST',
+        path: '/control/speech-scripts',
+        answer: async request => {
+          waiting.push((await request.json()) as ScriptedWords[])
+          return json({})
+        },
+      },
+      {
+        method: 'DELETE',
+        path: '/control/speech-scripts',
+        answer: () => {
+          waiting.length = 0
+          return json({})
+        },
+      },
+    ],
+  }
+}
+
+/** Each word leaves when as much sound has come in as it takes to have said it. */
+export function playScript(script: ScriptedWords[], report: (heard: Heard) => void): Recogniser {
+  const tokens = tokensOf(script)
+  let heardMs = 0
+
+  function tell(settledMs: number): void {
+    const settled = tokens.findIndex(token => token.end_ms > settledMs)
+    const finals = tokens.splice(0, settled < 0 ? tokens.length : settled)
+    const guess = tokens.filter(token => token.end_ms <= heardMs)
+    report({
+      tokens: [...finals.map(token => ({ ...token, is_final: true })), ...guess],
+      heardMs,
+      settledMs: guess[0]?.start_ms ?? heardMs,
+    })
+  }
+
+  return {
+    hear: sound => {
+      heardMs += sound.length / BYTES_PER_MS
+      tell(heardMs - UNSETTLED_MS)
+    },
+    finish: async () => tell(heardMs),
+    close: () => {},
+  }
+}
+
+function tokensOf(script: ScriptedWords[]): Token[] {
+  let clock = 0
+  return script.flatMap(({ text, startMs = clock, endMs, speaker = '1', language = 'en' }) => {
+    const words = text.trim().split(/\s+/)
+    const lengthMs = endMs === undefined ? MS_PER_WORD : (endMs - startMs) / words.length
+    clock = startMs + lengthMs * words.length
+    return words.map((word, i) => ({
+      text: /^[\u3040-\u9fff]/.test(word) ? word : ` ${word}`,
+      start_ms: startMs + lengthMs * i,
+      end_ms: startMs + lengthMs * (i + 1),
+      confidence: 1,
+      speaker,
+      language,
+      is_final: false,
+    }))
+  })
+}
