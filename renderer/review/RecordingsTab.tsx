@@ -47,6 +47,8 @@ export function RecordingsTab({ meeting, beside, seekTo, onSeek, onListen }: Rec
           <audio
             ref={sound}
             controls
+            // there is a button for it, which gives the copy a name
+            controlsList="nodownload"
             preload="metadata"
             aria-label={t('review.audioRecording')}
             src={localFileAddress(audio_path)}
@@ -91,6 +93,7 @@ function ScreenRecording({ path, metadata }: { path: string; metadata: MeetingDa
       {/* biome-ignore lint/a11y/useMediaCaption: the transcript is a tab away */}
       <video
         controls
+        controlsList="nodownload"
         preload="metadata"
         aria-label={t('review.screenRecording')}
         src={localFileAddress(path)}

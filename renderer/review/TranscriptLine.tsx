@@ -72,17 +72,24 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
 function Corrector({ line, onEnd }: { line: StoredLine; onEnd: () => void }) {
   const speakers = useReview(review => review.meeting?.metadata.speakers)
   return (
-    <LineEditor
-      text={line.text}
-      speakerId={line.speaker_id}
-      speakers={speakers ?? []}
-      onSave={correction => {
-        onEnd()
-        saveLine(line, correction)
-      }}
-      onCancel={onEnd}
-    />
+    <div ref={bringIntoView} className={styles.editor}>
+      <LineEditor
+        text={line.text}
+        speakerId={line.speaker_id}
+        speakers={speakers ?? []}
+        onSave={correction => {
+          onEnd()
+          saveLine(line, correction)
+        }}
+        onCancel={onEnd}
+      />
+    </div>
   )
+}
+
+/** With its buttons, which the focus alone doesn't reach. */
+function bringIntoView(editor: HTMLElement | null): void {
+  editor?.scrollIntoView({ block: 'nearest' })
 }
 
 /** The line is looked for by what it says: the transcript may have been replaced while the user typed. */

@@ -48,13 +48,22 @@ export function TranscriptLines({ lines, speakers, search, cited }: TranscriptLi
             number={number}
             label={looks.get(line.speaker_id)?.label || t('citations.speakerN', { n: line.speaker_id })}
             color={looks.get(line.speaker_id)?.color ?? speakerColor(line.speaker_id, speakers)}
-            continues={block[i - 1]?.line.speaker_id === line.speaker_id}
+            continues={continues(line, lines[index - 1], block[i - 1])}
             cited={number !== null && number === cited}
           />
         ))
       }
     </Nearby>
   ))
+}
+
+/** Only where the speaker's name stands right above. */
+function continues(
+  line: StoredLine,
+  spokenBefore: StoredLine | undefined,
+  above: ShownLine | undefined,
+): boolean {
+  return above !== undefined && above.line === spokenBefore && above.line.speaker_id === line.speaker_id
 }
 
 interface ShownLine {

@@ -72,6 +72,7 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
         </Button>
         <CopyButton
           meetingId={metadata.meeting_id}
+          disabled={utterances.length === 0}
           text={() => utterances.map(({ speaker_id, text }) => `${labelOf(speaker_id)}: ${text}`).join('\n')}
         />
       </div>
@@ -82,7 +83,13 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
   )
 }
 
-function CopyButton({ meetingId, text }: { meetingId: string; text: () => string }) {
+interface CopyButtonProps {
+  meetingId: string
+  disabled: boolean
+  text: () => string
+}
+
+function CopyButton({ meetingId, disabled, text }: CopyButtonProps) {
   const t = useTranslate()
   const [copied, setCopied] = useState(false)
   useEffect(() => {
@@ -102,6 +109,7 @@ function CopyButton({ meetingId, text }: { meetingId: string; text: () => string
       size="icon"
       aria-label={t('review.copyTranscript')}
       title={t('review.copyTranscript')}
+      disabled={disabled}
       onClick={() => void copy().catch(() => {})}
     >
       {copied ? <Check size={16} /> : <Copy size={16} />}

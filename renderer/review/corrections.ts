@@ -3,7 +3,7 @@ import type { MeetingData, MeetingSpeaker, StoredLine } from '../../common/meeti
 import { bridge } from '../bridge/pellwyn.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
-import { translateNow } from '../texts/translate.ts'
+import { refusalText } from './refusal.ts'
 import { storeChange, tellOutcome, useReview } from './reviewed-meeting.ts'
 
 /** Stores corrected lines; answers whether the library took them. */
@@ -39,8 +39,10 @@ async function correct(
   request: Promise<IpcResult> | undefined,
 ): Promise<boolean> {
   const answer = await storeChange(fields, request)
-  const refusal = answer.success ? null : answer.error || translateNow('failures.correction')
-  tellOutcome(meetingId, refusal === null ? null : { text: refusal, failed: true })
+  tellOutcome(
+    meetingId,
+    answer.success ? null : { text: refusalText('failures.correction', answer), failed: true },
+  )
   return answer.success
 }
 
@@ -52,6 +54,6 @@ export async function saveTitle(typed: string): Promise<void> {
     { metadata: { ...meeting.metadata, title } },
     bridge()?.files.updateMeetingTitle(meetingId, title),
   )
-  if (!answer.success) showToast(answer.error || translateNow('failures.correction'), 'error')
+  if (!answer.success) showToast(refusalText('failures.correction', answer), 'error')
   await reloadMeetings()
 }

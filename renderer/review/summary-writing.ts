@@ -4,7 +4,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
-import { translateNow } from '../texts/translate.ts'
+import { refusalText } from './refusal.ts'
 import { updateCopy } from './reviewed-meeting.ts'
 
 interface SummaryState {
@@ -46,8 +46,7 @@ function request(meetingId: string, how: 'generate' | 'regenerate', failure: Tex
     if (summary) updateCopy(meetingId, () => ({ summary }))
     if (requests.get(meetingId) !== turn) return
     requests.delete(meetingId)
-    const error = (!answer.success && answer.error) || translateNow(failure)
-    set({ writing: false, error: summary ? null : error })
+    set({ writing: false, error: summary ? null : refusalText(failure, answer) })
   })
   requests.set(meetingId, turn)
   return turn

@@ -1,0 +1,177 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { StoredLine } from '../../common/meeting.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp } from './launch.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp()
+  await app.page.evaluate(async () => {
+    const signedUp = await pellwyn.auth.signUp('ada@example.com', 'a long password')
+    if (!signedUp.success) throw new Error(signedUp.error)
+  })
+}, 60_000)
+afterAll(() => app.discard())
+
+const said: Array<[speaker: number, text: string]> = [
+  [0, 'We agreed to move the launch to May.'],
+  [1, 'Anna will write to the carier by Friday.'],
+  [2, 'Good.'],
+  [1, 'The carier has the old contract.'],
+]
+
+const spokenLines = said.map(
+  ([speaker_id, text], i): StoredLine => ({
+    speaker_id,
+    text,
+    start: i * 0.5,
+    end: i * 0.5 + 0.5,
+    words: [],
+  }),
+)
+
+function saveMeeting(title: string, lines = spokenLines): Promise<{ id: string; folder: string }> {
+  return app.page.evaluate(
+    async ([title, lines]) => {
+      const answer = await pellwyn.files.generateMeetingId()
+      const id = (answer.success && answer.data) || ''
+      const { tone } = globalThis as { tone?: Uint8Array }
+      const saved = await pellwyn.files.saveMeeting(
+        id,
+        {
+          meeting_id: id,
+          title,
+          title_source: 'user',
+          date: '2026-12-21T14:00:00.000Z',
+          duration_seconds: 2,
+          languages_detected: ['en'],
+          speakers: [
+            { id: 0, label: 'Me' },
+            { id: 1, label: 'Speaker 2' },
+            { id: 2, label: 'Speaker 3' },
+          ],
+        },
+        lines,
+        tone,
+      )
+      if (!saved.success) throw new Error(saved.error)
+      return { id, folder: saved.data ?? '' }
+    },
+    [title, lines] as const,
+  )
+}
+
+/** From now on meetings have two seconds of sound in a file that, being recorded live, doesn't say so. */
+function recordTone(): Promise<void> {
+  return app.page.evaluate(async () => {
+    const context = new AudioContext()
+    const sound = context.createMediaStreamDestination()
+    const oscillator = context.createOscillator()
+    oscillator.connect(sound)
+    oscillator.start()
+    const recorder = new MediaRecorder(sound.stream, { mimeType: 'audio/webm' })
+    const parts: Blob[] = []
+    recorder.ondataavailable = event => parts.push(event.data)
+    recorder.start(200)
+    await new Promise(resolve => setTimeout(resolve, 2200))
+    const stopped = new Promise(resolve => recorder.addEventListener('stop', resolve))
+    recorder.stop()
+    await stopped
+    Object.assign(globalThis, { tone: new Uint8Array(await new Blob(parts).arrayBuffer()) })
+  })
+}
+
+const open = (id: string) =>
+  app.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const reads = (text: string) => app.page.getByText(text).filter({ visible: true }).first().waitFor()
+
+test('a corrected line is in the files, and a refused one comes back with its reason', async () => {
+  const { page } = app
+  const { id, folder } = await saveMeeting('Launch')
+  await open(id)
+  await button('Transcript').click()
+
+  await button('Good.').click()
+  await page.getByRole('textbox', { name: 'Transcript' }).fill('Very good.')
+  // something in the background changed the meeting while the user types
+  await page.evaluate(id => dispatchEvent(new CustomEvent('pellwyn:meeting-updated', { detail: { id } })), id)
+  await page.waitForTimeout(300)
+  await page.keyboard.press('Enter')
+  await button('Very good.').waitFor()
+  await expect
+    .poll(() => readFileSync(join(folder, 'transcript.txt'), 'utf8'))
+    .toContain('Speaker 3: Very good.')
+
+  await button('Very good.').click()
+  await page.getByLabel('Said by').selectOption('Me')
+  await button('Save').click()
+  await reads('no improvement found')
+  await expect.poll(() => page.locator('#rev-utt-3').textContent()).toBe('[00:01]Speaker 3Very good.')
+
+  await button('Find and replace').click()
+  await page.getByLabel('Find', { exact: true }).fill('carier')
+  await page.getByLabel('Replace with').fill('carrier')
+  await reads('2 matches')
+  await page.keyboard.press('Enter')
+  await reads('Replaced 2 in the transcript.')
+  expect(readFileSync(join(folder, 'transcript.txt'), 'utf8')).toContain('The carrier has the old contract.')
+})
+
+test('a named speaker is named in every line and in the list of meetings', async () => {
+  const { page } = app
+  const { id } = await saveMeeting('Names')
+  await open(id)
+  await button('Transcript').click()
+  await page.locator('#rev-utt-2').getByRole('button', { name: 'Speaker 2' }).click()
+  await page.getByRole('combobox', { name: 'Speaker name' }).fill('Anna Schmidt')
+  await page.keyboard.press('Enter')
+  await page.locator('#rev-utt-4').getByText('Anna Schmidt').waitFor()
+  await button('Back').click()
+  await reads('Anna Schmidt')
+})
+
+test('the sound has its length, starts where a citation points and goes on beside the transcript', async () => {
+  const { page } = app
+  await recordTone()
+  const { id } = await saveMeeting('Sound')
+  await page.evaluate(
+    id => __meetingStore.getState().openReviewAt({ meetingId: id, utteranceId: null, startSec: 1.4 }, 'home'),
+    id,
+  )
+  await page.locator('#rev-utt-4').getByText('old contract').waitFor()
+  await button('Recordings').click()
+  const player = page.locator('audio')
+  const state = () => player.evaluate((sound: HTMLAudioElement) => [sound.duration, sound.currentTime])
+  await expect.poll(state).toEqual([expect.closeTo(2.2, 0), 1.4])
+  await player.evaluate((sound: HTMLAudioElement) => {
+    sound.currentTime = 0.5
+    return sound.play()
+  })
+  await button('Transcript').click()
+  await expect.poll(async () => (await state())[1]).toBeGreaterThan(0.7)
+})
+
+test('a summary that is written while the user reads another meeting belongs to its own', async () => {
+  const { page } = app
+  const [spoken, silent] = [await saveMeeting('Spoken'), await saveMeeting('Silent', [])]
+  const fault = { path: '*', delayMs: 1500, times: 1 }
+  await fetch(`${app.services}/control/faults`, { method: 'POST', body: JSON.stringify(fault) })
+  await open(spoken.id)
+  await reads('Generating summary...')
+  await open(silent.id)
+  await reads('No summary available yet.')
+  const summary = () => readFileSync(join(spoken.folder, 'summary.md'), 'utf8')
+  expect(summary()).toContain('_Generating summary..._')
+  await expect.poll(summary, { timeout: 10_000 }).toContain('TL;DR')
+  await page.waitForTimeout(300)
+  await reads('No summary available yet.')
+  await open(spoken.id)
+  await reads('TL;DR')
+})
