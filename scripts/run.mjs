@@ -53,24 +53,42 @@ async function become(program, parameters) {
   child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
 }
 
-/** On Debian, root gets what is missing; everybody else is told by the application what to install. */
+/** On Debian, root gets what is missing; everybody else is told what to install, of the browser by the application. */
 function bringSystemPackages() {
-  if (process.platform !== 'linux' || process.getuid() !== 0 || !existsSync('/usr/bin/apt-get')) return
-  const wanted = {
-    chromium: 'chromium',
+  if (process.platform !== 'linux') return
+  const mayInstall = process.getuid() === 0 && existsSync('/usr/bin/apt-get')
+  const forMeetings = {
     parec: 'pulseaudio-utils',
-    ...(command === 'start' ? {} : testPackages()),
+    pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
   }
-  const missing = Object.entries(wanted).filter(([program]) => !onPath(program))
+  if (mayInstall)
+    install({ chromium: 'chromium', ...forMeetings, ...(command === 'start' ? {} : testPackages()) })
+  const missing = missingPackages(forMeetings)
   if (missing.length === 0) return
-  const packages = [...new Set(missing.map(([, name]) => name))]
+  console.log(
+    `To have meetings written down, the other side of a call included: sudo apt install ${missing.join(' ')}`,
+  )
+}
+
+function install(wanted) {
+  const packages = missingPackages(wanted)
+  if (packages.length === 0) return
   console.log(`Installing ${packages.join(', ')}…`)
-  const quiet = {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  }
-  spawnSync('apt-get', ['update', '-qq'], quiet)
-  spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet)
+  const apt = (...parameters) =>
+    spawnSync('apt-get', ['-y', '-qq', ...parameters], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  const bring = (...names) => apt('install', '--no-install-recommends', ...names).status === 0
+  apt('update')
+  // one that this system doesn't have must not keep the others away
+  if (!bring(...packages)) for (const name of packages) bring(name)
+}
+
+/** By the program that tells whether they are there. */
+function missingPackages(wanted) {
+  const missing = Object.entries(wanted).filter(([program]) => !onPath(program))
+  return [...new Set(missing.flatMap(([, packages]) => packages.split(' ')))]
 }
 
 /** A virtual screen with a window manager, for tests of real windows, and voices with a sound server. */
