@@ -5,7 +5,7 @@ import { Voices } from './voices.ts'
 import { type SpokenWord, wordsOf } from './words.ts'
 
 /** The newest words still change with every syllable; they are told once they are this old. */
-const UNSETTLED_MS = 400
+const UNSETTLED_MS = 600
 /** From here on a stretch ends at the next short pause… */
 const LONG_MS = 8000
 /** …and here in any case, so that its words become final and its memory free. */
