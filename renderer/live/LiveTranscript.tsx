@@ -1,9 +1,7 @@
 import { ArrowDown } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import type { Utterance } from '../../common/meeting.ts'
-import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
-import { type LineCorrection, LineEditor } from '../speakers/LineEditor.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { useFollowEnd } from './follow-end.ts'
@@ -22,32 +20,14 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
   const isFollowing = useMeetingStore(store => store.isAutoScrollEnabled)
   const scroller = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
-  const toEnd = useFollowEnd(scroller, content)
-  useCitedLine(content)
-
-  /** The line as it was when the user began to correct it. */
-  const [edited, setEdited] = useState<Utterance | null>(null)
-  const returnTo = useRef<string | null>(null)
-  const edit = useCallback((id: string) => {
-    const { utterances, setAutoScroll } = useMeetingStore.getState()
-    setAutoScroll(false)
-    setEdited(utterances.find(line => line.is_final && line.id === id) ?? null)
-  }, [])
-  const endEdit = () => {
-    const hadKeyboard = content.current?.contains(document.activeElement)
-    returnTo.current = hadKeyboard && edited ? edited.id : null
-    setEdited(null)
-  }
-  useEffect(() => {
-    if (edited || !returnTo.current) return
-    lineElement(content.current, returnTo.current)?.focus({ preventScroll: true })
-    returnTo.current = null
-  }, [edited])
+  const { toEnd, followIfNearEnd } = useFollowEnd(scroller, content)
+  const { edited, edit, endEdit } = useEditedLine(content, followIfNearEnd)
 
   const before = useRef<Passage[]>([])
   const passages = updatePassages(before.current, utterances, edited?.id ?? null)
   before.current = passages
   const waiting = useWaitingPassages(passages.length)
+  useCitedLine(content)
 
   return (
     <div className={styles.transcript}>
@@ -58,21 +38,18 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
         onKeyDown={moveBetweenLines}
       >
         <div ref={content} className={styles.content}>
-          {passages.map((passage, i) => {
-            const isEdited = passage.paragraphs.some(({ lines }) => lines[0]?.id === edited?.id)
-            return (
-              <TranscriptPassage
-                key={passage.key}
-                passage={passage}
-                isDrawn={i >= waiting}
-                showTranslation={showTranslation}
-                onEditLine={edit}
-                editedId={isEdited && edited ? edited.id : null}
-                editor={isEdited && edited ? <LiveLineEditor line={edited} onEnd={endEdit} /> : null}
-                isNewest={i === passages.length - 1}
-              />
-            )
-          })}
+          {passages.map((passage, i) => (
+            <TranscriptPassage
+              key={passage.key}
+              passage={passage}
+              isDrawn={i >= waiting}
+              isNewest={i === passages.length - 1}
+              showTranslation={showTranslation}
+              edited={passage.paragraphs.some(({ lines }) => lines[0]?.id === edited?.id) ? edited : null}
+              onEdit={edit}
+              onEditEnd={endEdit}
+            />
+          ))}
         </div>
         {passages.length === 0 && <p className={styles.listening}>{t('meeting.listening')}</p>}
       </section>
@@ -95,39 +72,40 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
   )
 }
 
-function LiveLineEditor({ line, onEnd }: { line: Utterance; onEnd: () => void }) {
-  const speakers = useMeetingStore(store => store.speakers)
-  return (
-    <LineEditor
-      text={line.text}
-      speakerId={line.speaker_id}
-      speakers={speakers}
-      onCancel={onEnd}
-      onSave={correction => {
-        correctLine(line, correction)
-        onEnd()
-      }}
-    />
-  )
-}
-
-/** The copy that survives a crash gets the correction, too. */
-function correctLine({ id, text: shown }: Utterance, { text, speakerId }: LineCorrection): void {
-  const { editLiveLine, meetingId } = useMeetingStore.getState()
-  // the recogniser may have improved a text that the user left alone
-  const corrected = editLiveLine(id, {
-    ...(text === shown ? {} : { text }),
-    ...(speakerId === undefined ? {} : { speakerId }),
-  })
-  if (corrected && meetingId) bridge()?.files.appendPartialUtterance(meetingId, corrected)
+/** The line that the user corrects, as it was when they began. The text stands still meanwhile. */
+function useEditedLine(content: RefObject<HTMLElement | null>, onEnded: () => void) {
+  const [edited, setEdited] = useState<Utterance | null>(null)
+  const ended = useRef<{ id: string; hadKeyboard: boolean } | null>(null)
+  const edit = useCallback((id: string) => {
+    const { utterances, setAutoScroll } = useMeetingStore.getState()
+    setAutoScroll(false)
+    setEdited(utterances.find(line => line.is_final && line.id === id) ?? null)
+  }, [])
+  const endEdit = useCallback(() => {
+    const hadKeyboard = content.current?.contains(document.activeElement) ?? false
+    setEdited(line => {
+      ended.current = line && { id: line.id, hadKeyboard }
+      return null
+    })
+  }, [content])
+  useEffect(() => {
+    if (edited || !ended.current) return
+    const { id, hadKeyboard } = ended.current
+    ended.current = null
+    if (hadKeyboard) lineElement(content.current, id)?.focus({ preventScroll: true })
+    onEnded()
+  }, [edited, content, onEnded])
+  return { edited, edit, endEdit }
 }
 
 /**
  * How many of the first passages are not drawn yet. Who comes back to a long meeting sees its end at once; the rest
- * follows whenever the page has time.
+ * follows whenever the page has time, or now when a line of it is wanted.
  */
 function useWaitingPassages(count: number): number {
   const [waiting, setWaiting] = useState(Math.max(0, count - DRAWN_AT_ONCE))
+  const isLineWanted = useMeetingStore(store => store.highlightUtteranceId !== null)
+  if (isLineWanted && waiting > 0) setWaiting(0)
   useEffect(() => {
     if (waiting === 0) return
     const request = requestIdleCallback(() => setWaiting(Math.max(0, waiting - 2)))
@@ -137,7 +115,7 @@ function useWaitingPassages(count: number): number {
 }
 
 /** Scrolls to the line that an answer rests on, and marks it for a moment. */
-function useCitedLine(content: React.RefObject<HTMLElement | null>): void {
+function useCitedLine(content: RefObject<HTMLElement | null>): void {
   const id = useMeetingStore(store => store.highlightUtteranceId)
   useEffect(() => {
     if (id === null) return

@@ -1,27 +1,30 @@
-import { Fragment, memo, type ReactNode } from 'react'
+import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { classNames } from '../kit/class-names.ts'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
 import { useTranslate } from '../texts/language.tsx'
+import { LiveLineEditor } from './LiveLineEditor.tsx'
 import type { Paragraph } from './passages.ts'
 import styles from './TranscriptParagraph.module.css'
 
 interface TranscriptParagraphProps {
   paragraph: Paragraph
-  showTranslation: boolean
-  onEditLine: (id: string) => void
-  /** Takes the place of the text while it is corrected. */
-  editor: ReactNode
   isTabStop: boolean
+  showTranslation: boolean
+  /** Its only line, while that is being corrected. */
+  edited: Utterance | null
+  onEdit: (id: string) => void
+  onEditEnd: () => void
 }
 
 export const TranscriptParagraph = memo(function TranscriptParagraph({
   paragraph: { lines, continues },
-  showTranslation,
-  onEditLine,
-  editor,
   isTabStop,
+  showTranslation,
+  edited,
+  onEdit,
+  onEditEnd,
 }: TranscriptParagraphProps) {
   const t = useTranslate()
   const [first] = lines
@@ -40,16 +43,13 @@ export const TranscriptParagraph = memo(function TranscriptParagraph({
           </>
         )}
       </div>
-      {editor ?? (
+      {edited ? (
+        <LiveLineEditor line={edited} onEnd={onEditEnd} />
+      ) : (
         <p className={styles.text}>
           {lines.map(line => (
             <Fragment key={line.id}>
-              <Line
-                line={line}
-                showTranslation={showTranslation}
-                onEdit={onEditLine}
-                tabIndex={tabIndex}
-              />{' '}
+              <Line line={line} showTranslation={showTranslation} onEdit={onEdit} tabIndex={tabIndex} />{' '}
             </Fragment>
           ))}
         </p>

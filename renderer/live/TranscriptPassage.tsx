@@ -1,7 +1,7 @@
-import { memo, type ReactNode } from 'react'
+import { memo } from 'react'
+import type { Utterance } from '../../common/meeting.ts'
 import type { Passage } from './passages.ts'
 import { TranscriptParagraph } from './TranscriptParagraph.tsx'
-import styles from './TranscriptPassage.module.css'
 
 const USUAL_PARAGRAPH_HEIGHT = 56
 
@@ -9,28 +9,26 @@ interface TranscriptPassageProps {
   passage: Passage
   /** False while it only holds its place. */
   isDrawn: boolean
-  showTranslation: boolean
-  onEditLine: (id: string) => void
-  editedId: string | null
-  /** Takes the place of the edited line. */
-  editor: ReactNode
   /** The Tab key stops at the newest paragraph only; the arrow keys lead through all. */
   isNewest: boolean
+  showTranslation: boolean
+  /** The line that is being corrected, when it is one of these. */
+  edited: Utterance | null
+  onEdit: (id: string) => void
+  onEditEnd: () => void
 }
 
 export const TranscriptPassage = memo(function TranscriptPassage({
   passage: { paragraphs },
   isDrawn,
-  showTranslation,
-  onEditLine,
-  editedId,
-  editor,
   isNewest,
+  edited,
+  ...rest
 }: TranscriptPassageProps) {
   return (
     <div
-      className={styles.passage}
       style={{
+        // what is far away is neither laid out nor painted until it is scrolled to
         contentVisibility: isDrawn ? 'auto' : 'hidden',
         containIntrinsicHeight: `auto ${paragraphs.length * USUAL_PARAGRAPH_HEIGHT}px`,
       }}
@@ -40,10 +38,9 @@ export const TranscriptPassage = memo(function TranscriptPassage({
           <TranscriptParagraph
             key={paragraph.key}
             paragraph={paragraph}
-            showTranslation={showTranslation}
-            onEditLine={onEditLine}
-            editor={editedId !== null && paragraph.lines[0]?.id === editedId ? editor : null}
             isTabStop={isNewest && i === paragraphs.length - 1}
+            edited={paragraph.lines[0]?.id === edited?.id ? edited : null}
+            {...rest}
           />
         ))}
     </div>

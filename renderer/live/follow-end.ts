@@ -8,12 +8,12 @@ const WHEEL_MS = 300
 
 /**
  * Keeps the end of the transcript in sight until the user scrolls up, and again once they are back. The browser says
- * when the text has grown, so nothing here makes it measure the page. Answers the way back to the end.
+ * when the text has grown, so nothing here makes it measure the page.
  */
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
-): () => void {
+): { toEnd: () => void; followIfNearEnd: () => void } {
   const reducedMotion = usePrefersReducedMotion()
 
   const toEnd = useCallback(() => {
@@ -29,7 +29,7 @@ export function useFollowEnd(
     const view = scroller.current
     if (!view || !content.current) return
     let wheelUpAt = Number.NEGATIVE_INFINITY
-    let lastTop = view.scrollTop
+    let last = { top: view.scrollTop, distance: 0 }
     const observer = new ResizeObserver(() => {
       const isTurning = performance.now() - wheelUpAt < WHEEL_MS
       if (useMeetingStore.getState().isAutoScrollEnabled && !isTurning) toEnd()
@@ -40,12 +40,17 @@ export function useFollowEnd(
       if (event.deltaY < 0) wheelUpAt = performance.now()
     }
     const onScroll = () => {
-      const wentUp = view.scrollTop < lastTop
-      lastTop = view.scrollTop
-      const isNearEnd = distanceToEnd(view) < NEAR_END
+      const now = { top: view.scrollTop, distance: distanceToEnd(view) }
+      // the browser also moves the view when text above it turns out shorter, which takes it no farther from the end
+      const wentUp = now.top < last.top && now.distance > last.distance
+      last = now
+      const isNearEnd = now.distance < NEAR_END
       const { isAutoScrollEnabled, setAutoScroll } = useMeetingStore.getState()
       // on the way down to a line that is taller than that, the end is far for a moment
-      if (isAutoScrollEnabled ? wentUp && !isNearEnd : isNearEnd) setAutoScroll(isNearEnd)
+      if (isAutoScrollEnabled ? isNearEnd || !wentUp : !isNearEnd) return
+      setAutoScroll(isNearEnd)
+      // a glide to the end that is still under way would take the user back
+      if (!isNearEnd) view.scrollTo({ top: view.scrollTop, behavior: 'instant' })
     }
     view.addEventListener('wheel', onWheel, { passive: true })
     view.addEventListener('scroll', onScroll, { passive: true })
@@ -56,7 +61,11 @@ export function useFollowEnd(
     }
   }, [scroller, content, toEnd])
 
-  return toEnd
+  const followIfNearEnd = useCallback(() => {
+    const view = scroller.current
+    if (view && distanceToEnd(view) < NEAR_END) useMeetingStore.getState().setAutoScroll(true)
+  }, [scroller])
+  return { toEnd, followIfNearEnd }
 }
 
 function distanceToEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
@@ -47,6 +47,10 @@ export function LineEditor({ text, speakerId, speakers, onSave, onCancel }: Line
       if (chosen !== String(speakerId)) correction.speakerId = chosen === 'new' ? chosen : Number(chosen)
       onSave(correction)
     })
+  // a page that goes away takes no correction with it
+  const latestSave = useRef(save)
+  latestSave.current = save
+  useLayoutEffect(() => () => latestSave.current(), [])
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (isComposing(event)) return

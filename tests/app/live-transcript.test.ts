@@ -1,0 +1,123 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Utterance } from '../../common/meeting.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp } from './launch.ts'
+
+declare const __meetingStore: typeof useMeetingStore
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp()
+  await app.page.setViewportSize({ width: 1000, height: 700 })
+}, 60_000)
+afterAll(() => app.discard())
+
+const line = (i: number, speaker_id: number, text = `Line ${i}.`): Utterance => ({
+  id: `u${i}`,
+  speaker_id,
+  channel: speaker_id,
+  text,
+  start: i * 5,
+  end: i * 5 + 4,
+  language: 'en',
+  confidence: 1,
+  is_final: true,
+  words: [],
+})
+
+const hears = (...lines: Utterance[]) =>
+  app.page.evaluate(lines => {
+    for (const line of lines) __meetingStore.getState().addUtterance(line)
+  }, lines)
+
+beforeEach(async () => {
+  await app.page.evaluate(() => {
+    __meetingStore.getState().resetMeeting()
+    __meetingStore.setState({ state: 'recording', currentView: 'meeting', isSttConnected: true })
+  })
+})
+
+test('a speaker gets a name by keyboard; the Enter that ends a Japanese word saves nothing', async () => {
+  const { page } = app
+  await hears(line(0, 0), line(1, 1), line(2, 0))
+  const chip = page.getByRole('button', { name: 'Speaker 2', exact: true })
+  await chip.focus()
+  await page.keyboard.press('Enter')
+  const field = page.getByRole('combobox')
+  await field.pressSequentially('たなか')
+  await field.dispatchEvent('keydown', { key: 'Enter', keyCode: 229, isComposing: true, bubbles: true })
+  expect(await field.inputValue()).toBe('たなか')
+  await page.keyboard.press('Enter')
+  const named = page.getByRole('button', { name: 'たなか', exact: true })
+  await expect.poll(() => named.evaluate(chip => chip === document.activeElement)).toBe(true)
+
+  // a name typed for somebody else isn't lost when the user goes on with something else
+  await page.getByRole('button', { name: 'Speaker 1', exact: true }).first().click()
+  await page.keyboard.type('me')
+  await page.mouse.click(900, 600)
+  await expect.poll(() => page.getByRole('button', { name: 'Me', exact: true }).count()).toBe(2)
+  expect(await field.count()).toBe(0)
+})
+
+test('a correction survives what is said meanwhile, even in the middle of its paragraph', async () => {
+  const { page } = app
+  const close = (i: number, text: string, speaker = 1) => ({
+    ...line(i, speaker, text),
+    start: i,
+    end: i + 1,
+  })
+  await hears(close(1, 'First.'), close(2, 'The carier wants two years.'), close(3, 'Third.'))
+  await page.getByRole('button', { name: 'The carier' }).click()
+  const field = page.getByRole('textbox')
+  await field.fill('The carrier wants')
+  await hears(
+    { ...close(4, 'Really?', 0), start: 1.5 },
+    close(5, 'Yes.'),
+    close(2, 'The carier wants two years'),
+  )
+  await page.keyboard.type(' three years.')
+  await page.getByRole('combobox').selectOption({ label: 'New speaker' })
+  await field.press('Enter')
+
+  const corrected = page.getByRole('button', { name: 'The carrier wants three years.' })
+  expect(await corrected.evaluate(line => line === document.activeElement)).toBe(true)
+  const stored = await page.evaluate(() => __meetingStore.getState().utterances.find(({ id }) => id === 'u2'))
+  expect(stored).toMatchObject({ speaker_id: 1000, textEdited: true, speakerEdited: true })
+
+  // who only looks changes nothing, not even a text that was heard better meanwhile
+  await page.getByRole('button', { name: 'Third.' }).press('Enter')
+  await hears(close(3, 'Third, then.'))
+  await field.press('Enter')
+  await page.getByRole('button', { name: 'Third, then.' }).waitFor()
+})
+
+test('the newest line stays in sight until the user scrolls up, and again from the end on', async () => {
+  const { page } = app
+  const lines = Array.from({ length: 400 }, (_, i) => line(i, i % 3))
+  await hears(...lines.slice(0, 300))
+  const transcript = page.getByRole('region', { name: 'Transcript' })
+  const isInSight = (text: string) =>
+    transcript.evaluate((view, text) => {
+      const line = [...view.querySelectorAll('[data-line]')].find(each => each.textContent === text)
+      const { top, bottom } = line?.getBoundingClientRect() ?? { top: -1, bottom: -1 }
+      return top >= 0 && bottom <= innerHeight
+    }, text)
+  await expect.poll(() => isInSight('Line 299.')).toBe(true)
+  await hears(...lines.slice(300, 310))
+  await expect.poll(() => isInSight('Line 309.')).toBe(true)
+
+  await page.mouse.move(500, 400)
+  await page.mouse.wheel(0, -600)
+  const jump = page.getByRole('button', { name: 'Jump to latest' })
+  await jump.waitFor()
+  const seen = await transcript.evaluate(view => view.scrollTop)
+  await hears(...lines.slice(310, 320))
+  await page.waitForTimeout(300)
+  expect(await transcript.evaluate(view => view.scrollTop)).toBeCloseTo(seen, -1)
+
+  await jump.click()
+  await expect.poll(() => isInSight('Line 319.')).toBe(true)
+  await hears(...lines.slice(320))
+  await expect.poll(() => isInSight('Line 399.')).toBe(true)
+  expect(await jump.count()).toBe(0)
+})
