@@ -1,0 +1,131 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { TranscriptFile } from '../../common/meeting.ts'
+import { type Sentence, VirtualSound } from '../sound/virtual-sound.ts'
+import { type App, launchApp } from './launch.ts'
+
+declare const pellwyn: Pellwyn
+
+// a computer hears these two voices well
+const user: Sentence = { from: 'microphone', voice: 'rms', text: 'We need more money for the new project.' }
+const caller: Sentence = {
+  from: 'speaker',
+  voice: 'slt',
+  text: 'The meeting will start at ten in the morning.',
+}
+
+let sound: VirtualSound
+let app: App
+beforeEach(async () => {
+  sound = await VirtualSound.start()
+  app = await launchApp({ env: sound.env })
+  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+}, 60_000)
+afterEach(async () => {
+  await app.discard()
+  await sound.close()
+})
+
+async function startMeeting(): Promise<void> {
+  await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
+  await app.page.getByRole('button', { name: 'Pause' }).waitFor()
+}
+
+/** Whose name stands at the words, which appear while the meeting runs. */
+async function speakerOf(word: string): Promise<string> {
+  const line = app.page.getByText(word).last()
+  await line.waitFor({ timeout: 20_000 })
+  return line.locator('xpath=preceding::button[@aria-haspopup="dialog"][1]').innerText()
+}
+
+function savedMeeting(): { folder: string; files: string[] } {
+  const library = join(app.profile, 'Documents', 'Tavrine')
+  const folder = join(library, readdirSync(library)[0] ?? '')
+  return { folder, files: readdirSync(folder) }
+}
+
+/** When there is sound in the meeting's recording, in seconds; short pauses of a speaker don't count. */
+async function loudParts(): Promise<Array<[start: number, end: number]>> {
+  return app.page.evaluate(async () => {
+    const list = await pellwyn.files.getMeetingsList()
+    const id = (list.success && list.data?.[0]?.id) || ''
+    const opened = await pellwyn.files.getMeetingData(id)
+    const path = (opened.success && opened.data?.audio_path) || ''
+    const bytes = await (await fetch(`/local-file${encodeURI(path)}`)).arrayBuffer()
+    const decoded = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes)
+    const samples = decoded.getChannelData(0)
+    const parts: Array<[number, number]> = []
+    for (let at = 0; at < samples.length; at += 1600) {
+      const loudest = Math.max(...samples.subarray(at, at + 1600).map(Math.abs))
+      if (loudest < 0.03) continue
+      const [start, end] = [at / 16_000, (at + 1600) / 16_000]
+      const last = parts.at(-1)
+      if (last && start - last[1] < 0.8) last[1] = end
+      else parts.push([start, end])
+    }
+    return parts
+  })
+}
+
+test('two people talk: their words appear at their names, and the meeting can be read and heard afterwards', async () => {
+  await startMeeting()
+  await sound.say(user)
+  await sleep(1500)
+  await sound.say(caller)
+  const [first, second] = [await speakerOf('money'), await speakerOf('morning')]
+  expect([first, second]).toEqual(['Speaker 1', 'Speaker 2'])
+
+  await app.page.getByRole('button', { name: 'Stop' }).click()
+  await app.page.getByText('TL;DR').waitFor({ timeout: 30_000 })
+  const { folder, files } = savedMeeting()
+  expect(files).toContain('audio.mp3')
+  const { utterances: lines }: TranscriptFile = JSON.parse(
+    readFileSync(join(folder, 'transcript.json'), 'utf8'),
+  )
+  expect(lines.map(({ channel, speaker_id }) => [channel, speaker_id])).toEqual([
+    [0, 0],
+    [1, 1],
+  ])
+  expect(readFileSync(join(folder, 'transcript.txt'), 'utf8')).toMatch(/money.*morning/is)
+  expect(readFileSync(join(folder, 'summary.md'), 'utf8')).toMatch(/money|morning/i)
+
+  const parts = await loudParts()
+  expect(parts).toHaveLength(2)
+  for (const [i, { start }] of lines.entries()) expect(Math.abs(start - (parts[i]?.[0] ?? 0))).toBeLessThan(1)
+
+  await app.page.getByRole('button', { name: 'Recordings' }).click()
+  const played = app.page.locator('audio').evaluate(async (audio: HTMLAudioElement) => {
+    await audio.play()
+    await new Promise(resolve => setTimeout(resolve, 500))
+    return audio.currentTime
+  })
+  expect(await played).toBeGreaterThan(0)
+  await app.page.getByRole('button', { name: 'Meetings' }).click()
+  await app.page.getByRole('main').getByRole('button', { name: 'money' }).waitFor()
+}, 90_000)
+
+test('words that fall into a lost connection to the speech service appear when it is back', async () => {
+  await startMeeting()
+  await sound.say(user)
+  await app.page.getByText('money').waitFor()
+  const lost = JSON.stringify({ now: true, close: { code: 1012 } })
+  await fetch(`${app.services}/control/speech-faults`, { method: 'POST', body: lost })
+  await sound.say(caller)
+  expect(await speakerOf('morning')).toBe('Speaker 2')
+}, 90_000)
+
+test('a page that crashes during a meeting loses neither words nor sound', async () => {
+  await startMeeting()
+  await sound.say(user)
+  await app.page.getByText('money').waitFor()
+  await sleep(1000)
+  const devtools = await app.page.context().newCDPSession(app.page)
+  devtools.send('Page.crash').catch(() => {})
+  await expect.poll(() => app.output).toContain('[SystemAudio] stopped')
+  await app.reconnect()
+  await app.page.getByRole('button', { name: '[Recovered] We need more money' }).waitFor()
+  expect(await loudParts()).toHaveLength(1)
+}, 90_000)
