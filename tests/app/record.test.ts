@@ -117,15 +117,33 @@ test('words that fall into a lost connection to the speech service appear when i
   expect(await speakerOf('morning')).toBe('Speaker 2')
 }, 90_000)
 
-test('a page that crashes during a meeting loses neither words nor sound', async () => {
-  await startMeeting()
-  await sound.say(user)
-  await app.page.getByText('money').waitFor()
-  await sleep(1000)
-  const devtools = await app.page.context().newCDPSession(app.page)
-  devtools.send('Page.crash').catch(() => {})
-  await expect.poll(() => app.output).toContain('[SystemAudio] stopped')
-  await app.reconnect()
-  await app.page.getByRole('button', { name: '[Recovered] We need more money' }).waitFor()
-  expect(await loudParts()).toHaveLength(1)
-}, 90_000)
+test.each<[string, () => Promise<void>]>([
+  [
+    'the page crashes',
+    async () => {
+      const devtools = await app.page.context().newCDPSession(app.page)
+      devtools.send('Page.crash').catch(() => {})
+      await expect.poll(() => app.output).toContain('[SystemAudio] stopped')
+      await app.reconnect()
+    },
+  ],
+  [
+    'the application is ended and started again',
+    async () => {
+      await app.quit()
+      app = await launchApp({ profile: app.profile, env: sound.env })
+    },
+  ],
+])(
+  'when %s during a meeting, its words and its sound are kept',
+  async (_, breakOff) => {
+    await startMeeting()
+    await sound.say(user)
+    await app.page.getByText('money').waitFor()
+    await sleep(1000)
+    await breakOff()
+    await app.page.getByRole('button', { name: '[Recovered] We need more money' }).waitFor()
+    expect(await loudParts()).toHaveLength(1)
+  },
+  90_000,
+)
