@@ -6,7 +6,7 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 interface LiveLineEditorProps {
   /** As it was when the user began to correct it. */
   line: Utterance
-  onEnd: () => void
+  onEnd: (id: string) => void
 }
 
 export function LiveLineEditor({ line, onEnd }: LiveLineEditorProps) {
@@ -16,10 +16,10 @@ export function LiveLineEditor({ line, onEnd }: LiveLineEditorProps) {
       text={line.text}
       speakerId={line.speaker_id}
       speakers={speakers}
-      onCancel={onEnd}
+      onCancel={() => onEnd(line.id)}
       onSave={correction => {
         correctLine(line, correction)
-        onEnd()
+        onEnd(line.id)
       }}
     />
   )

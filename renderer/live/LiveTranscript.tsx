@@ -2,9 +2,10 @@ import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import type { Utterance } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
+import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
-import { useFollowEnd } from './follow-end.ts'
+import { type FollowedEnd, useFollowEnd, wayToScroll } from './follow-end.ts'
 import styles from './LiveTranscript.module.css'
 import { type Passage, updatePassages } from './passages.ts'
 import { TranscriptPassage } from './TranscriptPassage.tsx'
@@ -20,14 +21,14 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
   const isFollowing = useMeetingStore(store => store.isAutoScrollEnabled)
   const scroller = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
-  const { toEnd, followIfNearEnd } = useFollowEnd(scroller, content)
-  const { edited, edit, endEdit } = useEditedLine(content, followIfNearEnd)
+  const end = useFollowEnd(scroller, content)
+  const { edited, edit, endEdit } = useEditedLine(content, end)
 
   const before = useRef<Passage[]>([])
   const passages = updatePassages(before.current, utterances, edited?.id ?? null)
   before.current = passages
   const waiting = useWaitingPassages(passages.length)
-  useCitedLine(content)
+  useCitedLine(scroller)
 
   return (
     <div className={styles.transcript}>
@@ -61,7 +62,7 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
           className={styles.jump}
           onClick={() => {
             useMeetingStore.getState().setAutoScroll(true)
-            toEnd()
+            end.toEnd()
           }}
         >
           <ArrowDown size={14} aria-hidden />
@@ -73,28 +74,29 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
 }
 
 /** The line that the user corrects, as it was when they began. The text stands still meanwhile. */
-function useEditedLine(content: RefObject<HTMLElement | null>, onEnded: () => void) {
+function useEditedLine(content: RefObject<HTMLElement | null>, { hold, release }: FollowedEnd) {
   const [edited, setEdited] = useState<Utterance | null>(null)
-  const ended = useRef<{ id: string; hadKeyboard: boolean } | null>(null)
-  const edit = useCallback((id: string) => {
-    const { utterances, setAutoScroll } = useMeetingStore.getState()
-    setAutoScroll(false)
-    setEdited(utterances.find(line => line.is_final && line.id === id) ?? null)
-  }, [])
-  const endEdit = useCallback(() => {
-    const hadKeyboard = content.current?.contains(document.activeElement) ?? false
-    setEdited(line => {
-      ended.current = line && { id: line.id, hadKeyboard }
-      return null
-    })
-  }, [content])
+  const returnTo = useRef<string | null>(null)
+  const edit = useCallback(
+    (id: string) => {
+      hold()
+      setEdited(useMeetingStore.getState().utterances.find(line => line.is_final && line.id === id) ?? null)
+    },
+    [hold],
+  )
+  const endEdit = useCallback(
+    (id: string) => {
+      // whoever left by the mouse is somewhere else already
+      if (content.current?.contains(document.activeElement)) returnTo.current = id
+      setEdited(null)
+    },
+    [content],
+  )
   useEffect(() => {
-    if (edited || !ended.current) return
-    const { id, hadKeyboard } = ended.current
-    ended.current = null
-    if (hadKeyboard) lineElement(content.current, id)?.focus({ preventScroll: true })
-    onEnded()
-  }, [edited, content, onEnded])
+    if (edited) return release
+    if (returnTo.current) lineElement(content.current, returnTo.current)?.focus({ preventScroll: true })
+    returnTo.current = null
+  }, [edited, content, release])
   return { edited, edit, endEdit }
 }
 
@@ -115,14 +117,19 @@ function useWaitingPassages(count: number): number {
 }
 
 /** Scrolls to the line that an answer rests on, and marks it for a moment. */
-function useCitedLine(content: RefObject<HTMLElement | null>): void {
+function useCitedLine(scroller: RefObject<HTMLElement | null>): void {
   const id = useMeetingStore(store => store.highlightUtteranceId)
+  const reducedMotion = usePrefersReducedMotion()
   useEffect(() => {
-    if (id === null) return
-    const line = lineElement(content.current, id)
+    const view = scroller.current
+    if (id === null || !view) return
+    const line = lineElement(view, id)
     const unmark = () => line?.removeAttribute('data-cited')
-    line?.setAttribute('data-cited', '')
-    line?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+    if (line) {
+      const behavior = wayToScroll(view, line.getBoundingClientRect().top, reducedMotion)
+      line.setAttribute('data-cited', '')
+      line.scrollIntoView({ block: 'center', behavior })
+    }
     const timers = [
       setTimeout(unmark, CITED_MS),
       setTimeout(() => useMeetingStore.getState().setHighlightUtteranceId(null), CITATION_DONE_MS),
@@ -131,7 +138,7 @@ function useCitedLine(content: RefObject<HTMLElement | null>): void {
       unmark()
       timers.forEach(clearTimeout)
     }
-  }, [id, content])
+  }, [id, scroller, reducedMotion])
 }
 
 function lineElement(content: HTMLElement | null, id: string): HTMLElement | null {

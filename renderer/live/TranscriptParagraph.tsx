@@ -15,7 +15,7 @@ interface TranscriptParagraphProps {
   /** Its only line, while that is being corrected. */
   edited: Utterance | null
   onEdit: (id: string) => void
-  onEditEnd: () => void
+  onEditEnd: (id: string) => void
 }
 
 export const TranscriptParagraph = memo(function TranscriptParagraph({

@@ -15,7 +15,7 @@ interface TranscriptPassageProps {
   /** The line that is being corrected, when it is one of these. */
   edited: Utterance | null
   onEdit: (id: string) => void
-  onEditEnd: () => void
+  onEditEnd: (id: string) => void
 }
 
 export const TranscriptPassage = memo(function TranscriptPassage({

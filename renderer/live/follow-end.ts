@@ -1,10 +1,17 @@
-import { type RefObject, useCallback, useEffect } from 'react'
+import { type RefObject, useCallback, useEffect, useRef } from 'react'
 import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 
 const NEAR_END = 50
 /** So long after the user turned the wheel up, new text doesn't pull them back. */
 const WHEEL_MS = 300
+
+export interface FollowedEnd {
+  toEnd: () => void
+  /** Lets the text stand still, however near the end it is. */
+  hold: () => void
+  release: () => void
+}
 
 /**
  * Keeps the end of the transcript in sight until the user scrolls up, and again once they are back. The browser says
@@ -13,16 +20,16 @@ const WHEEL_MS = 300
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
-): { toEnd: () => void; followIfNearEnd: () => void } {
+): FollowedEnd {
   const reducedMotion = usePrefersReducedMotion()
+  const isHeld = useRef(false)
 
   const toEnd = useCallback(() => {
     const view = scroller.current
     if (!view) return
     const distance = distanceToEnd(view)
     if (distance < 1) return
-    const behavior = reducedMotion || distance > view.clientHeight ? 'instant' : 'smooth'
-    view.scrollTo({ top: view.scrollHeight, behavior })
+    view.scrollTo({ top: view.scrollHeight, behavior: wayToScroll(view, distance, reducedMotion) })
   }, [scroller, reducedMotion])
 
   useEffect(() => {
@@ -46,11 +53,11 @@ export function useFollowEnd(
       last = now
       const isNearEnd = now.distance < NEAR_END
       const { isAutoScrollEnabled, setAutoScroll } = useMeetingStore.getState()
-      // on the way down to a line that is taller than that, the end is far for a moment
-      if (isAutoScrollEnabled ? isNearEnd || !wentUp : !isNearEnd) return
-      setAutoScroll(isNearEnd)
-      // a glide to the end that is still under way would take the user back
-      if (!isNearEnd) view.scrollTo({ top: view.scrollTop, behavior: 'instant' })
+      if (isAutoScrollEnabled && wentUp && !isNearEnd) {
+        setAutoScroll(false)
+        // a glide to the end that is still under way would take the user back
+        view.scrollTo({ top: now.top, behavior: 'instant' })
+      } else if (!isAutoScrollEnabled && !wentUp && isNearEnd && !isHeld.current) setAutoScroll(true)
     }
     view.addEventListener('wheel', onWheel, { passive: true })
     view.addEventListener('scroll', onScroll, { passive: true })
@@ -61,11 +68,21 @@ export function useFollowEnd(
     }
   }, [scroller, content, toEnd])
 
-  const followIfNearEnd = useCallback(() => {
+  const hold = useCallback(() => {
+    isHeld.current = true
+    useMeetingStore.getState().setAutoScroll(false)
+  }, [])
+  const release = useCallback(() => {
+    isHeld.current = false
     const view = scroller.current
     if (view && distanceToEnd(view) < NEAR_END) useMeetingStore.getState().setAutoScroll(true)
   }, [scroller])
-  return { toEnd, followIfNearEnd }
+  return { toEnd, hold, release }
+}
+
+/** A glide shows where the text went; over a long way it would only take time. */
+export function wayToScroll(view: Element, distance: number, reducedMotion: boolean): 'instant' | 'smooth' {
+  return reducedMotion || Math.abs(distance) > view.clientHeight ? 'instant' : 'smooth'
 }
 
 function distanceToEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {
