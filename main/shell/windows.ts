@@ -78,6 +78,8 @@ export class Windows {
       this.#main = null
       void this.#floating?.close()
       void this.hideCamera()
+      // on macOS the application goes on, and nobody else would end the recording
+      if (this.#recovery.activeRecordingId()) this.#recoverFromPageCrash('window closed')
     })
     return window
   }
