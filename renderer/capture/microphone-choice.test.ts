@@ -40,11 +40,10 @@ test.each([
   expect(wantsEchoCancellation([device('audiooutput', 'default', label)])).toBe(wanted)
 })
 
-test('the default microphone is the device of the same group, else the first', () => {
+test('the default microphone is the device of the same group, and never just any', () => {
   const named = input('default', 'Default', 'desk')
-  expect(defaultMicOf([named, usb, input('a', 'A', 'desk')])?.deviceId).toBe('a')
-  expect(defaultMicOf([named, usb])?.deviceId).toBe('usb')
-  expect(defaultMicOf([named])).toBeNull()
+  expect(defaultMicOf([named, usb, input('a', 'A', 'desk')])).toBe('a')
+  expect(defaultMicOf([named, usb])).toBeNull()
 })
 
 test.each<[string, SoundDevice[], [preferred: string, current: string, track: string | null], boolean]>([

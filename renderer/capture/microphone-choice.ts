@@ -35,12 +35,12 @@ export function chooseDefaultMic(
   return chosen?.deviceId ?? null
 }
 
-/** The device behind the system's "default" entry. */
-export function defaultMicOf(devices: readonly SoundDevice[]): SoundDevice | null {
+/** The device behind the system's "default" entry, where the system tells which one that is. */
+export function defaultMicOf(devices: readonly SoundDevice[]): string | null {
   const inputs = inputsOf(devices)
-  const concrete = inputs.filter(device => !isDefault(device) && device.deviceId !== '')
   const group = inputs.find(isDefault)?.groupId
-  return (group && concrete.find(({ groupId }) => groupId === group)) || concrete[0] || null
+  const same = inputs.find(device => !isDefault(device) && device.deviceId && device.groupId === group)
+  return same?.deviceId ?? null
 }
 
 /** Tells one set of headphones or loudspeakers from the next; empty when the system names none. */

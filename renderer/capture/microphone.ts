@@ -42,14 +42,14 @@ export class Microphone {
   async open(id: string): Promise<void> {
     this.#preferredId = id
     this.#currentId = id
-    this.#use(await openStream(await micConstraints(id)))
+    this.#use(await openMicrophone(id))
   }
 
   /** The preferred one again, else whatever the system offers; fails when there is none. */
   async reopen(): Promise<void> {
     const id = this.#preferredId
     try {
-      const stream = await openStream(await micConstraints(id))
+      const stream = await openMicrophone(id)
       this.#currentId = id
       this.#use(stream)
     } catch (error) {
@@ -94,13 +94,14 @@ export async function isLidClosed(): Promise<boolean> {
 }
 
 /** "default" means the best microphone that this computer has now, a device's id exactly that one. */
-export async function micConstraints(id: string): Promise<MediaTrackConstraints> {
+export async function openMicrophone(id: string): Promise<MediaStream> {
   const devices = await listDevices()
   const base = baseConstraints(devices)
-  if (id !== 'default') return { ...base, deviceId: { exact: id } }
-  const chosen =
-    chooseDefaultMic(devices, { lidClosed: await isLidClosed() }) ?? defaultMicOf(devices)?.deviceId
-  return chosen ? { ...base, deviceId: { ideal: chosen } } : base
+  if (id !== 'default') return openStream({ ...base, deviceId: { exact: id } })
+  const chosen = chooseDefaultMic(devices, { lidClosed: await isLidClosed() }) ?? defaultMicOf(devices)
+  // the browser overlooks a device that is only asked for as the ideal one
+  const opened = chosen && (await openStream({ ...base, deviceId: { exact: chosen } }).catch(() => null))
+  return opened || openStream(base)
 }
 
 function baseConstraints(devices: MediaDeviceInfo[]): MediaTrackConstraints {

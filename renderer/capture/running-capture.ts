@@ -166,14 +166,18 @@ export class RunningCapture {
   }
 
   async #changeMicrophone(devices: MediaDeviceInfo[]): Promise<void> {
-    const hadOne = this.#microphone.state.track !== null
+    const hadOne = this.#microphone.track !== null
     try {
       await this.#microphone.reopen()
       if (!this.#isEnded) tell('capture.micChanged')
+      // when a first microphone comes, PulseAudio hands it to whoever recorded the loudspeaker
+      if (!hadOne) await this.#system.restart()
     } catch (error) {
       console.warn('[Capture] no microphone opened:', error)
       if (hadOne && !this.#isEnded) tell('capture.micDisconnected')
     }
+    // the new one gets its own time to be heard
+    this.#silence.silentSinceMs = null
     const { preferredId, currentId, track } = this.#microphone.state
     this.#hopeless = track && preferredId === currentId ? '' : inputsOf(devices)
   }
