@@ -134,7 +134,10 @@ export function SpeakerNameInput({
               tabIndex={-1}
               aria-selected={i === highlight}
               className={styles.option}
-              onMouseEnter={() => setHighlight(i)}
+              // a list that opens under a resting mouse must not choose for who types
+              onMouseMove={({ movementX, movementY }) => {
+                if (movementX || movementY) setHighlight(i)
+              }}
               onMouseDown={event => {
                 event.preventDefault()
                 save(name)

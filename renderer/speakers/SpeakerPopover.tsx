@@ -17,6 +17,7 @@ import { useSpeakerRenamer } from './speaker-renamer.ts'
 const WIDTH = 232
 const WIDTH_WITH_CHOOSER = 300
 const LEAST_ROOM_BELOW = 140
+const MARGIN = 8
 
 interface SpeakerPopoverProps {
   speakerId: number
@@ -37,7 +38,7 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     const hasRoom = window.innerHeight - bottom - 6 >= LEAST_ROOM_BELOW
     return {
       left: withinWindow(left, WIDTH_WITH_CHOOSER),
-      top: Math.round(hasRoom ? bottom + 6 : Math.max(8, top - 146)),
+      top: Math.round(hasRoom ? bottom + 6 : Math.max(MARGIN, top - 146)),
     }
   })
 
@@ -96,54 +97,60 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
 
   return createPortal(
     <div
-      ref={popover}
-      role="dialog"
-      aria-label={t('roster.speakerName')}
-      className={styles.popover}
-      style={{ ...position, width: typeof step === 'object' ? WIDTH_WITH_CHOOSER : WIDTH }}
+      className={styles.place}
+      // the room above gives way when the chooser needs more than there is below
+      style={{ left: position.left, gridTemplateRows: `minmax(0, ${position.top - MARGIN}px) auto` }}
     >
-      {step === 'name' && (
-        <>
-          {hint && (
-            <Button
-              type="button"
-              variant="accentSoft"
-              size="sm"
-              className={styles.hint}
-              title={t('roster.soundsLikeTitle')}
-              // taking the focus would save the field
-              tabIndex={-1}
-              onMouseDown={event => event.preventDefault()}
-              onClick={() => void save(hint)}
-            >
-              {t('roster.soundsLike', { name: hint })}
-            </Button>
-          )}
-          <SpeakerNameInput
-            initialValue={label}
-            people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
-            placeholder={t('roster.speakerName')}
-            onSave={name => void save(name)}
-            onCancel={() => close()}
+      <div
+        ref={popover}
+        role="dialog"
+        aria-label={t('roster.speakerName')}
+        className={styles.popover}
+        style={{ width: typeof step === 'object' ? WIDTH_WITH_CHOOSER : WIDTH }}
+      >
+        {step === 'name' && (
+          <>
+            {hint && (
+              <Button
+                type="button"
+                variant="accentSoft"
+                size="sm"
+                className={styles.hint}
+                title={t('roster.soundsLikeTitle')}
+                // taking the focus would save the field
+                tabIndex={-1}
+                onMouseDown={event => event.preventDefault()}
+                onClick={() => void save(hint)}
+              >
+                {t('roster.soundsLike', { name: hint })}
+              </Button>
+            )}
+            <SpeakerNameInput
+              initialValue={label}
+              people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
+              placeholder={t('roster.speakerName')}
+              onSave={name => void save(name)}
+              onCancel={() => close()}
+            />
+          </>
+        )}
+        {step === 'checking' && <p className={styles.checking}>{t('memory.identity.checking')}</p>}
+        {typeof step === 'object' && (
+          <IdentityChooser
+            name={step.name}
+            resolution={step.resolution}
+            onChoose={({ entityId, name }) => {
+              commitLinked(speakerId, entityId, name)
+              close()
+            }}
+            onCreate={() => {
+              commit(speakerId, step.name)
+              close()
+            }}
+            onCancel={() => setStep('name')}
           />
-        </>
-      )}
-      {step === 'checking' && <p className={styles.checking}>{t('memory.identity.checking')}</p>}
-      {typeof step === 'object' && (
-        <IdentityChooser
-          name={step.name}
-          resolution={step.resolution}
-          onChoose={({ entityId, name }) => {
-            commitLinked(speakerId, entityId, name)
-            close()
-          }}
-          onCreate={() => {
-            commit(speakerId, step.name)
-            close()
-          }}
-          onCancel={() => setStep('name')}
-        />
-      )}
+        )}
+      </div>
     </div>,
     document.body,
   )

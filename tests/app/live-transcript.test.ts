@@ -59,6 +59,22 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   expect(await field.count()).toBe(0)
 })
 
+test('a suggestion that opens under a resting mouse is not chosen by it', async () => {
+  const { page } = app
+  await hears(line(0, 0), line(1, 1))
+  const chip = page.getByRole('button', { name: 'Speaker 2', exact: true })
+  const suggestion = page.getByRole('option', { name: 'Me', exact: true })
+  await chip.press('Enter')
+  await suggestion.hover()
+  await page.keyboard.press('Escape')
+  await chip.press('Enter')
+  await suggestion.waitFor()
+  await page.waitForTimeout(300)
+  await page.keyboard.press('Enter')
+  await suggestion.waitFor({ state: 'detached' })
+  expect(await chip.count()).toBe(1)
+})
+
 test('a correction survives what is said meanwhile, even in the middle of its paragraph', async () => {
   const { page } = app
   const close = (i: number, text: string, speaker = 1) => ({
