@@ -12,6 +12,9 @@ import { useTranslate } from '../texts/language.tsx'
 import styles from './RecordingsTab.module.css'
 import { fixMediaDuration, isCutShort, recordingFileName } from './recordings.ts'
 
+/** At 0 a player that has just looked for the end goes on showing the last one. */
+const FIRST_PICTURE = 0.01
+
 interface RecordingsTabProps {
   meeting: MeetingData
   /** Another tab is open: only the sound's player shows, at the bottom of the window. */
@@ -97,7 +100,7 @@ function ScreenRecording({ path, metadata }: { path: string; metadata: MeetingDa
         preload="metadata"
         aria-label={t('review.screenRecording')}
         src={localFileAddress(path)}
-        onLoadedMetadata={event => fixMediaDuration(event.currentTarget)}
+        onLoadedMetadata={event => fixMediaDuration(event.currentTarget, FIRST_PICTURE)}
         onDurationChange={({ currentTarget: { duration } }) => {
           if (Number.isFinite(duration) && duration > 0) setMeasured(Math.round(duration))
         }}

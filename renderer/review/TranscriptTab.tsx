@@ -14,6 +14,7 @@ import { TranscriptLines } from './TranscriptLines.tsx'
 import styles from './TranscriptTab.module.css'
 
 const COPIED_MS = 2000
+const OUTCOME_MS = 8000
 
 interface TranscriptTabProps {
   meeting: MeetingData
@@ -32,6 +33,11 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
   useEffect(() => {
     if (cited) setSearch('')
   }, [cited])
+  useEffect(() => {
+    if (!outcome) return
+    const timer = setTimeout(() => useReview.setState({ outcome: null }), OUTCOME_MS)
+    return () => clearTimeout(timer)
+  }, [outcome])
 
   return (
     <section>
@@ -50,6 +56,11 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
         </div>
       )}
       <div className={styles.tools}>
+        {outcome && (
+          <div className={styles.outcome}>
+            <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>
+          </div>
+        )}
         <label className={styles.search}>
           <Search size={16} aria-hidden />
           <input
@@ -76,7 +87,6 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
           text={() => utterances.map(({ speaker_id, text }) => `${labelOf(speaker_id)}: ${text}`).join('\n')}
         />
       </div>
-      {outcome && <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>}
       <TranscriptLines lines={utterances} speakers={speakers} search={search} cited={cited?.line ?? null} />
       <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
     </section>

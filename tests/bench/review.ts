@@ -1,16 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { launchApp } from '../app/launch.ts'
 import { type Measure, middle } from './measure.ts'
 
 declare const pellwyn: Pellwyn
-declare const __meetingStore: {
-  getState: () => {
-    openMeetingReview: (id: string, from: string) => void
-    setCurrentView: (v: string) => void
-  }
-}
+declare const __meetingStore: typeof useMeetingStore
 
 const LINES = 5000
 const MAX_FRAME_MS = 50
