@@ -101,6 +101,8 @@ function testPackages() {
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
     flite: 'flite',
+    // what recordings are measured against
+    ...(command === 'bench' ? { lame: 'lame' } : {}),
   }
 }
 
