@@ -1,5 +1,5 @@
 import { AudioLines, FileText, type LucideIcon, TextAlignStart } from 'lucide-react'
-import { Activity, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Activity, useCallback, useEffect, useState } from 'react'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -11,6 +11,7 @@ import styles from './MeetingReview.module.css'
 import { RecordingsTab } from './RecordingsTab.tsx'
 import { ReviewHeader } from './ReviewHeader.tsx'
 import { SummaryTab } from './SummaryTab.tsx'
+import { useScrollPlaces } from './scroll-places.ts'
 import { isSummaryFinished } from './summary-text.ts'
 import { TranscriptTab } from './TranscriptTab.tsx'
 import { trackViewedOnce } from './track-viewed.ts'
@@ -42,18 +43,14 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   const [seekTo, setSeekTo] = useState<number | null>(null)
   const [listening, setListening] = useState(false)
 
-  const page = useRef<HTMLElement>(null)
-  const places = useRef(new Map<ReviewTab, number>())
+  const { page, leaveTab } = useScrollPlaces(tab)
   const openTab = useCallback(
     (next: ReviewTab) => {
-      places.current.set(tab, page.current?.closest('main')?.scrollTop ?? 0)
+      leaveTab()
       setTab(next)
     },
-    [tab],
+    [leaveTab],
   )
-  useLayoutEffect(() => {
-    page.current?.closest('main')?.scrollTo({ top: places.current.get(tab) ?? 0, behavior: 'instant' })
-  }, [tab])
 
   const jumpToLine = useCallback(
     (line: number) => {

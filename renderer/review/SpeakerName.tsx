@@ -6,10 +6,13 @@ import { renameSpeaker } from './rename-speaker.ts'
 import { useReview } from './reviewed-meeting.ts'
 import { playSpeakerSample } from './speaker-sample.ts'
 
-interface SpeakerNameProps {
-  speakerId: number
+export interface SpeakerLook {
   label: string
   color: string
+}
+
+interface SpeakerNameProps extends SpeakerLook {
+  speakerId: number
   className?: string
 }
 

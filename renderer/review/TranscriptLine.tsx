@@ -8,7 +8,7 @@ import { useTranslate } from '../texts/language.tsx'
 import { translateNow } from '../texts/translate.ts'
 import { saveTranscriptEdits } from './corrections.ts'
 import { tellOutcome, useReview } from './reviewed-meeting.ts'
-import { SpeakerName } from './SpeakerName.tsx'
+import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import styles from './TranscriptLines.module.css'
 
 /** Citations find their line by this. */
@@ -16,11 +16,9 @@ export function lineElementId(number: number): string {
   return `rev-utt-${number}`
 }
 
-interface TranscriptLineProps {
+interface TranscriptLineProps extends SpeakerLook {
   line: StoredLine
   number: number | null
-  label: string
-  color: string
   /** The line above is the same speaker's. */
   continues: boolean
   cited: boolean

@@ -1,10 +1,10 @@
 import { useEffect, useMemo } from 'react'
-import type { MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
+import type { StoredLine } from '../../common/meeting.ts'
 import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
-import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { lineNumbers } from './line-numbers.ts'
 import { Nearby } from './Nearby.tsx'
+import type { SpeakerLook } from './SpeakerName.tsx'
 import { lineElementId, TranscriptLine } from './TranscriptLine.tsx'
 import styles from './TranscriptLines.module.css'
 
@@ -16,19 +16,15 @@ const JUMP_AFTER_MS = 80
 
 interface TranscriptLinesProps {
   lines: StoredLine[]
-  speakers: MeetingSpeaker[]
+  lookOf: (speakerId: number) => SpeakerLook
   search: string
   /** The number of the marked line. */
   cited: number | null
 }
 
-export function TranscriptLines({ lines, speakers, search, cited }: TranscriptLinesProps) {
+export function TranscriptLines({ lines, lookOf, search, cited }: TranscriptLinesProps) {
   const t = useTranslate()
   const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
-  const looks = useMemo(
-    () => new Map(speakers.map(({ id, label }) => [id, { label, color: speakerColor(id, speakers) }])),
-    [speakers],
-  )
   useJump(cited)
 
   if (blocks.length === 0) {
@@ -46,8 +42,7 @@ export function TranscriptLines({ lines, speakers, search, cited }: TranscriptLi
             key={index}
             line={line}
             number={number}
-            label={looks.get(line.speaker_id)?.label || t('citations.speakerN', { n: line.speaker_id })}
-            color={looks.get(line.speaker_id)?.color ?? speakerColor(line.speaker_id, speakers)}
+            {...lookOf(line.speaker_id)}
             continues={continues(line, lines[index - 1], block[i - 1])}
             cited={number !== null && number === cited}
           />

@@ -8,8 +8,8 @@ import { Message } from '../kit/Message.tsx'
 import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
-import { useReview } from './reviewed-meeting.ts'
-import { SpeakerName } from './SpeakerName.tsx'
+import { tellOutcome, useReview } from './reviewed-meeting.ts'
+import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import { TranscriptLines } from './TranscriptLines.tsx'
 import styles from './TranscriptTab.module.css'
 
@@ -28,16 +28,18 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
   const [search, setSearch] = useState('')
   const [finding, setFinding] = useState(false)
   const { speakers } = metadata
-  const labelOf = (id: number) =>
-    speakers.find(speaker => speaker.id === id)?.label || t('citations.speakerN', { n: id })
+  const lookOf = (id: number): SpeakerLook => ({
+    label: speakers.find(speaker => speaker.id === id)?.label || t('citations.speakerN', { n: id }),
+    color: speakerColor(id, speakers),
+  })
   useEffect(() => {
     if (cited) setSearch('')
   }, [cited])
   useEffect(() => {
     if (!outcome) return
-    const timer = setTimeout(() => useReview.setState({ outcome: null }), OUTCOME_MS)
+    const timer = setTimeout(() => tellOutcome(metadata.meeting_id, null), OUTCOME_MS)
     return () => clearTimeout(timer)
-  }, [outcome])
+  }, [outcome, metadata.meeting_id])
 
   return (
     <section>
@@ -48,8 +50,7 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
             <SpeakerName
               key={id}
               speakerId={id}
-              label={label || labelOf(id)}
-              color={speakerColor(id, speakers)}
+              {...lookOf(id)}
               className={label === 'Me' ? `${styles.chip} ${styles.me}` : styles.chip}
             />
           ))}
@@ -84,10 +85,12 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
         <CopyButton
           meetingId={metadata.meeting_id}
           disabled={utterances.length === 0}
-          text={() => utterances.map(({ speaker_id, text }) => `${labelOf(speaker_id)}: ${text}`).join('\n')}
+          text={() =>
+            utterances.map(({ speaker_id, text }) => `${lookOf(speaker_id).label}: ${text}`).join('\n')
+          }
         />
       </div>
-      <TranscriptLines lines={utterances} speakers={speakers} search={search} cited={cited?.line ?? null} />
+      <TranscriptLines lines={utterances} lookOf={lookOf} search={search} cited={cited?.line ?? null} />
       <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
     </section>
   )

@@ -55,13 +55,13 @@ export async function storeChange(
   const { meetingId, meeting } = useReview.getState()
   if (!meetingId || !meeting) return { success: false }
   updateCopy(meetingId, () => fields)
+  const changesSoFar = changes
   const stored = answerOf(request)
   writing = Promise.all([writing, stored])
   const answer = await stored
   if (!answer.success && isShown(meetingId)) {
-    const { metadata, utterances } = meeting
-    updateCopy(meetingId, () => ({ metadata, utterances }))
-    // more may have been corrected meanwhile, and the library knows what holds
+    if (changes === changesSoFar) updateCopy(meetingId, () => meeting)
+    // where more was corrected meanwhile, the library knows what holds
     void loadReviewMeeting(meetingId)
   }
   return answer
