@@ -1,23 +1,20 @@
 import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { writeSummary } from '../review/summary-writing.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 
 /** Gives a new meeting its title and summary, then lets the memory read it. None of it is waited for. */
 export function writeUpMeeting(meetingId: string): void {
   void writeTitle(meetingId).catch(error => console.error('Background auto-title failed:', error))
-  void writeSummary(meetingId)
-    .catch(error => console.error('Background summary generation failed:', error))
-    .then(() => rememberMeeting(meetingId))
+  void writeSummary(meetingId).then(async () => {
+    await announceChange(meetingId)
+    await rememberMeeting(meetingId)
+  })
 }
 
 async function writeTitle(meetingId: string): Promise<void> {
   const answer = await bridge()?.summary.title(meetingId)
   if (answer?.success && answer.data) await announceChange(meetingId)
-}
-
-async function writeSummary(meetingId: string): Promise<void> {
-  await bridge()?.summary.generate(meetingId)
-  await announceChange(meetingId)
 }
 
 async function rememberMeeting(meetingId: string): Promise<void> {
