@@ -4,7 +4,6 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import { encodeBlobToMp3 } from './mp3.ts'
 import { RunningCapture } from './running-capture.ts'
 import { planAudioSave } from './save-plan.ts'
-import type { RecordedSound } from './sound-recorder.ts'
 import { within } from './within.ts'
 
 export interface CaptureResult {
@@ -16,8 +15,12 @@ export interface CaptureResult {
 }
 
 const ENCODE_MS = 60_000
+const MP3_BYTES_PER_MS = 16
+const TOLERATED_MS = 1000
 
 let running: RunningCapture | null = null
+
+type Ended = Awaited<ReturnType<RunningCapture['end']>>
 
 /** Records one meeting at a time. Fails only when nothing at all could be recorded. */
 export async function startCapture(microphoneId: string, _screen?: ScreenCaptureConfig): Promise<void> {
@@ -46,17 +49,19 @@ export function resumeCapture(): void {
   running?.resume()
 }
 
-async function endRunning(): Promise<RecordedSound | null> {
+async function endRunning(): Promise<Ended | null> {
   const ended = running
   running = null
   useMeetingStore.getState().setRecordingAudio(false)
   return (await ended?.end()) ?? null
 }
 
-async function soundToSave({ blob, recordedMs, diskBytes }: RecordedSound): Promise<Uint8Array | null> {
+async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise<Uint8Array | null> {
   if (!blob) return null
   const plan = planAudioSave({ recordedMs, blobBytes: blob.size, diskBytes })
   if (plan === 'encode') {
+    // the recorder may have heard more than the transcript did
+    if (mp3 && mp3.length / MP3_BYTES_PER_MS > recordedMs - TOLERATED_MS) return mp3
     try {
       return await within(ENCODE_MS, encodeBlobToMp3(blob), 'MP3 encoding timed out after 60s')
     } catch (error) {

@@ -18,12 +18,15 @@ const COUNTS_MS = 300
 export class LaneStream {
   isPaused = false
   readonly #graph: SoundGraph
+  readonly #heard: (batch: Int16Array) => void
   #processor: AudioWorkletNode | null = null
   #counts: LaneCounts = { mic: 0, sys: 0, desync: 0 }
   #waiting: Array<(counts: LaneCounts) => void> = []
 
-  constructor(graph: SoundGraph) {
+  /** `heard` gets every batch that is sent. */
+  constructor(graph: SoundGraph, heard: (batch: Int16Array) => void) {
     this.#graph = graph
+    this.#heard = heard
   }
 
   async load(): Promise<void> {
@@ -83,6 +86,7 @@ export class LaneStream {
       bridge()?.stt.sendAudio(message)
       stampSpeech(batch)
       hearLaneEnergy(batch)
+      this.#heard(batch)
       return
     }
     const { micCount: mic, sysCount: sys, desyncCount: desync } = message

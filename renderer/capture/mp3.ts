@@ -13,6 +13,7 @@ const PIECE_SAMPLES = 60 * SAMPLE_RATE
 export class StreamingMp3Encoder {
   readonly #worker = new Mp3Worker()
   readonly #waiting: PromiseWithResolvers<Mp3Answer>[] = []
+  #closed: Error | null = null
 
   constructor(sampleRate = SAMPLE_RATE) {
     this.#worker.onmessage = ({ data }: MessageEvent<Mp3Answer>) => {
@@ -56,11 +57,13 @@ export class StreamingMp3Encoder {
   }
 
   close(reason = 'The encoder was closed.'): void {
+    this.#closed ??= new Error(reason)
     this.#worker.terminate()
-    for (const { reject } of this.#waiting.splice(0)) reject(new Error(reason))
+    for (const { reject } of this.#waiting.splice(0)) reject(this.#closed)
   }
 
   #ask(task: Mp3Task, transfer: Transferable[] = []): Promise<Mp3Answer> {
+    if (this.#closed) return Promise.reject(this.#closed)
     const answer = Promise.withResolvers<Mp3Answer>()
     this.#waiting.push(answer)
     this.#worker.postMessage(task, transfer)

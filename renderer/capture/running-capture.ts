@@ -6,6 +6,7 @@ import { translateNow } from '../texts/translate.ts'
 import { DeviceWatch } from './device-watch.ts'
 import { watchForFreeze } from './freeze-watch.ts'
 import { LaneStream } from './lane-stream.ts'
+import { LiveMp3 } from './live-mp3.ts'
 import { listDevices, Microphone } from './microphone.ts'
 import { defaultOutputGroup, needsOtherMicrophone } from './microphone-choice.ts'
 import { newSilenceWatch, watchSilence } from './silence-watch.ts'
@@ -31,7 +32,8 @@ function tell(key: TextKey): void {
  */
 export class RunningCapture {
   readonly #graph = new SoundGraph()
-  readonly #lanes = new LaneStream(this.#graph)
+  readonly #mp3 = new LiveMp3()
+  readonly #lanes = new LaneStream(this.#graph, batch => this.#mp3.hear(batch))
   readonly #recorder = new SoundRecorder(this.#graph.mix)
   readonly #devices = new DeviceWatch(() => this.#checkDevices())
   readonly #microphone = new Microphone(this.#graph.microphone, () => {
@@ -80,7 +82,7 @@ export class RunningCapture {
   }
 
   /** Releases every device and answers what was recorded; never fails. */
-  async end(): Promise<RecordedSound> {
+  async end(): Promise<RecordedSound & { mp3: Uint8Array | null }> {
     this.#isEnded = true
     clearInterval(this.#levelTimer)
     store().setAudioLevel({ mic: 0, system: 0 })
@@ -93,9 +95,12 @@ export class RunningCapture {
         console.error('[Capture] a part did not close:', error)
       }
     }
-    const recorded = await this.#recorder.stop(() => this.#graph.context.state)
+    const [mp3, recorded] = await Promise.all([
+      this.#mp3.finish(),
+      this.#recorder.stop(() => this.#graph.context.state),
+    ])
     await within(CLOSE_MS, this.#graph.close(), 'the sound did not close in time').catch(console.warn)
-    return recorded
+    return { ...recorded, mp3 }
   }
 
   async #openMicrophone(id: string): Promise<void> {

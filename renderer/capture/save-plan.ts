@@ -4,7 +4,7 @@
  */
 export type AudioSavePlan = 'encode' | 'raw' | 'disk'
 
-const LONG_MS = 45 * 60_000
+export const LONG_MS = 45 * 60_000
 const LARGE_BYTES = 48 * 2 ** 20
 /** The copy may lack the last moment, and not more. */
 const COMPLETE_SHARE = 0.98

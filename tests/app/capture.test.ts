@@ -63,20 +63,28 @@ async function heardFrom(from: 'microphone' | 'speaker'): Promise<string[]> {
   return Object.entries(loudest).flatMap(([side, level]) => (level > 0.05 ? [side] : []))
 }
 
-test('a recording leaves out its pauses, and its file says how long it is', async () => {
-  await startMeeting()
-  await sleep(2000)
-  await app.page.getByRole('button', { name: 'Pause' }).click()
-  await sleep(4000)
-  await app.page.getByRole('button', { name: 'Resume' }).click()
-  await sleep(2000)
-  const file = await savedRecording()
-  expect(file.toString('latin1', 13, 17)).toBe('Info')
-  expect([file.readUInt32BE(21), file.readUInt32BE(25)]).toEqual([file.length / MP3_FRAME - 1, file.length])
-  const seconds = file.readUInt32BE(21) * 0.036
-  expect(seconds).toBeGreaterThan(3.8)
-  expect(seconds).toBeLessThan(6)
-}, 60_000)
+test.each([
+  ['', () => {}],
+  [', also when its encoder dies', () => app.page.workers()[0]?.evaluate(() => close())],
+])(
+  'a recording leaves out its pauses, and its file says how long it is%s',
+  async (_, disturb) => {
+    await startMeeting()
+    await sleep(2000)
+    await disturb()
+    await app.page.getByRole('button', { name: 'Pause' }).click()
+    await sleep(4000)
+    await app.page.getByRole('button', { name: 'Resume' }).click()
+    await sleep(2000)
+    const file = await savedRecording()
+    expect(file.toString('latin1', 13, 17)).toBe('Info')
+    expect([file.readUInt32BE(21), file.readUInt32BE(25)]).toEqual([file.length / MP3_FRAME - 1, file.length])
+    const seconds = file.readUInt32BE(21) * 0.036
+    expect(seconds).toBeGreaterThan(3.8)
+    expect(seconds).toBeLessThan(6)
+  },
+  60_000,
+)
 
 test('a meeting goes on without a microphone, and takes the one that is plugged in', async () => {
   unplugMicrophone()
