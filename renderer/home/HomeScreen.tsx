@@ -4,24 +4,15 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { pageClass } from '../kit/fields.ts'
-import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { DeleteMeetingDialog } from './DeleteMeetingDialog.tsx'
 import styles from './HomeScreen.module.css'
-import { MeetingRows } from './MeetingRows.tsx'
 import { MeetingSearchBox } from './MeetingSearchBox.tsx'
-import { formatListDate, formatTimeOfDay, formatWeekdayHeading } from './meeting-dates.ts'
-import {
-  filterByOrigin,
-  searchMeetings,
-  splitTodayAndEarlier,
-  storedOriginFilter,
-  storeOriginFilter,
-} from './meeting-filters.ts'
+import { AllMeetings, SearchResults } from './MeetingSections.tsx'
+import { formatWeekdayHeading } from './meeting-dates.ts'
 import { type PersonIdForName, personFinder } from './people.ts'
 import { StartSection } from './StartSection.tsx'
-import { useSearchReport } from './search-report.ts'
 import { parseShareLink } from './share-link.ts'
 
 /** Where a meeting starts, and where every earlier one is found again. */
@@ -32,89 +23,22 @@ export function HomeScreen() {
   const [deleting, setDeleting] = useState<MeetingIndexEntry | null>(null)
   const personIdForName = usePeople()
   const today = useToday()
-  const rows = { personIdForName, onDelete: setDeleting }
-  const isSearching = query.trim() !== '' && !parseShareLink(query)
 
+  const isSearching = query.trim() !== '' && !parseShareLink(query)
+  const list = { meetings, personIdForName, onDelete: setDeleting }
   return (
     <div className={pageClass}>
-      <header className={styles.header}>
-        <h1 className={styles.title}>{formatWeekdayHeading(today, lang)}</h1>
-        <MeetingSearchBox value={query} onChange={setQuery} />
-      </header>
-      <StartSection />
-      {isSearching ? (
-        <Results meetings={meetings} query={query} rows={rows} />
-      ) : (
-        <Meetings meetings={meetings} today={today} rows={rows} />
-      )}
+      <div className={styles.top}>
+        <header className={styles.header}>
+          <h1 className={styles.title}>{formatWeekdayHeading(today, lang)}</h1>
+          <MeetingSearchBox value={query} onChange={setQuery} />
+        </header>
+        <StartSection />
+      </div>
+      {isSearching && <SearchResults query={query} {...list} />}
+      {!isSearching && (meetings.length > 0 ? <AllMeetings now={today} {...list} /> : <NothingYet />)}
       {deleting && <DeleteMeetingDialog meeting={deleting} onClose={() => setDeleting(null)} />}
     </div>
-  )
-}
-
-interface ListProps {
-  meetings: MeetingIndexEntry[]
-  rows: { personIdForName: PersonIdForName | null; onDelete: (meeting: MeetingIndexEntry) => void }
-}
-
-function Results({ meetings, query, rows }: ListProps & { query: string }) {
-  const t = useTranslate()
-  const found = useMemo(() => searchMeetings(meetings, query), [meetings, query])
-  useSearchReport(query, found.length)
-  return (
-    <section className={styles.group}>
-      <h2 className={styles.heading}>{t('home.results')}</h2>
-      {found.length > 0 ? (
-        <MeetingRows label={t('home.results')} meetings={found} formatDate={formatListDate} {...rows} />
-      ) : (
-        <p className={styles.none}>{t('sidebar.noMatch')}</p>
-      )}
-    </section>
-  )
-}
-
-function Meetings({ meetings, today: now, rows }: ListProps & { today: Date }) {
-  const t = useTranslate()
-  const [filter, setFilter] = useState(storedOriginFilter)
-  const { today, earlier } = useMemo(() => splitTodayAndEarlier(meetings, now), [meetings, now])
-  const shown = useMemo(() => filterByOrigin(earlier, filter), [earlier, filter])
-  if (meetings.length === 0) return <NothingYet />
-  return (
-    <>
-      <section className={styles.group}>
-        <h2 className={styles.heading}>{t('home.today')}</h2>
-        {today.length > 0 ? (
-          <MeetingRows label={t('home.today')} meetings={today} formatDate={formatTimeOfDay} {...rows} />
-        ) : (
-          <p className={styles.none}>{t('home.noneToday')}</p>
-        )}
-      </section>
-      {earlier.length > 0 && (
-        <section className={styles.group}>
-          <div className={styles.headingRow}>
-            <h2 className={styles.heading}>{t('home.earlier')}</h2>
-            <SegmentedControl
-              label={t('home.earlier')}
-              options={[
-                ['all', t('sidebar.filterAll')],
-                ['recorded', t('sidebar.filterRecorded')],
-                ['uploaded', t('sidebar.filterUploaded')],
-              ]}
-              value={filter}
-              onChange={choice => {
-                setFilter(choice)
-                storeOriginFilter(choice)
-              }}
-            />
-          </div>
-          {shown.length > 0 ? (
-            <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
-          ) : (
-            <p className={styles.none}>{t('sidebar.noMatch')}</p>
-          )}
-        </section>
-      )}
-    </>
   )
 }
 
@@ -140,7 +64,7 @@ function usePeople(): PersonIdForName | null {
   return people?.find ?? null
 }
 
-/** A moment of the current day; the window may well stay open over midnight. */
+/** The first moment of the current day; the window may well stay open over midnight. */
 function useToday(): Date {
   const [day, setDay] = useState(() => new Date().toDateString())
   useEffect(() => {

@@ -61,22 +61,11 @@ export function StartMeetingBar(props: StartMeetingBarProps) {
       />
       <SpeakerStepper count={props.expectedSpeakers} onChange={props.onSpeakersChange} />
       {props.microphones.length > 1 && (
-        <div className={styles.microphone}>
-          <Headphones size={15} strokeWidth={1.75} aria-hidden />
-          <select
-            className={selectClass}
-            aria-label={t('home.micLabel')}
-            title={t('home.micLabel')}
-            value={props.selectedMicId}
-            onChange={event => props.onMicrophoneChange(event.target.value)}
-          >
-            {microphoneChoices(props.microphones, t).map(({ id, label }) => (
-              <option key={id} value={id}>
-                {label}
-              </option>
-            ))}
-          </select>
-        </div>
+        <MicrophoneMenu
+          choices={microphoneChoices(props.microphones, t)}
+          value={props.selectedMicId}
+          onChange={props.onMicrophoneChange}
+        />
       )}
     </div>
   )
@@ -124,5 +113,33 @@ function SpeakerStepper({ count, onChange }: { count: number; onChange: (count: 
       <output>{label}</output>
       {step(1, t('home.moreSpeakers'), Plus)}
     </fieldset>
+  )
+}
+
+interface MicrophoneMenuProps {
+  choices: ReturnType<typeof microphoneChoices>
+  value: string
+  onChange: (id: string) => void
+}
+
+function MicrophoneMenu({ choices, value, onChange }: MicrophoneMenuProps) {
+  const t = useTranslate()
+  return (
+    <div className={styles.microphone}>
+      <Headphones size={15} strokeWidth={1.75} aria-hidden />
+      <select
+        className={selectClass}
+        aria-label={t('home.micLabel')}
+        title={choices.find(({ id }) => id === value)?.label}
+        value={value}
+        onChange={event => onChange(event.target.value)}
+      >
+        {choices.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </div>
   )
 }

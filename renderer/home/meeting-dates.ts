@@ -30,7 +30,3 @@ export function formatListDate(date: Date, lang: UiLanguage, now = new Date()): 
   const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric'
   return format(date, lang, { day: 'numeric', month: 'short', year })
 }
-
-export function isSameLocalDay(a: Date, b: Date): boolean {
-  return a.toDateString() === b.toDateString()
-}

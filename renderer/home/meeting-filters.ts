@@ -1,5 +1,4 @@
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { isSameLocalDay } from './meeting-dates.ts'
 
 export type OriginFilter = 'all' | 'recorded' | 'uploaded'
 
@@ -16,10 +15,14 @@ export function splitTodayAndEarlier(
   meetings: MeetingIndexEntry[],
   now: Date,
 ): { today: MeetingIndexEntry[]; earlier: MeetingIndexEntry[] } {
+  const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()]
+  const midnight = new Date(year, month, day).getTime()
+  const nextMidnight = new Date(year, month, day + 1).getTime()
   const today: MeetingIndexEntry[] = []
   const earlier: MeetingIndexEntry[] = []
   for (const meeting of meetings) {
-    ;(isSameLocalDay(new Date(meeting.date), now) ? today : earlier).push(meeting)
+    const time = Date.parse(meeting.date)
+    ;(time >= midnight && time < nextMidnight ? today : earlier).push(meeting)
   }
   return { today, earlier }
 }

@@ -94,8 +94,10 @@ test('a deleted meeting is gone; one that the library could not delete stays, an
 test('of thousands of meetings only those in sight are drawn, and the keyboard stays where it was', async () => {
   const { page } = app
   await page.evaluate(() => {
-    const { meetings, setMeetings } = __meetingStore.getState()
-    setMeetings(Array.from({ length: 3000 }, (_, i) => ({ ...meetings[0]!, id: `m${i}`, title: `No. ${i}` })))
+    const [meeting] = __meetingStore.getState().meetings
+    const meetings = Array.from({ length: 3000 }, (_, i) => ({ ...meeting!, id: `m${i}`, title: `No. ${i}` }))
+    // the library's own list may come at any time
+    __meetingStore.setState({ meetings, setMeetings() {} })
   })
   await button('No. 3').focus()
   await page.locator('main').evaluate(main => main.scrollTo(0, main.scrollHeight))

@@ -55,8 +55,8 @@ async function homeWithThousands(): Promise<{ ratio: number; detail: string }> {
     await page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
     const search = page.getByRole('searchbox')
     await search.waitFor()
-    await page.waitForTimeout(1000)
-    await page.evaluate(list => __meetingStore.getState().setMeetings(list), meetings())
+    // the library's own list, which a sync brings at any time, stays out of this
+    await page.evaluate(meetings => __meetingStore.setState({ meetings, setMeetings() {} }), meetings())
     const show = (view: 'home' | 'notes') =>
       page.evaluate(view => __meetingStore.getState().setCurrentView(view), view)
 

@@ -1,0 +1,88 @@
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { SegmentedControl } from '../kit/SegmentedControl.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { useKeptPlace } from './kept-place.ts'
+import { MeetingRows } from './MeetingRows.tsx'
+import styles from './MeetingSections.module.css'
+import { formatListDate, formatTimeOfDay } from './meeting-dates.ts'
+import {
+  filterByOrigin,
+  searchMeetings,
+  splitTodayAndEarlier,
+  storedOriginFilter,
+  storeOriginFilter,
+} from './meeting-filters.ts'
+import type { PersonIdForName } from './people.ts'
+import { useSearchReport } from './search-report.ts'
+
+interface MeetingSectionsProps {
+  /** Newest first, and so they stay. */
+  meetings: MeetingIndexEntry[]
+  personIdForName: PersonIdForName | null
+  onDelete: (meeting: MeetingIndexEntry) => void
+}
+
+export function SearchResults({ meetings, query, ...rows }: MeetingSectionsProps & { query: string }) {
+  const t = useTranslate()
+  const found = useMemo(() => searchMeetings(meetings, query), [meetings, query])
+  useSearchReport(query, found.length)
+  const section = useRef<HTMLElement>(null)
+  // other words, other results: they are read from the first one
+  useLayoutEffect(() => void section.current?.closest('main')?.scrollTo(0, 0), [query])
+  return (
+    <section ref={section} className={styles.section}>
+      <h2 className={styles.heading}>{t('home.results')}</h2>
+      {found.length > 0 ? (
+        <MeetingRows label={t('home.results')} meetings={found} formatDate={formatListDate} {...rows} />
+      ) : (
+        <p className={styles.none}>{t('sidebar.noMatch')}</p>
+      )}
+    </section>
+  )
+}
+
+export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & { now: Date }) {
+  const t = useTranslate()
+  const [filter, setFilter] = useState(storedOriginFilter)
+  const { today, earlier } = useMemo(() => splitTodayAndEarlier(meetings, now), [meetings, now])
+  const shown = useMemo(() => filterByOrigin(earlier, filter), [earlier, filter])
+  const place = useKeptPlace()
+  return (
+    <div ref={place}>
+      <section className={styles.section}>
+        <h2 className={styles.heading}>{t('home.today')}</h2>
+        {today.length > 0 ? (
+          <MeetingRows label={t('home.today')} meetings={today} formatDate={formatTimeOfDay} {...rows} />
+        ) : (
+          <p className={styles.none}>{t('home.noneToday')}</p>
+        )}
+      </section>
+      {earlier.length > 0 && (
+        <section className={styles.section}>
+          <div className={styles.headingRow}>
+            <h2 className={styles.heading}>{t('home.earlier')}</h2>
+            <SegmentedControl
+              label={t('home.earlier')}
+              options={[
+                ['all', t('sidebar.filterAll')],
+                ['recorded', t('sidebar.filterRecorded')],
+                ['uploaded', t('sidebar.filterUploaded')],
+              ]}
+              value={filter}
+              onChange={choice => {
+                setFilter(choice)
+                storeOriginFilter(choice)
+              }}
+            />
+          </div>
+          {shown.length > 0 ? (
+            <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
+          ) : (
+            <p className={styles.none}>{t('sidebar.noMatch')}</p>
+          )}
+        </section>
+      )}
+    </div>
+  )
+}
