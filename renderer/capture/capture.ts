@@ -16,7 +16,6 @@ export interface CaptureResult {
 
 const ENCODE_MS = 60_000
 const MP3_BYTES_PER_MS = 16
-const TOLERATED_MS = 1000
 
 let running: RunningCapture | null = null
 
@@ -60,8 +59,8 @@ async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise
   if (!blob) return null
   const plan = planAudioSave({ recordedMs, blobBytes: blob.size, diskBytes })
   if (plan === 'encode') {
-    // the recorder may have heard more than the transcript did
-    if (mp3 && mp3.length / MP3_BYTES_PER_MS > recordedMs - TOLERATED_MS) return mp3
+    // the recorder heard more than the encoder did when that one began late or stopped early
+    if (mp3 && mp3.length / MP3_BYTES_PER_MS > 0.98 * recordedMs - 1000) return mp3
     try {
       return await within(ENCODE_MS, encodeBlobToMp3(blob), 'MP3 encoding timed out after 60s')
     } catch (error) {

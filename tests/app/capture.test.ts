@@ -86,6 +86,12 @@ test.each([
   60_000,
 )
 
+test('only the encoder may compile WebAssembly, not the page', async () => {
+  app = await launchApp()
+  const compile = app.page.evaluate(() => WebAssembly.compile(Uint8Array.of(0, 97, 115, 109, 1, 0, 0, 0)))
+  await expect(compile).rejects.toThrow('Content Security Policy')
+})
+
 test('a meeting goes on without a microphone, and takes the one that is plugged in', async () => {
   unplugMicrophone()
   await startMeeting()
