@@ -3,7 +3,7 @@ import { watchForFreeze } from './freeze-watch.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  for (const kind of ['error', 'info'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
 })
 afterEach(() => {
   vi.useRealTimers()

@@ -53,12 +53,14 @@ export class RunningCapture {
   /** Resolves once the recording runs; the system sound joins it as soon as it can be heard. */
   async start(microphoneId: string): Promise<void> {
     void this.#startSystemSound()
-    await Promise.all([this.#lanes.load(), this.#openMicrophone(microphoneId)])
+    const ready = [this.#lanes.load(), this.#openMicrophone(microphoneId)]
+    const [devices] = await Promise.all([listDevices(), ...ready])
+    if (this.#isEnded) throw new Error('The recording was ended while it began.')
+    this.#outputGroup = defaultOutputGroup(devices)
     resetSpeechClock()
     // both at the same moment: the times of the transcript are those of the recording
     this.#lanes.start()
     this.#recorder.start(store().meetingId)
-    this.#outputGroup = defaultOutputGroup(await listDevices())
     this.#devices.start()
     this.#stopFreezeWatch = watchForFreeze(
       this.#graph.context,
