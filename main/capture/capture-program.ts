@@ -3,8 +3,8 @@ export interface CaptureEvents {
   data: (chunk: Uint8Array) => void
   /** The program ended or failed by itself after it had started. */
   ended: (reason: string) => void
-  /** The computer plays elsewhere now, which this capture doesn't hear. */
-  outputChanged: () => void
+  /** This capture may hear the wrong device now. */
+  devicesChanged: () => void
 }
 
 /** An outside program that hands over what the computer plays: 16-bit samples of one channel, 16,000 a second. */

@@ -2,12 +2,12 @@ import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CHUNK_MS, type OpenCapture, SAMPLE_RATE } from './capture-program.ts'
-import { watchOutput } from './output-watch.ts'
+import { watchDefaultDevices } from './default-devices.ts'
 
 const START_MS = 300
 
 /** Linux: PulseAudio's recording client listens to what the current output plays. */
-export const openMonitorCapture: OpenCapture = ({ data, ended, outputChanged }) => {
+export const openMonitorCapture: OpenCapture = ({ data, ended, devicesChanged }) => {
   const parec = spawn(
     'parec',
     [
@@ -28,7 +28,7 @@ export const openMonitorCapture: OpenCapture = ({ data, ended, outputChanged }) 
   parec.stdout.on('data', data)
   createInterface(parec.stderr).on('line', line => console.log(`[SystemAudio] parec: ${line}`))
   parec.once('exit', (code, signal) => ended(`parec-exit (${signal ?? `code ${code}`})`))
-  const stopWatching = watchOutput(outputChanged)
+  const stopWatching = watchDefaultDevices(devicesChanged)
   parec.once('close', stopWatching)
   return {
     started: Promise.race([sleep(START_MS), failed]),

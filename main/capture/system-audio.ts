@@ -86,7 +86,7 @@ export class SystemAudio {
       ended: reason => {
         if (isCurrent()) this.#supervisor.report(reason)
       },
-      outputChanged: () => {
+      devicesChanged: () => {
         if (isCurrent()) void this.restartSystemAudioAfterResume()
       },
     })

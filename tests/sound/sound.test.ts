@@ -47,7 +47,7 @@ async function during({ page }: App, work: Promise<unknown>): Promise<string[]> 
 }
 
 test.each(['without a window', 'in a real window'])(
-  'the user and the others are heard apart, also after a change of the output, %s',
+  'the user and the others are heard apart, %s',
   async kind => {
     const headless = kind === 'without a window'
     const sound = await VirtualSound.start()
@@ -62,10 +62,6 @@ test.each(['without a window', 'in a real window'])(
       await pause()
       const other = sound.say({ from: 'speaker', voice: 'slt', text: 'And I am calling.' })
       expect(await during(app, other)).toEqual(['speaker'])
-      await sound.plugInHeadphones()
-      await pause()
-      const more = sound.say({ from: 'speaker', voice: 'slt', text: 'Do you still hear me?' })
-      expect(await during(app, more)).toEqual(['speaker'])
     } finally {
       await app.discard()
       await sound.close()

@@ -1,12 +1,15 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 
 const run = promisify(execFile)
+const WAV_HEADER = 44
+const BYTES_PER_SECOND_AT = 28
 
 /** Synthetic people who are easy to tell apart. */
 export type Voice = 'slt' | 'rms' | 'awb' | 'kal16'
@@ -38,8 +41,6 @@ export class VirtualSound {
       `module-native-protocol-unix auth-anonymous=1 socket=${socket}`,
       'module-null-sink sink_name=speaker sink_properties=device.description=Speaker',
       'module-null-sink sink_name=mouth',
-      // browsers offer no monitor as a microphone
-      'module-remap-source master=mouth.monitor source_name=microphone source_properties=device.description=Microphone',
     ]
     this.#server = spawn(
       'pulseaudio',
@@ -55,20 +56,20 @@ export class VirtualSound {
     )
   }
 
-  static async start(): Promise<VirtualSound> {
+  static async start({ microphone = true } = {}): Promise<VirtualSound> {
     const sound = new VirtualSound(mkdtempSync(join(tmpdir(), 'tavrine-pulse-')))
     const failed = once(sound.#server, 'exit').then(([code]) => {
       throw new Error(`pulseaudio ended with code ${code}.`)
     })
     failed.catch(() => {})
-    await Promise.race([sound.#chooseDefaults(), failed])
+    await Promise.race([sound.#isUp(), failed])
+    if (microphone) await sound.plugInMicrophone()
     return sound
   }
 
-  async #chooseDefaults(): Promise<void> {
-    const ready = () => this.#run('pactl', 'set-default-source', 'microphone')
+  async #isUp(): Promise<void> {
+    const ready = () => this.#run('pactl', 'set-default-sink', 'speaker')
     while (!(await ready().catch(() => null))) await sleep(20)
-    await this.#run('pactl', 'set-default-sink', 'speaker')
   }
 
   /** Resolves when the last word is spoken. */
@@ -76,8 +77,21 @@ export class VirtualSound {
     const start = Date.now() + afterMs
     const file = join(this.#folder, `${crypto.randomUUID()}.wav`)
     await this.#run('flite', '-voice', voice, '-t', text, '-o', file)
+    const sound = await readFile(file)
+    const seconds = (sound.length - WAV_HEADER) / sound.readUInt32LE(BYTES_PER_SECOND_AT)
     await sleep(Math.max(0, start - Date.now()))
-    await this.#run('paplay', ...(from === 'microphone' ? ['--device=mouth'] : []), file)
+    const device = from === 'microphone' ? 'mouth' : '@DEFAULT_SINK@'
+    const played = this.#run('paplay', '--latency-msec=100', `--device=${device}`, file)
+    // the player itself goes on waiting for the end of a long buffer
+    await Promise.race([played, sleep(seconds * 1000 + 100)])
+  }
+
+  async plugInMicrophone(): Promise<void> {
+    // browsers offer no monitor as a microphone
+    const source = ['master=mouth.monitor', 'source_name=microphone']
+    const name = 'source_properties=device.description=Microphone'
+    await this.#run('pactl', 'load-module', 'module-remap-source', ...source, name)
+    await this.#run('pactl', 'set-default-source', 'microphone')
   }
 
   /** From now on the computer plays there, and the speaker is silent. */
