@@ -7,9 +7,9 @@ import { type SpokenWord, wordsOf } from './words.ts'
 /** The newest words still change with every syllable; they are told once they are this old. */
 const UNSETTLED_MS = 600
 /** From here on a stretch ends at the next short pause… */
-const LONG_MS = 8000
+const LONG_MS = 4000
 /** …and here in any case, so that its words become final and its memory free. */
-const LONGEST_MS = 20_000
+const LONGEST_MS = 10_000
 /** The decoder notices speech, and its end, only after a while. */
 const NOTICE_MS = 300
 /** A word that reaches this close to the end of a stretch isn't over. */

@@ -37,7 +37,8 @@ export function writeSentences(
       beginsSentence(word, previous) || hasCapital(word.text) ? capitalised(word.text) : word.text
     return {
       text: ` ${written}${endsSentence(word) ? '.' : ''}`,
-      start_ms: word.startMs,
+      // words of two stretches may overlap a little
+      start_ms: Math.max(word.startMs, previous?.endMs ?? 0),
       end_ms: word.endMs,
       // the decoder has none for its guesses
       ...(isFinal ? { confidence: Math.round(word.confidence * 100) / 100 } : {}),

@@ -3,19 +3,20 @@ import { BYTES_PER_MS } from '../recognition.ts'
 // Who speaks is told from the pitch of each stretch between two pauses. That keeps a woman and a man apart, and
 // mostly a high and a low voice of one kind; two people of the same pitch count as one.
 
-/** One voice moves about this far around its middle. */
+/** From one stretch to the next, a voice moves less than this around its middle. */
 const SAME_VOICE_SEMITONES = 4.5
-/** A shorter stretch never introduces somebody new. */
-const FIRST_WORDS = 20
+/** Measured pitches, about 30 a second of voice: with fewer nobody is told apart… */
 const ENOUGH = 6
-const KEPT_MS = 30_000
+/** …and with fewer nobody new is introduced. */
+const ENOUGH_FOR_SOMEBODY_NEW = 20
+const KEPT_MS = 15_000
 
-const LOWEST_HZ = 70
-const HIGHEST_HZ = 350
+// pitch is measured on the mean of every four samples, in windows of 40 ms, between 70 and 350 Hz
+const STEP = 4
 const RATE = 4000
 const WINDOW = 160
-const LONGEST = Math.floor(RATE / LOWEST_HZ)
-const SHORTEST = Math.floor(RATE / HIGHEST_HZ)
+const LONGEST = Math.floor(RATE / 70)
+const SHORTEST = Math.floor(RATE / 350)
 
 export class Voices {
   /** In semitones, the first who spoke first. */
@@ -36,7 +37,8 @@ export class Voices {
     const pitch = pitches.sort((a, b) => a - b)[pitches.length >> 1]!
     const distances = this.#known.map(voice => Math.abs(voice.pitch - pitch))
     const nearest = distances.indexOf(Math.min(...distances))
-    const isNew = nearest < 0 || (distances[nearest]! > SAME_VOICE_SEMITONES && pitches.length >= FIRST_WORDS)
+    const isNew =
+      nearest < 0 || (distances[nearest]! > SAME_VOICE_SEMITONES && pitches.length >= ENOUGH_FOR_SOMEBODY_NEW)
     const speaker = isNew ? this.#known.length : nearest
     if (final) {
       if (isNew) this.#known.push({ pitch, stretches: 0 })
@@ -51,15 +53,14 @@ export class Voices {
 
 /** Where the sound has a pitch, in semitones. */
 function pitchesOf(sound: Buffer): { ms: number; pitch: number }[] {
-  const step = 4
-  const samples = new Float32Array(Math.floor(sound.length / 2 / step))
+  const samples = new Float32Array(Math.floor(sound.length / 2 / STEP))
   for (let i = 0; i < samples.length; i++) {
-    for (let j = 0; j < step; j++) samples[i]! += sound.readInt16LE((i * step + j) * 2) / step
+    for (let j = 0; j < STEP; j++) samples[i]! += sound.readInt16LE((i * STEP + j) * 2) / STEP
   }
   const found = []
   for (let at = 0; at + WINDOW + LONGEST <= samples.length; at += WINDOW / 2) {
     const period = periodAt(samples, at)
-    if (period) found.push({ ms: (at * step * 2) / BYTES_PER_MS, pitch: 12 * Math.log2(RATE / period) })
+    if (period) found.push({ ms: (at * STEP * 2) / BYTES_PER_MS, pitch: 12 * Math.log2(RATE / period) })
   }
   return found
 }
