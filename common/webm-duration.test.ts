@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { webmStartWithDuration } from './webm-duration.ts'
+import { webmLengthMs, webmStartWithDuration } from './webm-duration.ts'
 
 /** The first bytes of a recording that Chromium made, up to the sound itself. */
 const recording = Buffer.from(
@@ -18,6 +18,15 @@ test('a recording learns its length, once', () => {
   expect(whole.readDoubleBE(at + 3)).toBe(90_500)
   expect(whole.subarray(at + 11)).toEqual(recording.subarray(mended?.replaces))
   expect(webmStartWithDuration(whole, 1)).toBeNull()
+})
+
+test('the last piece of sound tells how long a recording is, also after a crash', () => {
+  const block = (ms: number) => Buffer.from([0xa3, 0x85, 0x81, ms >> 8, ms & 0xff, 0x80, 0x1f])
+  const cluster = Buffer.from('1f43b67501ffffffffffffffe7822710', 'hex')
+  const whole = Buffer.concat([recording, block(0), block(60), cluster, block(0), block(300)])
+  expect(webmLengthMs(whole)).toBe(10_300)
+  expect(webmLengthMs(whole.subarray(0, -3))).toBe(10_000)
+  expect(webmLengthMs(Buffer.from('fff3c8c41f00', 'hex'))).toBeNull()
 })
 
 test.each([

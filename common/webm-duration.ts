@@ -1,6 +1,9 @@
 const SEGMENT = 0x18538067
 const INFO = 0x1549a966
 const DURATION = 0x4489
+const CLUSTER = 0x1f43b675
+const TIMECODE = 0xe7
+const SIMPLE_BLOCK = 0xa3
 
 /**
  * A browser records WebM without knowing how long it will get, so players can't show its length or seek. Answers a new
@@ -37,6 +40,36 @@ export function webmStartWithDuration(
     start: joined([start.subarray(0, info.at), new Uint8Array(head.buffer), content, duration]),
     replaces: info.end,
   }
+}
+
+/** How long such a recording is, told by its last piece of sound; null when it holds none. */
+export function webmLengthMs(recording: Uint8Array): number | null {
+  let at = recording.length
+  while (--at > 0) {
+    if (recording[at] !== 0x1f) continue
+    const cluster = elementAt(recording, at)
+    if (cluster?.id !== CLUSTER) continue
+    const timecode = elementAt(recording, cluster.content)
+    if (timecode?.id !== TIMECODE) continue
+    return unsigned(recording, timecode) + lastBlockOffset(recording, timecode.end)
+  }
+  return null
+}
+
+function lastBlockOffset(recording: Uint8Array, from: number): number {
+  let offset = 0
+  // a crash may have torn the last piece
+  for (let block = elementAt(recording, from); block && block.end <= recording.length; ) {
+    if (block.id === SIMPLE_BLOCK) {
+      offset = ((recording[block.content + 1] as number) << 8) | (recording[block.content + 2] as number)
+    }
+    block = elementAt(recording, block.end)
+  }
+  return offset
+}
+
+function unsigned(bytes: Uint8Array, { content, end }: Element): number {
+  return bytes.subarray(content, end).reduce((value, byte) => value * 256 + byte, 0)
 }
 
 interface Element {

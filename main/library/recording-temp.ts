@@ -1,5 +1,6 @@
 import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { webmLengthMs, webmStartWithDuration } from '../../common/webm-duration.ts'
 import { isInside } from '../basics/inside.ts'
 import type { ActiveRecording } from './active-recording.ts'
 import { GrowingFile } from './growing-file.ts'
@@ -95,7 +96,7 @@ export class RecordingTemp {
     if (this.#audio?.meetingId === meetingId) await this.#audio.file.written()
     const path = this.#audioPath(meetingId)
     try {
-      return (await isTempMedia(path)) ? await readFile(path) : null
+      return (await isTempMedia(path)) ? withLength(await readFile(path)) : null
     } catch (error) {
       console.error('[AudioChunk] could not read temp audio for save:', error)
       return null
@@ -134,6 +135,13 @@ export class RecordingTemp {
     await audio.file.close()
     return audio.file
   }
+}
+
+/** A player can then show how long it is, and seek. */
+function withLength(recording: Buffer): Buffer {
+  const length = webmLengthMs(recording)
+  const mended = length === null ? null : webmStartWithDuration(recording.subarray(0, 1000), length)
+  return mended ? Buffer.concat([mended.start, recording.subarray(mended.replaces)]) : recording
 }
 
 async function isTempMedia(path: string): Promise<boolean> {
