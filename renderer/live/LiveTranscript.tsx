@@ -10,7 +10,8 @@ import styles from './LiveTranscript.module.css'
 import { type Passage, updatePassages } from './passages.ts'
 import { TranscriptPassage } from './TranscriptPassage.tsx'
 
-const DRAWN_AT_ONCE = 4
+const DRAWN_AT_ONCE = 8
+const DRAWN_IN_A_PAUSE = 3
 const CITED_MS = 1800
 const CITATION_DONE_MS = 1900
 
@@ -110,7 +111,7 @@ function useWaitingPassages(count: number): number {
   if (isLineWanted && waiting > 0) setWaiting(0)
   useEffect(() => {
     if (waiting === 0) return
-    const request = requestIdleCallback(() => setWaiting(Math.max(0, waiting - 2)))
+    const request = requestIdleCallback(() => setWaiting(Math.max(0, waiting - DRAWN_IN_A_PAUSE)))
     return () => cancelIdleCallback(request)
   }, [waiting])
   return waiting

@@ -8,13 +8,13 @@ export interface Paragraph {
   continues: boolean
 }
 
-/** Two minutes of the meeting: what is drawn, measured and kept as one. */
+/** Half a minute of the meeting: what is drawn, measured and kept as one. */
 export interface Passage {
   key: number
   paragraphs: Paragraph[]
 }
 
-const PASSAGE_SECONDS = 120
+const PASSAGE_SECONDS = 30
 
 /**
  * The transcript as it is drawn. What is the same as before is the same object, so that a new line draws only itself.

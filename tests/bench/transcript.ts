@@ -1,7 +1,7 @@
 import type { Utterance } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../app/launch.ts'
-import { type Measure, middle } from './measure.ts'
+import type { Measure } from './measure.ts'
 
 declare const __meetingStore: typeof useMeetingStore
 
@@ -72,7 +72,8 @@ async function longestFrames() {
       following.push(await longestFrame(app, LINES, false))
       scrolling.push(await longestFrame(app, LINES, true))
     }
-    return { following: middle(following), scrolling: middle(scrolling) }
+    // a frame that is long of itself is so every time; one that a busy machine held up is not
+    return { following: Math.min(...following), scrolling: Math.min(...scrolling) }
   } finally {
     await app.discard()
   }
