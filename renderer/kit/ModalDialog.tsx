@@ -3,6 +3,7 @@ import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, 
 import { createPortal } from 'react-dom'
 import { Button } from './Button.tsx'
 import { classNames } from './class-names.ts'
+import { isComposing } from './composing.ts'
 import { focusableElements, wrapTab } from './focus.ts'
 import styles from './ModalDialog.module.css'
 import { lockBodyScroll } from './scroll-lock.ts'
@@ -88,9 +89,7 @@ function OpenDialog({
       ;(wished && element.contains(wished) ? wished : (focusableElements(element)[0] ?? element)).focus()
     })
     const onKeyDown = (event: KeyboardEvent) => {
-      // Escape also ends a half-typed Japanese word, which is no wish to close
-      const composing = event.isComposing || event.keyCode === 229
-      if (composing || openDialogs.at(-1) !== self || !panel.current) return
+      if (isComposing(event) || openDialogs.at(-1) !== self || !panel.current) return
       if (event.key === 'Escape') {
         event.preventDefault()
         void close('escapeKey')

@@ -16,10 +16,12 @@ import styles from './RecordingPill.module.css'
 export function RecordingPill() {
   const t = useTranslate()
   const state = useMeetingStore(store => store.state)
-  const isInMeeting = useMeetingStore(store => store.currentView === 'meeting')
+  const view = useMeetingStore(store => store.currentView)
   const hasScreen = useMeetingStore(store => store.isRecordingScreen)
-  if (isInMeeting || state === 'idle' || state === 'starting') return null
+  if (view === 'meeting' || state === 'idle' || state === 'starting') return null
   if (state === 'stopping') {
+    // the home screen says so where the start button was
+    if (view === 'home') return null
     return (
       <div className={styles.pill} role="status">
         <Spinner />

@@ -1,6 +1,7 @@
 import { Link, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { Button } from '../kit/Button.tsx'
+import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { showToast } from '../kit/toast.ts'
@@ -71,7 +72,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
         value={link}
         onChange={event => setLink(event.target.value)}
         onKeyDown={event => {
-          if (event.key === 'Escape' && !event.nativeEvent.isComposing) onClose()
+          if (event.key === 'Escape' && !isComposing(event)) onClose()
         }}
       />
       <p role="status" className={error ? styles.error : styles.hint}>

@@ -5,6 +5,7 @@ import type { SupportRequest } from '../../bridge/support.ts'
 import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
+import { isComposing } from '../kit/composing.ts'
 import { inputClass, labelClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -54,7 +55,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
   }, [])
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.isComposing) onClose()
+      if (event.key === 'Escape' && !isComposing(event)) onClose()
     }
     document.addEventListener('keydown', onKeyDown)
     return () => document.removeEventListener('keydown', onKeyDown)
