@@ -38,7 +38,10 @@ export const files = {
   deleteMeeting: request<[meetingId: string]>(),
   updateMeetingTitle: request<[meetingId: string, title: string]>(),
   updateSpeakerLabel: request<[meetingId: string, speakerId: number, label: string]>(),
-  /** Refused with "no improvement found" when the new lines tell the speakers apart worse. */
+  /**
+   * Refused with "no improvement found" when the new lines tell the speakers apart worse. A line without `words`
+   * keeps those that are stored in its place.
+   */
   updateTranscript: request<ReplaceTranscript>(),
   reprocessTranscript: request<ReplaceTranscript>(),
   generateMeetingId: request<[], string>(),

@@ -90,6 +90,21 @@ test('a transcript is only replaced by one that is no worse, and only with succe
   await files.updateTranscript!('unknown', [line(0)], [])
 })
 
+test('corrections land in the order in which they were made, and unchanged lines keep the times of their words', async () => {
+  const word = { word: 'Hello', punctuated_word: 'Hello', start: 0, end: 1, confidence: 1, speaker: 0 }
+  const spoken = [0, 1].map(speaker => ({ ...line(speaker), words: [word] }))
+  const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
+  const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, spoken)) as string
+  await Promise.all([
+    files.updateTranscript!('m1', [line(0, 'New'), { ...line(1), start: 1 }], speakers),
+    files.updateSpeakerLabel!('m1', 1, 'Anna'),
+  ])
+  const stored = JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8'))
+  expect(stored.speakers[1].label).toBe('Anna')
+  expect(stored.utterances).toMatchObject([{ text: 'New', words: [word] }, { start: 1 }])
+  expect(stored.utterances[1].words).toBeUndefined()
+})
+
 test('only recordings of the library can be copied out of it', async () => {
   const sound = Buffer.from('OggS')
   const folder = (await files.saveMeeting!('m1', metadata('m1'), [], sound)) as string

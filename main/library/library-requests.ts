@@ -4,6 +4,7 @@ import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { isInside } from '../basics/inside.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
 import { logError } from '../logs/error-log.ts'
 import { isMediaFileName } from '../shell/local-media.ts'
 import { type Handle, textOf } from '../shell/requests.ts'
@@ -59,6 +60,8 @@ export function syncMeetingToNotesApp({ notesApp }: LibraryNeighbours, meetingId
 export function registerFilesHandlers(handle: Handle, services: LibraryServices): void {
   const { recordings, temp, trash, dialogs, neighbours, mediaFolders } = services
   const push = (meetingId: string) => neighbours.sync?.queuePush(meetingId)
+  /** What the user corrects comes with the speakers and lines as they were shown: a later change must land later. */
+  const corrections = new KeyedLock()
 
   async function save(
     [meetingId, metadata, lines, audioBytes, videoTempPath]: SaveArguments,
@@ -89,9 +92,11 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       throw new Error('no improvement found')
     }
     await recordings.backupTranscript(meetingId)
-    await recordings.updateTranscript(meetingId, lines, speakers, patch)
+    await recordings.updateTranscript(meetingId, withStoredWords(lines, before), speakers, patch)
     push(meetingId)
   }
+  const replaceInTurn: typeof replaceTranscript = (meetingId, ...changed) =>
+    corrections.run(meetingId, () => replaceTranscript(meetingId, ...changed))
 
   handle('files', {
     saveMeeting: async (...meeting) => {
@@ -134,11 +139,12 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       push(meetingId)
     },
     updateSpeakerLabel: async (meetingId, speakerId, label) => {
-      await recordings.updateSpeakerLabel(meetingId, speakerId, textOf(label))
+      const name = textOf(label)
+      await corrections.run(meetingId, () => recordings.updateSpeakerLabel(meetingId, speakerId, name))
       push(meetingId)
     },
-    updateTranscript: replaceTranscript,
-    reprocessTranscript: replaceTranscript,
+    updateTranscript: replaceInTurn,
+    reprocessTranscript: replaceInTurn,
     generateMeetingId: () => recordings.generateMeetingId(),
     createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {
       checkMeeting(metadata, lines)
@@ -218,6 +224,14 @@ export function registerAudioPermissionHandlers(handle: Handle, access: CaptureA
       screen: await access.status('screen'),
     }),
     requestMicrophonePermission: () => access.askForMicrophone?.() ?? true,
+  })
+}
+
+/** The times of single words are most of a transcript; lines come without them where they didn't change. */
+function withStoredWords(lines: StoredLine[], stored: StoredLine[]): StoredLine[] {
+  return lines.map((line, i) => {
+    const { start, end, words } = stored[i] ?? {}
+    return line.words || !words || start !== line.start || end !== line.end ? line : { ...line, words }
   })
 }
 

@@ -17,8 +17,17 @@ export async function saveTranscriptEdits(
   return correct(
     meetingId,
     { utterances: lines, metadata },
-    bridge()?.files.updateTranscript(meetingId, lines, metadata.speakers),
+    bridge()?.files.updateTranscript(
+      meetingId,
+      lines.map((line, i) => (line === meeting.utterances[i] ? withoutWords(line) : line)),
+      metadata.speakers,
+    ),
   )
+}
+
+/** The library has them, and sending those of a long meeting would stop the window for a moment. */
+function withoutWords({ words: _stored, ...line }: StoredLine): StoredLine {
+  return line
 }
 
 /** Stores a speaker's name, and nothing that follows from it. */
