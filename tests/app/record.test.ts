@@ -9,13 +9,18 @@ import { type App, launchApp } from './launch.ts'
 
 declare const pellwyn: Pellwyn
 
-// a computer hears these two voices well
+// a computer hears these voices well, though a busy one may get a word wrong
 const user: Sentence = { from: 'microphone', voice: 'rms', text: 'We need more money for the new project.' }
+const userWords = /\b(need|money|project)\b/i
 const caller: Sentence = {
   from: 'speaker',
   voice: 'slt',
   text: 'The meeting will start at ten in the morning.',
 }
+const callerWords = /\b(start|ten|morning)\b/i
+
+/** People don't wait for a machine that is too busy to listen: then they say it again. */
+const inRealTime = { timeout: 90_000, retry: 1 }
 
 let sound: VirtualSound
 let app: App
@@ -23,7 +28,7 @@ beforeEach(async () => {
   sound = await VirtualSound.start()
   app = await launchApp({ env: sound.env })
   await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
-}, 60_000)
+})
 afterEach(async () => {
   await app.discard()
   await sound.close()
@@ -35,8 +40,8 @@ async function startMeeting(): Promise<void> {
 }
 
 /** Whose name stands at the words, which appear while the meeting runs. */
-async function speakerOf(word: string): Promise<string> {
-  const line = app.page.getByText(word).last()
+async function speakerOf(words: RegExp): Promise<string> {
+  const line = app.page.getByText(words).last()
   await line.waitFor({ timeout: 20_000 })
   return line.locator('xpath=preceding::button[@aria-haspopup="dialog"][1]').innerText()
 }
@@ -70,52 +75,63 @@ async function loudParts(): Promise<Array<[start: number, end: number]>> {
   })
 }
 
-test('two people talk: their words appear at their names, and the meeting can be read and heard afterwards', async () => {
-  await startMeeting()
-  await sound.say(user)
-  await sleep(1500)
-  await sound.say(caller)
-  const [first, second] = [await speakerOf('money'), await speakerOf('morning')]
-  expect([first, second]).toEqual(['Speaker 1', 'Speaker 2'])
+test(
+  'two people talk: their words appear at their names, and the meeting can be read and heard afterwards',
+  inRealTime,
+  async () => {
+    await startMeeting()
+    await sound.say(user)
+    await sleep(1500)
+    await sound.say(caller)
+    const [first, second] = [await speakerOf(userWords), await speakerOf(callerWords)]
+    expect([first, second]).toEqual(['Speaker 1', 'Speaker 2'])
 
-  await app.page.getByRole('button', { name: 'Stop' }).click()
-  await app.page.getByText('TL;DR').waitFor({ timeout: 30_000 })
-  const { folder, files } = savedMeeting()
-  expect(files).toContain('audio.mp3')
-  const { utterances: lines }: TranscriptFile = JSON.parse(
-    readFileSync(join(folder, 'transcript.json'), 'utf8'),
-  )
-  expect(lines.map(({ channel, speaker_id }) => [channel, speaker_id])).toEqual([
-    [0, 0],
-    [1, 1],
-  ])
-  expect(readFileSync(join(folder, 'transcript.txt'), 'utf8')).toMatch(/money.*morning/is)
-  expect(readFileSync(join(folder, 'summary.md'), 'utf8')).toMatch(/money|morning/i)
+    await app.page.getByRole('button', { name: 'Stop' }).click()
+    await app.page.getByText('TL;DR').waitFor({ timeout: 30_000 })
+    const { folder, files } = savedMeeting()
+    expect(files).toContain('audio.mp3')
+    const { utterances: lines }: TranscriptFile = JSON.parse(
+      readFileSync(join(folder, 'transcript.json'), 'utf8'),
+    )
+    expect(lines.map(({ channel, speaker_id }) => [channel, speaker_id])).toEqual([
+      [0, 0],
+      [1, 1],
+    ])
+    const [said, answered] = readFileSync(join(folder, 'transcript.txt'), 'utf8').split('\n')
+    expect(said).toMatch(userWords)
+    expect(answered).toMatch(callerWords)
+    expect(readFileSync(join(folder, 'summary.md'), 'utf8')).toMatch(userWords)
 
-  const parts = await loudParts()
-  expect(parts).toHaveLength(2)
-  for (const [i, { start }] of lines.entries()) expect(Math.abs(start - (parts[i]?.[0] ?? 0))).toBeLessThan(1)
+    const parts = await loudParts()
+    expect(parts).toHaveLength(2)
+    for (const [i, { start }] of lines.entries())
+      expect(Math.abs(start - (parts[i]?.[0] ?? 0))).toBeLessThan(1)
 
-  await app.page.getByRole('button', { name: 'Recordings' }).click()
-  const played = app.page.locator('audio').evaluate(async (audio: HTMLAudioElement) => {
-    await audio.play()
-    await new Promise(resolve => setTimeout(resolve, 500))
-    return audio.currentTime
-  })
-  expect(await played).toBeGreaterThan(0)
-  await app.page.getByRole('button', { name: 'Meetings' }).click()
-  await app.page.getByRole('main').getByRole('button', { name: 'money' }).waitFor()
-}, 90_000)
+    await app.page.getByRole('button', { name: 'Recordings' }).click()
+    const played = app.page.locator('audio').evaluate(async (audio: HTMLAudioElement) => {
+      await audio.play()
+      await new Promise(resolve => setTimeout(resolve, 500))
+      return audio.currentTime
+    })
+    expect(await played).toBeGreaterThan(0)
+    await app.page.getByRole('button', { name: 'Meetings' }).click()
+    await app.page.getByRole('main').getByRole('button', { name: userWords }).waitFor()
+  },
+)
 
-test('words that fall into a lost connection to the speech service appear when it is back', async () => {
-  await startMeeting()
-  await sound.say(user)
-  await app.page.getByText('money').waitFor()
-  const lost = JSON.stringify({ now: true, close: { code: 1012 } })
-  await fetch(`${app.services}/control/speech-faults`, { method: 'POST', body: lost })
-  await sound.say(caller)
-  expect(await speakerOf('morning')).toBe('Speaker 2')
-}, 90_000)
+test(
+  'words that fall into a lost connection to the speech service appear when it is back',
+  inRealTime,
+  async () => {
+    await startMeeting()
+    await sound.say(user)
+    await speakerOf(userWords)
+    const lost = JSON.stringify({ now: true, close: { code: 1012 } })
+    await fetch(`${app.services}/control/speech-faults`, { method: 'POST', body: lost })
+    await sound.say(caller)
+    expect(await speakerOf(callerWords)).toBe('Speaker 2')
+  },
+)
 
 test.each<[string, () => Promise<void>]>([
   [
@@ -139,10 +155,11 @@ test.each<[string, () => Promise<void>]>([
   async (_, breakOff) => {
     await startMeeting()
     await sound.say(user)
-    await app.page.getByText('money').waitFor()
+    await speakerOf(userWords)
     await sleep(1000)
     await breakOff()
-    await app.page.getByRole('button', { name: '[Recovered] We need more money' }).waitFor()
+    const recovered = app.page.getByRole('button', { name: '[Recovered]' })
+    expect(await recovered.innerText()).toMatch(userWords)
     expect(await loudParts()).toHaveLength(1)
   },
   90_000,

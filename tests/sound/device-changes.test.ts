@@ -33,10 +33,10 @@ test.each([
     }
     try {
       await audio.startSystemAudio({ data, failed: () => {} })
-      expect(await hears('speaker')).toBe(true)
+      await expect.poll(() => hears('speaker')).toBe(true)
       await plugIn(sound)
-      expect(await hears('speaker')).toBe(true)
-      expect(await hears('microphone')).toBe(false)
+      await expect.poll(() => hears('speaker')).toBe(true)
+      await expect.poll(() => hears('microphone')).toBe(false)
     } finally {
       audio.stopSystemAudio()
       await sound.close()

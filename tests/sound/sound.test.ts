@@ -42,6 +42,7 @@ async function listen({ page }: App): Promise<void> {
 async function during({ page }: App, work: Promise<unknown>): Promise<string[]> {
   await page.evaluate(() => Object.assign(heard, { microphone: 0, speaker: 0 }))
   await work
+  await sleep(500)
   const levels = await page.evaluate(() => Object.entries(heard))
   return levels.filter(([, level]) => level > 0.01).map(([side]) => side)
 }
