@@ -8,7 +8,7 @@ import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
-import { translateNow } from '../texts/translate.ts'
+import { refusalText } from '../texts/refusal.ts'
 import styles from './HomeScreen.module.css'
 import { shownTitle } from './MeetingListRow.tsx'
 
@@ -51,7 +51,7 @@ export function DeleteMeetingDialog({
 async function deleteMeeting(id: string): Promise<void> {
   const answer = await answerOf(bridge()?.files.deleteMeeting(id))
   await reloadMeetings()
-  if (!answer.success) return showToast(answer.error || translateNow('settings.unknownError'), 'error')
+  if (!answer.success) return showToast(refusalText('failures.deleteMeeting', answer), 'error')
   const { selectedMeetingId, setSelectedMeetingId } = useMeetingStore.getState()
   if (selectedMeetingId === id) setSelectedMeetingId(null)
 }

@@ -9,6 +9,7 @@ import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { refusalText } from '../texts/refusal.ts'
 import styles from './RecordingsTab.module.css'
 import { fixMediaDuration, isCutShort, recordingFileName } from './recordings.ts'
 
@@ -143,5 +144,5 @@ async function download(path: string, title: string): Promise<void> {
   const answer = await answerOf(bridge()?.files.downloadRecording(path, recordingFileName(title, path)))
   if (answer.success) return
   console.error('Download failed:', answer.error)
-  if (answer.error) showToast(answer.error, 'error')
+  showToast(refusalText('failures.download', answer), 'error')
 }

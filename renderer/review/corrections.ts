@@ -3,7 +3,7 @@ import type { MeetingData, MeetingSpeaker, StoredLine } from '../../common/meeti
 import { bridge } from '../bridge/pellwyn.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
-import { refusalText } from './refusal.ts'
+import { refusalText } from '../texts/refusal.ts'
 import { storeChange, tellOutcome, useReview } from './reviewed-meeting.ts'
 
 /** Stores corrected lines; answers whether the library took them. */

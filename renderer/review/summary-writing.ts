@@ -4,7 +4,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
-import { refusalText } from './refusal.ts'
+import { refusalText } from '../texts/refusal.ts'
 import { updateCopy } from './reviewed-meeting.ts'
 
 interface SummaryState {

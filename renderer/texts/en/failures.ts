@@ -3,6 +3,11 @@ export const failures = {
   summaryAfterRename: 'Could not update the summary after the rename.',
   shareLink: 'Could not create the share link.',
   correction: 'Could not save the correction.',
+  /** Follows the sentence above. */
+  speakersWorse:
+    'There was no improvement found: a speaker would lose the last line, or one would get far more of the talk than before. To move all lines of a speaker, change the speaker’s name.',
+  deleteMeeting: 'Could not delete this meeting.',
+  download: 'Could not save a copy of the recording.',
   translate: 'Could not translate this transcript.',
   importShared: 'Could not import this meeting.',
   audioUnsupported: 'Your browser does not support audio playback.',

@@ -5,6 +5,10 @@ export const failures: typeof English = {
   summaryAfterRename: '名前の変更を要約に反映できませんでした。',
   shareLink: '共有リンクを作成できませんでした。',
   correction: '修正を保存できませんでした。',
+  speakersWorse:
+    '話者の最後の行がなくなるか、1人の発言が以前より大幅に増えてしまうためです。ある話者の行をすべて移すには、話者名を変更してください。',
+  deleteMeeting: 'この会議を削除できませんでした。',
+  download: '録音のコピーを保存できませんでした。',
   translate: 'この文字起こしを翻訳できませんでした。',
   importShared: 'この会議をインポートできませんでした。',
   audioUnsupported: 'お使いのブラウザは音声の再生に対応していません。',

@@ -1,0 +1,17 @@
+import type { IpcResult } from '../../bridge/contract.ts'
+import type { TextKey } from './dictionary.ts'
+import { translateNow } from './translate.ts'
+
+/** Reasons that services give in words of their own, and what they mean to the user. */
+const meanings: Array<[reason: RegExp, text: TextKey]> = [
+  [/^no improvement found$/, 'failures.speakersWorse'],
+  [/^LLM API error \((?:429|5\d\d)\)/, 'company.errors.llm_unavailable'],
+  [/^fetch failed$/, 'company.errors.network'],
+]
+
+/** What didn't work, and why. */
+export function refusalText(what: TextKey, answer: IpcResult<unknown>): string {
+  const reason = (!answer.success && answer.error) || ''
+  const known = meanings.find(([pattern]) => pattern.test(reason))?.[1]
+  return `${translateNow(what)} ${known ? translateNow(known) : reason}`.trim()
+}
