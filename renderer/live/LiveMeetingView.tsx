@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { formatElapsed } from '../../common/clock.ts'
 import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
@@ -9,6 +10,7 @@ import { useTranslate } from '../texts/language.tsx'
 import styles from './LiveMeetingView.module.css'
 import { LiveTranscript } from './LiveTranscript.tsx'
 import { MeetingHeader } from './MeetingHeader.tsx'
+import { useSilenceStop } from './silence-stop.ts'
 
 /** The main window while a meeting is recorded. */
 export function LiveMeetingView() {
@@ -37,9 +39,21 @@ function RunningMeeting() {
   return (
     <div className={styles.view}>
       <MeetingHeader showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
+      <SilenceWarning />
       <Notice />
       <LiveTranscript showTranslation={showTranslation} />
     </div>
+  )
+}
+
+function SilenceWarning() {
+  const t = useTranslate()
+  const { secondsLeft, keepRecording } = useSilenceStop()
+  if (secondsLeft === null) return null
+  return (
+    <Bar button={t('meeting.keepRecording')} onClick={keepRecording}>
+      {t('meeting.limitSilenceWarning', { time: formatElapsed(secondsLeft) })}
+    </Bar>
   )
 }
 
@@ -48,16 +62,24 @@ function Notice() {
   const notice = useMeetingStore(store => store.notice)
   if (!notice) return null
   return (
+    <Bar button={t('meeting.dismiss')} onClick={() => useMeetingStore.getState().setNotice(null)}>
+      {notice}
+    </Bar>
+  )
+}
+
+interface BarProps {
+  button: string
+  onClick: () => void
+  children: ReactNode
+}
+
+function Bar({ button, onClick, children }: BarProps) {
+  return (
     <div className={styles.notice} role="status">
-      <p title={notice}>{notice}</p>
-      <Button
-        type="button"
-        variant="ghost"
-        size="xs"
-        className={styles.dismiss}
-        onClick={() => useMeetingStore.getState().setNotice(null)}
-      >
-        {t('meeting.dismiss')}
+      <p>{children}</p>
+      <Button type="button" variant="ghost" size="xs" className={styles.dismiss} onClick={onClick}>
+        {button}
       </Button>
     </div>
   )

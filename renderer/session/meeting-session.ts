@@ -83,9 +83,9 @@ export function resumeMeeting(): void {
   runClock()
 }
 
-/** Never rejects: whatever fails is told, and the recording is kept for recovery. */
-export async function stopMeeting(): Promise<void> {
-  if (store().state !== 'recording') return
+/** Answers whether the meeting was saved. Never rejects: what fails is told, and the recording is kept for recovery. */
+export async function stopMeeting(): Promise<boolean> {
+  if (store().state !== 'recording') return false
   const { meetingId } = store()
   store().setState('stopping')
   stopClock()
@@ -121,6 +121,7 @@ export async function stopMeeting(): Promise<void> {
   }
   if (outcome.view && (failed || isOnStopView())) store().setCurrentView(outcome.view)
   store().resetMeeting()
+  return savedOk
 }
 
 /** Only then may the next start begin: it would be undone with this one. */

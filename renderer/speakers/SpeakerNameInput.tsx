@@ -38,8 +38,10 @@ export function SpeakerNameInput({
   const [open, setOpen] = useState(true)
   const [highlight, setHighlight] = useState(-1)
   const [input, setInput] = useState<HTMLInputElement | null>(null)
-  const blurTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(blurTimer.current), [])
+  /** Saves what was typed when the user leaves the field, until that is done or they come back. */
+  const leave = useRef<() => void>(undefined)
+  // the press that leaves it may lead to another page at once
+  useEffect(() => () => leave.current?.(), [])
   useEffect(() => {
     input?.focus()
     input?.select()
@@ -52,7 +54,7 @@ export function SpeakerNameInput({
   })
 
   const save = (name: string) => {
-    clearTimeout(blurTimer.current)
+    leave.current = undefined
     const trimmed = name.trim()
     if (trimmed) onSave(trimmed)
     else onCancel()
@@ -65,7 +67,7 @@ export function SpeakerNameInput({
     } else if (event.key === 'ArrowUp') setHighlight(Math.max(highlight - 1, -1))
     else if (event.key === 'Enter') save((open && suggestions[highlight]?.name) || text)
     else if (event.key === 'Escape') {
-      clearTimeout(blurTimer.current)
+      leave.current = undefined
       onCancel()
     } else return
     event.preventDefault()
@@ -105,13 +107,14 @@ export function SpeakerNameInput({
           setHighlight(-1)
         }}
         onFocus={() => {
-          clearTimeout(blurTimer.current)
+          leave.current = undefined
           setOpen(true)
         }}
         onBlur={event => {
           // the user looked into another window, and comes back to a half-typed name
           if (document.activeElement === event.target) return
-          blurTimer.current = setTimeout(() => save(text), SAVE_AFTER_BLUR_MS)
+          leave.current = () => save(text)
+          setTimeout(() => leave.current?.(), SAVE_AFTER_BLUR_MS)
         }}
         onKeyDown={onKeyDown}
       />

@@ -57,6 +57,17 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   await page.mouse.click(900, 600)
   await expect.poll(() => page.getByRole('button', { name: 'Me', exact: true }).count()).toBe(2)
   expect(await field.count()).toBe(0)
+
+  // nor when the press that leaves the field leads to another page
+  await page.getByRole('button', { name: 'たなか', exact: true }).click()
+  await page.keyboard.type('田中')
+  const speakers = await page.evaluate(async () => {
+    ;(document.activeElement as HTMLElement).blur()
+    __meetingStore.getState().setCurrentView('home')
+    await new Promise(resolve => setTimeout(resolve, 100))
+    return __meetingStore.getState().speakers.map(({ label }) => label)
+  })
+  expect(speakers).toEqual(['Me', '田中'])
 })
 
 test('a suggestion that opens under a resting mouse is not chosen by it', async () => {
@@ -136,4 +147,21 @@ test('the newest line stays in sight until the user scrolls up, and again from t
   await hears(...lines.slice(320))
   await expect.poll(() => isInSight('Line 399.')).toBe(true)
   expect(await jump.count()).toBe(0)
+})
+
+test('a meeting that everybody has left ends by itself, unless somebody says that it goes on', async () => {
+  const { page } = app
+  const passes = (seconds: number) =>
+    page.evaluate(seconds => __meetingStore.getState().setElapsedSeconds(seconds), seconds)
+  const warning = page.getByText('Nothing has been said for a while. This meeting ends in 01:50.')
+  await passes(790)
+  await warning.waitFor()
+  await page.getByRole('button', { name: 'Keep recording' }).click()
+  await passes(1580)
+  await warning.waitFor()
+  await hears(line(0, 0))
+  await passes(1581)
+  await warning.waitFor({ state: 'detached' })
+  await passes(2480)
+  await expect.poll(() => page.evaluate(() => __meetingStore.getState().state)).toBe('idle')
 })
