@@ -61,6 +61,13 @@ test('what is still being said stands under whom the finished line will have, an
   expect(mapper.map(settled, 1)).toBe(settled)
 })
 
+test('two people who begin at the same time are two from their first word', () => {
+  const interim = { is_final: false }
+  const begun = [speakerOf(0, 1, interim), speakerOf(1, 1, interim), speakerOf(2, 0, interim)]
+  expect(begun).toEqual([1, 2, 0])
+  expect([speakerOf(0, 1), speakerOf(1, 1, interim), speakerOf(1, 1)]).toEqual([1, 2, 2])
+})
+
 test('a voice that the model puts on the wrong lane for a moment goes back to where it belongs', () => {
   mapper.modelLabels = true
   expect(speakerOf(1, 0)).toBe(0)

@@ -28,6 +28,8 @@ export class LiveLaneMapper {
   readonly #moveLines: (from: number, to: number) => void
   readonly #ids = new Map<string, number>()
   readonly #minted = new Map<number, Minted>()
+  /** Whom the recogniser hears but has no finished line of, in the order in which they began. */
+  readonly #beginning = new Map<number, Lane>()
   readonly #lastOnLane: [number | null, number | null] = [null, null]
   #next = 1
   #session = 0
@@ -65,8 +67,8 @@ export class LiveLaneMapper {
     const isFromModel = this.modelLabels && line.speaker_id < MODEL_SPEAKERS
     const key = this.#key(lane, line.speaker_id)
     const known = this.#ids.get(key)
-    // somebody new is shown under the number that the finished line will take, never under another person's
-    if (!line.is_final && !isFromModel) return known ?? (this.#isUser(lane) ? 0 : this.#next)
+    if (!line.is_final && !isFromModel) return known ?? this.#expectedId(line.speaker_id, lane)
+    this.#beginning.clear()
 
     const id = known ?? this.#newSpeaker(line, lane, key, isFromModel)
     this.#lastOnLane[lane] = id
@@ -76,6 +78,15 @@ export class LiveLaneMapper {
       this.#undoEarlyJump(line, lane)
     }
     return id
+  }
+
+  /** Somebody new is shown under the number that the finished line will take, never under another person's. */
+  #expectedId(speaker: number, lane: Lane): number {
+    const beginning = [...this.#beginning.set(speaker, lane)]
+    const user = this.#isUser(0) ? beginning.find(([, lane]) => lane === 0)?.[0] : undefined
+    if (speaker === user) return 0
+    const others = beginning.filter(([other]) => other !== user)
+    return this.#next + others.findIndex(([other]) => other === speaker)
   }
 
   #newSpeaker(line: Utterance, lane: Lane, key: string, isFromModel: boolean): number {
