@@ -11,7 +11,7 @@ be Belarusian Беларуская|bn Bengali বাংলা|bs Bosnian Bosansk
 hr Croatian Hrvatski|cs Czech Čeština|da Danish Dansk|nl Dutch Nederlands|en English English|et Estonian Eesti
 fi Finnish Suomi|fr French Français|gl Galician Galego|de German Deutsch|el Greek Ελληνικά|gu Gujarati ગુજરાતી
 he Hebrew עברית|hi Hindi हिन्दी|hu Hungarian Magyar|id Indonesian Bahasa Indonesia|it Italian Italiano|ja Japanese 日本語
-kn Kannada ಕನ್ನಡ|kk Kazakh Қазақша|ko Korean 한국어|lv Latvian Latviešu|lt Lithuanian Lietuvių|mk Macedonian Македонски
+kn Kannada ಕನ್ನಡ|kk Kazakh Қазақ|ko Korean 한국어|lv Latvian Latviešu|lt Lithuanian Lietuvių|mk Macedonian Македонски
 ms Malay Bahasa Melayu|ml Malayalam മലയാളം|mr Marathi मराठी|no Norwegian Norsk|fa Persian فارسی|pl Polish Polski
 pt Portuguese Português|pa Punjabi ਪੰਜਾਬੀ|ro Romanian Română|ru Russian Русский|sr Serbian Српски|sk Slovak Slovenčina
 sl Slovenian Slovenščina|es Spanish Español|sw Swahili Kiswahili|sv Swedish Svenska|tl Tagalog Tagalog|ta Tamil தமிழ்

@@ -56,7 +56,7 @@ async function endRunning(): Promise<Ended | null> {
 }
 
 async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise<Uint8Array | null> {
-  if (!blob) return null
+  if (!blob) return mp3
   const plan = planAudioSave({ recordedMs, blobBytes: blob.size, diskBytes })
   if (plan === 'encode') {
     // the recorder heard more than the encoder did when that one began late or stopped early

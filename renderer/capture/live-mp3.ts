@@ -27,8 +27,8 @@ export class LiveMp3 {
 
   /** Null when there is no whole file. */
   async finish(): Promise<Uint8Array | null> {
-    if (!this.#encoder || this.#samples === 0) return null
     try {
+      if (!this.#encoder || this.#samples === 0) return null
       return await within(FINISH_MS, this.#encoder.finish(), 'the encoder did not answer')
     } catch (error) {
       console.warn('[Capture] encoding did not finish:', error)

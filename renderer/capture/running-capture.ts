@@ -140,6 +140,8 @@ export class RunningCapture {
 
   #runLevels(): void {
     clearInterval(this.#levelTimer)
+    // a pause says nothing about the microphone
+    this.#silence.silentSinceMs = null
     this.#levelTimer = setInterval(() => {
       const mic = analyserLevel(this.#graph.microphone)
       store().setAudioLevel({ mic, system: this.#system.level() })
@@ -160,6 +162,7 @@ export class RunningCapture {
 
   async #checkDevices(): Promise<void> {
     const devices = await listDevices()
+    if (this.#isEnded) return
     if (needsOtherMicrophone(devices, this.#microphone.state) && this.#hopeless !== inputsOf(devices)) {
       await this.#lanes.checkLaneIntegrity('mic hot-swap', () => this.#changeMicrophone(devices))
     }
