@@ -19,6 +19,7 @@ import { parseShareLink } from './share-link.ts'
 export function HomeScreen() {
   const { lang } = useLanguage()
   const meetings = useMeetingStore(store => store.meetings)
+  const isIdle = useMeetingStore(store => store.state === 'idle')
   const [query, setQuery] = useState('')
   const [deleting, setDeleting] = useState<MeetingIndexEntry | null>(null)
   const personIdForName = usePeople()
@@ -36,7 +37,8 @@ export function HomeScreen() {
         <StartSection />
       </div>
       {isSearching && <SearchResults query={query} {...list} />}
-      {!isSearching && (meetings.length > 0 ? <AllMeetings now={today} {...list} /> : <NothingYet />)}
+      {!isSearching &&
+        (meetings.length > 0 ? <AllMeetings now={today} {...list} /> : isIdle && <NothingYet />)}
       {deleting && <DeleteMeetingDialog meeting={deleting} onClose={() => setDeleting(null)} />}
     </div>
   )

@@ -6,6 +6,7 @@ import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { Button } from '../kit/Button.tsx'
 import type { AppView } from '../store/meeting-store.ts'
 import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
+import { rowTitleId } from './kept-place.ts'
 import styles from './MeetingRows.module.css'
 import { isUploadedMeeting } from './meeting-filters.ts'
 import type { PersonIdForName } from './people.ts'
@@ -33,7 +34,7 @@ export const MeetingListRow = memo(function MeetingListRow({
   const { lang } = useLanguage()
   const title = shownTitle(meeting, t)
   const names = shownParticipants(meeting)
-  const [titleId, metaId] = [`meeting-${meeting.id}`, `meeting-time-${meeting.id}`]
+  const [titleId, metaId] = [rowTitleId(meeting.id), `meeting-time-${meeting.id}`]
 
   return (
     <>

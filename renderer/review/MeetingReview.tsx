@@ -110,7 +110,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
             onClick={() => openTab(each)}
           >
             <Icon size={16} aria-hidden />
-            {t(name)}
+            <span data-text={t(name)}>{t(name)}</span>
           </button>
         ))}
       </nav>

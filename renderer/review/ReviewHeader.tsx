@@ -6,6 +6,7 @@ import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
+import { useFocusBack } from '../kit/focus-back.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
 import styles from './ReviewHeader.module.css'
@@ -18,6 +19,7 @@ interface ReviewHeaderProps {
 export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const t = useTranslate()
   const [renaming, setRenaming] = useState(false)
+  const focusBack = useFocusBack()
   const { title, date, duration_seconds } = metadata
   const day = new Date(date)
   return (
@@ -33,11 +35,14 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
       </Button>
       <div className={styles.about}>
         {renaming ? (
-          <TitleField title={title} onEnd={() => setRenaming(false)} />
+          <div ref={focusBack.field}>
+            <TitleField title={title} onEnd={() => setRenaming(false)} />
+          </div>
         ) : (
           <div className={styles.titleRow}>
             <h1 className={styles.title}>{isUntitledTitle(title) ? t('review.untitled') : title}</h1>
             <Button
+              ref={focusBack.text}
               variant="ghost"
               size="iconSm"
               aria-label={t('review.renameMeeting')}
@@ -62,6 +67,10 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
 /** Leaving the field saves, Escape doesn't. */
 function TitleField({ title, onEnd }: { title: string; onEnd: () => void }) {
   const t = useTranslate()
+  const save = (field: HTMLInputElement) => {
+    void saveTitle(field.value)
+    onEnd()
+  }
   return (
     <input
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
@@ -73,14 +82,15 @@ function TitleField({ title, onEnd }: { title: string; onEnd: () => void }) {
       onFocus={event => event.target.select()}
       onBlur={({ currentTarget: field }) => {
         // the user only looked into another window
-        if (document.activeElement === field) return
-        void saveTitle(field.value)
-        onEnd()
+        if (document.activeElement !== field) save(field)
       }}
       onKeyDown={event => {
         if (isComposing(event)) return
-        if (event.key === 'Enter') event.currentTarget.blur()
+        if (event.key === 'Enter') save(event.currentTarget)
         else if (event.key === 'Escape') onEnd()
+        else return
+        // the button that comes back must not be pressed by the same key
+        event.preventDefault()
       }}
     />
   )

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useFocusBack } from '../kit/focus-back.ts'
 import { SpeakerNameInput } from '../speakers/SpeakerNameInput.tsx'
 import { useSpeakerDirectory } from '../speakers/speaker-directory.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -19,9 +20,17 @@ interface SpeakerNameProps extends SpeakerLook {
 /** A speaker's name, and the field to change it after a click. */
 export function SpeakerName({ speakerId, label, color, className }: SpeakerNameProps) {
   const [renaming, setRenaming] = useState(false)
-  if (renaming) return <NameEditor speakerId={speakerId} label={label} onEnd={() => setRenaming(false)} />
+  const focusBack = useFocusBack()
+  if (renaming) {
+    return (
+      <span ref={focusBack.field} style={{ display: 'contents' }}>
+        <NameEditor speakerId={speakerId} label={label} onEnd={() => setRenaming(false)} />
+      </span>
+    )
+  }
   return (
     <button
+      ref={focusBack.text}
       type="button"
       className={className}
       style={{ color }}

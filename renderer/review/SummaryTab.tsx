@@ -6,7 +6,7 @@ import { Spinner } from '../kit/Spinner.tsx'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './SummaryTab.module.css'
-import { isSummaryFinished, localizeSummaryJa } from './summary-text.ts'
+import { isSummaryFinished, localizeSummaryJa, withoutTitle } from './summary-text.ts'
 import { rewriteSummary, useSummaries, writeSummary } from './summary-writing.ts'
 
 interface SummaryTabProps {
@@ -47,7 +47,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
       </div>
       {finished && (
         <MarkdownView
-          source={localizeSummaryJa(summary, lang)}
+          source={localizeSummaryJa(withoutTitle(summary), lang)}
           // the earlier summary can be read while the next one is written
           className={classNames(styles.text, state?.writing && styles.earlier)}
         />

@@ -3,6 +3,7 @@ import { formatElapsed } from '../../common/clock.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import { correctLine, type LineCorrection } from '../../common/transcript-edit.ts'
 import { classNames } from '../kit/class-names.ts'
+import { useFocusBack } from '../kit/focus-back.ts'
 import { LineEditor } from '../speakers/LineEditor.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { translateNow } from '../texts/translate.ts'
@@ -29,6 +30,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
   const { line, number, label, color, continues, cited } = props
   const [corrected, setCorrected] = useState<StoredLine | null>(null)
   const edit = () => setCorrected(line)
+  const focusBack = useFocusBack()
   return (
     <>
       {line.gapBefore !== undefined && (
@@ -41,10 +43,13 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
         <time className={styles.time}>[{formatElapsed(line.start)}]</time>
         <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
         {corrected ? (
-          <Corrector line={corrected} onEnd={() => setCorrected(null)} />
+          <div ref={focusBack.field}>
+            <Corrector line={corrected} onEnd={() => setCorrected(null)} />
+          </div>
         ) : (
           // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
           <span
+            ref={focusBack.text}
             role="button"
             tabIndex={0}
             title={t('review.editLine')}

@@ -15,6 +15,8 @@ import styles from './TranscriptTab.module.css'
 
 const COPIED_MS = 2000
 const OUTCOME_MS = 8000
+/** A refusal comes with its reason and what to do. */
+const REFUSAL_MS = 20_000
 
 interface TranscriptTabProps {
   meeting: MeetingData
@@ -37,7 +39,8 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
   }, [cited])
   useEffect(() => {
     if (!outcome) return
-    const timer = setTimeout(() => tellOutcome(metadata.meeting_id, null), OUTCOME_MS)
+    const shownFor = outcome.failed ? REFUSAL_MS : OUTCOME_MS
+    const timer = setTimeout(() => tellOutcome(metadata.meeting_id, null), shownFor)
     return () => clearTimeout(timer)
   }, [outcome, metadata.meeting_id])
 

@@ -9,6 +9,11 @@ export function isSummaryFinished(summary: string | null | undefined): summary i
   return !summary.includes('Phase 2') || /^## /m.test(summary)
 }
 
+/** The page says itself that this is the summary. */
+export function withoutTitle(summary: string): string {
+  return summary.replace(/^\s*# (?:Meeting Summary|会議の要約)\s*\n/, '')
+}
+
 export const japaneseSummaryHeadings: ReadonlyMap<string, string> = new Map([
   ['Meeting Summary', '会議の要約'],
   ['TL;DR', 'TL;DR'],

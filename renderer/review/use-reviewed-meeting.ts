@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
 import { cancelSummaryRefresh } from './rename-speaker.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
 import { isSummaryFinished } from './summary-text.ts'
@@ -26,6 +27,7 @@ export function useReviewedMeeting(meetingId: string | null): {
     const ends = [
       pellwyn?.sync.onRecordings(reload),
       pellwyn?.sync.onUpdated(event => {
+        void reloadMeetings()
         if ((event as { ids?: string[] } | null)?.ids?.includes(meetingId)) reload()
       }),
       pellwyn?.notes.onUpdated(event => {
