@@ -1,5 +1,5 @@
 import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
-import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { defaultSpeakerLabel, nextSpeakerLabel } from '../../common/speaker-labels.ts'
 import { assignedByHand, correctLine, type LineCorrection } from '../../common/transcript-edit.ts'
 
 /** Language code to line id to the translation and the text it was made from. */
@@ -195,9 +195,11 @@ function takeOverNames(
 }
 
 function withSpeaker(speakers: MeetingSpeaker[], id: number): MeetingSpeaker[] {
-  return speakers.some(speaker => speaker.id === id)
-    ? speakers
-    : [...speakers, { id, label: defaultSpeakerLabel(id) }]
+  if (speakers.some(speaker => speaker.id === id)) return speakers
+  const usual = defaultSpeakerLabel(id)
+  // the user may have added a speaker of that name
+  const isTaken = speakers.some(speaker => speaker.label === usual)
+  return [...speakers, { id, label: isTaken ? nextSpeakerLabel(speakers) : usual }]
 }
 
 function changed(before: MeetingSpeaker[], speakers: MeetingSpeaker[]): { speakers?: MeetingSpeaker[] } {

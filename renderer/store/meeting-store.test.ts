@@ -39,6 +39,8 @@ test('a line that comes again replaces itself but keeps what the user corrected'
   store().addUtterance(line('a', 0, 'hello there', 0))
   expect(store().utterances).toMatchObject([{ text: 'Hello!', speaker_id: 1000, textEdited: true }])
   expect(roster()).toEqual(['0 Speaker 1', '1000 Speaker 2'])
+  store().addUtterance(line('b', 1, 'hi', 2))
+  expect(roster()).toEqual(['0 Speaker 1', '1000 Speaker 2', '1 Speaker 3'])
 })
 
 test('a final line clears the interim lines it covers, a repeated one changes nothing', () => {
