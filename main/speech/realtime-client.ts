@@ -245,8 +245,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     for (const line of interims) this.emit('transcript', line)
   }
 
-  #emitFinal(line: Utterance | null): void {
-    if (!line) return
+  #emitFinal(line: Utterance): void {
     this.#sound.writtenUntil(line.end)
     this.emit('transcript', this.#gapSec ? { ...line, gapBefore: this.#gapSec } : line)
     this.#gapSec = 0
@@ -284,7 +283,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   }
 
   #forgetConnection(close: SttFatal): void {
-    this.#emitFinal(this.#connection?.assembler.flush() ?? null)
+    for (const line of this.#connection?.assembler.flush(this.#ending !== null) ?? []) this.#emitFinal(line)
     this.#connection = null
     this.#socket = null
     this.emit('disconnected', close)

@@ -32,7 +32,7 @@ test('a guess, its settled words and the final line are one line that grows', ()
   const guess = lines.ingest([said('1? Good mor')]).interims[0]!
   const settled = lines.ingest([said('1 Good'), said('1?  morn', 100)]).interims[0]!
   lines.ingest([said('1  morn', 100), said('1 ing.', 200, 350)])
-  const final = lines.flush()!
+  const final = lines.flush(true)[0]!
   expect([guess.id, settled.id, final.id]).toEqual(['id0', 'id0', 'id0'])
   expect(texts([guess, settled, final])).toEqual(['Good mor', 'Good morn', 'Good morning.'])
   expect(final).toMatchObject({ start: 10, end: 10.35, is_final: true, speaker_id: 0, channel: 0 })
@@ -41,7 +41,22 @@ test('a guess, its settled words and the final line are one line that grows', ()
     ['morn', true],
     ['ing.', false],
   ])
-  expect(lines.flush()).toBeNull()
+})
+
+test('at the end of a connection the guess counts, but for a last word that the next one hears again', () => {
+  const lines = assembler()
+  lines.ingest([
+    said('1 We'),
+    said('1?  need', 100),
+    said('1?  mo', 200),
+    said('1? ney', 300),
+    said('2? Yes', 400),
+  ])
+  expect(texts(lines.flush(true))).toEqual(['We need money', 'Yes'])
+  lines.ingest([said('1?  need', 100), said('1?  mo', 200), said('1? ney', 300)])
+  expect(texts(lines.flush(false))).toEqual(['We need'])
+  lines.ingest([said('1? これ', 100), said('1? は', 200)])
+  expect(texts(lines.flush(false))).toEqual(['Weこれ'])
 })
 
 test('a line ends with a pause of more than 1.2 s, or when somebody else speaks', () => {
@@ -61,12 +76,20 @@ test('somebody who never pauses gets a new line after a sentence, at worst after
   const speak = (sentence: string) => {
     const lines = assembler()
     const spoken = Array.from({ length: 400 }, (_, i) =>
-      said(`1 ${i % 4 ? ` word${i % 40 === 39 ? sentence : ''}` : 'pre'}`, i * 500, i * 500 + 500),
+      said(`1 ${i % 4 === 1 ? 's' : ` word${i % 40 === 39 ? sentence : ''}`}`, i * 500, i * 500 + 500),
     )
     return lines.ingest(spoken).finals.map(line => line.end)
   }
   expect(speak('.')).toEqual([80, 160])
-  expect(speak('')).toEqual([120.5])
+  expect(speak('。')).toEqual([80, 160])
+  expect(speak('')).toEqual([121])
+  const price = [
+    said('1 It costs', 0, 61_000),
+    said('1  3.', 61_000),
+    said('1 50.', 61_100),
+    said('1  Good', 61_200),
+  ]
+  expect(texts(assembler().ingest(price).finals)).toEqual(['It costs 3.50.'])
 })
 
 test('an interim line is told when it changed, and again after its speaker was silent or got a final line', () => {
@@ -85,13 +108,13 @@ test('marks, blanks and translations of the service are no lines', () => {
   const translated = { ...said('1 Bonjour'), translation_status: 'translation' }
   const silent = [said('1 <end>'), said('1 '), said('1  '), said('1 <fin>'), translated]
   expect(lines.ingest(silent)).toEqual({ finals: [], interims: [] })
-  expect(lines.flush()).toBeNull()
+  expect(lines.flush(true)).toEqual([])
 })
 
 test('in one room no voice is known to be the user', () => {
   const lines = assembler({ inPerson: true })
   lines.ingest([said('1 Hello')])
-  expect(lines.flush()).toMatchObject({ speaker_id: 0, channel: 1 })
+  expect(lines.flush(true)).toMatchObject([{ speaker_id: 0, channel: 1 }])
 })
 
 test('a finished recording has a line for each turn, whatever the pauses', () => {

@@ -26,6 +26,8 @@ export class UtteranceAssembler {
   readonly #makeId: () => string
   readonly #context: LineContext
   #run: Run | null = null
+  /** What the service may still change. */
+  #guess: SttToken[] = []
   /** Whoever spoke last: pieces without a speaker are theirs. */
   #speaker = 0
   /** By speaker: the interim text that was answered last, and the id for lines with nothing settled yet. */
@@ -41,22 +43,24 @@ export class UtteranceAssembler {
   ingest(tokens: readonly SttToken[]): { finals: Utterance[]; interims: Utterance[] } {
     const spoken = tokens.filter(isSpoken)
     const finals = spoken.filter(token => token.is_final).flatMap(token => this.#settle(token) ?? [])
-    return { finals, interims: this.#interims(spoken.filter(token => !token.is_final)) }
+    this.#guess = spoken.filter(token => !token.is_final)
+    return { finals, interims: this.#interims() }
   }
 
-  /** The connection ends, and with it the line that was still open. */
-  flush(): Utterance | null {
-    const line = this.#closeRun()
-    this.#shown.clear()
-    this.#interimIds.clear()
-    return line
+  /**
+   * The connection ends, and with it every open line. Nobody will settle the guess any more, so it counts; but its last
+   * word may be half heard, and is left to the next connection unless this is the last.
+   */
+  flush(isLast: boolean): Utterance[] {
+    if (!isLast) this.#guess = this.#guess.slice(0, this.#guess.findLastIndex(beginsWord))
+    return this.#openLines(true)
   }
 
   /** Answers the line that this token ended. */
   #settle(token: SttToken): Utterance | null {
     const speaker = parseSpeakerIndex(token.speaker, this.#speaker)
     const startMs = token.start_ms ?? this.#run?.endMs ?? 0
-    const ended = this.#run && !goesOn(this.#run, speaker, startMs, token.text) ? this.#closeRun() : null
+    const ended = this.#run && !goesOn(this.#run, speaker, startMs, token) ? this.#closeRun() : null
     this.#speaker = speaker
     this.#run ??= { id: this.#takeInterimId(speaker), speaker, tokens: [], startMs, endMs: startMs }
     this.#run.tokens.push(token)
@@ -74,26 +78,27 @@ export class UtteranceAssembler {
     return line.text ? line : null
   }
 
-  /** One line a speaker: what is settled and still open, followed by the service's guess. */
-  #interims(guess: readonly SttToken[]): Utterance[] {
+  #interims(): Utterance[] {
+    const interims = this.#openLines(false)
+    const before = this.#shown
+    this.#shown = new Map(interims.map(line => [line.speaker_id, line.text]))
+    return interims.filter(line => before.get(line.speaker_id) !== line.text)
+  }
+
+  /** One a speaker: what is settled and still open, followed by the service's guess. */
+  #openLines(isFinal: boolean): Utterance[] {
     const lines = new Map<number, { id: string; tokens: SttToken[] }>()
     if (this.#run) lines.set(this.#run.speaker, { id: this.#run.id, tokens: [...this.#run.tokens] })
     let speaker = this.#speaker
-    for (const token of guess) {
+    for (const token of this.#guess) {
       speaker = parseSpeakerIndex(token.speaker, speaker)
       const line = lines.get(speaker) ?? { id: this.#interimId(speaker), tokens: [] }
       line.tokens.push(token)
       lines.set(speaker, line)
     }
-
-    const interims = [...lines]
-      .map(([speaker, { id, tokens }]) =>
-        tokensToLine(tokens, { id, speaker, isFinal: false }, this.#context),
-      )
+    return [...lines]
+      .map(([speaker, { id, tokens }]) => tokensToLine(tokens, { id, speaker, isFinal }, this.#context))
       .filter(line => line.text)
-    const before = this.#shown
-    this.#shown = new Map(interims.map(line => [line.speaker_id, line.text]))
-    return interims.filter(line => before.get(line.speaker_id) !== line.text)
   }
 
   /** The words were shown as a guess before: their line stays the same one. */
@@ -110,9 +115,16 @@ export class UtteranceAssembler {
   }
 }
 
-function goesOn(run: Run, speaker: number, startMs: number, text: string): boolean {
+function goesOn(run: Run, speaker: number, startMs: number, token: SttToken): boolean {
   if (run.speaker !== speaker || startMs - run.endMs > PAUSE_MS) return false
   const lasted = startMs - run.startMs
-  if (lasted > TOO_LONG_MS && /^\s/.test(text)) return false
-  return lasted <= LONG_MS || !/[.!?。！？]\s*$/.test(run.tokens.at(-1)?.text ?? '')
+  if (lasted <= LONG_MS) return true
+  const before = run.tokens.at(-1)?.text ?? ''
+  // "3." and "5" are one number
+  const isSentence = /[。！？]\s*$/.test(before) || (beginsWord(token) && /[.!?]$/.test(before))
+  return !isSentence && !(beginsWord(token) && lasted > TOO_LONG_MS)
+}
+
+function beginsWord({ text }: SttToken): boolean {
+  return /^\s/.test(text)
 }
