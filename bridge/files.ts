@@ -54,6 +54,8 @@ export const files = {
   beginPartialTranscript: request<[meetingId: string, startedAt: string]>(),
   /** Sent again whenever the line changes. */
   appendPartialUtterance: send<[meetingId: string, utterance: Utterance]>(),
+  /** Sent again whenever somebody joins or gets a name. */
+  keepPartialSpeakers: send<[meetingId: string, speakers: MeetingSpeaker[]]>(),
   writeLiveInterim: send<[meetingId: string, utterance: Utterance]>(),
   discardPartialTranscript: request<[meetingId: string]>(),
 }

@@ -170,6 +170,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       void recordings.appendPartialUtterance(meetingId, line)
       neighbours.liveRelay?.pushUtterance(meetingId, line)
     },
+    keepPartialSpeakers: (meetingId, speakers) => void recordings.keepPartialSpeakers(meetingId, speakers),
     writeLiveInterim: (meetingId, line) => recordings.writeLiveInterim(meetingId, line),
     discardPartialTranscript: async meetingId => {
       await recordings.discardPartialTranscript(meetingId)

@@ -1,6 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { StoredLine, Utterance } from '../../common/meeting.ts'
+import type { MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { GrowingFile } from './growing-file.ts'
@@ -15,7 +15,7 @@ interface Interims {
 
 /**
  * The transcript of a running meeting, kept on disk as it grows. Every final line is added to a journal, again
- * when it changes, so that the last record of a line's id counts. What is still being spoken stands in a small
+ * when it changes, so that the last record of a line's id counts; so are the speakers. What is still being spoken stands in a small
  * file beside it. Nothing here may ever fail a recording.
  */
 export class PartialTranscripts {
@@ -45,6 +45,10 @@ export class PartialTranscripts {
     if (!isRecord(line)) return
     this.#clearLiveInterim(meetingId, line)
     await this.#journals.get(meetingId)?.write(record({ type: 'utterance', ...line }))
+  }
+
+  async keepPartialSpeakers(meetingId: string, speakers: MeetingSpeaker[]): Promise<void> {
+    await this.#journals.get(meetingId)?.write(record({ type: 'speakers', speakers }))
   }
 
   /** The latest words of a speaker that may still change. */

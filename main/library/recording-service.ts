@@ -338,6 +338,10 @@ export class RecordingService {
     return this.#partials.appendPartialUtterance(meetingId, line)
   }
 
+  keepPartialSpeakers(meetingId: string, speakers: MeetingSpeaker[]): Promise<void> {
+    return this.#partials.keepPartialSpeakers(meetingId, speakers)
+  }
+
   writeLiveInterim(meetingId: string, line: Utterance): void {
     this.#partials.writeLiveInterim(meetingId, line)
   }

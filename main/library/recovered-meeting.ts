@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises'
-import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
+import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
+import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { mainText } from '../texts/main-text.ts'
 
@@ -7,6 +8,7 @@ export interface Journal {
   startedAt?: string
   ownerUserId?: string | null
   lines: StoredLine[]
+  speakers?: MeetingSpeaker[]
 }
 
 /**
@@ -17,30 +19,37 @@ export async function readJournal(path: string, unfinished: StoredLine[]): Promi
   const file = await open(path).catch(() => null)
   if (!file) return { lines: [] }
   const lines = new Map<unknown, StoredLine>(unfinished.map(line => [line.id, line]))
-  let meta: Omit<Journal, 'lines'> = {}
+  let meta: Omit<Journal, 'lines' | 'speakers'> = {}
+  let speakers: MeetingSpeaker[] = []
   for await (const text of file.readLines()) {
     const record = parseJson(text)
     if (!isRecord(record)) continue
     if (record.type === 'meta') meta = record
+    if (record.type === 'speakers' && Array.isArray(record.speakers)) speakers = record.speakers
     if (record.type !== 'utterance') continue
     const { type: _, ...line } = record
     lines.set(line.id ?? record, line as unknown as StoredLine)
   }
   const spoken = [...lines.values()].filter(line => typeof line.text === 'string' && line.text.trim())
   // a line that was corrected late stands late in the journal, but was said when it was said
-  return { ...meta, lines: spoken.toSorted((a, b) => a.start - b.start) }
+  return { ...meta, speakers, lines: spoken.toSorted((a, b) => a.start - b.start) }
 }
 
 /** What a meeting is saved with when only a crash's leftovers tell of it. */
 export function recoveredMetadata(
   meetingId: string,
-  { startedAt, lines }: Journal,
+  { startedAt, lines, speakers = [] }: Journal,
   hasAudio: boolean,
   now: Date,
 ): MeetingMetadata {
   const firstWords = lines[0]?.text.split(' ').slice(0, 6).join(' ')
   const title = firstWords || mainText(hasAudio ? 'recovery.recording' : 'recovery.untitled')
-  const speakers = new Set(lines.map(line => line.speaker_id))
+  const heard = new Set(lines.map(line => line.speaker_id))
+  const named = new Map(
+    speakers
+      .filter(({ id, label }) => label !== defaultSpeakerLabel(id))
+      .map(speaker => [speaker.id, speaker]),
+  )
   const languages = new Set(lines.map(line => line.language).filter(language => language !== undefined))
   languages.delete('')
   return {
@@ -49,9 +58,8 @@ export function recoveredMetadata(
     date: startedAt && Number.isFinite(Date.parse(startedAt)) ? startedAt : now.toISOString(),
     duration_seconds: Math.round(lines.reduce((latest, line) => Math.max(latest, line.end || 0), 0)),
     languages_detected: languages.size ? [...languages] : ['en'],
-    speakers: [...(speakers.size ? speakers : [0])].map(id => ({
-      id,
-      label: id === 0 ? 'Me' : `Speaker ${id}`,
-    })),
+    speakers: [...(heard.size ? heard : [0])].map(
+      id => named.get(id) ?? { id, label: id === 0 ? 'Me' : `Speaker ${id}` },
+    ),
   }
 }

@@ -55,6 +55,9 @@ test('a journal gives each line once, in the order of the talk, and survives dam
     line('c', 2, '  '),
     { ...line('a', 0, 'One two three four five six seven'), translation: '一' },
   ])
+  const voices = [0, 1, 2].map(id => ({ id, label: `Speaker ${id + 1}` }))
+  await library.recordings.keepPartialSpeakers('m1', voices)
+  await library.recordings.keepPartialSpeakers('m1', voices.with(2, { id: 2, label: 'Bob' }))
   const journal = join(library.userData, 'partial-meetings', 'm1.jsonl')
   await appendFile(journal, 'not JSON\n\n"text"\n{"type":"utterance","id":"d","te')
   const recordings = await restart()
@@ -65,7 +68,7 @@ test('a journal gives each line once, in the order of the talk, and survives dam
       duration_seconds: 2,
       speakers: [
         { id: 0, label: 'Me' },
-        { id: 2, label: 'Speaker 2' },
+        { id: 2, label: 'Bob' },
       ],
     },
     utterances: [{ text: 'One two three four five six seven', translation: '一' }, { text: 'second' }],

@@ -17,7 +17,7 @@ export function setupTranscriptListeners(): void {
   cleanupTranscriptListeners()
   const pellwyn = bridge()
   if (!pellwyn) return
-  const { stt, systemAudio } = pellwyn
+  const { files, stt, systemAudio } = pellwyn
   const lanes = new LiveLaneMapper((from, to) => store().moveSpeakerLines(from, to))
 
   subscriptions = [
@@ -55,6 +55,9 @@ export function setupTranscriptListeners(): void {
     systemAudio.onFailed(() => {
       console.error('[SystemAudio] capture failed — supervisor gave up')
       notice('capture.systemAudioStopped')
+    }),
+    useMeetingStore.subscribe(({ meetingId, speakers }, before) => {
+      if (meetingId && speakers !== before.speakers) files.keepPartialSpeakers(meetingId, speakers)
     }),
   ]
 }
