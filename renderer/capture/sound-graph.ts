@@ -9,6 +9,8 @@ export class SoundGraph {
   readonly context = new AudioContext({
     sampleRate: SAMPLE_RATE,
     sinkId: { type: 'none' },
+    // asked for less at a time, a busy computer misses its turn and leaves out what was said then
+    latencyHint: 0.1,
   } as AudioContextOptions)
   readonly lanes = new ChannelMergerNode(this.context, { numberOfInputs: 2 })
   readonly #mix = new MediaStreamAudioDestinationNode(this.context, { channelCount: 1 })
