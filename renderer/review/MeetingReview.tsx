@@ -8,7 +8,7 @@ import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { lineToShow } from './line-numbers.ts'
 import styles from './MeetingReview.module.css'
-import { RecordingsTab } from './RecordingsTab.tsx'
+import { RecordingsTab, type SoundStart } from './RecordingsTab.tsx'
 import { ReviewHeader } from './ReviewHeader.tsx'
 import { SummaryTab } from './SummaryTab.tsx'
 import { useScrollPlaces } from './scroll-places.ts'
@@ -40,7 +40,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   const focus = useMeetingStore(store => store.reviewFocus)
   const [tab, setTab] = useState<ReviewTab>('summary')
   const [cited, setCited] = useState<{ line: number } | null>(null)
-  const [seekTo, setSeekTo] = useState<number | null>(null)
+  const [startAt, setStartAt] = useState<SoundStart | null>(null)
   const [listening, setListening] = useState(false)
 
   const { page, leaveTab } = useScrollPlaces(tab)
@@ -68,10 +68,16 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   useEffect(() => {
     if (!meeting || !focus || focus.meetingId !== meetingId) return
     const line = lineToShow(meeting.utterances, focus)
-    setSeekTo(focus.startSec ?? line?.start ?? null)
+    const seconds = focus.startSec ?? line?.start
+    setStartAt(seconds === undefined ? null : { seconds, plays: false })
     useMeetingStore.getState().setReviewFocus(null)
     if (line) jumpToLine(line.number)
   }, [meeting, focus, meetingId, jumpToLine])
+
+  const playFrom = useCallback((seconds: number) => {
+    setStartAt({ seconds, plays: true })
+    setListening(true)
+  }, [])
 
   const isLoaded = meeting !== null
   const hasSummary = isSummaryFinished(meeting?.summary)
@@ -118,14 +124,14 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
       <div className={`${pageClass} ${styles.body}`}>
         {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
         <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
-          <TranscriptTab meeting={meeting} cited={cited} />
+          <TranscriptTab meeting={meeting} cited={cited} onPlay={meeting.audio_path ? playFrom : null} />
         </Activity>
         {(tab === 'recordings' || listening) && (
           <RecordingsTab
             meeting={meeting}
             beside={tab !== 'recordings'}
-            seekTo={seekTo}
-            onSeek={() => setSeekTo(null)}
+            startAt={startAt}
+            onStart={() => setStartAt(null)}
             onListen={() => setListening(true)}
           />
         )}

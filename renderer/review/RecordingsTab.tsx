@@ -16,25 +16,32 @@ import { fixMediaDuration, isCutShort, recordingFileName } from './recordings.ts
 /** At 0 a player that has just looked for the end goes on showing the last one. */
 const FIRST_PICTURE = 0.01
 
+export interface SoundStart {
+  seconds: number
+  /** At once, wherever the player shows; else it waits there until this tab is opened. */
+  plays: boolean
+}
+
 interface RecordingsTabProps {
   meeting: MeetingData
   /** Another tab is open: only the sound's player shows, at the bottom of the window. */
   beside: boolean
-  /** Where the sound starts when it is shown next. */
-  seekTo: number | null
-  onSeek: () => void
+  startAt: SoundStart | null
+  onStart: () => void
   onListen: () => void
 }
 
-export function RecordingsTab({ meeting, beside, seekTo, onSeek, onListen }: RecordingsTabProps) {
+export function RecordingsTab({ meeting, beside, startAt, onStart, onListen }: RecordingsTabProps) {
   const t = useTranslate()
   const { audio_path, video_path, metadata } = meeting
   const sound = useRef<HTMLAudioElement>(null)
   useEffect(() => {
-    if (beside || seekTo === null || !sound.current?.readyState) return
-    sound.current.currentTime = seekTo
-    onSeek()
-  }, [beside, seekTo, onSeek])
+    const player = sound.current
+    if (!startAt || !player?.readyState || (beside && !startAt.plays)) return
+    player.currentTime = startAt.seconds
+    if (startAt.plays) play(player)
+    onStart()
+  }, [beside, startAt, onStart])
 
   if (!audio_path && !video_path) return <p className={styles.none}>{t('review.noRecordings')}</p>
   return (
@@ -57,9 +64,9 @@ export function RecordingsTab({ meeting, beside, seekTo, onSeek, onListen }: Rec
             aria-label={t('review.audioRecording')}
             src={localFileAddress(audio_path)}
             onPlay={onListen}
-            onLoadedMetadata={event => {
-              fixMediaDuration(event.currentTarget, seekTo ?? 0)
-              onSeek()
+            onLoadedMetadata={({ currentTarget: player }) => {
+              fixMediaDuration(player, startAt?.seconds, () => startAt?.plays && play(player))
+              onStart()
             }}
           >
             {t('failures.audioUnsupported')}
@@ -71,6 +78,11 @@ export function RecordingsTab({ meeting, beside, seekTo, onSeek, onListen }: Rec
       {video_path && !beside && <ScreenRecording path={video_path} metadata={metadata} />}
     </section>
   )
+}
+
+/** A file that can't be played says so in its player. */
+function play(player: HTMLMediaElement): void {
+  player.play().catch(() => {})
 }
 
 function ScreenRecording({ path, metadata }: { path: string; metadata: MeetingData['metadata'] }) {

@@ -23,24 +23,35 @@ interface TranscriptLineProps extends SpeakerLook {
   /** The line above is the same speaker's. */
   continues: boolean
   cited: boolean
+  onPlay: ((seconds: number) => void) | null
 }
 
 export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLineProps) {
   const t = useTranslate()
-  const { line, number, label, color, continues, cited } = props
+  const { line, number, label, color, continues, cited, onPlay } = props
   const [corrected, setCorrected] = useState<StoredLine | null>(null)
   const edit = () => setCorrected(line)
   const focusBack = useFocusBack()
+  const time = `[${formatElapsed(line.start)}]`
   return (
     <>
-      {line.gapBefore !== undefined && (
-        <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(line.gapBefore) })}</p>
-      )}
+      <Gap seconds={line.gapBefore} />
       <div
         id={number === null ? undefined : lineElementId(number)}
         className={classNames(styles.line, continues && styles.continues, cited && styles.cited)}
       >
-        <time className={styles.time}>[{formatElapsed(line.start)}]</time>
+        {onPlay ? (
+          <button
+            type="button"
+            className={classNames(styles.time, styles.playable)}
+            title={t('review.playFromHere')}
+            onClick={() => onPlay(line.start)}
+          >
+            {time}
+          </button>
+        ) : (
+          <time className={styles.time}>{time}</time>
+        )}
         <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
         {corrected ? (
           <div ref={focusBack.field}>
@@ -59,7 +70,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
               if (getSelection()?.isCollapsed !== false) edit()
             }}
             onKeyDown={event => {
-              if (event.key !== 'Enter') return
+              if (event.key !== 'Enter' && event.key !== ' ') return
               event.preventDefault()
               edit()
             }}
@@ -68,9 +79,16 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
           </span>
         )}
       </div>
+      <Gap seconds={line.gapAfter} />
     </>
   )
 })
+
+function Gap({ seconds }: { seconds: number | undefined }) {
+  const t = useTranslate()
+  if (!seconds) return null
+  return <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(seconds) })}</p>
+}
 
 function Corrector({ line, onEnd }: { line: StoredLine; onEnd: () => void }) {
   const speakers = useReview(review => review.meeting?.metadata.speakers)

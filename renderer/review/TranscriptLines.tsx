@@ -20,9 +20,10 @@ interface TranscriptLinesProps {
   search: string
   /** The number of the marked line. */
   cited: number | null
+  onPlay: ((seconds: number) => void) | null
 }
 
-export function TranscriptLines({ lines, lookOf, search, cited }: TranscriptLinesProps) {
+export function TranscriptLines({ lines, lookOf, search, cited, onPlay }: TranscriptLinesProps) {
   const t = useTranslate()
   const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
   useJump(cited)
@@ -45,6 +46,7 @@ export function TranscriptLines({ lines, lookOf, search, cited }: TranscriptLine
             {...lookOf(line.speaker_id)}
             continues={continues(line, lines[index - 1], block[i - 1])}
             cited={number !== null && number === cited}
+            onPlay={onPlay}
           />
         ))
       }

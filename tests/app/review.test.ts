@@ -156,6 +156,12 @@ test('the sound has its length, starts where a citation points and goes on besid
   })
   await button('Transcript').click()
   await expect.poll(async () => (await state())[1]).toBeGreaterThan(0.7)
+
+  await button('Back').click()
+  await open(id)
+  await button('Transcript').click()
+  await page.locator('#rev-utt-3').getByTitle('Play from here').click()
+  await expect.poll(async () => (await state())[1]).toBeGreaterThan(1.1)
 })
 
 test('a summary that is written while the user reads another meeting belongs to its own', async () => {

@@ -121,5 +121,6 @@ export const review = {
   noRecordings: 'No recordings available.',
 
   notFound: 'Meeting not found.',
+  playFromHere: 'Play from here',
   playVoiceSample: 'Play a sample of this speaker’s voice',
 }
