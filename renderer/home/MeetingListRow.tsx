@@ -4,6 +4,7 @@ import { formatDuration } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { Button } from '../kit/Button.tsx'
+import { shownName } from '../speakers/shown-name.ts'
 import type { AppView } from '../store/meeting-store.ts'
 import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
 import { rowTitleId } from './kept-place.ts'
@@ -60,10 +61,10 @@ export const MeetingListRow = memo(function MeetingListRow({
                   className={styles.person}
                   onClick={() => onOpenPerson(person, 'home')}
                 >
-                  {name}
+                  {shownName(name, t)}
                 </button>
               ) : (
-                name
+                shownName(name, t)
               )}
             </Fragment>
           )

@@ -3,11 +3,12 @@ import { useState } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
+import { formatLongDate } from '../home/meeting-dates.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { useFocusBack } from '../kit/focus-back.ts'
-import { useTranslate } from '../texts/language.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
 import styles from './ReviewHeader.module.css'
 
@@ -18,6 +19,7 @@ interface ReviewHeaderProps {
 
 export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
   const { title, date, duration_seconds } = metadata
@@ -54,9 +56,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           </div>
         )}
         <p className={styles.facts}>
-          {!Number.isNaN(day.getTime()) && (
-            <time dateTime={date}>{day.toLocaleDateString(undefined, { dateStyle: 'long' })}</time>
-          )}
+          {!Number.isNaN(day.getTime()) && <time dateTime={date}>{formatLongDate(day, lang)}</time>}
           <span>{formatDuration(duration_seconds)}</span>
         </p>
       </div>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useFocusBack } from '../kit/focus-back.ts'
 import { SpeakerNameInput } from '../speakers/SpeakerNameInput.tsx'
+import { shownName } from '../speakers/shown-name.ts'
 import { useSpeakerDirectory } from '../speakers/speaker-directory.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { renameSpeaker } from './rename-speaker.ts'
@@ -19,6 +20,7 @@ interface SpeakerNameProps extends SpeakerLook {
 
 /** A speaker's name, and the field to change it after a click. */
 export function SpeakerName({ speakerId, label, color, className }: SpeakerNameProps) {
+  const shown = shownName(label, useTranslate())
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
   if (renaming) {
@@ -34,10 +36,10 @@ export function SpeakerName({ speakerId, label, color, className }: SpeakerNameP
       type="button"
       className={className}
       style={{ color }}
-      title={label}
+      title={shown}
       onClick={() => setRenaming(true)}
     >
-      {label}
+      {shown}
     </button>
   )
 }

@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
+import { shownName } from '../speakers/shown-name.ts'
 import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
@@ -22,9 +23,11 @@ interface TranscriptTabProps {
   meeting: MeetingData
   /** The line to jump to, marked for a moment. */
   cited: { line: number } | null
+  /** Null without sound. */
+  onPlay: ((seconds: number) => void) | null
 }
 
-export function TranscriptTab({ meeting: { metadata, utterances }, cited }: TranscriptTabProps) {
+export function TranscriptTab({ meeting: { metadata, utterances }, cited, onPlay }: TranscriptTabProps) {
   const t = useTranslate()
   const outcome = useReview(review => review.outcome)
   const [search, setSearch] = useState('')
@@ -89,11 +92,19 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited }: Tran
           meetingId={metadata.meeting_id}
           disabled={utterances.length === 0}
           text={() =>
-            utterances.map(({ speaker_id, text }) => `${lookOf(speaker_id).label}: ${text}`).join('\n')
+            utterances
+              .map(({ speaker_id, text }) => `${shownName(lookOf(speaker_id).label, t)}: ${text}`)
+              .join('\n')
           }
         />
       </div>
-      <TranscriptLines lines={utterances} lookOf={lookOf} search={search} cited={cited?.line ?? null} />
+      <TranscriptLines
+        lines={utterances}
+        lookOf={lookOf}
+        search={search}
+        cited={cited?.line ?? null}
+        onPlay={onPlay}
+      />
       <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
     </section>
   )

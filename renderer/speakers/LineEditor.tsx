@@ -5,6 +5,7 @@ import { isComposing } from '../kit/composing.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './LineEditor.module.css'
+import { shownName } from './shown-name.ts'
 
 const CHARACTERS_A_ROW = 80
 
@@ -84,7 +85,7 @@ export function LineEditor({ text, speakerId, speakers, onSave, onCancel }: Line
         <select ref={choice} id={id} className={`${selectClass} ${styles.speaker}`} defaultValue={speakerId}>
           {speakers.map(speaker => (
             <option key={speaker.id} value={speaker.id}>
-              {speaker.label}
+              {shownName(speaker.label, t)}
             </option>
           ))}
           <option value="new">{t('meeting.newSpeaker')}</option>

@@ -5,6 +5,7 @@ import { useTranslate } from '../texts/language.tsx'
 import { useLiveSpeaker } from './live-speaker.ts'
 import styles from './SpeakerChip.module.css'
 import { SpeakerPopover } from './SpeakerPopover.tsx'
+import { shownName } from './shown-name.ts'
 
 interface SpeakerChipProps {
   speakerId: number
@@ -31,7 +32,7 @@ export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps
         aria-expanded={anchor !== null}
         onClick={event => setAnchor(anchor ? null : event.currentTarget)}
       >
-        {label}
+        {shownName(label, t)}
       </button>
       {anchor && <SpeakerPopover speakerId={speakerId} anchor={anchor} onClose={close} />}
     </>

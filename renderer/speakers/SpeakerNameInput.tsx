@@ -6,6 +6,7 @@ import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './SpeakerNameInput.module.css'
+import { shownName, storedName } from './shown-name.ts'
 import { matchPeople, type PersonSuggestion } from './speaker-directory.ts'
 
 /** Leaving the field saves a moment later, so that a press on a suggestion comes first. */
@@ -34,7 +35,7 @@ export function SpeakerNameInput({
 }: SpeakerNameInputProps) {
   const t = useTranslate()
   const listId = useId()
-  const [text, setText] = useState(isGenericSpeakerLabel(initialValue) ? '' : initialValue)
+  const [text, setText] = useState(isGenericSpeakerLabel(initialValue) ? '' : shownName(initialValue, t))
   const [open, setOpen] = useState(true)
   const [highlight, setHighlight] = useState(-1)
   const [input, setInput] = useState<HTMLInputElement | null>(null)
@@ -47,7 +48,10 @@ export function SpeakerNameInput({
     input?.select()
   }, [input])
 
-  const suggestions = matchPeople(people, text)
+  const suggestions = matchPeople(
+    people.map(person => ({ ...person, name: shownName(person.name, t) })),
+    text,
+  )
   const position = useAnchoredPosition(input, open && suggestions.length > 0, {
     matchWidth: true,
     width: LIST_WIDTH,
@@ -56,7 +60,7 @@ export function SpeakerNameInput({
   const save = (name: string) => {
     leave.current = undefined
     const trimmed = name.trim()
-    if (trimmed) onSave(trimmed)
+    if (trimmed) onSave(storedName(trimmed, t))
     else onCancel()
   }
   const onKeyDown = (event: KeyboardEvent) => {

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from '../../common/identity/vault-store.ts'
+import { interpolate } from '../../common/text-lookup.ts'
+import { lookupText } from '../texts/dictionary.ts'
+import type { Translate } from '../texts/language.tsx'
 import { linkSpeaker, renameSpeaker } from './rename-speaker.ts'
+import { shownName, storedName } from './shown-name.ts'
 import { directoryPeople, matchPeople } from './speaker-directory.ts'
 
 const person = (id: string, name: string, ...aliases: string[]): VaultEntity => ({
@@ -104,4 +108,15 @@ test('a link that the user made stays when somebody else gets a name', () => {
     entityId: 'person:self',
     action: 'self',
   })
+})
+
+test('people without a name are named in the language of the screen, and stored as ever', () => {
+  const t: Translate = (key, params) => interpolate(lookupText('ja', key), params)
+  expect(['Me', 'Speaker 2', 'Anna', 'Speaker 2 (left)'].map(label => shownName(label, t))).toEqual([
+    '自分',
+    '話者2',
+    'Anna',
+    'Speaker 2 (left)',
+  ])
+  expect(['自分', 'Anna'].map(name => storedName(name, t))).toEqual(['Me', 'Anna'])
 })
