@@ -1,4 +1,4 @@
-import { Languages } from 'lucide-react'
+import { ArrowLeft, Languages } from 'lucide-react'
 import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
@@ -30,6 +30,17 @@ export function MeetingHeader({ showTranslation, onShowTranslation }: MeetingHea
   const hasTarget = useMeetingStore(store => store.translationTarget !== '')
   return (
     <header className={classNames(styles.header, bridge()?.platform === 'darwin' && styles.besideButtons)}>
+      <Button
+        type="button"
+        variant="ghost"
+        size="icon"
+        title={t('nav.home')}
+        aria-label={t('nav.home')}
+        className={styles.home}
+        onClick={() => useMeetingStore.getState().setCurrentView('home')}
+      >
+        <ArrowLeft size={18} strokeWidth={1.75} />
+      </Button>
       <RecordingDot />
       <RecordingLabel />
       <RecordingLevel />
