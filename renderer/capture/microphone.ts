@@ -98,7 +98,11 @@ export async function openMicrophone(id: string): Promise<MediaStream> {
   const devices = await listDevices()
   const base = baseConstraints(devices)
   if (id !== 'default') return openStream({ ...base, deviceId: { exact: id } })
-  const chosen = chooseDefaultMic(devices, { lidClosed: await isLidClosed() }) ?? defaultMicOf(devices)
+  // most computers need not be asked for their lid, and their recording begins sooner
+  const better =
+    chooseDefaultMic(devices, { lidClosed: false }) &&
+    chooseDefaultMic(devices, { lidClosed: await isLidClosed() })
+  const chosen = better ?? defaultMicOf(devices)
   // the browser overlooks a device that is only asked for as the ideal one
   const opened = chosen && (await openStream({ ...base, deviceId: { exact: chosen } }).catch(() => null))
   return opened || openStream(base)
