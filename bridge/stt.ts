@@ -28,7 +28,8 @@ export const stt = {
   setInPerson: request<[inPerson: boolean]>(),
   setMaxSpeakers: request<[expectedSpeakers: number]>(),
   start: request<[]>(),
-  stop: request<[]>(),
+  /** Answers how many seconds at the meeting's end nobody wrote down. */
+  stop: request<[], number>(),
   /** Microphone and system sound sample by sample, 16 bits each, 16,000 of both a second. */
   sendAudio: send<[bytes: ByteSource], [Uint8Array]>('stt:audioData', bytes => [asBytes(bytes)]),
   isConnected: request<[], boolean>(),

@@ -29,6 +29,8 @@ export interface Utterance {
   translation?: string
   /** So many seconds before this line nobody wrote down, because the connection was lost. */
   gapBefore?: number
+  /** The same between the meeting's last line and its end. */
+  gapAfter?: number
   /** The user corrected the text or the speaker by hand. */
   textEdited?: boolean
   speakerEdited?: boolean

@@ -7,14 +7,14 @@ const speakers = [
 ]
 const lines = [
   { speaker_id: 0, start: 3725.5, end: 3727, text: 'Good morning.\n\nShall we?' },
-  { speaker_id: 1, start: 2, end: 2.25, text: 'おはようございます', gapBefore: 40.2 },
+  { speaker_id: 1, start: 2, end: 2.25, text: 'おはようございます', gapBefore: 40.2, gapAfter: 9 },
   { speaker_id: 1, start: 4, end: 5, text: 'still chang', is_final: false },
   { speaker_id: 3, start: -1, end: Number.NaN, text: '' },
 ]
 
 test('reads line by line, whatever the lines hold', () => {
   expect(generatePlainTextTranscript(lines, speakers)).toBe(
-    '[01:02:05] Me: Good morning. Shall we?\n(40 seconds without text: the connection was lost)\n[00:00:02] Speaker 1: おはようございます\n[00:00:00] Speaker 3: ',
+    '[01:02:05] Me: Good morning. Shall we?\n(40 seconds without text: the connection was lost)\n[00:00:02] Speaker 1: おはようございます\n(9 seconds without text: the connection was lost)\n[00:00:00] Speaker 3: ',
   )
 })
 

@@ -19,11 +19,16 @@ export function generatePlainTextTranscript(
   speakers: readonly MeetingSpeaker[],
 ): string {
   return spoken(lines, speakers)
-    .flatMap(({ start, text, gapBefore }) => [
-      ...(gapBefore ? [`(${Math.round(gapBefore)} seconds without text: the connection was lost)`] : []),
+    .flatMap(({ start, text, gapBefore, gapAfter }) => [
+      ...gap(gapBefore),
       `[${formatTimestamp(start)}] ${text}`,
+      ...gap(gapAfter),
     ])
     .join('\n')
+}
+
+function gap(seconds: number | undefined): string[] {
+  return seconds ? [`(${Math.round(seconds)} seconds without text: the connection was lost)`] : []
 }
 
 /** Subtitles as players read them. */
@@ -40,10 +45,11 @@ function spoken(lines: readonly StoredLine[], speakers: readonly MeetingSpeaker[
   const labels = new Map(speakers.map(({ id, label }) => [id, label]))
   return lines
     .filter(line => line.is_final !== false)
-    .map(({ speaker_id, start, end, text, gapBefore }) => ({
+    .map(({ speaker_id, start, end, text, gapBefore, gapAfter }) => ({
       start,
       end,
       gapBefore,
+      gapAfter,
       text: oneLine(`${labels.get(speaker_id) || `Speaker ${speaker_id}`}: ${text ?? ''}`),
     }))
 }

@@ -60,7 +60,8 @@ export function transcriptFiles(
 
 function storedLine(line: StoredLine): StoredLine {
   const { speaker_id, channel, text, start, end, language, confidence, words, translation } = line
-  const stored = { speaker_id, channel, text, start, end, language, confidence, words }
+  const { gapBefore, gapAfter } = line
+  const stored = { speaker_id, channel, text, start, end, language, confidence, words, gapBefore, gapAfter }
   return translation ? { ...stored, translation } : stored
 }
 

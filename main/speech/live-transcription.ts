@@ -65,11 +65,12 @@ export class LiveTranscription {
     console.log(`[Live] engine = cloud STT (${ownKey ? 'local key' : 'proxy temp key'})`)
   }
 
-  /** The last words come as lines before this resolves. */
-  async stop(): Promise<void> {
+  /** The last words come as lines before this resolves; answers how many seconds after them have no text. */
+  async stop(): Promise<number> {
     const client = this.#client
-    await client?.close()
+    const missingSec = (await client?.close()) ?? 0
     if (client === this.#client) this.#forget()
+    return missingSec
   }
 
   /** For a lost page and for quitting: drops the connection without waiting for anybody. */

@@ -137,6 +137,22 @@ test('after a long outage the next line tells how much is missing, however many 
   expect(lines.find(line => line.is_final)).toMatchObject({ text: 'Back', start: 37, gapBefore: 37 })
 })
 
+test('a stop tells how much of the end has no text', async () => {
+  const lost = meeting()
+  void lost.client.connect('key')
+  lost.newest().opens().closes(1006)
+  lost.hear(20)
+  expect(await lost.client.close()).toBe(20)
+
+  const finished = meeting()
+  void finished.client.connect('key')
+  finished.newest().opens()
+  finished.hear(20)
+  const missing = finished.client.close()
+  finished.newest().says({ tokens: [], finished: true })
+  expect(await missing).toBe(0)
+})
+
 test('attempts that fail come less and less often, each with a new key if there is one', async () => {
   const { client, newest, sockets } = meeting()
   const keys = ['second', 'third']

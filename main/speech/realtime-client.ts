@@ -70,7 +70,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   #renewKey?: () => Promise<string>
   #socket: WebSocket | null = null
   #connection: Connection | null = null
-  #ending: Promise<void> | null = null
+  #ending: Promise<number> | null = null
   #finished = () => {}
   #attempts = 0
   #refusals: number
@@ -115,15 +115,18 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     if (voiced) this.#watch.voiced(milliseconds(bytes))
   }
 
-  /** Waits for the last words, which come as lines before this resolves. */
-  close(): Promise<void> {
+  /**
+   * Waits for the last words, which come as lines before this resolves. Answers how many seconds after them nobody
+   * wrote down.
+   */
+  close(): Promise<number> {
     this.#ending ??= this.#end()
     return this.#ending
   }
 
   /** Drops everything at once; nothing is told any more. */
   abandon(): void {
-    this.#ending ??= Promise.resolve()
+    this.#ending ??= Promise.resolve(0)
     this.#stopTimers()
     this.#connection = null
     const socket = this.#socket
@@ -223,7 +226,10 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     }
     this.#noteProgress(reply, connection)
     if (reply.tokens.length) this.#takeTokens(reply, connection)
-    if (reply.finished) this.#finished()
+    if (reply.finished) {
+      this.#sound.heardUntil(Number.POSITIVE_INFINITY)
+      this.#finished()
+    }
   }
 
   #noteProgress({ tokens, heardMs, finalMs }: SttReply, { startSec }: Connection): void {
@@ -320,7 +326,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     }, delayMs)
   }
 
-  async #end(): Promise<void> {
+  async #end(): Promise<number> {
     this.#stopTimers()
     if (this.isConnected) {
       const { promise, resolve } = Promise.withResolvers<void>()
@@ -330,12 +336,15 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       await promise
       clearTimeout(limit)
     }
-    console.log(`[STT-RT] ${this.#watch.summary()}; skipped ${this.#sound.skippedSec.toFixed(1)}s`)
     const socket = this.#socket
-    if (!socket) return
-    this.#forgetConnection({ code: 1000, reason: '' })
-    if (socket.readyState === WebSocket.CONNECTING) socket.terminate()
-    else socket.close(1000)
+    if (socket) {
+      this.#forgetConnection({ code: 1000, reason: '' })
+      if (socket.readyState === WebSocket.CONNECTING) socket.terminate()
+      else socket.close(1000)
+    }
+    const missingSec = this.#gapSec + this.#sound.skipRest()
+    console.log(`[STT-RT] ${this.#watch.summary()}; skipped ${this.#sound.skippedSec.toFixed(1)}s`)
+    return missingSec > TOLD_GAP_SEC ? missingSec : 0
   }
 
   #stopTimers(): void {

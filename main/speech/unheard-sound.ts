@@ -56,8 +56,17 @@ export class UnheardSound {
   prepareReplay(): number {
     while (this.#chunks[0] && this.startSec + secondsOf(this.#chunks[0]) <= this.#writtenUntilSec)
       this.#drop()
-    const skipped = Math.max(0, this.startSec - Math.max(this.#heardUntilSec, this.#skippedUntilSec))
-    this.#skippedUntilSec = this.startSec
+    return this.#skipUntil(this.startSec)
+  }
+
+  /** The meeting is over; answers the seconds at its end that no connection heard. */
+  skipRest(): number {
+    return this.#skipUntil(this.#arrivedBytes / BYTES_PER_SECOND)
+  }
+
+  #skipUntil(sec: number): number {
+    const skipped = Math.max(0, sec - Math.max(this.#heardUntilSec, this.#skippedUntilSec))
+    this.#skippedUntilSec = sec
     this.#skippedSec += skipped
     return skipped
   }

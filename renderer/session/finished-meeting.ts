@@ -2,8 +2,11 @@ import type { MeetingMetadata, MeetingSpeaker, Utterance } from '../../common/me
 import { UNTITLED } from '../../common/meeting-title.ts'
 import type { useMeetingStore } from '../store/meeting-store.ts'
 
-/** Every final line, and what was still being said when the live text ended. */
-export function linesToKeep(utterances: readonly Utterance[]): Utterance[] {
+/**
+ * Every final line, and what was still being said when the live text ended. So many seconds after the last one have no
+ * text.
+ */
+export function linesToKeep(utterances: readonly Utterance[], gapAfter = 0): Utterance[] {
   const spoken = utterances.filter(line => line.text.trim())
   const final = spoken.filter(line => line.is_final)
   const ids = new Set(final.map(line => line.id))
@@ -11,7 +14,8 @@ export function linesToKeep(utterances: readonly Utterance[]): Utterance[] {
   const unfinished = spoken
     .filter(line => !line.is_final && !ids.has(line.id) && !said.has(saidWhen(line)))
     .map(line => ({ ...line, is_final: true }))
-  return [...final, ...unfinished].toSorted((a, b) => a.start - b.start)
+  const lines = [...final, ...unfinished].toSorted((a, b) => a.start - b.start)
+  return gapAfter ? lines.map((line, i) => (i === lines.length - 1 ? { ...line, gapAfter } : line)) : lines
 }
 
 /** Whoever said something; everybody in a meeting without words. */

@@ -155,7 +155,7 @@ test.each<[string, () => unknown, string, boolean]>([
   expect(pushes.has('stt.onTranscript')).toBe(false)
 })
 
-const notSaved = 'Meeting not saved. It will be recovered next time you open the app.'
+const notSaved = 'Meeting not saved yet. Tavrine keeps it and tries again.'
 test.each<[string, () => unknown, string[]]>([
   [
     'nothing can be written and the user names no other place',
@@ -186,6 +186,18 @@ test.each<[string, () => unknown, string[]]>([
   expect(calls).not.toContain('files.discardPartialTranscript')
   expect(calls).not.toContain('summary.generate')
   expect(store()).toMatchObject({ state: 'idle', currentView: 'home', selectedMeetingId: null })
+})
+
+test('a meeting that found no room is saved when there is some', async () => {
+  answers['files.saveMeeting'] = refused('ENOSPC: no space left on device, write')
+  await startMeeting(options)
+  say('Hello.')
+  await pass(stopMeeting())
+  answers['files.saveMeeting'] = { success: true, data: '/folder' }
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(toasts.at(-1)).toBe('The meeting is saved now.')
+  expect(calls).toContain('audioTemp.discardTemp')
+  expect(calls).toContain('summary.generate')
 })
 
 test('live text that never ends holds up the save for nine seconds; who opened another meeting stays there', async () => {

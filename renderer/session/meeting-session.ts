@@ -1,3 +1,4 @@
+import { formatElapsed } from '../../common/clock.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -8,6 +9,7 @@ import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
 import { cleanupTranscriptListeners, setupTranscriptListeners } from './live-text.ts'
+import { discardCopies } from './save-later.ts'
 import { saveRecording } from './save-recording.ts'
 import { planStopOutcome } from './stop-outcome.ts'
 import { writeUpMeeting } from './write-up.ts'
@@ -96,18 +98,18 @@ export async function stopMeeting(): Promise<boolean> {
   try {
     // what is said from here on is no part of the meeting, however long the live text takes to end
     pauseCapture()
-    await endLiveText()
-    savedOk = await saveRecording(await stopCapture())
+    const missingSec = await endLiveText()
+    if (missingSec) {
+      showToast(translateNow('liveText.endMissing', { time: formatElapsed(missingSec) }))
+    }
+    savedOk = await saveRecording(await stopCapture(), missingSec)
   } catch (error) {
     console.error('Failed to stop meeting:', error)
     failed = true
   }
 
   const outcome = planStopOutcome({ meetingId, savedOk, stillOnStopView: isOnStopView(), failed })
-  if (meetingId && outcome.discardTemps) {
-    await answerOf(bridge()?.files.discardPartialTranscript(meetingId))
-    await answerOf(bridge()?.audioTemp.discardTemp(meetingId))
-  }
+  if (meetingId && outcome.discardTemps) await discardCopies(meetingId)
   if (meetingId && outcome.runFollowUps) {
     writeUpMeeting(meetingId)
     await reloadMeetings()
@@ -133,16 +135,19 @@ async function undoStart(meetingId: string | null): Promise<void> {
   store().setState('idle')
 }
 
-/** Waits for the last words, but not for ever. */
-async function endLiveText(): Promise<void> {
+/** Waits for the last words, but not for ever. Answers how many seconds after them have no text. */
+async function endLiveText(): Promise<number> {
   const stopped = answerOf(bridge()?.stt.stop()).then(answer => {
     if (!answer.success) throw new Error(answer.error)
+    return answer.data ?? 0
   })
-  await within(LIVE_TEXT_STOP_MS, stopped, 'no answer').catch(error =>
-    console.warn('Live transcription stop failed (continuing):', error),
-  )
+  const missingSec = await within(LIVE_TEXT_STOP_MS, stopped, 'no answer').catch(error => {
+    console.warn('Live transcription stop failed (continuing):', error)
+    return 0
+  })
   await wait(LAST_LINES_MS)
   cleanupTranscriptListeners()
+  return missingSec
 }
 
 /** Counts recorded time; a busy page may miss ticks, but no seconds. */

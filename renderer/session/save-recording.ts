@@ -1,3 +1,4 @@
+import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
 import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -6,15 +7,18 @@ import { showToast } from '../kit/toast.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
 import { finishedMetadata, linesToKeep, speakersToKeep } from './finished-meeting.ts'
+import { saveLater } from './save-later.ts'
 import { withVoiceHints } from './voice-hints.ts'
 
-/** Puts the meeting of the page store into the library. False when it isn't there: the user cancelled, or
- * nothing could be written. */
-export async function saveRecording(recording: CaptureResult): Promise<boolean> {
+/**
+ * Puts the meeting of the page store into the library. False when it isn't there: the user cancelled, or nothing could
+ * be written. `gapAfter`: so many seconds at its end have no text.
+ */
+export async function saveRecording(recording: CaptureResult, gapAfter = 0): Promise<boolean> {
   const meeting = useMeetingStore.getState()
   const { meetingId, startTime } = meeting
   if (!meetingId || !startTime) return false
-  const lines = linesToKeep(meeting.utterances)
+  const lines = linesToKeep(meeting.utterances, gapAfter)
   const heard = speakersToKeep(meeting.speakers, lines)
   const metadata = finishedMetadata({
     ...meeting,
@@ -24,34 +28,37 @@ export async function saveRecording(recording: CaptureResult): Promise<boolean> 
     speakers: await withVoiceHints(heard, lines, recording.audioData),
     videoSeconds: recording.videoData ? recording.videoSeconds : null,
   })
-  const saved =
-    (await saveByItself(metadata, lines, recording)) || (await askForPlace(metadata, lines, recording))
-  if (saved) trackCompleted(metadata, lines, recording)
+  const recorded: Recorded = [metadata, lines, recording]
+  const autoSave = await answerOf(bridge()?.settings.get('autoSave'))
+  const byItself = !autoSave.success || autoSave.data !== false
+  const saved = (byItself && (await saveByItself(recorded))) || (await askForPlace(recorded))
+  if (saved) trackCompleted(recorded)
+  else if (byItself) void saveLater(meetingId, () => save(recorded))
   return saved
 }
 
 type Recorded = [metadata: MeetingMetadata, lines: Utterance[], recording: CaptureResult]
 
-async function saveByItself(...[metadata, lines, { audioData, videoData }]: Recorded): Promise<boolean> {
-  const autoSave = await answerOf(bridge()?.settings.get('autoSave'))
-  if (autoSave.success && autoSave.data === false) return false
-  const answer = await answerOf(
-    bridge()?.files.saveMeeting(metadata.meeting_id, metadata, lines, audioData, videoData),
-  )
+function save([metadata, lines, { audioData, videoData }]: Recorded): Promise<IpcResult<string>> {
+  return answerOf(bridge()?.files.saveMeeting(metadata.meeting_id, metadata, lines, audioData, videoData))
+}
+
+async function saveByItself(recorded: Recorded): Promise<boolean> {
+  const answer = await save(recorded)
   if (answer.success && answer.data) return true
   console.error('Auto-save failed, trying Save As:', answer.success ? 'no folder' : answer.error)
   showToast(translateNow('capture.autoSaveFailed'), 'error')
   return false
 }
 
-async function askForPlace(...[metadata, lines, { audioData, videoData }]: Recorded): Promise<boolean> {
+async function askForPlace([metadata, lines, { audioData, videoData }]: Recorded): Promise<boolean> {
   const answer = await answerOf(
     bridge()?.files.saveMeetingAs(metadata.meeting_id, metadata, lines, audioData, videoData),
   )
   return answer.success && !!answer.data
 }
 
-function trackCompleted(...[metadata, lines, { videoData }]: Recorded): void {
+function trackCompleted([metadata, lines, { videoData }]: Recorded): void {
   const analytics = bridge()?.analytics
   analytics?.track('Recording Completed', {
     duration_seconds: metadata.duration_seconds,

@@ -7,6 +7,8 @@ const meanings: Array<[reason: RegExp, text: TextKey]> = [
   [/^no improvement found$/, 'failures.speakersWorse'],
   [/^LLM API error \((?:429|5\d\d)\)/, 'company.errors.llm_unavailable'],
   [/^fetch failed$/, 'company.errors.network'],
+  [/^(?:ENOSPC|EDQUOT|EFBIG)\b/, 'failures.diskFull'],
+  [/^(?:EACCES|EPERM|EROFS|ENOENT|EIO)\b/, 'failures.folderRefused'],
 ]
 
 /** What didn't work, and why. */

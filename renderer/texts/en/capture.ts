@@ -32,7 +32,11 @@ export const capture = {
   screenBlack: `The screen recording is coming through black. macOS has not actually granted Screen Recording to this copy of Tavrine. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine off and on (remove it and add it again if needed), then quit and reopen Tavrine. macOS only applies the change after the app restarts. If it keeps happening, get the latest version from ${DOWNLOAD_PAGE}.`,
   cameraUnavailable: 'Camera unavailable',
   autoSaveFailed: 'Auto-save failed. Choose a location to save.',
-  notSaved: 'Meeting not saved. It will be recovered next time you open the app.',
+  notSaved: 'Meeting not saved yet. Tavrine keeps it and tries again.',
+  /** The reason follows. */
+  savedLater: 'The last meeting could not be saved yet. Keep Tavrine open, it goes on trying.',
+  savedAfterAll: 'The meeting is saved now.',
+  diskFull: 'The disk is full. The recording goes on, but make some room so that it can be saved.',
   stopFailed:
     'Tavrine could not finish this meeting. The recording was kept and will be recovered next time you open the app.',
   sttConnectFailed: 'Could not connect to the transcription service.',

@@ -6,6 +6,8 @@ export const failures = {
   /** Follows the sentence above. */
   speakersWorse:
     'There was no improvement found: a speaker would lose the last line, or one would get far more of the talk than before. To move all lines of a speaker, change the speaker’s name.',
+  diskFull: 'The disk is full.',
+  folderRefused: 'The folder can’t be written to.',
   deleteMeeting: 'Could not delete this meeting.',
   download: 'Could not save a copy of the recording.',
   translate: 'Could not translate this transcript.',

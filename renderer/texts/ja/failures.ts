@@ -7,6 +7,8 @@ export const failures: typeof English = {
   correction: '修正を保存できませんでした。',
   speakersWorse:
     '話者の最後の行がなくなるか、1人の発言が以前より大幅に増えてしまうためです。ある話者の行をすべて移すには、話者名を変更してください。',
+  diskFull: 'ディスクの空き容量がありません。',
+  folderRefused: 'フォルダーに書き込めません。',
   deleteMeeting: 'この会議を削除できませんでした。',
   download: '録音のコピーを保存できませんでした。',
   translate: 'この文字起こしを翻訳できませんでした。',

@@ -1,0 +1,35 @@
+import type { IpcResult } from '../../bridge/contract.ts'
+import { answerOf } from '../bridge/answer.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { reportStartError } from '../home/start-error.ts'
+import { showToast } from '../kit/toast.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { refusalText } from '../texts/refusal.ts'
+import { translateNow } from '../texts/translate.ts'
+import { writeUpMeeting } from './write-up.ts'
+
+const AGAIN_MS = 15_000
+
+/**
+ * A disk that is full or away may be back soon. Until then this page alone has the whole meeting: its copy on disk may
+ * have stopped for the same reason.
+ */
+export async function saveLater(meetingId: string, save: () => Promise<IpcResult<string>>): Promise<void> {
+  for (;;) {
+    const answer = await save()
+    if (answer.success) break
+    reportStartError(refusalText('capture.savedLater', answer))
+    await new Promise(resolve => setTimeout(resolve, AGAIN_MS))
+  }
+  reportStartError(null)
+  showToast(translateNow('capture.savedAfterAll'), 'success')
+  await discardCopies(meetingId)
+  writeUpMeeting(meetingId)
+  await reloadMeetings()
+}
+
+/** The meeting is in the library: what was kept of it against a crash can go. */
+export async function discardCopies(meetingId: string): Promise<void> {
+  await answerOf(bridge()?.files.discardPartialTranscript(meetingId))
+  await answerOf(bridge()?.audioTemp.discardTemp(meetingId))
+}
