@@ -15,5 +15,7 @@ const meanings: Array<[reason: RegExp, text: TextKey]> = [
 export function refusalText(what: TextKey, answer: IpcResult<unknown>): string {
   const reason = (!answer.success && answer.error) || ''
   const known = meanings.find(([pattern]) => pattern.test(reason))?.[1]
-  return `${translateNow(what)} ${known ? translateNow(known) : reason}`.trim()
+  const sentence = translateNow(what)
+  const space = sentence.endsWith('。') ? '' : ' '
+  return `${sentence}${space}${known ? translateNow(known) : reason}`.trim()
 }

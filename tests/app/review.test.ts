@@ -105,6 +105,8 @@ test('a corrected line is in the files, and a refused one comes back with its re
   await page.waitForTimeout(300)
   await page.keyboard.press('Enter')
   await button('Very good.').waitFor()
+  // the keyboard goes on from there
+  await expect.poll(() => page.locator(':focus').textContent()).toBe('Very good.')
   await expect
     .poll(() => readFileSync(join(folder, 'transcript.txt'), 'utf8'))
     .toContain('Speaker 3: Very good.')

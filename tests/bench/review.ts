@@ -67,12 +67,20 @@ async function readThrough(): Promise<Record<string, number[]>> {
         await pause(16)
       }
     })
+    await watch('correct', async () => {
+      review().querySelector<HTMLElement>('[id^=rev-utt-] [role=button]')?.click()
+      await pause(100)
+      const field = review().querySelector('textarea') as HTMLTextAreaElement
+      field.value = `Corrected ${run}`
+      field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+      await pause(600)
+    })
     __meetingStore.getState().setCurrentView('home')
   }
   return results
 }
 
-/** The longest time without a new frame while somebody opens, searches and scrolls a long transcript. */
+/** The longest time without a new frame while somebody opens, searches, scrolls and corrects a long transcript. */
 async function longestFrame(): Promise<{ ratio: number; detail: string }> {
   const app = await launchApp()
   try {
@@ -99,7 +107,7 @@ async function longestFrame(): Promise<{ ratio: number; detail: string }> {
       `globalThis.reading = (${readThrough})().then(found => { globalThis.found = found }); 0`,
     )
     await app.browser.close()
-    await sleep(30_000)
+    await sleep(36_000)
     await app.reconnect()
     const found = (await app.page.evaluate('reading.then(() => found)')) as Record<string, number[]>
     // the first time also loads the page's code
@@ -115,7 +123,7 @@ async function longestFrame(): Promise<{ ratio: number; detail: string }> {
 
 export const measures: Measure[] = [
   {
-    name: 'longest frame while a transcript of 5,000 lines is opened, searched and scrolled / 50 ms',
+    name: 'longest frame while a transcript of 5,000 lines is opened, searched, scrolled and corrected / 50 ms',
     limit: 1,
     run: longestFrame,
   },
