@@ -1,4 +1,4 @@
-import { asBytes, type ByteSource, plainRequest, request, send } from './contract.ts'
+import { asBytes, type ByteSource, plainRequest, request, send, signal } from './contract.ts'
 
 export interface TempAudioFinalizeResult {
   success: true
@@ -16,4 +16,6 @@ export const audioTemp = {
   discardTemp: request<[meetingId: string]>('audio:discardTemp'),
   /** The recording is over, and its copy waits for the next recovery. */
   releaseActive: request<[meetingId: string]>('audio:releaseActive'),
+  /** It can't be written at the moment. */
+  onFailed: signal(),
 }

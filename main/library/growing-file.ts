@@ -7,22 +7,22 @@ const FLUSH_MS = 5000
 
 /**
  * A new file that grows while a meeting is recorded. Pieces are written in the order in which they came, also
- * while the file is still being opened or already closes. A piece that can't be written whole, because the disk
- * is full for a while, leaves no trace, and the next one follows the last that was.
+ * while the file is still being opened or already closes. What can't be written whole, because the disk is full for
+ * a while, waits for the next piece.
  */
 export class GrowingFile {
   readonly path: string
-  readonly #file: Promise<FileHandle>
   readonly #failed: (error: unknown) => void
+  #file: Promise<FileHandle> | null = null
   #queue: Promise<void> = Promise.resolve()
+  readonly #waiting: Uint8Array[] = []
   #size = 0
   #flushedAt = Date.now()
 
   constructor(path: string, failed: (error: unknown) => void) {
     this.path = path
     this.#failed = failed
-    this.#file = mkdir(dirname(path), { recursive: true }).then(() => open(path, 'w'))
-    this.#file.catch(() => {})
+    this.#open().catch(() => {})
   }
 
   /** The bytes written so far. */
@@ -30,21 +30,15 @@ export class GrowingFile {
     return this.#size
   }
 
-  /** Fails when the file can't be made. */
+  /** Fails when the file can't be made yet. */
   async opened(): Promise<void> {
-    await this.#file
+    await this.#open()
   }
 
   write(piece: Uint8Array | string): Promise<void> {
-    const bytes = typeof piece === 'string' ? Buffer.from(piece) : piece
+    this.#waiting.push(typeof piece === 'string' ? Buffer.from(piece) : piece)
     return this.#enqueue(async file => {
-      try {
-        await writeWhole(file, bytes, this.#size)
-      } catch (error) {
-        await file.truncate(this.#size).catch(() => {})
-        throw error
-      }
-      this.#size += bytes.length
+      await this.#writeWaiting(file)
       if (Date.now() - this.#flushedAt < FLUSH_MS) return
       this.#flushedAt = Date.now()
       await file.datasync()
@@ -58,13 +52,40 @@ export class GrowingFile {
 
   close(): Promise<void> {
     return this.#enqueue(async file => {
-      await file.datasync().catch(() => {})
-      await file.close()
+      try {
+        await this.#writeWaiting(file)
+        await file.datasync()
+      } finally {
+        await file.close()
+      }
     })
   }
 
+  #open(): Promise<FileHandle> {
+    if (this.#file) return this.#file
+    const file = mkdir(dirname(this.path), { recursive: true }).then(() => open(this.path, 'w'))
+    this.#file = file
+    file.catch(() => {
+      this.#file = null
+    })
+    return file
+  }
+
+  async #writeWaiting(file: FileHandle): Promise<void> {
+    for (let [bytes] = this.#waiting; bytes; [bytes] = this.#waiting) {
+      try {
+        await writeWhole(file, bytes, this.#size)
+      } catch (error) {
+        await file.truncate(this.#size).catch(() => {})
+        throw error
+      }
+      this.#size += bytes.length
+      this.#waiting.shift()
+    }
+  }
+
   #enqueue(work: (file: FileHandle) => Promise<void>): Promise<void> {
-    this.#queue = this.#queue.then(() => this.#file.then(work)).catch(this.#failed)
+    this.#queue = this.#queue.then(() => this.#open().then(work)).catch(this.#failed)
     return this.#queue
   }
 }

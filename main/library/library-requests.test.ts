@@ -44,7 +44,7 @@ beforeEach(async () => {
       },
     },
   })
-  registerAudioChunkHandlers(handle, library.temp)
+  registerAudioChunkHandlers(handle, library.temp, () => {})
   files = handlers.files!
   audioTemp = handlers.audioTemp!
 })

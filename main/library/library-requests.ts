@@ -196,9 +196,13 @@ type SaveArguments = [
 ]
 
 /** The crash-safe copy of a running recording. */
-export function registerAudioChunkHandlers(handle: Handle, temp: RecordingTemp): void {
+export function registerAudioChunkHandlers(
+  handle: Handle,
+  temp: RecordingTemp,
+  sendToMainWindow: (channel: string) => void,
+): void {
   handle('audioTemp', {
-    startTemp: meetingId => temp.startTemp(meetingId),
+    startTemp: meetingId => temp.startTemp(meetingId, () => sendToMainWindow('audioTemp:failed')),
     sendChunk: bytes => void temp.writeChunk(bytes),
     finalize: async () => {
       const { path, bytes } = await temp.finalize()

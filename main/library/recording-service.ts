@@ -397,7 +397,7 @@ export class RecordingService {
       const videoTempPath = await temp.findTempVideo(meetingId)
       if (journal.lines.length || audioBytes || videoTempPath) {
         this.#meetingOwners.set(meetingId, ownerUserId)
-        const metadata = recoveredMetadata(meetingId, journal, audioBytes !== null, new Date())
+        const metadata = recoveredMetadata(meetingId, journal, audioBytes, new Date())
         const options = { audioBytes, videoTempPath, onlyNew: true }
         await this.saveMeeting(meetingId, metadata, journal.lines, options)
         const found = `${journal.lines.length} utterances, audio=${!!audioBytes}, video=${!!videoTempPath}`

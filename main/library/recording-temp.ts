@@ -33,7 +33,8 @@ export class RecordingTemp {
     return join(this.recordingTempRoot, checkMeetingId(meetingId))
   }
 
-  async startTemp(meetingId: string): Promise<void> {
+  /** `failed` is called once when the copy can't be written; it goes on as soon as it can. */
+  async startTemp(meetingId: string, failed = () => {}): Promise<void> {
     await this.#closeAudio()
     this.#lateChunks = 0
     if (!isValidMeetingId(meetingId)) {
@@ -43,15 +44,15 @@ export class RecordingTemp {
       checkMeetingId(meetingId)
     }
     const path = this.#audioPath(meetingId)
-    const file = new GrowingFile(path, error => console.error('[AudioChunk] write error:', error))
+    let isTold = false
+    const file = new GrowingFile(path, error => {
+      console.error('[AudioChunk] write error:', error)
+      if (!isTold) failed()
+      isTold = true
+    })
     this.#audio = { meetingId, file }
     this.#active.setActiveRecordingId(meetingId)
-    try {
-      await file.opened()
-    } catch (error) {
-      if (this.#audio?.file === file) this.#audio = null
-      throw error
-    }
+    await file.opened()
     console.log(`[AudioChunk] start meeting=${meetingId} path=${path}`)
   }
 

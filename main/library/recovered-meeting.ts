@@ -2,6 +2,7 @@ import { open } from 'node:fs/promises'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
 import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
+import { webmLengthMs } from '../../common/webm-duration.ts'
 import { mainText } from '../texts/main-text.ts'
 
 export interface Journal {
@@ -39,24 +40,27 @@ export async function readJournal(path: string, unfinished: StoredLine[]): Promi
 export function recoveredMetadata(
   meetingId: string,
   { startedAt, lines, speakers = [] }: Journal,
-  hasAudio: boolean,
+  sound: Uint8Array | null,
   now: Date,
 ): MeetingMetadata {
   const firstWords = lines[0]?.text.split(' ').slice(0, 6).join(' ')
-  const title = firstWords || mainText(hasAudio ? 'recovery.recording' : 'recovery.untitled')
+  const title = firstWords || mainText(sound ? 'recovery.recording' : 'recovery.untitled')
   const heard = new Set(lines.map(line => line.speaker_id))
   const named = new Map(
     speakers
       .filter(({ id, label }) => label !== defaultSpeakerLabel(id))
       .map(speaker => [speaker.id, speaker]),
   )
+  const soundSeconds = ((sound && webmLengthMs(sound)) ?? 0) / 1000
   const languages = new Set(lines.map(line => line.language).filter(language => language !== undefined))
   languages.delete('')
   return {
     meeting_id: meetingId,
     title: mainText('recovery.prefix') + title,
     date: startedAt && Number.isFinite(Date.parse(startedAt)) ? startedAt : now.toISOString(),
-    duration_seconds: Math.round(lines.reduce((latest, line) => Math.max(latest, line.end || 0), 0)),
+    duration_seconds: Math.round(
+      lines.reduce((latest, line) => Math.max(latest, line.end || 0), soundSeconds),
+    ),
     languages_detected: languages.size ? [...languages] : ['en'],
     speakers: [...(heard.size ? heard : [0])].map(
       id => named.get(id) ?? { id, label: id === 0 ? 'Me' : `Speaker ${id}` },

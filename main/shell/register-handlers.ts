@@ -42,7 +42,7 @@ export function registerHandlers(handle: Handle, services: Services, windows: Wi
   registerRecoveryHandlers(handle, accounts.reminder, accounts.keys, sendToMainWindow)
   registerSupportHandlers(handle, accounts.auth, accounts.backend, accounts.device)
   registerAccountHandlers(handle, accounts.auth, accounts.backend)
-  registerAudioChunkHandlers(handle, library.temp)
+  registerAudioChunkHandlers(handle, library.temp, sendToMainWindow)
   registerSystemAudioHandlers(handle, services.capture.systemAudio, sendToMainWindow)
   registerAudioDeviceHandlers(handle, services.capture.outputDevice)
   handle('log', {

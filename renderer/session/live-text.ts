@@ -17,7 +17,7 @@ export function setupTranscriptListeners(): void {
   cleanupTranscriptListeners()
   const pellwyn = bridge()
   if (!pellwyn) return
-  const { files, stt, systemAudio } = pellwyn
+  const { files, stt, systemAudio, audioTemp } = pellwyn
   const lanes = new LiveLaneMapper((from, to) => store().moveSpeakerLines(from, to))
 
   subscriptions = [
@@ -52,6 +52,7 @@ export function setupTranscriptListeners(): void {
       console.warn('[STT] Audio buffer overflow — transcript may have a gap')
       notice('liveText.gap')
     }),
+    audioTemp.onFailed(() => notice('capture.diskFull')),
     systemAudio.onFailed(() => {
       console.error('[SystemAudio] capture failed — supervisor gave up')
       notice('capture.systemAudioStopped')

@@ -88,6 +88,22 @@ test.runIf(canLimit)('a full disk costs nothing that was there, nor what is bein
   expect(await recordings.getMeetingsList()).toHaveLength(5)
 })
 
+test.runIf(canLimit)('a disk that is full for a while leaves no hole in a recording', async () => {
+  const failed = vi.fn()
+  await library.temp.startTemp('m1', failed)
+  try {
+    limitFiles(10)
+    for (const n of [1, 2]) await library.temp.writeChunk(Buffer.alloc(2000, n))
+  } finally {
+    limitFiles('unlimited')
+  }
+  await library.temp.writeChunk(Buffer.alloc(2000, 3))
+  await library.temp.finalize()
+  const pieces = [1, 2, 3].map(n => Buffer.alloc(2000, n))
+  expect(Buffer.from((await library.temp.readTempAudioForSave('m1'))!)).toEqual(Buffer.concat(pieces))
+  expect(failed).toHaveBeenCalledOnce()
+})
+
 const canBeNobody = process.getuid?.() === 0
 
 test.runIf(process.platform !== 'win32')('a read-only folder stays as it is, and says so', async () => {

@@ -36,7 +36,8 @@ export const capture = {
   /** The reason follows. */
   savedLater: 'The last meeting could not be saved yet. Keep Tavrine open, it goes on trying.',
   savedAfterAll: 'The meeting is saved now.',
-  diskFull: 'The disk is full. The recording goes on, but make some room so that it can be saved.',
+  diskFull:
+    'The disk is full or can’t be written to. The recording goes on, but make some room so that it can be saved.',
   stopFailed:
     'Tavrine could not finish this meeting. The recording was kept and will be recovered next time you open the app.',
   sttConnectFailed: 'Could not connect to the transcription service.',
