@@ -2,15 +2,22 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { SAMPLE_RATE } from './info-frame.ts'
 import { analyserLevel } from './sound-graph.ts'
 
-/** A chunk is played at most this long after it came. */
-const AHEAD_SECONDS = 0.25
+/** Chunks that wait longer than this make up for it in the next silence, and none waits for longer than that. */
+const LATE_SECONDS = 0.25
+const TOO_LATE_SECONDS = 5
+const SILENT_PEAK = 0.01
 const FIRST_CHUNK_SECONDS = 0.05
 /** What is left of the last chunk's loudness each time it is looked at. */
 const LEVEL_DECAY = 0.6
 
-/** The value while it lies in the window that begins at `start`, else the start. */
-export function clampToWindow(value: number, start: number, window = AHEAD_SECONDS): number {
-  return value >= start && value <= start + window ? value : start
+/**
+ * When a chunk is played, null for never. After a busy moment many come at once: they are played one behind the other,
+ * because words on top of each other are lost.
+ */
+export function timeToPlay(afterLast: number, now: number, peak: number): number | null {
+  const late = afterLast - now
+  if (late > TOO_LATE_SECONDS || (late > LATE_SECONDS && peak < SILENT_PEAK)) return null
+  return Math.max(afterLast, now)
 }
 
 /**
@@ -85,13 +92,14 @@ export class SystemSound {
       peak = Math.max(peak, Math.abs(sample))
     }
     this.#chunkLevel = peak
+    const at = timeToPlay(this.#playAt, context.currentTime, peak)
+    if (at === null) return
     const buffer = new AudioBuffer({ length, sampleRate: SAMPLE_RATE })
     buffer.copyToChannel(samples, 0)
     const source = new AudioBufferSourceNode(context, { buffer })
     source.connect(this.#lane)
-    this.#playAt = clampToWindow(this.#playAt, context.currentTime)
-    source.start(this.#playAt)
-    this.#playAt += buffer.duration
+    source.start(at)
+    this.#playAt = at + buffer.duration
   }
 
   async #hearLoopback(): Promise<void> {
