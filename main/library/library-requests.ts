@@ -232,7 +232,7 @@ export function registerAudioPermissionHandlers(handle: Handle, access: CaptureA
   })
 }
 
-/** The times of single words are most of a transcript; lines come without them where they didn't change. */
+/** The times of single words are most of a transcript; lines come without them where they stay as they are. */
 function withStoredWords(lines: StoredLine[], stored: StoredLine[]): StoredLine[] {
   return lines.map((line, i) => {
     const { start, end, words } = stored[i] ?? {}

@@ -19,7 +19,7 @@ export async function saveTranscriptEdits(
     { utterances: lines, metadata },
     bridge()?.files.updateTranscript(
       meetingId,
-      lines.map((line, i) => (line === meeting.utterances[i] ? withoutWords(line) : line)),
+      lines.map((line, i) => (line.words === meeting.utterances[i]?.words ? withoutWords(line) : line)),
       metadata.speakers,
     ),
   )
