@@ -21,7 +21,9 @@ export function startPocketSphinx(report: (heard: Heard) => void, lost: () => vo
   })
   child.on('error', error => console.error('[Speech]', error.message))
   child.stdin.on('error', () => {}) // it ended before it read everything; "close" deals with that
-  const ended = once(child, 'close').then(() => {
+  // a program that can't even start must not take the other services with it
+  const closed = once(child, 'close').catch(() => {})
+  const ended = closed.then(() => {
     if (!hasWorked) substitute = hearNoWords(report, receivedMs)
     else if (!isEnding) lost()
   })
