@@ -7,15 +7,21 @@ import type { Translate } from '../texts/language.tsx'
 
 type Microphone = Pick<MediaDeviceInfo, 'deviceId' | 'label'>
 
+/** Shown until the list is here again, so that the menu doesn't come late on every visit. */
+let known: Microphone[] = []
+
 /** The microphones of this computer. The user's choice among them is kept in the settings and in the store. */
 export function useMicrophones(): { microphones: Microphone[]; choose: (id: string) => void } {
-  const [microphones, setMicrophones] = useState<Microphone[]>([])
+  const [microphones, setMicrophones] = useState(known)
   useEffect(() => {
     let open = true
     void answerOf(bridge()?.settings.get('selectedMicId')).then(answer => {
       if (open && answer.success && answer.data && typeof answer.data === 'string') remember(answer.data)
     })
-    void listMicrophones().then(setMicrophones)
+    void listMicrophones().then(found => {
+      known = found
+      setMicrophones(found)
+    })
     return () => {
       open = false
     }

@@ -55,7 +55,7 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
         </div>
         {passages.length === 0 && <p className={styles.listening}>{t('meeting.listening')}</p>}
       </section>
-      {!isFollowing && passages.length > 0 && (
+      {!isFollowing && !edited && passages.length > 0 && (
         <Button
           type="button"
           variant="secondary"

@@ -64,6 +64,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             role="button"
             tabIndex={0}
             title={t('review.editLine')}
+            lang={line.language}
             className={styles.text}
             onClick={() => {
               // who marks text to copy it ends with a click, too
