@@ -154,7 +154,8 @@ export class RunningCapture {
     if (!track) return
     const change = watchSilence(this.#silence, level, track.id, performance.now())
     if (change === 'warn') {
-      const device = track.label || translateNow('capture.selectedMic')
+      const isNamed = track.label && track.label !== 'Default'
+      const device = isNamed ? track.label : translateNow('capture.selectedMic')
       this.#silenceNotice = translateNow('capture.micSilent', { device })
       store().setNotice(this.#silenceNotice)
     } else if (change === 'clear' && store().notice === this.#silenceNotice) store().setNotice(null)
