@@ -15,4 +15,9 @@ export class KeyedLock {
     })
     return result
   }
+
+  /** When nothing runs or waits any more. */
+  async idle(): Promise<void> {
+    while (this.#last.size > 0) await Promise.all(this.#last.values())
+  }
 }

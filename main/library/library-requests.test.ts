@@ -95,10 +95,10 @@ test('corrections land in the order in which they were made, and unchanged lines
   const spoken = [0, 1].map(speaker => ({ ...line(speaker), words: [word] }))
   const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
   const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, spoken)) as string
-  await Promise.all([
-    files.updateTranscript!('m1', [line(0, 'New'), { ...line(1), start: 1 }], speakers),
-    files.updateSpeakerLabel!('m1', 1, 'Anna'),
-  ])
+  void files.updateTranscript!('m1', [line(0, 'New'), { ...line(1), start: 1 }], speakers)
+  void files.updateSpeakerLabel!('m1', 1, 'Anna')
+  // as the application does before it ends
+  await library.recordings.idle()
   const stored = JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8'))
   expect(stored.speakers[1].label).toBe('Anna')
   expect(stored.utterances).toMatchObject([{ text: 'New', words: [word] }, { start: 1 }])

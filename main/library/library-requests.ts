@@ -4,7 +4,6 @@ import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { isInside } from '../basics/inside.ts'
-import { KeyedLock } from '../basics/keyed-lock.ts'
 import { logError } from '../logs/error-log.ts'
 import { isMediaFileName } from '../shell/local-media.ts'
 import { type Handle, textOf } from '../shell/requests.ts'
@@ -60,8 +59,6 @@ export function syncMeetingToNotesApp({ notesApp }: LibraryNeighbours, meetingId
 export function registerFilesHandlers(handle: Handle, services: LibraryServices): void {
   const { recordings, temp, trash, dialogs, neighbours, mediaFolders } = services
   const push = (meetingId: string) => neighbours.sync?.queuePush(meetingId)
-  /** What the user corrects comes with the speakers and lines as they were shown: a later change must land later. */
-  const corrections = new KeyedLock()
 
   async function save(
     [meetingId, metadata, lines, audioBytes, videoTempPath]: SaveArguments,
@@ -96,7 +93,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     push(meetingId)
   }
   const replaceInTurn: typeof replaceTranscript = (meetingId, ...changed) =>
-    corrections.run(meetingId, () => replaceTranscript(meetingId, ...changed))
+    recordings.inTurn(meetingId, () => replaceTranscript(meetingId, ...changed))
 
   handle('files', {
     saveMeeting: async (...meeting) => {
@@ -140,7 +137,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     },
     updateSpeakerLabel: async (meetingId, speakerId, label) => {
       const name = textOf(label)
-      await corrections.run(meetingId, () => recordings.updateSpeakerLabel(meetingId, speakerId, name))
+      await recordings.inTurn(meetingId, () => recordings.updateSpeakerLabel(meetingId, speakerId, name))
       push(meetingId)
     },
     updateTranscript: replaceInTurn,

@@ -103,6 +103,11 @@ export class MeetingRegister {
     })
   }
 
+  /** When every change that has begun is on disk. */
+  idle(): Promise<void> {
+    return this.#lock.idle()
+  }
+
   /** Runs while nothing else happens to the meeting. */
   alone<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
     return this.#lock.run(meetingId, work)

@@ -16,6 +16,7 @@ import type {
 } from '../../common/meeting.ts'
 import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { ActiveRecording } from './active-recording.ts'
@@ -68,6 +69,7 @@ export class RecordingService {
   readonly #options: RecordingServiceOptions
   readonly #register: MeetingRegister
   readonly #partials: PartialTranscripts
+  readonly #corrections = new KeyedLock()
   #isRecovering = false
   /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
   readonly #meetingOwners = new Map<string, string | null>()
@@ -225,6 +227,20 @@ export class RecordingService {
   ): Promise<void> {
     const plan = (folder: string) => renamedSpeaker(folder, speakerId, label, entityId)
     if (await this.#register.edit(meetingId, plan)) this.#register.emit('speakersChanged', meetingId)
+  }
+
+  /**
+   * A correction by the user brings speakers and lines as they were shown. A later one must land later, however
+   * long the earlier one takes.
+   */
+  inTurn<T>(meetingId: string, correct: () => Promise<T>): Promise<T> {
+    return this.#corrections.run(meetingId, correct)
+  }
+
+  /** When every change that has begun is on disk. */
+  async idle(): Promise<void> {
+    await this.#corrections.idle()
+    await this.#register.idle()
   }
 
   /** Replaces what was said and by whom; `patch` changes further fields of the metadata with it. */

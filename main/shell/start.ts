@@ -72,6 +72,7 @@ export async function startApp(
   quitSteps.add(() => accounts.keys.dispose())
   quitSteps.add(() => liveTranscription.abandon())
   quitSteps.add(() => capture.systemAudio.stopSystemAudio())
+  quitSteps.add(() => library.recordings.idle())
   const quit = async () => {
     await quitSteps.run()
     await desktop.stop()
