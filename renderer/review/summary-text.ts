@@ -55,6 +55,8 @@ export function localizeSummaryJa(text: string, language: UiLanguage): string {
       .replace(/\s+—\s+/g, '／')
       .replace(/(^|[\s／(（])Owner:\s*/g, '$1担当: ')
       .replace(/(^|[\s／(（])Due:\s*/g, '$1期限: ')
+      .replace(/担当: Me\b/g, '担当: 自分')
+      .replace(/担当: Speaker (?=\d)/g, '担当: 話者')
   }
   return text.split('\n').map(localized).join('\n')
 }
