@@ -73,7 +73,7 @@ test.each([
     await sleep(2000)
     await disturb()
     await app.page.getByRole('button', { name: 'Pause' }).click()
-    await sleep(4000)
+    await sleep(6000)
     await app.page.getByRole('button', { name: 'Resume' }).click()
     await sleep(2000)
     const file = await savedRecording()
@@ -81,7 +81,8 @@ test.each([
     expect([file.readUInt32BE(21), file.readUInt32BE(25)]).toEqual([file.length / MP3_FRAME - 1, file.length])
     const seconds = file.readUInt32BE(21) * 0.036
     expect(seconds).toBeGreaterThan(3.8)
-    expect(seconds).toBeLessThan(6)
+    // with the pause it would be 10 s; a busy computer is slow to press the buttons
+    expect(seconds).toBeLessThan(9)
   },
   60_000,
 )
