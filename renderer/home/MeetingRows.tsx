@@ -3,6 +3,7 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage } from '../texts/language.tsx'
+import { keptMeeting } from './kept-place.ts'
 import { MeetingListRow } from './MeetingListRow.tsx'
 import styles from './MeetingRows.module.css'
 import type { PersonIdForName } from './people.ts'
@@ -21,7 +22,7 @@ export function MeetingRows({ label, meetings, formatDate, personIdForName, onDe
   const { lang } = useLanguage()
   const { openMeetingReview, openPerson } = useMeetingStore.getState()
   const { list, from, to } = useVisibleRows()
-  const [focusedId, setFocusedId] = useState<string | null>(null)
+  const [focusedId, setFocusedId] = useState(keptMeeting)
 
   const rows = meetings.slice(from, to).map((meeting, i) => ({ meeting, index: from + i }))
   // the keyboard stays where it is when its row scrolls out of sight
