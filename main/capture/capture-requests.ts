@@ -1,5 +1,6 @@
 import type { Handle } from '../shell/requests.ts'
 import { lidClosed, type OutputDevice } from './audio-device.ts'
+import { findSoundServerAgain } from './lost-sound-server.ts'
 import type { SystemAudio } from './system-audio.ts'
 
 export function registerSystemAudioHandlers(
@@ -18,10 +19,15 @@ export function registerSystemAudioHandlers(
   })
 }
 
-export function registerAudioDeviceHandlers(handle: Handle, outputDevice: OutputDevice): void {
+export function registerAudioDeviceHandlers(
+  handle: Handle,
+  outputDevice: OutputDevice,
+  userData: string,
+): void {
   handle('audioDevice', {
     enableSystemAudio: () => outputDevice.switchToMultiOutput(),
     disableSystemAudio: () => outputDevice.restoreOutputDevice(),
     lidClosed: () => lidClosed(),
+    findAgain: () => findSoundServerAgain(userData),
   })
 }

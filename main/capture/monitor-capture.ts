@@ -32,7 +32,10 @@ export const openMonitorCapture: OpenCapture = ({ data, ended, devicesChanged })
   parec.once('close', stopWatching)
   return {
     started: Promise.race([sleep(START_MS), failed]),
-    stop: () => parec.kill('SIGKILL'),
+    stop: () => {
+      parec.kill('SIGKILL')
+      stopWatching()
+    },
   }
 }
 

@@ -1,6 +1,8 @@
 const MAX_RESTARTS = 5
 const WINDOW_MS = 60_000
 const RESTART_DELAY_MS = 500
+/** What hinders it may end before the meeting does. */
+const LATER_MS = 10_000
 
 export interface Timers {
   now: () => number
@@ -16,7 +18,7 @@ export const systemTimers: Timers = {
   },
 }
 
-/** Starts a capture again that ended by itself, and gives up on one that keeps ending. */
+/** Starts a capture again that ended by itself; when it keeps ending, the user is told and it is tried less often. */
 export class SystemAudioSupervisor {
   readonly #timers: Timers
   readonly #restart: () => Promise<void>
@@ -44,15 +46,16 @@ export class SystemAudioSupervisor {
       this.#windowStart = now
       this.#count = 0
     }
-    if (this.#count === MAX_RESTARTS) {
-      console.error(`[SystemAudio] restart cap (${MAX_RESTARTS}/60s) reached — giving up`)
-      this.#giveUp()
-      return
-    }
     this.#count++
-    console.warn(`[SystemAudio] restart ${this.#count}/${MAX_RESTARTS}: ${reason}`)
+    const isHopeless = this.#count > MAX_RESTARTS
+    if (isHopeless) this.#windowStart = now
+    else console.warn(`[SystemAudio] restart ${this.#count}/${MAX_RESTARTS}: ${reason}`)
+    if (this.#count === MAX_RESTARTS + 1) {
+      console.error(`[SystemAudio] restart cap (${MAX_RESTARTS}/60s) reached — giving up for now`)
+      this.#giveUp()
+    }
     this.#cancelRestart()
-    this.#cancelRestart = this.#timers.after(RESTART_DELAY_MS, () => {
+    this.#cancelRestart = this.#timers.after(isHopeless ? LATER_MS : RESTART_DELAY_MS, () => {
       this.#restart().catch(() => this.report('respawn-failed'))
     })
   }

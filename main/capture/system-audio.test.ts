@@ -43,7 +43,7 @@ function listen(openCapture: OpenCapture | null) {
   return { audio, start, heard, failed, displaySleep }
 }
 
-test('a capture is started again five times in a minute, then the window hears that it ended', async () => {
+test('a capture is started again five times in a minute, then the window hears that it ended and it is tried less often', async () => {
   vi.useFakeTimers()
   const restart = vi.fn(async () => {})
   const giveUp = vi.fn()
@@ -58,18 +58,21 @@ test('a capture is started again five times in a minute, then the window hears t
   }
   supervisor.report('parec-exit')
   expect(giveUp).toHaveBeenCalledTimes(1)
-  vi.advanceTimersByTime(60_000)
+  vi.advanceTimersByTime(9_999)
   expect(restart).toHaveBeenCalledTimes(5)
-
+  vi.advanceTimersByTime(1)
+  expect(restart).toHaveBeenCalledTimes(6)
   supervisor.report('parec-exit')
+  expect(giveUp).toHaveBeenCalledTimes(1)
+
   supervisor.reset()
-  vi.advanceTimersByTime(1000)
-  expect(restart).toHaveBeenCalledTimes(5)
+  vi.advanceTimersByTime(10_000)
+  expect(restart).toHaveBeenCalledTimes(6)
 
   restart.mockRejectedValue(new Error('gone'))
   supervisor.report('parec-exit')
   await vi.advanceTimersByTimeAsync(5000)
-  expect(restart).toHaveBeenCalledTimes(10)
+  expect(restart).toHaveBeenCalledTimes(11)
   expect(giveUp).toHaveBeenCalledTimes(2)
 })
 

@@ -10,7 +10,7 @@ export interface SystemAudioNeeds {
 
 export interface SystemAudioListener {
   data: (chunk: Uint8Array) => void
-  /** It ended and could not be brought back. */
+  /** It ended and could not be brought back for now. */
   failed: () => void
 }
 

@@ -44,7 +44,7 @@ export function registerHandlers(handle: Handle, services: Services, windows: Wi
   registerAccountHandlers(handle, accounts.auth, accounts.backend)
   registerAudioChunkHandlers(handle, library.temp, sendToMainWindow)
   registerSystemAudioHandlers(handle, services.capture.systemAudio, sendToMainWindow)
-  registerAudioDeviceHandlers(handle, services.capture.outputDevice)
+  registerAudioDeviceHandlers(handle, services.capture.outputDevice, folders.userData)
   handle('log', {
     rendererError: ({ source, message, stack }) => {
       const error = new Error(message || '(no message)')

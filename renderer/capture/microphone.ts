@@ -81,8 +81,15 @@ export class Microphone {
   }
 }
 
-export function listDevices(): Promise<MediaDeviceInfo[]> {
-  return navigator.mediaDevices.enumerateDevices().catch(() => [])
+export async function listDevices(): Promise<MediaDeviceInfo[]> {
+  const list = () => navigator.mediaDevices.enumerateDevices().catch(() => [])
+  const devices = await list()
+  if (devices.some(({ kind }) => kind !== 'videoinput')) return devices
+  // a computer has at least something to play through: the browser has lost sight of it
+  await bridge()
+    ?.audioDevice.findAgain()
+    .catch(() => {})
+  return list()
 }
 
 export async function isLidClosed(): Promise<boolean> {

@@ -14,16 +14,15 @@ export const capture = {
   videoShort:
     'Only {video} of screen video was captured for this {meeting} meeting. The audio and transcript are complete.',
   micUnavailable:
-    'The microphone could not be opened, so this meeting is recording system audio only. Stop the meeting and pick a specific microphone instead of the system default.',
+    'The microphone could not be opened, so this meeting is recording system audio only. Plug a microphone in and it joins, or stop the meeting and pick another one.',
   micSilent:
     'No sound is reaching Tavrine from {device}. Stop the meeting and choose a specific microphone, or check that no other app has taken it.',
   selectedMic: 'the selected microphone',
   micChanged: 'Microphone device changed. Reconnected.',
-  micDisconnected:
-    'Microphone disconnected. System audio is still recording. Restart the meeting to add your mic again.',
+  micDisconnected: 'Microphone disconnected. System audio is still recording. Plug it in again and it joins.',
   outputChanged: 'Audio output changed. Reconnecting system audio.',
   systemAudioStopped:
-    'System audio capture stopped. Your mic is still recording. Restart the meeting to recover it.',
+    'System audio capture stopped. Your mic is still recording. Tavrine goes on trying to hear the others.',
   systemAudioUnavailable:
     'System audio could not start, so this meeting is recording your mic only. Other people on the call will be missing from the recording. Stop and start the meeting again to retry.',
   systemAudioUnavailableToast: 'System audio could not start. Recording your mic only.',
