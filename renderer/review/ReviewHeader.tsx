@@ -37,7 +37,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
       </Button>
       <div className={styles.about}>
         {renaming ? (
-          <div ref={focusBack.field}>
+          <div key="field" ref={focusBack.field}>
             <TitleField title={title} onEnd={() => setRenaming(false)} />
           </div>
         ) : (
