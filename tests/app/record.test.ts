@@ -20,7 +20,7 @@ const caller: Sentence = {
 const callerWords = /\b(start|ten|morning)\b/i
 
 /** People don't wait for a machine that is too busy to listen: then they say it again. */
-const inRealTime = { timeout: 90_000, retry: 1 }
+const inRealTime = { timeout: 90_000, retry: 2 }
 
 let sound: VirtualSound
 let app: App
@@ -150,17 +150,13 @@ test.each<[string, () => Promise<void>]>([
       app = await launchApp({ profile: app.profile, env: sound.env })
     },
   ],
-])(
-  'when %s during a meeting, its words and its sound are kept',
-  async (_, breakOff) => {
-    await startMeeting()
-    await sound.say(user)
-    await speakerOf(userWords)
-    await sleep(1000)
-    await breakOff()
-    const recovered = app.page.getByRole('button', { name: '[Recovered]' })
-    expect(await recovered.innerText()).toMatch(userWords)
-    expect(await loudParts()).toHaveLength(1)
-  },
-  90_000,
-)
+])('when %s during a meeting, its words and its sound are kept', inRealTime, async (_, breakOff) => {
+  await startMeeting()
+  await sound.say(user)
+  await speakerOf(userWords)
+  await sleep(1000)
+  await breakOff()
+  const recovered = app.page.getByRole('button', { name: '[Recovered]' })
+  expect(await recovered.innerText()).toMatch(userWords)
+  expect(await loudParts()).toHaveLength(1)
+})

@@ -44,5 +44,4 @@ test.each([
       vi.restoreAllMocks()
     }
   },
-  30_000,
 )

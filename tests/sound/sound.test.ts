@@ -68,5 +68,4 @@ test.each(['without a window', 'in a real window'])(
       await sound.close()
     }
   },
-  60_000,
 )
