@@ -83,8 +83,11 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     const name = typed.trim()
     if (!name || name === label) return close()
     const returnFocus = hasKeyboard()
+    const { meetingId } = useMeetingStore.getState()
     setStep('checking')
     const resolution = await whoIs(name, speakerId)
+    // an answer that came too late must not name somebody in the next meeting
+    if (useMeetingStore.getState().meetingId !== meetingId) return
     const [person] = resolution?.candidates ?? []
     if (resolution?.status === 'ambiguous' && resolution.candidates.length > 1 && isOpen.current) {
       return setStep({ name, resolution })

@@ -70,6 +70,21 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   expect(speakers).toEqual(['Me', '田中'])
 })
 
+test('a name that is looked up for too long names nobody in the next meeting', async () => {
+  const { page } = app
+  await hears(line(0, 0))
+  await page.evaluate(() => __meetingStore.getState().setMeetingId('ended'))
+  await page.getByRole('button', { name: 'Speaker 1', exact: true }).click()
+  await page.keyboard.type('Ada')
+  const speakers = await page.evaluate(async () => {
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+    __meetingStore.getState().resetMeeting()
+    await new Promise(resolve => setTimeout(resolve, 200))
+    return __meetingStore.getState().speakers.map(({ label }) => label)
+  })
+  expect(speakers).toEqual(['Speaker 1'])
+})
+
 test('a suggestion that opens under a resting mouse is not chosen by it', async () => {
   const { page } = app
   await hears(line(0, 0), line(1, 1))
