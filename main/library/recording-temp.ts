@@ -46,9 +46,10 @@ export class RecordingTemp {
     const path = this.#audioPath(meetingId)
     let isTold = false
     const file = new GrowingFile(path, error => {
-      console.error('[AudioChunk] write error:', error)
-      if (!isTold) failed()
+      if (isTold) return
       isTold = true
+      console.error('[AudioChunk] write error:', error)
+      failed()
     })
     this.#audio = { meetingId, file }
     this.#active.setActiveRecordingId(meetingId)

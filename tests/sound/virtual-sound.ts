@@ -31,18 +31,21 @@ export class VirtualSound {
   /** An application started with these hears and plays here. */
   readonly env: { PULSE_SERVER: string; PULSE_RUNTIME_PATH: string }
   readonly #folder: string
-  readonly #server: ChildProcess
+  #server: ChildProcess
 
   private constructor(folder: string) {
     this.#folder = folder
-    const socket = join(folder, 'native')
-    this.env = { PULSE_SERVER: `unix:${socket}`, PULSE_RUNTIME_PATH: folder }
+    this.env = { PULSE_SERVER: `unix:${join(folder, 'native')}`, PULSE_RUNTIME_PATH: folder }
+    this.#server = this.#startServer()
+  }
+
+  #startServer(): ChildProcess {
     const modules = [
-      `module-native-protocol-unix auth-anonymous=1 socket=${socket}`,
+      `module-native-protocol-unix auth-anonymous=1 socket=${join(this.#folder, 'native')}`,
       'module-null-sink sink_name=speaker sink_properties=device.description=Speaker',
       'module-null-sink sink_name=mouth',
     ]
-    this.#server = spawn(
+    return spawn(
       'pulseaudio',
       [
         '-n',
@@ -52,7 +55,7 @@ export class VirtualSound {
         '--log-level=error',
         ...modules.flatMap(each => ['-L', each]),
       ],
-      { stdio: 'ignore', env: { ...process.env, ...this.env, HOME: folder } },
+      { stdio: 'ignore', env: { ...process.env, ...this.env, HOME: this.#folder } },
     )
   }
 
@@ -100,13 +103,24 @@ export class VirtualSound {
     await this.#run('pactl', 'set-default-sink', 'headphones')
   }
 
+  /** Everybody who listens or plays loses the server, and finds it again if they look for it. */
+  async restart(): Promise<void> {
+    await this.#endServer()
+    this.#server = this.#startServer()
+    await this.#isUp()
+    await this.plugInMicrophone()
+  }
+
   async close(): Promise<void> {
-    if (this.#server.exitCode === null && this.#server.signalCode === null) {
-      const ended = once(this.#server, 'exit')
-      this.#server.kill()
-      await ended
-    }
+    await this.#endServer()
     rmSync(this.#folder, { recursive: true, force: true })
+  }
+
+  async #endServer(): Promise<void> {
+    if (this.#server.exitCode !== null || this.#server.signalCode !== null) return
+    const ended = once(this.#server, 'exit')
+    this.#server.kill()
+    await ended
   }
 
   #run(program: string, ...args: string[]) {

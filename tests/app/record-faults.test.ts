@@ -1,0 +1,68 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { VirtualSound } from '../sound/virtual-sound.ts'
+import { type App, launchApp } from './launch.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+const patiently = { timeout: 30_000 }
+
+let sound: VirtualSound
+let app: App
+beforeEach(async () => {
+  sound = await VirtualSound.start()
+  app = await launchApp({ env: sound.env })
+  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+  await order('speech-scripts', [{ text: 'Good morning.', startMs: 500 }])
+  await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
+  await app.page.getByText('Good morning.').waitFor(patiently)
+}, 60_000)
+afterEach(async () => {
+  await app.discard()
+  await sound.close()
+})
+
+async function order(what: string, how: object): Promise<void> {
+  await fetch(`${app.services}/control/${what}`, { method: 'POST', body: JSON.stringify(how) })
+}
+
+const stop = () => app.page.getByRole('button', { name: 'Stop' }).click()
+
+test('a meeting that ends without the speech service says how much of its end has no text', async () => {
+  await order('faults', { path: '/speech/transcribe-websocket', status: 503 })
+  await order('speech-faults', { now: true, close: { code: 1012 } })
+  await expect
+    .poll(() => app.page.evaluate(() => __meetingStore.getState().elapsedSeconds), patiently)
+    .toBeGreaterThan(5)
+  await stop()
+  await app.page.getByText('The recording has everything.').waitFor(patiently)
+  await app.page.getByRole('button', { name: 'Transcript' }).click()
+  await app.page.getByText('without text: the connection was lost').waitFor()
+}, 60_000)
+
+test('a meeting that can not be written is saved as soon as it can', async () => {
+  const library = join(app.profile, 'library')
+  writeFileSync(library, 'in the way')
+  await app.page.evaluate(path => pellwyn.settings.set('defaultSavePath', path), library)
+  await stop()
+  await app.page.getByText('The last meeting could not be saved yet.').waitFor(patiently)
+  rmSync(library)
+  await app.page.getByText('The meeting is saved now.').waitFor(patiently)
+  const [folder = ''] = readdirSync(library)
+  expect(readFileSync(join(library, folder, 'transcript.txt'), 'utf8')).toContain('Good morning.')
+  expect(readdirSync(join(library, folder))).toContain('audio.mp3')
+}, 90_000)
+
+test('the user is heard again after the sound server was restarted', async () => {
+  await sound.restart()
+  await expect
+    .poll(async () => {
+      await sound.say({ from: 'microphone', voice: 'rms', text: 'Hello.' })
+      return app.page.evaluate(() => __meetingStore.getState().notice)
+    }, patiently)
+    .toBe('Microphone device changed. Reconnected.')
+}, 60_000)
