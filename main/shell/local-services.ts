@@ -31,17 +31,24 @@ function hostsOfThisStart(): ServiceHosts | null {
   }
 }
 
-/** They end with this process, however it ends. */
+const FIRST_RESTART_MS = 500
+const LONGEST_RESTART_MS = 60_000
+
+/** They end with this process, however it ends, and come back when they end before it. */
 async function startLocalServices(dataFolder: string, control: boolean): Promise<ServicesStart> {
   const port = await choosePort(dataFolder)
   const program = join(root, 'local-services', 'main.ts')
   const options = ['--data', dataFolder, '--port', String(port), ...(control ? ['--control'] : [])]
-  const child = spawn(process.execPath, [program, ...options], { stdio: ['pipe', 'pipe', 'inherit'] })
-  child.unref()
-  child.on('exit', code =>
-    console.error(`[LocalServices] ended with code ${code}; sign-in and transcription are off`),
-  )
-  return { hosts: localServiceHosts(port), ready: once(child.stdout, 'data') }
+  const run = (restartMs: number) => {
+    const child = spawn(process.execPath, [program, ...options], { stdio: ['pipe', 'pipe', 'inherit'] })
+    child.unref()
+    child.on('exit', (code, signal) => {
+      console.error(`[LocalServices] ended with ${signal ?? `code ${code}`} and start again`)
+      setTimeout(run, restartMs, Math.min(restartMs * 2, LONGEST_RESTART_MS)).unref()
+    })
+    return once(child.stdout, 'data')
+  }
+  return { hosts: localServiceHosts(port), ready: run(FIRST_RESTART_MS) }
 }
 
 /** The same as last time when it is free, because addresses of an earlier start stand in files. */
