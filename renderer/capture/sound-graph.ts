@@ -9,8 +9,9 @@ export class SoundGraph {
   readonly context = new AudioContext({
     sampleRate: SAMPLE_RATE,
     sinkId: { type: 'none' },
-    // asked for less at a time, a busy computer misses its turn and leaves out what was said then
-    latencyHint: 0.1,
+    // asked for less at a time, a busy computer misses its turn and leaves out what was said then; and as this is
+    // just what the transcript gets at a time, no part of that waits for the next turn
+    latencyHint: 0.128,
   } as AudioContextOptions)
   readonly lanes = new ChannelMergerNode(this.context, { numberOfInputs: 2 })
   readonly #mix = new MediaStreamAudioDestinationNode(this.context, { channelCount: 1 })
