@@ -57,6 +57,9 @@ export function setupTranscriptListeners(): void {
       console.error('[SystemAudio] capture failed — supervisor gave up')
       notice('capture.systemAudioStopped')
     }),
+    systemAudio.onData(() => {
+      if (store().notice === translateNow('capture.systemAudioStopped')) store().setNotice(null)
+    }),
     useMeetingStore.subscribe(({ meetingId, speakers }, before) => {
       if (meetingId && speakers !== before.speakers) files.keepPartialSpeakers(meetingId, speakers)
     }),

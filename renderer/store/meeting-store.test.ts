@@ -46,6 +46,7 @@ test('a line that comes again replaces itself but keeps what the user corrected'
 test('a final line clears the interim lines it covers, a repeated one changes nothing', () => {
   store().updateInterimUtterance(line('x', 1, 'Good mor', 5.1, interim))
   store().updateInterimUtterance(line('y', 2, 'Good', 5.3, interim))
+  store().updateInterimUtterance(line('z', 3, 'Could more', 5, interim))
   store().addUtterance(line('b', 0, 'Good morning.', 5))
   expect(texts()).toEqual(['Good morning.', 'Good'])
   const before = store()
