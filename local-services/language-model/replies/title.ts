@@ -13,7 +13,7 @@ export const title: ReplyForm = {
 }
 
 const opening =
-  /^(?:(?:so|okay|ok|well|and|today|now|first|alright|everyone|all)[, ]+)*(?:(?:let's|let us|i|we|i'll|we'll|i'd|we're|this is)\b(?: (?:here|going|need|want|like|have|should|will|would|to))* (?:talk|speak|discuss|go|review|look|start|begin|plan)(?:ing)?(?: (?:about|over|through|at|with|on))? )?(?:the|a|an|our) ?/i
+  /^(?:(?:so|okay|ok|well|and|today|now|first|alright|everyone|all)[, ]+)*(?:(?:let's|let us|i|we|i'll|we'll|i'd|we're|this is)\b(?: (?:here|going|need|want|like|have|should|will|would|to))* (?:talk|speak|discuss|go|review|look|start|begin|plan)(?:ing)?(?: (?:about|over|through|at|with|on))? )?(?:the|a|an|our)\b ?/i
 const danglingWord =
   /(?: (?:the|a|an|of|for|to|from|and|or|but|in|on|at|about|until|with|by|if|when|because|is|are|we|i|our|that))+$/i
 
