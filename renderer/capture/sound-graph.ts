@@ -27,7 +27,8 @@ export class SoundGraph {
   }
 
   #lane(index: number): AnalyserNode {
-    const lane = new AnalyserNode(this.context, { fftSize: 256 })
+    // there are only eight new looks a second, and the bars should fall as soon as it is quiet
+    const lane = new AnalyserNode(this.context, { fftSize: 256, smoothingTimeConstant: 0.5 })
     lane.connect(this.#mix)
     lane.connect(this.lanes, 0, index)
     // a lane to which nothing is connected would hold up the samples of both
