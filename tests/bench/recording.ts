@@ -192,6 +192,9 @@ async function hourOfMeeting() {
     await openRecordings(page)
     await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
     await page.getByRole('button', { name: 'Pause' }).waitFor()
+    // the recorder's own first slice tells the format of all that follows
+    await sleep(3000)
+
     // what every meeting needs, however short, is there after some minutes
     await play(app, talk, WARM_UP_MINUTES)
     await app.reconnect()
