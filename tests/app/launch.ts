@@ -91,7 +91,10 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   })
   child.stdout.on('data', chunk => output.push(String(chunk)))
   child.stderr.on('data', chunk => output.push(String(chunk)))
-  const browser = await connect(port, child, output)
+  const browser = await connect(port, child, output).catch(error => {
+    child.kill()
+    throw error
+  })
   return new App(profile, child, port, browser, await mainPage(browser), output)
 }
 

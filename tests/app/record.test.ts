@@ -81,10 +81,10 @@ test(
   async () => {
     await startMeeting()
     await sound.say(user)
-    await sleep(1500)
+    expect(await speakerOf(userWords)).toBe('Speaker 1')
+    await sleep(1000)
     await sound.say(caller)
-    const [first, second] = [await speakerOf(userWords), await speakerOf(callerWords)]
-    expect([first, second]).toEqual(['Speaker 1', 'Speaker 2'])
+    expect(await speakerOf(callerWords)).toBe('Speaker 2')
 
     await app.page.getByRole('button', { name: 'Stop' }).click()
     await app.page.getByText('TL;DR').waitFor({ timeout: 30_000 })
