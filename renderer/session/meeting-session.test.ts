@@ -155,7 +155,7 @@ test.each<[string, () => unknown, string, boolean]>([
   expect(pushes.has('stt.onTranscript')).toBe(false)
 })
 
-const notSaved = 'Meeting not saved yet. Tavrine keeps it and tries again.'
+const notSaved = 'Meeting not saved. It will be recovered next time you open the app.'
 test.each<[string, () => unknown, string[]]>([
   [
     'nothing can be written and the user names no other place',

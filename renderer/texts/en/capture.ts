@@ -14,15 +14,16 @@ export const capture = {
   videoShort:
     'Only {video} of screen video was captured for this {meeting} meeting. The audio and transcript are complete.',
   micUnavailable:
-    'The microphone could not be opened, so this meeting is recording system audio only. Plug a microphone in and it joins, or stop the meeting and pick another one.',
+    'The microphone could not be opened, so this meeting is recording system audio only. Stop the meeting and pick a specific microphone instead of the system default.',
   micSilent:
     'No sound is reaching Tavrine from {device}. Stop the meeting and choose a specific microphone, or check that no other app has taken it.',
   selectedMic: 'the selected microphone',
   micChanged: 'Microphone device changed. Reconnected.',
-  micDisconnected: 'Microphone disconnected. System audio is still recording. Plug it in again and it joins.',
+  micDisconnected:
+    'Microphone disconnected. System audio is still recording. Restart the meeting to add your mic again.',
   outputChanged: 'Audio output changed. Reconnecting system audio.',
   systemAudioStopped:
-    'System audio capture stopped. Your mic is still recording. Tavrine goes on trying to hear the others.',
+    'System audio capture stopped. Your mic is still recording. Restart the meeting to recover it.',
   systemAudioUnavailable:
     'System audio could not start, so this meeting is recording your mic only. Other people on the call will be missing from the recording. Stop and start the meeting again to retry.',
   systemAudioUnavailableToast: 'System audio could not start. Recording your mic only.',
@@ -31,7 +32,7 @@ export const capture = {
   screenBlack: `The screen recording is coming through black. macOS has not actually granted Screen Recording to this copy of Tavrine. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine off and on (remove it and add it again if needed), then quit and reopen Tavrine. macOS only applies the change after the app restarts. If it keeps happening, get the latest version from ${DOWNLOAD_PAGE}.`,
   cameraUnavailable: 'Camera unavailable',
   autoSaveFailed: 'Auto-save failed. Choose a location to save.',
-  notSaved: 'Meeting not saved yet. Tavrine keeps it and tries again.',
+  notSaved: 'Meeting not saved. It will be recovered next time you open the app.',
   /** The reason follows. */
   savedLater: 'The last meeting could not be saved yet. Keep Tavrine open, it goes on trying.',
   savedAfterAll: 'The meeting is saved now.',
