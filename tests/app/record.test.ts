@@ -82,7 +82,7 @@ test(
     await startMeeting()
     await sound.say(user)
     expect(await speakerOf(userWords)).toBe('Speaker 1')
-    await sleep(1000)
+    await sleep(2000)
     await sound.say(caller)
     expect(await speakerOf(callerWords)).toBe('Speaker 2')
 
