@@ -41,7 +41,7 @@ test('one window without tabs, the camera bubble at the lower right above all', 
       Number(found[1]),
     )
   await expect.poll(place).toEqual([1600 - 224, 1000 - 224, 200, 200])
-  expect(onScreen('xprop', '-id', id, '_NET_WM_STATE')).toMatch(/_ABOVE/)
+  await expect.poll(() => onScreen('xprop', '-id', id, '_NET_WM_STATE')).toMatch(/_ABOVE/)
   expect(await app.page.evaluate(() => pellwyn.camera.hide())).toEqual({ success: true })
   await expect.poll(() => windows().length).toBe(1)
 })
