@@ -10,8 +10,8 @@ import styles from './LiveTranscript.module.css'
 import { type Passage, updatePassages } from './passages.ts'
 import { TranscriptPassage } from './TranscriptPassage.tsx'
 
-const DRAWN_AT_ONCE = 8
-const DRAWN_IN_A_PAUSE = 3
+/** So much of the end is always there: for who comes back, for the Tab key and for the way to the latest. */
+const LAST_PASSAGES = 8
 const CITED_MS = 1800
 const CITATION_DONE_MS = 1900
 
@@ -28,8 +28,7 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
   const before = useRef<Passage[]>([])
   const passages = updatePassages(before.current, utterances, edited?.id ?? null)
   before.current = passages
-  const waiting = useWaitingPassages(passages.length)
-  useCitedLine(scroller)
+  const citedId = useCitedLine(scroller)
 
   return (
     <div className={styles.transcript}>
@@ -44,7 +43,7 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
             <TranscriptPassage
               key={passage.key}
               passage={passage}
-              isDrawn={i >= waiting}
+              wanted={i >= passages.length - LAST_PASSAGES || holdsLine(passage, citedId)}
               isNewest={i === passages.length - 1}
               showTranslation={showTranslation}
               edited={passage.paragraphs.some(({ lines }) => lines[0]?.id === edited?.id) ? edited : null}
@@ -101,24 +100,8 @@ function useEditedLine(content: RefObject<HTMLElement | null>, { hold, release }
   return { edited, edit, endEdit }
 }
 
-/**
- * How many of the first passages are not drawn yet. Who comes back to a long meeting sees its end at once; the rest
- * follows whenever the page has time, or now when a line of it is wanted.
- */
-function useWaitingPassages(count: number): number {
-  const [waiting, setWaiting] = useState(Math.max(0, count - DRAWN_AT_ONCE))
-  const isLineWanted = useMeetingStore(store => store.highlightUtteranceId !== null)
-  if (isLineWanted && waiting > 0) setWaiting(0)
-  useEffect(() => {
-    if (waiting === 0) return
-    const request = requestIdleCallback(() => setWaiting(Math.max(0, waiting - DRAWN_IN_A_PAUSE)))
-    return () => cancelIdleCallback(request)
-  }, [waiting])
-  return waiting
-}
-
-/** Scrolls to the line that an answer rests on, and marks it for a moment. */
-function useCitedLine(scroller: RefObject<HTMLElement | null>): void {
+/** Scrolls to the line that an answer rests on, and marks it for a moment. Answers its id meanwhile. */
+function useCitedLine(scroller: RefObject<HTMLElement | null>): string | null {
   const id = useMeetingStore(store => store.highlightUtteranceId)
   const reducedMotion = usePrefersReducedMotion()
   useEffect(() => {
@@ -140,18 +123,27 @@ function useCitedLine(scroller: RefObject<HTMLElement | null>): void {
       timers.forEach(clearTimeout)
     }
   }, [id, scroller, reducedMotion])
+  return id
 }
 
 function lineElement(content: HTMLElement | null, id: string): HTMLElement | null {
   return content?.querySelector<HTMLElement>(`[data-line="${CSS.escape(id)}"]`) ?? null
 }
 
+function holdsLine({ paragraphs }: Passage, id: string | null): boolean {
+  return id !== null && paragraphs.some(({ lines }) => lines.some(line => line.id === id))
+}
+
 /** Up and Down lead from name to line to name; the Tab key would need thousands of presses. */
 function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
-  const stops = step && [...event.currentTarget.querySelectorAll<HTMLElement>('[data-line], button')]
-  const at = stops ? stops.indexOf(event.target as HTMLElement) : -1
-  if (!stops || at < 0) return
+  const from = event.target as HTMLElement
+  const stops = step ? [...event.currentTarget.querySelectorAll<HTMLElement>('[data-line], button')] : []
+  const at = stops.indexOf(from)
+  if (at < 0) return
   event.preventDefault()
-  stops[at + step]?.focus()
+  const { top, bottom } = from.getBoundingClientRect()
+  // its neighbours may not be drawn: who has scrolled away comes back first
+  if (bottom < 0 || top > innerHeight) from.scrollIntoView({ block: 'center' })
+  else stops[at + step]?.focus()
 }

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { Utterance } from '../../common/meeting.ts'
+import { Nearby } from '../kit/Nearby.tsx'
 import type { Passage } from './passages.ts'
 import { TranscriptParagraph } from './TranscriptParagraph.tsx'
 
@@ -7,8 +8,8 @@ const USUAL_PARAGRAPH_HEIGHT = 56
 
 interface TranscriptPassageProps {
   passage: Passage
-  /** False while it only holds its place. */
-  isDrawn: boolean
+  /** Drawn wherever it is. */
+  wanted: boolean
   /** The Tab key stops at the newest paragraph only; the arrow keys lead through all. */
   isNewest: boolean
   showTranslation: boolean
@@ -20,20 +21,14 @@ interface TranscriptPassageProps {
 
 export const TranscriptPassage = memo(function TranscriptPassage({
   passage: { paragraphs },
-  isDrawn,
+  wanted,
   isNewest,
   edited,
   ...rest
 }: TranscriptPassageProps) {
   return (
-    <div
-      style={{
-        // what is far away is neither laid out nor painted until it is scrolled to
-        contentVisibility: isDrawn ? 'auto' : 'hidden',
-        containIntrinsicHeight: `auto ${paragraphs.length * USUAL_PARAGRAPH_HEIGHT}px`,
-      }}
-    >
-      {isDrawn &&
+    <Nearby wanted={wanted || edited !== null} guessedHeight={paragraphs.length * USUAL_PARAGRAPH_HEIGHT}>
+      {() =>
         paragraphs.map((paragraph, i) => (
           <TranscriptParagraph
             key={paragraph.key}
@@ -42,7 +37,8 @@ export const TranscriptPassage = memo(function TranscriptPassage({
             edited={paragraph.lines[0]?.id === edited?.id ? edited : null}
             {...rest}
           />
-        ))}
-    </div>
+        ))
+      }
+    </Nearby>
   )
 })

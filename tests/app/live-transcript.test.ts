@@ -30,6 +30,13 @@ const hears = (...lines: Utterance[]) =>
     for (const line of lines) __meetingStore.getState().addUtterance(line)
   }, lines)
 
+const isInSight = (text: string) =>
+  app.page.getByRole('region', { name: 'Transcript' }).evaluate((view, text) => {
+    const line = [...view.querySelectorAll('[data-line]')].find(each => each.textContent === text)
+    const { top, bottom } = line?.getBoundingClientRect() ?? { top: -1, bottom: -1 }
+    return top >= 0 && bottom <= innerHeight
+  }, text)
+
 beforeEach(async () => {
   await app.page.evaluate(() => {
     __meetingStore.getState().resetMeeting()
@@ -138,12 +145,6 @@ test('the newest line stays in sight until the user scrolls up, and again from t
   const lines = Array.from({ length: 400 }, (_, i) => line(i, i % 3))
   await hears(...lines.slice(0, 300))
   const transcript = page.getByRole('region', { name: 'Transcript' })
-  const isInSight = (text: string) =>
-    transcript.evaluate((view, text) => {
-      const line = [...view.querySelectorAll('[data-line]')].find(each => each.textContent === text)
-      const { top, bottom } = line?.getBoundingClientRect() ?? { top: -1, bottom: -1 }
-      return top >= 0 && bottom <= innerHeight
-    }, text)
   await expect.poll(() => isInSight('Line 299.')).toBe(true)
   await hears(...lines.slice(300, 310))
   await expect.poll(() => isInSight('Line 309.')).toBe(true)
@@ -162,6 +163,33 @@ test('the newest line stays in sight until the user scrolls up, and again from t
   await hears(...lines.slice(320))
   await expect.poll(() => isInSight('Line 399.')).toBe(true)
   expect(await jump.count()).toBe(0)
+})
+
+test('of a long meeting only what is near is drawn, and what somebody works with', async () => {
+  const { page } = app
+  const drawn = () => page.locator('[data-line]').count()
+  await hears(...Array.from({ length: 600 }, (_, i) => line(i, i % 3)))
+  await expect.poll(() => isInSight('Line 599.')).toBe(true)
+  expect(await drawn()).toBeLessThan(150)
+
+  await page.evaluate(() => __meetingStore.getState().setHighlightUtteranceId('u50'))
+  await expect.poll(() => isInSight('Line 50.')).toBe(true)
+  const cited = page.getByRole('button', { name: 'Line 50.', exact: true })
+  await cited.focus()
+  const jump = page.getByRole('button', { name: 'Jump to latest' })
+  await jump.dispatchEvent('click')
+  await expect.poll(() => isInSight('Line 599.')).toBe(true)
+  // the arrow keys go on where they were
+  for (let i = 0; i < 60; i++) await page.keyboard.press('ArrowUp')
+  await expect.poll(() => isInSight('Line 21.')).toBe(true)
+
+  await page.getByRole('button', { name: 'Speaker 1', exact: true }).nth(5).click()
+  await page.keyboard.type('Ada')
+  await jump.dispatchEvent('click')
+  await expect.poll(() => isInSight('Line 599.')).toBe(true)
+  await page.waitForTimeout(200)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Ada', exact: true }).first().waitFor()
 })
 
 test('a meeting that everybody has left ends by itself, unless somebody says that it goes on', async () => {

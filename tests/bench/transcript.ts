@@ -35,11 +35,10 @@ function longestFrame(app: App, lines: number, isScrolling: boolean): Promise<nu
       const speakers = [0, 1, 2, 3, 4].map(id => ({ id, label: `Person ${id}` }))
       __meetingStore.setState({ currentView: 'meeting', isSttConnected: true, utterances, speakers })
       setState('recording')
-      // the earlier part is drawn bit by bit
       const view = () => document.querySelector('section') as HTMLElement
-      while (document.querySelectorAll('[data-line]').length < lines) {
-        await new Promise(resolve => setTimeout(resolve, 100))
-      }
+      while (!document.querySelector(`[data-line=u${lines - 1}]`)) await new Promise(requestAnimationFrame)
+      // what comes with the page, and happens once
+      await new Promise(resolve => setTimeout(resolve, 1000))
 
       let longest = 0
       let next = lines

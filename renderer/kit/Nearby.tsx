@@ -14,20 +14,11 @@ interface NearbyProps {
 export function Nearby({ wanted, guessedHeight, children }: NearbyProps) {
   const place = useRef<HTMLDivElement>(null)
   const [near, setNear] = useState(wanted)
-  const [height, setHeight] = useState(0)
   useEffect(() => {
     const element = place.current
     if (!element) return
     const observer = new IntersectionObserver(
-      entries => {
-        const entry = entries.at(-1)
-        if (entry?.isIntersecting) setNear(true)
-        // somebody may be typing in there
-        else if (entry && !element.contains(document.activeElement)) {
-          setHeight(entry.boundingClientRect.height)
-          setNear(false)
-        }
-      },
+      entries => setNear(Boolean(entries.at(-1)?.isIntersecting) || isInUse(element)),
       { scrollMargin: MARGIN },
     )
     observer.observe(element)
@@ -35,8 +26,25 @@ export function Nearby({ wanted, guessedHeight, children }: NearbyProps) {
   }, [])
   const drawn = near || wanted
   return (
-    <div ref={place} style={drawn ? undefined : { height: height || guessedHeight }}>
+    <div
+      ref={place}
+      style={{
+        contentVisibility: drawn ? 'visible' : 'hidden',
+        // the browser remembers how high it was
+        containIntrinsicHeight: `auto ${guessedHeight}px`,
+      }}
+    >
       {drawn && children()}
     </div>
+  )
+}
+
+/** Somebody may be typing in there, have something open, or have marked a text to copy it. */
+function isInUse(element: HTMLElement): boolean {
+  const selection = getSelection()
+  return (
+    element.contains(document.activeElement) ||
+    element.querySelector('[aria-expanded=true]') !== null ||
+    (selection?.type === 'Range' && selection.containsNode(element, true))
   )
 }
