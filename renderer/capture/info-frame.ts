@@ -22,12 +22,15 @@ export function buildInfoFrame(frameCount: number, totalBytes: number): Uint8Arr
 export function joinMp3(pieces: readonly Uint8Array[], sampleRate: number): Uint8Array<ArrayBuffer> {
   const size = pieces.reduce((sum, piece) => sum + piece.length, 0)
   const isEven = size > 0 && size % FRAME_BYTES === 0 && sampleRate === SAMPLE_RATE
-  const parts = isEven ? [buildInfoFrame(size / FRAME_BYTES, size + FRAME_BYTES), ...pieces] : pieces
-  const file = new Uint8Array(isEven ? size + FRAME_BYTES : size)
+  return joinBytes(isEven ? [buildInfoFrame(size / FRAME_BYTES, size + FRAME_BYTES), ...pieces] : pieces)
+}
+
+export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0))
   let at = 0
   for (const part of parts) {
-    file.set(part, at)
+    whole.set(part, at)
     at += part.length
   }
-  return file
+  return whole
 }

@@ -1,6 +1,6 @@
 import { createEncoder } from 'wasm-media-encoders'
 import lameAddress from 'wasm-media-encoders/wasm/mp3?url'
-import { joinMp3 } from './info-frame.ts'
+import { joinBytes, joinMp3 } from './info-frame.ts'
 
 /** In this order; each is answered, the last one with the finished file. */
 export type Mp3Task =
@@ -15,7 +15,10 @@ export interface Mp3Answer {
 }
 
 const lame = createEncoder('audio/mpeg', lameAddress)
-const pieces: Uint8Array[] = []
+/** A live meeting comes in tens of thousands of pieces, each of which would cost memory beside its bytes. */
+const JOINED_AT_ONCE = 50
+const joined: Uint8Array[] = []
+let pieces: Uint8Array[] = []
 let sampleRate = 0
 
 addEventListener('message', async ({ data }: MessageEvent<Mp3Task>) => {
@@ -32,11 +35,12 @@ async function run(task: Mp3Task): Promise<Uint8Array<ArrayBuffer> | undefined> 
   if (task.task === 'begin') {
     sampleRate = task.sampleRate
     encoder.configure({ channels: 1, sampleRate, outputSampleRate: sampleRate as 16_000, bitrate: 128 })
-  } else if (task.task === 'encode') pieces.push(encoder.encode([mix(task.channels)]).slice())
-  else {
-    pieces.push(encoder.finalize().slice())
-    return joinMp3(pieces, sampleRate)
-  }
+  } else if (task.task === 'encode') {
+    pieces.push(encoder.encode([mix(task.channels)]).slice())
+    if (pieces.length < JOINED_AT_ONCE) return
+    joined.push(joinBytes(pieces))
+    pieces = []
+  } else return joinMp3([...joined, ...pieces, encoder.finalize()], sampleRate)
 }
 
 function mix([first, ...others]: Float32Array[]): Float32Array {
