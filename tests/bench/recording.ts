@@ -9,6 +9,7 @@ import type { Page } from 'playwright-core'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { TranscriptFile } from '../../common/meeting.ts'
+import { LONG_MS } from '../../renderer/capture/save-plan.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp, root } from '../app/launch.ts'
 import { VirtualSound } from '../sound/virtual-sound.ts'
@@ -21,7 +22,10 @@ declare const recording: { node: AudioWorkletNode; recorder: MediaRecorder }
 
 const MAX_LATENCY_MS = 128 + 60
 const MAX_GROWTH_MB = 50
-const WARM_UP_MINUTES = 2
+const FIRST_LINES_MINUTE = 0.25
+/** The page holds the MP3 of a meeting up to a certain length: now it is as large as it ever gets. */
+const LARGEST_MP3_MINUTE = LONG_MS / 60_000 - 1
+const MP3_BYTES_PER_MS = 16
 const SLICE_BYTES = 16_384
 const LINES_PER_HOUR = 700
 const WORDS_PER_LINE = 13
@@ -119,10 +123,15 @@ async function playUntil(minute: number, sliceBytes: number): Promise<void> {
 /** Resident memory of the main process and of the page, in MB, with as little rubbish in it as possible. */
 async function memory({ process: main, browser, page }: App): Promise<{ main: number; page: number }> {
   const devtools = await page.context().newCDPSession(page)
+  const workers: string[] = []
+  devtools.on('Target.attachedToTarget', ({ sessionId }) => workers.push(sessionId))
+  await devtools.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false })
+  const message = JSON.stringify({ id: 1, method: 'HeapProfiler.collectGarbage' })
   // what one round frees may have held more
   for (let round = 0; round < 3; round++) {
     main.kill('SIGUSR2')
     await devtools.send('HeapProfiler.collectGarbage')
+    for (const sessionId of workers) await devtools.send('Target.sendMessageToTarget', { sessionId, message })
     await sleep(500)
   }
   await devtools.detach()
@@ -195,18 +204,21 @@ async function hourOfMeeting() {
     // the recorder's own first slice tells the format of all that follows
     await sleep(3000)
 
-    // what every meeting needs, however short, is there after some minutes
-    await play(app, talk, WARM_UP_MINUTES)
-    await app.reconnect()
-    const before = await memory(app)
-    await play(app, talk, WARM_UP_MINUTES + 60)
+    await play(app, talk, FIRST_LINES_MINUTE)
+    const first = await ownMemory(app, talk)
+    await play(app, talk, LARGEST_MP3_MINUTE)
+    const later = await ownMemory(app, talk)
+    await play(app, talk, 60)
     talk.latencies.length = 0
     await sleep(20_000)
     const latencies = [...talk.latencies]
-    await app.reconnect()
-    const after = await memory(app)
+    const last = await ownMemory(app, talk)
     await checkSaved(app)
-    return { latencies, main: after.main - before.main, page: after.page - before.page }
+    const growth = [later, last].map(({ main, page }) => ({
+      main: main - first.main,
+      page: page - first.page,
+    }))
+    return { latencies, growth }
   })
 }
 
@@ -216,6 +228,14 @@ async function play(app: App, talk: Talk, minute: number): Promise<void> {
   await app.browser.close()
   while (talk.heardMs < minute * 60_000) await sleep(100)
   await sleep(3000)
+}
+
+/** Without the recording's own bytes: the MP3 that the page holds. */
+async function ownMemory(app: App, { heardMs }: Talk): Promise<{ main: number; page: number }> {
+  await app.reconnect()
+  const { main, page } = await memory(app)
+  const mp3 = heardMs < LONG_MS ? (heardMs * MP3_BYTES_PER_MS) / 2 ** 20 : 0
+  return { main, page: page - mp3 }
 }
 
 let hour: ReturnType<typeof hourOfMeeting> | undefined
@@ -232,9 +252,14 @@ async function latency(): Promise<{ ratio: number; detail: string }> {
 
 async function growth(): Promise<{ ratio: number; detail: string }> {
   hour ??= hourOfMeeting()
-  const { main, page } = await hour
-  const detail = `main process ${main.toFixed(0)} MB, page ${page.toFixed(0)} MB`
-  return { ratio: (main + page) / MAX_GROWTH_MB, detail }
+  const { growth } = await hour
+  const figures = growth.map(
+    ({ main, page }) => `main process ${main.toFixed()} MB, page ${page.toFixed()} MB`,
+  )
+  return {
+    ratio: Math.max(...growth.map(({ main, page }) => main + page)) / MAX_GROWTH_MB,
+    detail: `${figures[0]} after ${LARGEST_MP3_MINUTE} minutes; ${figures[1]} after an hour`,
+  }
 }
 
 export const measures: Measure[] = [
@@ -243,5 +268,9 @@ export const measures: Measure[] = [
     limit: 1,
     run: latency,
   },
-  { name: `memory that a running recording takes in an hour / ${MAX_GROWTH_MB} MB`, limit: 1, run: growth },
+  {
+    name: `memory that an hour of recording takes beside its MP3 / ${MAX_GROWTH_MB} MB`,
+    limit: 1,
+    run: growth,
+  },
 ]
