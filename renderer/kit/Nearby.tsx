@@ -41,6 +41,8 @@ export function Nearby({ wanted, guessedHeight, children }: NearbyProps) {
 
 /** Somebody may be typing in there, have something open, or have marked a text to copy it. */
 function isInUse(element: HTMLElement): boolean {
+  // most are empty, and whoever asks for the selection makes the browser lay out the page
+  if (!element.hasChildNodes()) return false
   const selection = getSelection()
   return (
     element.contains(document.activeElement) ||

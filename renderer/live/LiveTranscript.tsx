@@ -11,7 +11,7 @@ import { type Passage, updatePassages } from './passages.ts'
 import { TranscriptPassage } from './TranscriptPassage.tsx'
 
 /** So much of the end is always there: for who comes back, for the Tab key and for the way to the latest. */
-const LAST_PASSAGES = 8
+const LAST_PASSAGES = 4
 const CITED_MS = 1800
 const CITATION_DONE_MS = 1900
 
