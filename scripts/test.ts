@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 // npm test [-- path]: types, style, then every test or those of the given paths
@@ -7,12 +8,17 @@ import { join } from 'node:path'
 const root = join(import.meta.dirname, '..')
 const report = join(root, 'node_modules', '.cache', 'tests.json')
 const paths = process.argv.slice(2)
+/** Whatever tests leave lying about goes with it. */
+const scratch = mkdtempSync(join(tmpdir(), 'tests-'))
+// some are tried as a user who may do little
+chmodSync(scratch, 0o755)
 
 function check(title: string, program: string, args: string[]): boolean {
   console.log(`\n${title}`)
   const { status } = spawnSync(process.execPath, [join(root, 'node_modules', program), ...args], {
     cwd: root,
     stdio: 'inherit',
+    env: { ...process.env, TMPDIR: scratch },
   })
   return status === 0
 }
@@ -28,6 +34,7 @@ const results = [
     ...paths,
   ]),
 ]
+rmSync(scratch, { recursive: true, force: true, maxRetries: 5 })
 const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'))
 console.log(`\n${numPassedTests} passed, ${numFailedTests} failed`)
 process.exit(results.every(Boolean) ? 0 : 1)
