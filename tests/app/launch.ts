@@ -91,16 +91,16 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   })
   child.stdout.on('data', chunk => output.push(String(chunk)))
   child.stderr.on('data', chunk => output.push(String(chunk)))
-  const browser = await connect(port, child, output).catch(error => {
+  const browser = await connect(port, child).catch(error => {
     child.kill()
-    throw error
+    throw new Error(`${error.message}\n${output.join('')}`)
   })
   return new App(profile, child, port, browser, await mainPage(browser), output)
 }
 
-async function connect(port: number, child: ChildProcess, output: string[]): Promise<Browser> {
+async function connect(port: number, child: ChildProcess): Promise<Browser> {
   const ended = once(child, 'exit').then(() => {
-    throw new Error(`The application ended at once:\n${output.join('')}`)
+    throw new Error('The application ended at once:')
   })
   ended.catch(() => {})
   return Promise.race([waitForBrowser(port), ended])
@@ -133,13 +133,14 @@ async function mainPage(browser: Browser): Promise<Page> {
   throw new Error('The main window has no page.')
 }
 
-export function freePort(): Promise<number> {
-  return new Promise(resolve => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = server.address() as { port: number }
-      server.close(() => resolve(port))
-    })
+/** From a range of its own: whoever else asks the system for any port could get it before the browser listens there. */
+export async function freePort(): Promise<number> {
+  const port = 11_000 + Math.floor(Math.random() * 20_000)
+  const isFree = await new Promise<boolean>(resolve => {
+    const server = createServer().once('error', () => resolve(false))
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
   })
+  return isFree ? port : freePort()
 }
 
 /** A virtual screen with a window manager, for what only a real window shows. Answers its name and its end. */
