@@ -7,6 +7,6 @@ export const systemAudio = {
   restart: plainRequest(),
   /** 16-bit samples of one channel, 16,000 a second, about 100 ms a piece. */
   onData: listener<Uint8Array>(),
-  /** It ended for good; the microphone goes on. */
+  /** It keeps ending, and is tried again only now and then; the microphone goes on. */
   onFailed: signal(),
 }

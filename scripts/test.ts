@@ -23,18 +23,21 @@ function check(title: string, program: string, args: string[]): boolean {
   return status === 0
 }
 
-const results = [
-  check('Types', 'typescript/bin/tsc', ['-b']),
-  check('Style', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings']),
-  check('Tests', 'vitest/vitest.mjs', [
+const results = {
+  types: check('Types', 'typescript/bin/tsc', ['-b']),
+  style: check('Style', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings']),
+  tests: check('Tests', 'vitest/vitest.mjs', [
     'run',
     '--reporter=default',
     '--reporter=json',
     `--outputFile=${report}`,
     ...paths,
   ]),
-]
+}
 rmSync(scratch, { recursive: true, force: true, maxRetries: 5 })
 const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'))
-console.log(`\n${numPassedTests} passed, ${numFailedTests} failed`)
-process.exit(results.every(Boolean) ? 0 : 1)
+const bad = Object.entries(results).flatMap(([name, good]) => (good ? [] : [name]))
+console.log(
+  `\n${numPassedTests} passed, ${numFailedTests} failed; ${bad.length ? `NOT GOOD: ${bad.join(', ')}` : 'all good'}`,
+)
+process.exit(bad.length ? 1 : 0)

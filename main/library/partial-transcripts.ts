@@ -15,8 +15,8 @@ interface Interims {
 
 /**
  * The transcript of a running meeting, kept on disk as it grows. Every final line is added to a journal, again
- * when it changes, so that the last record of a line's id counts; so are the speakers. What is still being spoken stands in a small
- * file beside it. Nothing here may ever fail a recording.
+ * when it changes, so that the last record of a line's id counts; so are the speakers. What is still being spoken
+ * stands in a small file beside it. Nothing here may ever fail a recording.
  */
 export class PartialTranscripts {
   readonly partialDir: string

@@ -54,14 +54,15 @@ export async function startApp(
     // the page may have read the list before
     windows.sendToMainWindow('sync:updated')
   }
+  const stopCaptures = () => {
+    liveTranscription.abandon()
+    capture.systemAudio.stopSystemAudio()
+    return library.temp.finalize()
+  }
   const windows = new Windows(desktop, pageSwitches(args), {
     activeRecordingId: () => library.active.activeRecordingId(),
     clearActiveRecordingId: () => library.active.clearActiveRecordingId(),
-    stopCaptures: () => {
-      liveTranscription.abandon()
-      capture.systemAudio.stopSystemAudio()
-      return library.temp.finalize()
-    },
+    stopCaptures,
     recoverOrphanedPartials: recoverMeetings,
   })
   followAccount(services, ready, recoverMeetings)
@@ -70,8 +71,7 @@ export async function startApp(
 
   const quitSteps = new QuitSteps()
   quitSteps.add(() => accounts.keys.dispose())
-  quitSteps.add(() => liveTranscription.abandon())
-  quitSteps.add(() => capture.systemAudio.stopSystemAudio())
+  quitSteps.add(stopCaptures)
   quitSteps.add(() => library.recordings.idle())
   const quit = async () => {
     await quitSteps.run()

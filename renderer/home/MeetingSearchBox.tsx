@@ -1,8 +1,7 @@
-import { Search } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
-import { inputClass } from '../kit/fields.ts'
+import { SearchField } from '../kit/SearchField.tsx'
 import { openSharedMeeting } from '../support/shared-meeting.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './MeetingSearchBox.module.css'
@@ -34,15 +33,11 @@ export function MeetingSearchBox({ value, onChange }: MeetingSearchBoxProps) {
         void open()
       }}
     >
-      <Search size={16} strokeWidth={1.75} aria-hidden />
-      <input
-        type="search"
-        className={classNames(inputClass, styles.input)}
-        aria-label={t('home.searchPlaceholder')}
-        placeholder={t('home.searchPlaceholder')}
+      <SearchField
+        label={t('home.searchPlaceholder')}
         value={value}
-        onChange={event => {
-          onChange(event.target.value)
+        onChange={typed => {
+          onChange(typed)
           if (state === 'failed') setState('ready')
         }}
       />

@@ -1,10 +1,10 @@
-import { Search, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { Button } from './Button.tsx'
-import { inputClass } from './fields.ts'
 import styles from './LanguageMultiPicker.module.css'
 import { type LanguageOption, languageOptions } from './language-names.ts'
+import { SearchField } from './SearchField.tsx'
 
 interface LanguageMultiPickerProps {
   /** Codes in the order in which they were picked. */
@@ -44,17 +44,7 @@ export function LanguageMultiPicker({ value, onChange, maxListHeight = '14rem' }
           ))}
         </div>
       )}
-      <div className={styles.search}>
-        <Search size={16} aria-hidden />
-        <input
-          type="search"
-          className={inputClass}
-          placeholder={t('settings.languageSearch')}
-          aria-label={t('settings.languageSearch')}
-          value={search}
-          onChange={event => setSearch(event.target.value)}
-        />
-      </div>
+      <SearchField label={t('settings.languageSearch')} value={search} onChange={setSearch} />
       <fieldset
         className={styles.list}
         style={{ maxHeight: maxListHeight }}

@@ -1,10 +1,10 @@
-import { Check, Copy, Replace, Search } from 'lucide-react'
+import { Check, Copy, Replace } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
-import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
+import { SearchField } from '../kit/SearchField.tsx'
 import { shownName } from '../speakers/shown-name.ts'
 import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -68,17 +68,12 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited, onPlay
             <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>
           </div>
         )}
-        <label className={styles.search}>
-          <Search size={16} aria-hidden />
-          <input
-            type="search"
-            className={inputClass}
-            placeholder={t('review.searchTranscript')}
-            aria-label={t('review.searchTranscript')}
-            value={search}
-            onChange={event => setSearch(event.target.value)}
-          />
-        </label>
+        <SearchField
+          label={t('review.searchTranscript')}
+          value={search}
+          onChange={setSearch}
+          className={styles.search}
+        />
         <Button
           variant="ghost"
           title={t('review.findReplaceTooltip')}

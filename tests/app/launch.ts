@@ -56,7 +56,7 @@ export class App {
   /** After a crash the window has a new page behind it. */
   async reconnect(): Promise<void> {
     await this.browser.close()
-    this.browser = await connect(this.port, this.process, this.#output)
+    this.browser = await connect(this.port, this.process)
     this.page = await mainPage(this.browser)
   }
 
