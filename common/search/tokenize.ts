@@ -1,0 +1,29 @@
+/** Kana and ideographs: scripts without spaces between words. Hangul has spaces, so it is not among them. */
+export const CJK_TOKEN_CHARS = /[\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff]/
+
+const SEPARATORS = /[^\p{L}\p{N}]+/u
+const CJK_RUNS = new RegExp(`${CJK_TOKEN_CHARS.source}+`, 'g')
+
+/** The words of a text in lower case, repeats kept. Japanese and Chinese give overlapping character pairs. */
+export function tokenize(text: string): string[] {
+  const tokens: string[] = []
+  for (const piece of text.toLowerCase().split(SEPARATORS)) {
+    if (!CJK_TOKEN_CHARS.test(piece)) {
+      if (piece.length >= 2) tokens.push(piece)
+      continue
+    }
+    for (const run of piece.split(CJK_RUNS)) if (run.length >= 2) tokens.push(run)
+    const characters = piece.match(CJK_RUNS)!.join('')
+    if (characters.length === 1) tokens.push(characters)
+    for (let i = 0; i + 1 < characters.length; i++) tokens.push(characters.slice(i, i + 2))
+  }
+  return tokens
+}
+
+/** The share of the distinct tokens of `a` that occur in `b`. */
+export function tokenOverlap(a: readonly string[], b: readonly string[]): number {
+  const wanted = new Set(a)
+  if (wanted.size === 0) return 0
+  const present = new Set(b)
+  return [...wanted].filter(token => present.has(token)).length / wanted.size
+}
