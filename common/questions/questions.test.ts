@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { needsMeetingHistory, routeQuestion, shouldSuggestResearch } from './routing.ts'
+import { dateInRange, parseTimePhrase, widenRange } from './time-phrases.ts'
+
+const nowIso = '2024-05-15T10:00:00Z'
+
+test.each([
+  ['last week', '2024-05-01', '2024-05-10', false],
+  ['昨日 or last week', '2024-05-14', '2024-05-14', false],
+  ['in June', '2023-06-01', '2023-06-30', false],
+  ['in May', '2024-05-01', '2024-05-15', false],
+  ['last May', '2023-05-01', '2023-05-31', false],
+  ['since March', '2024-03-01', '2024-05-15', false],
+  ['since 2023', '2023-01-01', '2023-12-31', false],
+  ['this year', '2024-01-01', '2024-05-15', false],
+  ['last month', '2024-04-01', '2024-04-30', false],
+  ['3 months ago', '2023-12-15', '2024-04-15', true],
+  ['half a year ago', '2023-08-15', '2024-02-15', true],
+  ['a couple of weeks ago', '2024-04-27', '2024-05-05', true],
+  ['３日前', '2024-05-11', '2024-05-13', true],
+  ['2023年4月', '2023-04-01', '2023-04-30', false],
+  ['4月に', '2024-04-01', '2024-04-30', false],
+  ['lately', '2024-03-16', '2024-05-15', true],
+])('"%s" is %s to %s', (text, from, to, soft) => {
+  expect(parseTimePhrase(text, nowIso)).toMatchObject({ range: { from, to }, soft })
+})
+
+test.each(['may 2024', '13月に', 'last time', '99999999999 years ago'])('"%s" has no range', text => {
+  expect(parseTimePhrase(text, nowIso).range).toBeNull()
+})
+
+test('a range is widened, and includes its last day', () => {
+  const march = { from: '2024-03-01', to: '2024-03-31' }
+  expect(widenRange(march)).toEqual({ from: '2024-02-25', to: '2024-04-04' })
+  expect(dateInRange('2024-03-31T23:59:59Z', march)).toBe(true)
+  expect(dateInRange('2024-04-01T00:00:00Z', march)).toBe(false)
+})
+
+test.each([
+  ['', 'fast', false, false],
+  ['What should I ask next?', 'fast', false, false],
+  ['Who is Anna?', 'fast', false, true],
+  ['Compare what was said so far', 'fast', false, false],
+  ['What was decided about pricing last time?', 'fast_with_history', false, true],
+  ['What happened in March?', 'fast_with_history', false, true],
+  ['What was said in March?', 'research', true, true],
+  ['Summarize everything about the launch', 'research', true, true],
+  ['まとめて', 'research', false, false],
+])('"%s" is routed %s', (question, route, research, history) => {
+  expect(routeQuestion(question, { nowIso })).toBe(route)
+  expect(shouldSuggestResearch(question, { nowIso })).toBe(research)
+  expect(needsMeetingHistory(question, { nowIso })).toBe(history)
+})
