@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -31,7 +31,7 @@ export function EncryptionGate() {
         key={pendingCode}
         code={pendingCode ?? ''}
         onConfirm={async () => {
-          await answerOf(bridge()?.e2ee.confirmRecoverySaved())
+          await resultOf(bridge()?.e2ee.confirmRecoverySaved())
           await refresh()
         }}
       />
@@ -72,7 +72,7 @@ function TryAgain() {
   const [busy, setBusy] = useState(false)
   const retry = async () => {
     setBusy(true)
-    await answerOf(bridge()?.e2ee.retryUnlock())
+    await resultOf(bridge()?.e2ee.retryUnlock())
     await useEncryptionStore.getState().refresh()
     setBusy(false)
   }

@@ -1,8 +1,8 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { MigrationFailure, MigrationProgress } from '../../bridge/e2ee.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -18,8 +18,8 @@ export function EncryptionMigrationBanner() {
   const [progress, setProgress] = useState<MigrationProgress | null>(null)
 
   useEffect(() => {
-    void answerOf(bridge()?.e2ee.migrationStatus()).then(answer => {
-      if (answer.success) setProgress(answer.data ?? null)
+    void resultOf(bridge()?.e2ee.migrationStatus()).then(result => {
+      if (result.success) setProgress(result.data ?? null)
     })
     return bridge()?.e2ee.onMigration(setProgress)
   }, [])
@@ -60,14 +60,14 @@ function Failures({ failed, onDismiss }: { failed: number; onDismiss: () => void
   const [retrying, setRetrying] = useState(false)
 
   const loadDetails = async () => {
-    const answer = await answerOf(bridge()?.e2ee.failedDetails())
-    if (answer.success) setDetails(answer.data ?? [])
+    const result = await resultOf(bridge()?.e2ee.failedDetails())
+    if (result.success) setDetails(result.data ?? [])
   }
   useEffect(() => void loadDetails(), [failed])
 
   const retry = async () => {
     setRetrying(true)
-    await answerOf(bridge()?.e2ee.migrate())
+    await resultOf(bridge()?.e2ee.migrate())
     await loadDetails()
     setRetrying(false)
   }

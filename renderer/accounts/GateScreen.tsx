@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -31,7 +31,7 @@ export function GateScreen({ title, text, children }: GateScreenProps) {
 export function SignOut() {
   const t = useTranslate()
   return (
-    <Button type="button" variant="ghost" size="sm" onClick={() => answerOf(bridge()?.auth.signOut())}>
+    <Button type="button" variant="ghost" size="sm" onClick={() => resultOf(bridge()?.auth.signOut())}>
       {t('e2ee.signOut')}
     </Button>
   )

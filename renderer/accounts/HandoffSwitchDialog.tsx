@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -21,9 +21,9 @@ export function HandoffSwitchDialog() {
   )
   if (email === null) return null
 
-  const answer = async (accept: boolean) => {
+  const decide = async (accept: boolean) => {
     setBusy(true)
-    await answerOf(bridge()?.auth.handoffConfirm(accept))
+    await resultOf(bridge()?.auth.handoffConfirm(accept))
     setBusy(false)
     setEmail(null)
   }
@@ -36,11 +36,11 @@ export function HandoffSwitchDialog() {
       panelClassName={styles.panel}
       contentClassName={styles.buttons}
     >
-      <Button type="button" disabled={busy} className={styles.accept} onClick={() => answer(true)}>
+      <Button type="button" disabled={busy} className={styles.accept} onClick={() => decide(true)}>
         {busy && <Spinner />}
         <span>{t('auth.handoffSwitchYes', { email })}</span>
       </Button>
-      <Button type="button" variant="secondary" disabled={busy} onClick={() => answer(false)}>
+      <Button type="button" variant="secondary" disabled={busy} onClick={() => decide(false)}>
         {t('auth.handoffSwitchNo')}
       </Button>
     </ModalDialog>

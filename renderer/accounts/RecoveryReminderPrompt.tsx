@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { RecoveryPrompt } from '../../bridge/e2ee.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
@@ -23,8 +23,8 @@ export function RecoveryReminderPrompt() {
       setPrompt(next)
       if (next) setFailed(false)
     }
-    void answerOf(bridge()?.e2ee.reminderPending()).then(answer => {
-      if (answer.success) show(answer.data ?? null)
+    void resultOf(bridge()?.e2ee.reminderPending()).then(result => {
+      if (result.success) show(result.data ?? null)
     })
     return bridge()?.e2ee.onReminder(show)
   }, [])
@@ -33,14 +33,14 @@ export function RecoveryReminderPrompt() {
   const save = async () => {
     setBusy(true)
     setFailed(false)
-    const answer = await answerOf(bridge()?.e2ee.reminderSave())
+    const result = await resultOf(bridge()?.e2ee.reminderSave())
     setBusy(false)
-    if (answer.success) setPrompt(null)
+    if (result.success) setPrompt(null)
     else setFailed(true)
   }
   const putOff = () => {
     const e2ee = bridge()?.e2ee
-    void (failed ? answerOf(e2ee?.reminderDismissAfterError()) : answerOf(e2ee?.reminderSkip()))
+    void (failed ? resultOf(e2ee?.reminderDismissAfterError()) : resultOf(e2ee?.reminderSkip()))
     setPrompt(null)
   }
   const isFirst = prompt.trigger === 'recording' && prompt.canSkip

@@ -41,7 +41,7 @@ export function SignInScreen() {
 function SignInCard() {
   const t = useTranslate()
   const signIn = useSignIn()
-  const { mode, provider, handoffBusy, busy, told } = signIn
+  const { mode, provider, handoffBusy, busy, notice } = signIn
   const isNew = mode === 'signup'
   return (
     <section className={styles.card}>
@@ -109,7 +109,7 @@ function SignInCard() {
           value={signIn.password}
           onChange={event => signIn.setPassword(event.target.value)}
         />
-        {told && <Message kind={told.kind}>{told.text}</Message>}
+        {notice && <Message kind={notice.kind}>{notice.text}</Message>}
         <Button type="submit" variant="secondary" disabled={!signIn.ready}>
           {busy && <Spinner />}
           {t(isNew ? 'auth.createAccount' : 'auth.signIn')}

@@ -5,7 +5,7 @@ const EARLIEST_RETURN_MS = 10_000
 
 /**
  * What goes on in the browser can end there without a word. So the user who comes back to the window after a while
- * gets the waiting buttons back. Answers a function that notes the start, or with false its end.
+ * gets the waiting buttons back. Returns a function that notes the start, or with false its end.
  */
 export function useBrowserReturn(onReturn: () => void): (started: boolean) => void {
   const startedAt = useRef(0)

@@ -1,10 +1,10 @@
 import { create } from 'zustand'
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 
 interface EncryptionStore {
-  /** Null until the main process answered for this account. */
+  /** Null until the main process has replied for this account. */
   status: EncryptionStatus | null
   /** A new recovery code that waits to be shown and saved. */
   pendingCode: string | null
@@ -22,10 +22,10 @@ export const useEncryptionStore = create<EncryptionStore>()(set => ({
   refresh: async () => {
     const asked = ++lastAsked
     const e2ee = bridge()?.e2ee
-    const answer = await answerOf(e2ee?.status())
-    if (!answer.success || !answer.data) return
-    const status = answer.data
-    const code = status.hasPendingRecoveryCode ? await answerOf(e2ee?.pendingRecoveryCode()) : null
+    const result = await resultOf(e2ee?.status())
+    if (!result.success || !result.data) return
+    const status = result.data
+    const code = status.hasPendingRecoveryCode ? await resultOf(e2ee?.pendingRecoveryCode()) : null
     if (asked === lastAsked) set({ status, pendingCode: (code?.success && code.data) || null })
   },
 }))

@@ -1,25 +1,25 @@
 import { useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { type OAuthProvider, sameAddress } from '../../common/auth.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { onToast } from '../kit/toast.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { useBrowserReturn } from './browser-return.ts'
 import { authErrorMessage, type SignInMode } from './sign-in-messages.ts'
 
-interface Told {
+interface Notice {
   kind: 'info' | 'error'
   text: string
 }
 
-const useTold = create<{ told: Told | null }>(() => ({ told: null }))
-const setTold = (told: Told | null) => useTold.setState({ told })
-const tellError = (text: string) => setTold({ kind: 'error', text })
+const useNotice = create<{ notice: Notice | null }>(() => ({ notice: null }))
+const setSignInNotice = (notice: Notice | null) => useNotice.setState({ notice })
+const showError = (text: string) => setSignInNotice({ kind: 'error', text })
 
 /** For a view that ends the sign-in itself: it is gone before the user could read its last word there. */
-export function tellAtSignIn(text: string): void {
-  setTold({ kind: 'info', text })
+export function showAtSignIn(text: string): void {
+  setSignInNotice({ kind: 'info', text })
 }
 
 /**
@@ -36,7 +36,7 @@ export function useSignIn() {
   /** The provider whose page is open in the browser. */
   const [provider, setProvider] = useState<OAuthProvider | null>(null)
   const [handoffBusy, setHandoffBusy] = useState(false)
-  const told = useTold(store => store.told)
+  const notice = useNotice(store => store.notice)
   const noteBrowser = useBrowserReturn(() => {
     setProvider(null)
     setHandoffBusy(false)
@@ -44,14 +44,14 @@ export function useSignIn() {
 
   useEffect(() => {
     void bridge()?.analytics.signInScreenShown()
-    return () => setTold(null)
+    return () => setSignInNotice(null)
   }, [])
   // this screen stands alone in the window: what is a toast elsewhere has its place here
   useEffect(
     () =>
       onToast(({ kind, message }) => {
         if (kind === 'error') setProvider(null)
-        setTold({ kind: kind === 'error' ? 'error' : 'info', text: message })
+        setSignInNotice({ kind: kind === 'error' ? 'error' : 'info', text: message })
       }),
     [],
   )
@@ -61,7 +61,7 @@ export function useSignIn() {
         if (type !== 'expired' && type !== 'failed') return
         noteBrowser(false)
         setHandoffBusy(false)
-        tellError(t(type === 'expired' ? 'auth.handoffExpired' : 'auth.handoffFailed'))
+        showError(t(type === 'expired' ? 'auth.handoffExpired' : 'auth.handoffFailed'))
       }),
     [t],
   )
@@ -70,53 +70,53 @@ export function useSignIn() {
     const address = sameAddress(email)
     if (!address || !password || busy) return
     setBusy(true)
-    setTold(null)
+    setSignInNotice(null)
     const auth = bridge()?.auth
-    const answer = await answerOf(
+    const result = await resultOf(
       mode === 'signin' ? auth?.signIn(address, password) : auth?.signUp(address, password),
     )
     setBusy(false)
-    if (!answer.success) tellError(authErrorMessage(answer.error, mode, t))
+    if (!result.success) showError(authErrorMessage(result.error, mode, t))
   }
 
   const resetPassword = async () => {
     const address = sameAddress(email)
-    if (!address) return tellError(t('auth.enterEmailFirst'))
+    if (!address) return showError(t('auth.enterEmailFirst'))
     setBusy(true)
-    setTold(null)
-    const answer = await answerOf(bridge()?.auth.resetPassword(address, lang))
+    setSignInNotice(null)
+    const result = await resultOf(bridge()?.auth.resetPassword(address, lang))
     setBusy(false)
-    if (answer.success) setTold({ kind: 'info', text: t('auth.resetSent') })
-    else tellError(answer.error || t('auth.resetFailed'))
+    if (result.success) setSignInNotice({ kind: 'info', text: t('auth.resetSent') })
+    else showError(result.error || t('auth.resetFailed'))
   }
 
   const signInWith = async (chosen: OAuthProvider) => {
     if (provider) return
     setProvider(chosen)
-    setTold(null)
+    setSignInNotice(null)
     noteBrowser(true)
-    const answer = await answerOf(bridge()?.auth.oauthStart(chosen))
-    if (answer.success) return
+    const result = await resultOf(bridge()?.auth.oauthStart(chosen))
+    if (result.success) return
     setProvider(null)
-    tellError(answer.error || t('auth.genericError'))
+    showError(result.error || t('auth.genericError'))
   }
 
   const signInWithBrowser = async () => {
     if (handoffBusy) return
     setHandoffBusy(true)
-    setTold(null)
+    setSignInNotice(null)
     noteBrowser(true)
-    const answer = await answerOf(bridge()?.auth.handoffStart(lang, mode))
-    if (answer.success) return
+    const result = await resultOf(bridge()?.auth.handoffStart(lang, mode))
+    if (result.success) return
     setHandoffBusy(false)
-    tellError(t('auth.genericError'))
+    showError(t('auth.genericError'))
   }
 
   return {
     mode,
     switchMode: () => {
       setMode(mode === 'signin' ? 'signup' : 'signin')
-      setTold(null)
+      setSignInNotice(null)
     },
     email,
     setEmail,
@@ -126,7 +126,7 @@ export function useSignIn() {
     busy,
     provider,
     handoffBusy,
-    told,
+    notice,
     submit,
     resetPassword,
     signInWith,

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { useBrowserReturn } from './browser-return.ts'
 import { useEncryptionStore } from './encryption-store.ts'
@@ -27,8 +27,8 @@ export function useUnlock(status: EncryptionStatus | null) {
 
   useEffect(() => {
     const auth = bridge()?.auth
-    void answerOf(auth?.getState()).then(answer => {
-      if (answer.success && answer.data) setAccount(answer.data)
+    void resultOf(auth?.getState()).then(result => {
+      if (result.success && result.data) setAccount(result.data)
     })
     return auth?.onChanged(setAccount)
   }, [])
@@ -51,15 +51,15 @@ export function useUnlock(status: EncryptionStatus | null) {
     if (busy) return
     setBusy(true)
     setError('')
-    const answer = await answerOf(request())
-    if (answer.success) {
+    const result = await resultOf(request())
+    if (result.success) {
       await useEncryptionStore.getState().refresh()
       setPassword('')
       setCode('')
-    } else if (answer.code === 'password_needed') {
+    } else if (result.code === 'password_needed') {
       setAskPassword(true)
       setError(t('e2ee.rcNeedPassword'))
-    } else setError(unlockErrorMessage(answer.error, t))
+    } else setError(unlockErrorMessage(result.error, t))
     setBusy(false)
   }
 
@@ -68,8 +68,8 @@ export function useUnlock(status: EncryptionStatus | null) {
     setBrowserBusy(true)
     setError('')
     noteBrowser(true)
-    const answer = await answerOf(bridge()?.auth.handoffStart(lang, 'signin'))
-    if (answer.success) return
+    const result = await resultOf(bridge()?.auth.handoffStart(lang, 'signin'))
+    if (result.success) return
     setBrowserBusy(false)
     setError(t('auth.genericError'))
   }

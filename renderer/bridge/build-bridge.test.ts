@@ -36,8 +36,8 @@ test('members shape their arguments and find their channels', async () => {
     [() => built.analytics.track('Event'), ['analytics:track', 'Event']],
   ]
   for (const [call, expected] of calls) {
-    const answer = call()
-    if (answer instanceof Promise) await answer.catch(() => {})
+    const result = call()
+    if (result instanceof Promise) await result.catch(() => {})
     expect(sent.pop()).toEqual(expected)
   }
   expect(built.analytics.track('Event')).toBeUndefined()

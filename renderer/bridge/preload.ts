@@ -33,13 +33,13 @@ Object.defineProperty(globalThis, 'pellwyn', {
   enumerable: true,
 })
 
-window.addEventListener('focus', () => transport.tell({ t: 'window', event: 'focus' }))
-window.addEventListener('blur', () => transport.tell({ t: 'window', event: 'blur' }))
+window.addEventListener('focus', () => transport.notify({ t: 'window', event: 'focus' }))
+window.addEventListener('blur', () => transport.notify({ t: 'window', event: 'blur' }))
 // a file dropped beside a drop target must not replace the page
 for (const type of ['dragover', 'drop']) window.addEventListener(type, event => event.preventDefault())
 
 // the application opens no second window for a page: such addresses go to the main process
-const openElsewhere = (url: string) => transport.tell({ t: 'link', url: new URL(url, location.href).href })
+const openElsewhere = (url: string) => transport.notify({ t: 'link', url: new URL(url, location.href).href })
 window.open = url => {
   if (url) openElsewhere(String(url))
   return null

@@ -35,7 +35,7 @@ export class Transport {
   }
 
   /** What the window itself must know, beside everything that services answer. */
-  tell(frame: Frame & { t: 'window' | 'link' }): void {
+  notify(frame: Frame & { t: 'window' | 'link' }): void {
     this.#send(frame)
   }
 

@@ -4,7 +4,7 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import { encodeBlobToMp3 } from './mp3.ts'
 import { RunningCapture } from './running-capture.ts'
 import { planAudioSave } from './save-plan.ts'
-import { within } from './within.ts'
+import { withTimeout } from './with-timeout.ts'
 
 export interface CaptureResult {
   /** The sound to save; null when the copy on disk is to be taken. */
@@ -62,7 +62,7 @@ async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise
     // the recorder heard more than the encoder did when that one began late or stopped early
     if (mp3 && mp3.length / MP3_BYTES_PER_MS > 0.98 * recordedMs - 1000) return mp3
     try {
-      return await within(ENCODE_MS, encodeBlobToMp3(blob), 'MP3 encoding timed out after 60s')
+      return await withTimeout(ENCODE_MS, encodeBlobToMp3(blob), 'MP3 encoding timed out after 60s')
     } catch (error) {
       console.warn('[Capture] saved as it was recorded:', error)
     }

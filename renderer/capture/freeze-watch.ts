@@ -9,19 +9,19 @@ export function watchForFreeze(
 ): () => void {
   let lastTime = context.currentTime
   let stalledSince: number | null = null
-  let isTold = false
+  let isReported = false
   const check = () => {
     const moved = context.currentTime !== lastTime
     lastTime = context.currentTime
     if (moved || isPaused() || context.state === 'closed') {
-      if (moved && isTold) console.info('[Capture] the sound runs again')
+      if (moved && isReported) console.info('[Capture] the sound runs again')
       stalledSince = null
-      isTold = false
+      isReported = false
       return
     }
     stalledSince ??= performance.now()
-    if (isTold || performance.now() - stalledSince < FROZEN_MS) return
-    isTold = true
+    if (isReported || performance.now() - stalledSince < FROZEN_MS) return
+    isReported = true
     console.error(`[Capture] the sound stands still: context ${context.state} at ${lastTime}, ${details()}`)
     context.resume().catch(error => console.error('[Capture] the sound could not be woken:', error))
   }

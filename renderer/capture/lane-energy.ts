@@ -50,7 +50,7 @@ export function createLaneEnergyRing(sampleRate: number): LaneEnergyRing {
   }
 }
 
-/** Answers how many seconds the batch holds. */
+/** Returns how many seconds the batch holds. */
 export function feedLaneEnergyRing(
   ring: LaneEnergyRing,
   batch: Int16Array,

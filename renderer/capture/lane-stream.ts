@@ -49,7 +49,7 @@ export class LaneStream {
       this.#processor.disconnect()
       this.#processor = null
     }
-    this.#answerCounts()
+    this.#resolveCounts()
     dropLaneEnergyRing()
   }
 
@@ -63,7 +63,7 @@ export class LaneStream {
     })
   }
 
-  /** Changes a device and tells in the log whether both lanes kept step meanwhile. */
+  /** Changes a device and logs whether both lanes kept step meanwhile. */
   async checkLaneIntegrity(label: string, change: () => Promise<void>): Promise<void> {
     const before = await this.requestLaneCounts('report')
     try {
@@ -91,11 +91,11 @@ export class LaneStream {
     }
     const { micCount: mic, sysCount: sys, desyncCount: desync } = message
     this.#counts = { mic, sys, desync }
-    if (message.type === 'counts') this.#answerCounts()
+    if (message.type === 'counts') this.#resolveCounts()
     else console.warn(`[Lanes] lost step: mic ${message.micLen} samples, system ${message.sysLen}`)
   }
 
-  #answerCounts(): void {
-    for (const answer of this.#waiting.splice(0)) answer(this.#counts)
+  #resolveCounts(): void {
+    for (const resolve of this.#waiting.splice(0)) resolve(this.#counts)
   }
 }

@@ -1,7 +1,7 @@
 import { SAMPLE_RATE } from './info-frame.ts'
 import { StreamingMp3Encoder } from './mp3.ts'
 import { LONG_MS } from './save-plan.ts'
-import { within } from './within.ts'
+import { withTimeout } from './with-timeout.ts'
 
 const FINISH_MS = 5000
 
@@ -29,7 +29,7 @@ export class LiveMp3 {
   async finish(): Promise<Uint8Array | null> {
     try {
       if (!this.#encoder || this.#samples === 0) return null
-      return await within(FINISH_MS, this.#encoder.finish(), 'the encoder did not answer')
+      return await withTimeout(FINISH_MS, this.#encoder.finish(), 'the encoder did not answer')
     } catch (error) {
       console.warn('[Capture] encoding did not finish:', error)
       return null

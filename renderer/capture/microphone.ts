@@ -6,7 +6,7 @@ import {
   wantsEchoCancellation,
 } from './microphone-choice.ts'
 import { stopTracks } from './system-sound.ts'
-import { within } from './within.ts'
+import { withTimeout } from './with-timeout.ts'
 
 const OPEN_MS = 4000
 
@@ -122,7 +122,7 @@ function baseConstraints(devices: MediaDeviceInfo[]): MediaTrackConstraints {
 async function openStream(audio: MediaTrackConstraints): Promise<MediaStream> {
   const request = navigator.mediaDevices.getUserMedia({ audio })
   try {
-    return await within(OPEN_MS, request, 'mic getUserMedia timed out after 4s')
+    return await withTimeout(OPEN_MS, request, 'mic getUserMedia timed out after 4s')
   } catch (error) {
     // nobody waits for it any more, and nobody else would turn it off
     request.then(stopTracks, () => {})

@@ -1,6 +1,6 @@
 import { decodeSound } from './decode.ts'
 import { SAMPLE_RATE } from './info-frame.ts'
-import type { Mp3Answer, Mp3Task } from './mp3.wasm-worker.ts'
+import type { Mp3Reply, Mp3Task } from './mp3.wasm-worker.ts'
 import Mp3Worker from './mp3.wasm-worker.ts?worker'
 
 /** A minute: enough to keep the encoder busy, and little to copy. */
@@ -12,11 +12,11 @@ const PIECE_SAMPLES = 60 * SAMPLE_RATE
  */
 export class StreamingMp3Encoder {
   readonly #worker = new Mp3Worker()
-  readonly #waiting: PromiseWithResolvers<Mp3Answer>[] = []
+  readonly #waiting: PromiseWithResolvers<Mp3Reply>[] = []
   #closed: Error | null = null
 
   constructor(sampleRate = SAMPLE_RATE) {
-    this.#worker.onmessage = ({ data }: MessageEvent<Mp3Answer>) => {
+    this.#worker.onmessage = ({ data }: MessageEvent<Mp3Reply>) => {
       const waiting = this.#waiting.shift()
       if (data.failed === undefined) waiting?.resolve(data)
       else waiting?.reject(new Error(data.failed))
@@ -62,12 +62,12 @@ export class StreamingMp3Encoder {
     for (const { reject } of this.#waiting.splice(0)) reject(this.#closed)
   }
 
-  #ask(task: Mp3Task, transfer: Transferable[] = []): Promise<Mp3Answer> {
+  #ask(task: Mp3Task, transfer: Transferable[] = []): Promise<Mp3Reply> {
     if (this.#closed) return Promise.reject(this.#closed)
-    const answer = Promise.withResolvers<Mp3Answer>()
-    this.#waiting.push(answer)
+    const result = Promise.withResolvers<Mp3Reply>()
+    this.#waiting.push(result)
     this.#worker.postMessage(task, transfer)
-    return answer.promise
+    return result.promise
   }
 }
 

@@ -9,7 +9,7 @@ export type Mp3Task =
   | { task: 'encode'; channels: Float32Array<ArrayBuffer>[] }
   | { task: 'finish' }
 
-export interface Mp3Answer {
+export interface Mp3Reply {
   file?: Uint8Array<ArrayBuffer>
   failed?: string
 }
@@ -24,9 +24,9 @@ let sampleRate = 0
 addEventListener('message', async ({ data }: MessageEvent<Mp3Task>) => {
   try {
     const file = await run(data)
-    postMessage({ file } satisfies Mp3Answer, { transfer: file ? [file.buffer] : [] })
+    postMessage({ file } satisfies Mp3Reply, { transfer: file ? [file.buffer] : [] })
   } catch (error) {
-    postMessage({ failed: String(error) } satisfies Mp3Answer)
+    postMessage({ failed: String(error) } satisfies Mp3Reply)
   }
 })
 

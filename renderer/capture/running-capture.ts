@@ -14,7 +14,7 @@ import { analyserLevel, SoundGraph } from './sound-graph.ts'
 import { type RecordedSound, SoundRecorder } from './sound-recorder.ts'
 import { resetSpeechClock } from './speech-clock.ts'
 import { SystemSound } from './system-sound.ts'
-import { within } from './within.ts'
+import { withTimeout } from './with-timeout.ts'
 
 /** The level bars look ten times a second. A timer, unlike a frame, also comes while the window is minimised. */
 const LEVEL_MS = 50
@@ -22,7 +22,7 @@ const CLOSE_MS = 2000
 
 const store = useMeetingStore.getState
 
-function tell(key: TextKey): void {
+function showNotice(key: TextKey): void {
   store().setNotice(translateNow(key))
 }
 
@@ -83,7 +83,7 @@ export class RunningCapture {
     this.#runLevels()
   }
 
-  /** Releases every device and answers what was recorded; never fails. */
+  /** Releases every device and returns what was recorded; never fails. */
   async end(): Promise<RecordedSound & { mp3: Uint8Array | null }> {
     this.#isEnded = true
     clearInterval(this.#levelTimer)
@@ -101,7 +101,7 @@ export class RunningCapture {
       this.#mp3.finish(),
       this.#recorder.stop(() => this.#graph.context.state),
     ])
-    await within(CLOSE_MS, this.#graph.close(), 'the sound did not close in time').catch(console.warn)
+    await withTimeout(CLOSE_MS, this.#graph.close(), 'the sound did not close in time').catch(console.warn)
     return { ...recorded, mp3 }
   }
 
@@ -109,7 +109,7 @@ export class RunningCapture {
     try {
       await this.#microphone.open(id)
     } catch (error) {
-      tell('capture.micUnavailable')
+      showNotice('capture.micUnavailable')
       this.#hopeless = inputsOf(await listDevices())
       const name = error instanceof Error ? error.name : 'unknown'
       const isRefused = name === 'NotAllowedError' || name === 'SecurityError'
@@ -128,7 +128,7 @@ export class RunningCapture {
     } catch (error) {
       if (this.#isEnded) return
       console.warn('[Capture] system sound did not start:', error)
-      tell('capture.systemAudioUnavailable')
+      showNotice('capture.systemAudioUnavailable')
       showToast(translateNow('capture.systemAudioUnavailableToast'), 'error')
       bridge()?.analytics.track('Recording Failed', {
         stage: 'system_audio_start',
@@ -172,7 +172,7 @@ export class RunningCapture {
     const isKnown = this.#outputGroup !== ''
     this.#outputGroup = group
     if (!isKnown) return
-    tell('capture.outputChanged')
+    showNotice('capture.outputChanged')
     await this.#lanes.checkLaneIntegrity('system tap restart', () => this.#system.restart())
   }
 
@@ -180,12 +180,12 @@ export class RunningCapture {
     const hadOne = this.#microphone.track !== null
     try {
       await this.#microphone.reopen()
-      if (!this.#isEnded) tell('capture.micChanged')
+      if (!this.#isEnded) showNotice('capture.micChanged')
       // when a first microphone comes, PulseAudio hands it to whoever recorded the loudspeaker
       if (!hadOne) await this.#system.restart()
     } catch (error) {
       console.warn('[Capture] no microphone opened:', error)
-      if (hadOne && !this.#isEnded) tell('capture.micDisconnected')
+      if (hadOne && !this.#isEnded) showNotice('capture.micDisconnected')
     }
     // the new one gets its own time to be heard
     this.#silence.silentSinceMs = null

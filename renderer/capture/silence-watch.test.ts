@@ -6,10 +6,10 @@ function watched(levels: number[], track: (second: number) => string = () => 'a'
   const watch = newSilenceWatch()
   return levels
     .map((level, second) => [second, watchSilence(watch, level, track(second), second * 1000)] as const)
-    .filter(([, answer]) => answer !== null)
+    .filter(([, result]) => result !== null)
 }
 
-test('a microphone that delivers nothing is told once, until it is heard', () => {
+test('a microphone that delivers nothing is reported once, until it is heard', () => {
   expect(watched([...Array(20).fill(0), 0.1, ...Array(40).fill(0)])).toEqual([
     [13, 'warn'],
     [20, 'clear'],

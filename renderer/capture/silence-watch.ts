@@ -15,7 +15,7 @@ export function newSilenceWatch(): MicSilenceWatch {
   return { silentSinceMs: null, warned: false, heardTrackId: null, showing: false }
 }
 
-/** Answers what becomes of the notice: it is shown, taken back, or left as it is. */
+/** Returns what becomes of the notice: it is shown, taken back, or left as it is. */
 export function watchSilence(
   watch: MicSilenceWatch,
   level: number,

@@ -1,6 +1,6 @@
 import { bridge } from '../bridge/pellwyn.ts'
 import { stopRecorder } from './stop-recorder.ts'
-import { within } from './within.ts'
+import { withTimeout } from './with-timeout.ts'
 
 /** A crash loses no more than this. */
 const SLICE_MS = 1000
@@ -38,8 +38,8 @@ export class SoundRecorder {
       this.#isMirrored = true
       bridge()
         ?.audioTemp.startTemp(meetingId)
-        .then(answer => {
-          if (!answer.success) throw new Error(answer.error)
+        .then(result => {
+          if (!result.success) throw new Error(result.error)
         })
         .catch(error => console.error('[Recorder] the recording is not crash-safe:', error))
     } else console.error('[Recorder] the recording is not crash-safe: it has no meeting')
@@ -60,7 +60,7 @@ export class SoundRecorder {
     this.#runningSince = performance.now()
   }
 
-  /** Never fails: it answers what there is. */
+  /** Never fails: it returns what there is. */
   async stop(context: () => string): Promise<RecordedSound> {
     const recordedMs = this.#recordedMs()
     const blob = await stopRecorder(this.#recorder, this.#chunks, 'audio', { context })
@@ -84,7 +84,9 @@ export class SoundRecorder {
 
   async #finishMirror(): Promise<number | null> {
     try {
-      await within(LAST_SLICES_MS, this.#mirror, 'the last slices were not sent in time').catch(console.warn)
+      await withTimeout(LAST_SLICES_MS, this.#mirror, 'the last slices were not sent in time').catch(
+        console.warn,
+      )
       return (await bridge()?.audioTemp.finalize())?.bytes ?? null
     } catch (error) {
       console.error('[Recorder] the copy on disk was not finished:', error)

@@ -15,22 +15,22 @@ export function stopRecorder(
   { timeoutMs = 5000, context = () => 'unknown' }: StopOptions = {},
 ): Promise<Blob | null> {
   return new Promise(resolve => {
-    const answer = () => {
+    const finish = () => {
       clearTimeout(timer)
       resolve(chunks.length ? new Blob([...chunks], { type: recorder?.mimeType || 'audio/webm' }) : null)
     }
     const timer = setTimeout(() => {
       const facts = `recorder ${recorder?.state}, context ${context()}, ${chunks.length} chunks`
       console.error(`[Recorder] ${label} did not stop within ${timeoutMs} ms: ${facts}`)
-      answer()
+      finish()
     }, timeoutMs)
-    if (!recorder || recorder.state === 'inactive') return answer()
-    recorder.onstop = answer
+    if (!recorder || recorder.state === 'inactive') return finish()
+    recorder.onstop = finish
     try {
       recorder.stop()
     } catch (error) {
       console.error(`[Recorder] ${label} could not be stopped:`, error)
-      answer()
+      finish()
     }
   })
 }

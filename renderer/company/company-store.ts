@@ -20,7 +20,7 @@ interface CompanyStore {
   checkAgentic: () => Promise<boolean>
 }
 
-type Answer<T> = { ok: true; data: T } | { ok: false }
+type Reply<T> = { ok: true; data: T } | { ok: false }
 
 /** What the frame needs to know of the company. Without one, or without an answer, it shows nothing of it. */
 export const useCompanyStore = create<CompanyStore>()((set, get) => ({
@@ -29,8 +29,8 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => ({
   agenticAvailable: null,
   returnView: 'company',
   loadMe: async () => {
-    const answer = await ask<CompanyMe>(company => company.me())
-    if (answer) set({ me: answer })
+    const result = await ask<CompanyMe>(company => company.me())
+    if (result) set({ me: result })
   },
   loadNotices: async () => {
     if (!get().me?.enterprise) return
@@ -49,6 +49,6 @@ async function ask<T>(
 ): Promise<T | null> {
   const company = bridge()?.company
   if (!company) return null
-  const answer = (await request(company).catch(() => null)) as Answer<T> | null
-  return answer?.ok ? answer.data : null
+  const result = (await request(company).catch(() => null)) as Reply<T> | null
+  return result?.ok ? result.data : null
 }

@@ -16,8 +16,8 @@ export function useDictationState(): { state: DictationStatus | null } {
     const refresh = () =>
       void dictation
         ?.getState()
-        .then(answer => {
-          if (answer.success && answer.data) setState(answer.data as DictationStatus)
+        .then(result => {
+          if (result.success && result.data) setState(result.data as DictationStatus)
         })
         .catch(() => {})
     refresh()

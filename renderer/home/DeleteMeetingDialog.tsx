@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { showToast } from '../kit/toast.ts'
@@ -49,9 +49,9 @@ export function DeleteMeetingDialog({
 }
 
 async function deleteMeeting(id: string): Promise<void> {
-  const answer = await answerOf(bridge()?.files.deleteMeeting(id))
+  const result = await resultOf(bridge()?.files.deleteMeeting(id))
   await reloadMeetings()
-  if (!answer.success) return showToast(refusalText('failures.deleteMeeting', answer), 'error')
+  if (!result.success) return showToast(refusalText('failures.deleteMeeting', result), 'error')
   const { selectedMeetingId, setSelectedMeetingId } = useMeetingStore.getState()
   if (selectedMeetingId === id) setSelectedMeetingId(null)
 }

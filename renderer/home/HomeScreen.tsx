@@ -1,8 +1,8 @@
 import { AudioLines } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { pageClass } from '../kit/fields.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -59,8 +59,8 @@ function NothingYet() {
 function usePeople(): PersonIdForName | null {
   const [people, setPeople] = useState<{ find: PersonIdForName } | null>(null)
   useEffect(() => {
-    void answerIfOffered(bridge()?.vault.get()).then(answer => {
-      if (answer) setPeople({ find: personFinder(answer.success ? answer.data : undefined) })
+    void resultOrNull(bridge()?.vault.get()).then(result => {
+      if (result) setPeople({ find: personFinder(result.success ? result.data : undefined) })
     })
   }, [])
   return people?.find ?? null

@@ -21,8 +21,8 @@ export function MeetingSearchBox({ value, onChange }: MeetingSearchBoxProps) {
   const open = async () => {
     if (!link || state === 'opening') return
     setState('opening')
-    const answer = await openSharedMeeting(link.url)
-    setState(answer.success ? 'ready' : 'failed')
+    const result = await openSharedMeeting(link.url)
+    setState(result.success ? 'ready' : 'failed')
   }
 
   return (

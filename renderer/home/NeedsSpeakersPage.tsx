@@ -1,8 +1,8 @@
 import { ArrowLeft } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -54,10 +54,10 @@ export function NeedsSpeakersPage() {
 function useMeetingsWithoutNames(): Array<{ id: string; title: string }> | null {
   const [meetings, setMeetings] = useState<Array<{ id: string; title: string }> | null>(null)
   useEffect(() => {
-    void answerOf(bridge()?.obsidian.getStatus()).then(answer =>
+    void resultOf(bridge()?.obsidian.getStatus()).then(result =>
       // without an answer, what the banner counted is better than "all set"
       setMeetings(
-        answer.success ? (answer.data?.needsSpeakers ?? []) : useMeetingStore.getState().needsSpeakers,
+        result.success ? (result.data?.needsSpeakers ?? []) : useMeetingStore.getState().needsSpeakers,
       ),
     )
   }, [])

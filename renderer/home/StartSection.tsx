@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import { answerIfOffered, answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf, resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { startMeeting } from '../session/meeting-session.ts'
@@ -84,9 +84,9 @@ function useTranscriptionAvailable(): boolean | null {
   const [available, setAvailable] = useState<boolean | null>(null)
   useEffect(() => {
     const stt = bridge()?.stt
-    void answerIfOffered(stt?.prewarmSpeakers())
-    void answerIfOffered(stt?.isAvailable()).then(answer => {
-      if (answer) setAvailable(answer.success && answer.data === true)
+    void resultOrNull(stt?.prewarmSpeakers())
+    void resultOrNull(stt?.isAvailable()).then(result => {
+      if (result) setAvailable(result.success && result.data === true)
     })
   }, [])
   return available
@@ -95,14 +95,14 @@ function useTranscriptionAvailable(): boolean | null {
 function useMicrophonePermission(): { status: string | null; ask: () => Promise<void> } {
   const [status, setStatus] = useState<string | null>(null)
   const check = async () => {
-    const answer = await answerOf(bridge()?.audio.checkPermissions())
-    if (answer.success && answer.data) setStatus(answer.data.microphone)
+    const result = await resultOf(bridge()?.audio.checkPermissions())
+    if (result.success && result.data) setStatus(result.data.microphone)
   }
   useEffect(() => void check(), [])
   return {
     status,
     ask: async () => {
-      await answerOf(bridge()?.audio.requestMicrophonePermission())
+      await resultOf(bridge()?.audio.requestMicrophonePermission())
       await check()
     },
   }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { storeMicId } from '../store/selected-microphone.ts'
 import type { Translate } from '../texts/language.tsx'
@@ -15,8 +15,8 @@ export function useMicrophones(): { microphones: Microphone[]; choose: (id: stri
   const [microphones, setMicrophones] = useState(known)
   useEffect(() => {
     let open = true
-    void answerOf(bridge()?.settings.get('selectedMicId')).then(answer => {
-      if (open && answer.success && answer.data && typeof answer.data === 'string') remember(answer.data)
+    void resultOf(bridge()?.settings.get('selectedMicId')).then(result => {
+      if (open && result.success && result.data && typeof result.data === 'string') remember(result.data)
     })
     void listMicrophones().then(found => {
       known = found
@@ -28,7 +28,7 @@ export function useMicrophones(): { microphones: Microphone[]; choose: (id: stri
   }, [])
   const choose = (id: string) => {
     remember(id)
-    void answerOf(bridge()?.settings.set('selectedMicId', id))
+    void resultOf(bridge()?.settings.set('selectedMicId', id))
   }
   return { microphones, choose }
 }

@@ -5,7 +5,7 @@ const SETTLED_MS = 1500
 const searchUsedEventCap = 5
 let searchUsedCount = 0
 
-/** Tells the usage statistics of a search once its words stand still, and of a few searches only. */
+/** Notifies the usage statistics of a search once its words stand still, and of a few searches only. */
 export function useSearchReport(query: string, matches: number): void {
   const text = query.trim().toLowerCase()
   useEffect(() => {

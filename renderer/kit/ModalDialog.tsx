@@ -38,6 +38,8 @@ export function ModalDialog({ open, ...props }: ModalDialogProps) {
   return open ? createPortal(<OpenDialog {...props} />, document.body) : null
 }
 
+const FLOATING = '[data-radix-popper-content-wrapper], [role=combobox][aria-haspopup][aria-expanded=true]'
+
 /** Only the topmost dialog listens to the keyboard. */
 const openDialogs: symbol[] = []
 
@@ -90,6 +92,8 @@ function OpenDialog({
     })
     const onKeyDown = (event: KeyboardEvent) => {
       if (isComposing(event) || openDialogs.at(-1) !== self || !panel.current) return
+      // an open menu, popover or list of suggestions gets the keys first
+      if ((event.target as Element).closest?.(FLOATING)) return
       if (event.key === 'Escape') {
         event.preventDefault()
         void close('escapeKey')

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -90,9 +90,9 @@ function useTranslationTarget(): void {
   const isConnected = useMeetingStore(store => store.isSttConnected)
   useEffect(() => {
     if (!isConnected || useMeetingStore.getState().translationTarget) return
-    void answerIfOffered(bridge()?.stt.getTranslationTarget()).then(answer => {
+    void resultOrNull(bridge()?.stt.getTranslationTarget()).then(result => {
       const { translationTarget, setTranslationTarget } = useMeetingStore.getState()
-      if (answer?.success && answer.data && !translationTarget) setTranslationTarget(answer.data)
+      if (result?.success && result.data && !translationTarget) setTranslationTarget(result.data)
     })
   }, [isConnected])
 }

@@ -100,7 +100,7 @@ function useEditedLine(content: RefObject<HTMLElement | null>, { hold, release }
   return { edited, edit, endEdit }
 }
 
-/** Scrolls to the line that an answer rests on, and marks it for a moment. Answers its id meanwhile. */
+/** Scrolls to the line that an answer rests on, and marks it for a moment. Returns its id meanwhile. */
 function useCitedLine(scroller: RefObject<HTMLElement | null>): string | null {
   const id = useMeetingStore(store => store.highlightUtteranceId)
   const reducedMotion = usePrefersReducedMotion()

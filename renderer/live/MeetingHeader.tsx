@@ -1,6 +1,6 @@
 import { ArrowLeft, Languages } from 'lucide-react'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { LanguageSelect } from '../kit/LanguageSelect.tsx'
@@ -67,7 +67,7 @@ function TranslationControls({ shown, onShow }: { shown: boolean; onShow: (show:
   const choose = (language: string) => {
     useMeetingStore.getState().setTranslationTarget(language)
     onShow(true)
-    void answerIfOffered(bridge()?.stt.setTranslationTarget(language))
+    void resultOrNull(bridge()?.stt.setTranslationTarget(language))
   }
   const label = t(shown ? 'meeting.original' : 'meeting.translated')
   const hint = hasTranslation

@@ -10,7 +10,7 @@ const WARNING_SECONDS = 120
 
 const store = useMeetingStore.getState
 
-/** Ends a meeting that everybody has left. Answers the seconds until then once they are few. */
+/** Ends a meeting that everybody has left. Returns the seconds until then once they are few. */
 export function useSilenceStop(): { secondsLeft: number | null; keepRecording: () => void } {
   const [secondsLeft, setSecondsLeft] = useState<number | null>(null)
   const activeAt = useRef(0)

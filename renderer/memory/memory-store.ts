@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { resetOnAccountChange } from '../store/account.ts'
 
 interface MemoryStore {
   /** The drawer of background searches, whichever view shows. */
@@ -12,3 +13,5 @@ export const useMemoryStore = create<MemoryStore>()(set => ({
   openDrawer: () => set({ drawerOpen: true }),
   closeDrawer: () => set({ drawerOpen: false }),
 }))
+
+resetOnAccountChange(useMemoryStore)

@@ -16,7 +16,7 @@ export function useResearchTasks(): { tasks: ResearchTask[]; running: number } {
     const load = () =>
       research
         ?.list(null)
-        .then(answer => setTasks(answer.success && Array.isArray(answer.data) ? answer.data : []))
+        .then(result => setTasks(result.success && Array.isArray(result.data) ? result.data : []))
         .catch(() => {})
     void load()
     return research?.onUpdate(() => void load())

@@ -14,7 +14,7 @@ import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { saveTranscriptEdits } from './corrections.ts'
 import styles from './FindReplaceDialog.module.css'
-import { tellOutcome, useReview } from './reviewed-meeting.ts'
+import { showOutcome, useReview } from './reviewed-meeting.ts'
 
 const PREVIEWED_LINES = 5
 
@@ -42,7 +42,7 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
     setReplacing(true)
     const { utterances, replacements } = replaceInTranscript(lines, query, replacement, options)
     if (await saveTranscriptEdits(utterances)) {
-      tellOutcome(meetingId, { text: t('review.replacedNote', { count: replacements }), failed: false })
+      showOutcome(meetingId, { text: t('review.replacedNote', { count: replacements }), failed: false })
     }
     setReplacing(false)
     setQuery('')

@@ -2,9 +2,9 @@ import { Download } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingData } from '../../common/meeting.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { localFileAddress } from '../bridge/local-file.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { showToast } from '../kit/toast.ts'
@@ -153,8 +153,8 @@ function Recording({ name, facts, title, path, downloadHint, children }: Recordi
 
 /** The library asks where the copy goes. */
 async function download(path: string, title: string): Promise<void> {
-  const answer = await answerOf(bridge()?.files.downloadRecording(path, recordingFileName(title, path)))
-  if (answer.success) return
-  console.error('Download failed:', answer.error)
-  showToast(refusalText('failures.download', answer), 'error')
+  const result = await resultOf(bridge()?.files.downloadRecording(path, recordingFileName(title, path)))
+  if (result.success) return
+  console.error('Download failed:', result.error)
+  showToast(refusalText('failures.download', result), 'error')
 }

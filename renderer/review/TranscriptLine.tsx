@@ -8,7 +8,7 @@ import { LineEditor } from '../speakers/LineEditor.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { translateNow } from '../texts/translate.ts'
 import { saveTranscriptEdits } from './corrections.ts'
-import { tellOutcome, useReview } from './reviewed-meeting.ts'
+import { showOutcome, useReview } from './reviewed-meeting.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import styles from './TranscriptLines.module.css'
 
@@ -122,7 +122,7 @@ function saveLine(line: StoredLine, correction: LineCorrection): void {
     ({ start, text, speaker_id }) =>
       start === line.start && text === line.text && speaker_id === line.speaker_id,
   )
-  if (index < 0) return tellOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
+  if (index < 0) return showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
   const corrected = correctLine(meeting.utterances, meeting.metadata.speakers, index, correction)
   if (corrected) void saveTranscriptEdits(corrected.lines, corrected.speakers)
 }

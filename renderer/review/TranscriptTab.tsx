@@ -9,7 +9,7 @@ import { shownName } from '../speakers/shown-name.ts'
 import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
-import { tellOutcome, useReview } from './reviewed-meeting.ts'
+import { showOutcome, useReview } from './reviewed-meeting.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import { TranscriptLines } from './TranscriptLines.tsx'
 import styles from './TranscriptTab.module.css'
@@ -43,7 +43,7 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited, onPlay
   useEffect(() => {
     if (!outcome) return
     const shownFor = outcome.failed ? REFUSAL_MS : OUTCOME_MS
-    const timer = setTimeout(() => tellOutcome(metadata.meeting_id, null), shownFor)
+    const timer = setTimeout(() => showOutcome(metadata.meeting_id, null), shownFor)
     return () => clearTimeout(timer)
   }, [outcome, metadata.meeting_id])
 

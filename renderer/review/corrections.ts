@@ -4,9 +4,9 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { refusalText } from '../texts/refusal.ts'
-import { storeChange, tellOutcome, useReview } from './reviewed-meeting.ts'
+import { showOutcome, storeChange, useReview } from './reviewed-meeting.ts'
 
-/** Stores corrected lines; answers whether the library took them. */
+/** Stores corrected lines; returns whether the library took them. */
 export async function saveTranscriptEdits(
   lines: StoredLine[],
   speakers?: MeetingSpeaker[],
@@ -47,22 +47,22 @@ async function correct(
   fields: Partial<MeetingData>,
   request: Promise<IpcResult> | undefined,
 ): Promise<boolean> {
-  const answer = await storeChange(fields, request)
-  tellOutcome(
+  const result = await storeChange(fields, request)
+  showOutcome(
     meetingId,
-    answer.success ? null : { text: refusalText('failures.correction', answer), failed: true },
+    result.success ? null : { text: refusalText('failures.correction', result), failed: true },
   )
-  return answer.success
+  return result.success
 }
 
 export async function saveTitle(typed: string): Promise<void> {
   const { meetingId, meeting } = useReview.getState()
   const title = typed.trim()
   if (!meetingId || !meeting || !title || title === meeting.metadata.title) return
-  const answer = await storeChange(
+  const result = await storeChange(
     { metadata: { ...meeting.metadata, title } },
     bridge()?.files.updateMeetingTitle(meetingId, title),
   )
-  if (!answer.success) showToast(refusalText('failures.correction', answer), 'error')
+  if (!result.success) showToast(refusalText('failures.correction', result), 'error')
   await reloadMeetings()
 }

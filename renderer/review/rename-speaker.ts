@@ -1,8 +1,8 @@
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import { hasUnnamedSpeakers, isNamedSpeaker } from '../../common/speaker-labels.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { saveSpeakerLabel } from './corrections.ts'
@@ -25,7 +25,7 @@ export async function renameSpeaker(speakerId: number, name: string, ownName = '
   if (!meetingId || !label || !speaker || speaker.label === label) return
   if (!(await saveSpeakerLabel(speakerId, label))) return
 
-  void answerIfOffered(bridge()?.vault.extractMeeting(meetingId))
+  void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
   void useMeetingStore.getState().refreshNeedsSpeakers()
   void reloadMeetings()
   void linkPerson(meetingId, speakerId, label, ownName)
@@ -37,7 +37,7 @@ export async function renameSpeaker(speakerId: number, name: string, ownName = '
   summaryRefresh = setTimeout(() => void refreshSummaryAfterChange(meetingId), delay)
 }
 
-/** Tells the memory who the speaker is: the user, somebody known, somebody new, or nobody. */
+/** Notifies the memory who the speaker is: the user, somebody known, somebody new, or nobody. */
 async function linkPerson(
   meetingId: string,
   speakerId: number,
@@ -48,8 +48,8 @@ async function linkPerson(
   let entityId = isUser ? SELF_ID : null
   if (isNamedSpeaker({ id: speakerId, label })) {
     const person = { op: 'upsertEntity', kind: 'person', name: label, meetingId }
-    const answer = await answerIfOffered(bridge()?.vault.applyEdit([person]))
-    if (answer?.success && answer.data) entityId = resolveEntityId(answer.data, label, 'person') ?? entityId
+    const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
+    if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId
   }
-  await answerIfOffered(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: false }))
+  await resultOrNull(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: false }))
 }

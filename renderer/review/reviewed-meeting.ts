@@ -1,8 +1,9 @@
 import { create } from 'zustand'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingData } from '../../common/meeting.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { resetOnAccountChange } from '../store/account.ts'
 
 interface Review {
   meetingId: string | null
@@ -32,10 +33,10 @@ export async function loadReviewMeeting(meetingId: string): Promise<void> {
   await writing
   if (!isShown(meetingId)) return
   const changesBefore = changes
-  const answer = await answerOf(bridge()?.files.getMeetingData(meetingId))
+  const result = await resultOf(bridge()?.files.getMeetingData(meetingId))
   if (!isShown(meetingId)) return
   if (changes !== changesBefore) return loadReviewMeeting(meetingId)
-  const meeting = answer.success && answer.data
+  const meeting = result.success && result.data
   useReview.setState(meeting ? { meeting, loading: false } : { loading: false })
 }
 
@@ -56,21 +57,23 @@ export async function storeChange(
   if (!meetingId || !meeting) return { success: false }
   updateCopy(meetingId, () => fields)
   const changesSoFar = changes
-  const stored = answerOf(request)
+  const stored = resultOf(request)
   writing = Promise.all([writing, stored])
-  const answer = await stored
-  if (!answer.success && isShown(meetingId)) {
+  const result = await stored
+  if (!result.success && isShown(meetingId)) {
     if (changes === changesSoFar) updateCopy(meetingId, () => meeting)
     // where more was corrected meanwhile, the library knows what holds
     void loadReviewMeeting(meetingId)
   }
-  return answer
+  return result
 }
 
-export function tellOutcome(meetingId: string, outcome: Review['outcome']): void {
+export function showOutcome(meetingId: string, outcome: Review['outcome']): void {
   if (isShown(meetingId)) useReview.setState({ outcome })
 }
 
 function isShown(meetingId: string): boolean {
   return useReview.getState().meetingId === meetingId
 }
+
+resetOnAccountChange(useReview)

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { resetOnAccountChange } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
@@ -41,12 +42,12 @@ function request(meetingId: string, how: 'generate' | 'regenerate', failure: Tex
   const set = (state: SummaryState) => useSummaries.setState({ [meetingId]: state })
   set({ writing: true, error: null })
   const turn: Promise<void> = (requests.get(meetingId) ?? Promise.resolve()).then(async () => {
-    const answer = await answerOf(bridge()?.summary[how](meetingId))
-    const summary = answer.success && answer.data
+    const result = await resultOf(bridge()?.summary[how](meetingId))
+    const summary = result.success && result.data
     if (summary) updateCopy(meetingId, () => ({ summary }))
     if (requests.get(meetingId) !== turn) return
     requests.delete(meetingId)
-    set({ writing: false, error: summary ? null : refusalText(failure, answer) })
+    set({ writing: false, error: summary ? null : refusalText(failure, result) })
   })
   requests.set(meetingId, turn)
   return turn
@@ -57,3 +58,5 @@ export function forgetSummaryError(meetingId: string): void {
   const state = useSummaries.getState()[meetingId]
   if (state?.error) useSummaries.setState({ [meetingId]: { ...state, error: null } })
 }
+
+resetOnAccountChange(useSummaries)

@@ -1,5 +1,7 @@
+import { QueryClientProvider } from '@tanstack/react-query'
 import { createRoot } from 'react-dom/client'
 import { bridge } from '../bridge/pellwyn.ts'
+import { queryClient } from '../bridge/query.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { I18nProvider } from '../texts/language.tsx'
 import '../kit/base.css'
@@ -27,7 +29,9 @@ window.addEventListener('unhandledrejection', event =>
 createRoot(document.getElementById('root') as HTMLElement).render(
   <I18nProvider>
     <ErrorBoundary>
-      <AppRoot />
+      <QueryClientProvider client={queryClient}>
+        <AppRoot />
+      </QueryClientProvider>
     </ErrorBoundary>
   </I18nProvider>,
 )

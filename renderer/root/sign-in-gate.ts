@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { SIGNED_OUT } from '../../common/auth.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { setAccountId } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { type RecordingState, useMeetingStore } from '../store/meeting-store.ts'
 
@@ -11,16 +12,18 @@ export function shouldShowSignIn(signedIn: boolean, recordingState: RecordingSta
 }
 
 /**
- * Null until the main process answered; the meeting list follows every change of account. After a sign-out the user
+ * Null until the main process has replied; the meeting list follows every change of account. After a sign-out the user
  * id stays that of the account which the frame was made for, because a recording may still be running in it.
  */
 export function useAccount(): { signedIn: boolean; userId: string | null } | null {
   const [account, setAccount] = useState<{ signedIn: boolean; userId: string | null } | null>(null)
   useEffect(() => {
     const auth = bridge()?.auth
-    const follow = ({ signedIn, userId }: { signedIn: boolean; userId: string | null }) =>
+    const follow = ({ signedIn, userId }: { signedIn: boolean; userId: string | null }) => {
+      if (userId) setAccountId(userId)
       setAccount(before => ({ signedIn, userId: userId ?? before?.userId ?? null }))
-    void answerOf(auth?.getState()).then(answer => follow((answer.success && answer.data) || SIGNED_OUT))
+    }
+    void resultOf(auth?.getState()).then(result => follow((result.success && result.data) || SIGNED_OUT))
     void reloadMeetings()
     return auth?.onChanged(state => {
       follow(state)
@@ -32,6 +35,7 @@ export function useAccount(): { signedIn: boolean; userId: string | null } | nul
     // whoever signs in next starts at home, not in a meeting or the settings of this account
     const { state, setSelectedMeetingId, setCurrentView } = useMeetingStore.getState()
     if (state !== 'idle') return
+    if (account?.signedIn === false) setAccountId(null)
     setSelectedMeetingId(null)
     setCurrentView('home')
   }, [account?.signedIn, account?.userId])

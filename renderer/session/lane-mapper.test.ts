@@ -83,7 +83,7 @@ test('a voice that the model puts on the wrong lane for a moment goes back to wh
   expect(moved).toHaveBeenCalledOnce()
 })
 
-test('a clock that runs ahead is told once', () => {
+test('a clock that runs ahead is reported once', () => {
   const error = vi.spyOn(console, 'error').mockReturnValue()
   mapper.checkClock(5, 3)
   mapper.checkClock(5, null)

@@ -30,8 +30,8 @@ function standIn(): Pellwyn {
     }
     return (...args: unknown[]) => {
       calls.push(name)
-      const answer = answers[name] ?? { success: true }
-      return typeof answer === 'function' ? answer(...args) : Promise.resolve(answer)
+      const result = answers[name] ?? { success: true }
+      return typeof result === 'function' ? result(...args) : Promise.resolve(result)
     }
   }
   const namespace = (name: string) => new Proxy({}, { get: (_, key) => member(`${name}.${String(key)}`) })

@@ -1,9 +1,9 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
-import { within } from '../capture/within.ts'
+import { withTimeout } from '../capture/with-timeout.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -39,17 +39,17 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
   let meetingId: string | null = null
   store().setState('starting')
   try {
-    const id = await answerOf(pellwyn?.files.generateMeetingId())
+    const id = await resultOf(pellwyn?.files.generateMeetingId())
     if (!id.success || !id.data) throw new Error('Failed to generate meeting ID')
     meetingId = id.data
     store().setMeetingId(meetingId)
-    await answerOf(pellwyn?.files.beginPartialTranscript(meetingId, new Date().toISOString()))
+    await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, new Date().toISOString()))
     store().setDiarizationHints({ expectedSpeakers, inPerson })
-    await answerOf(pellwyn?.stt.setInPerson(inPerson))
-    await answerOf(pellwyn?.stt.setMaxSpeakers(expectedSpeakers))
+    await resultOf(pellwyn?.stt.setInPerson(inPerson))
+    await resultOf(pellwyn?.stt.setMaxSpeakers(expectedSpeakers))
     // the live text tells about itself while it starts
     setupTranscriptListeners()
-    const live = await answerOf(pellwyn?.stt.start())
+    const live = await resultOf(pellwyn?.stt.start())
     if (!live.success) throw new Error(live.error || translateNow('capture.sttConnectFailed'))
     await startCapture(microphoneId, screenConfig)
   } catch (error) {
@@ -85,7 +85,7 @@ export function resumeMeeting(): void {
   runClock()
 }
 
-/** Answers whether the meeting was saved. Never rejects: what fails is told, and the recording is kept for recovery. */
+/** Returns whether the meeting was saved. Never rejects: what fails is shown, and the recording is kept for recovery. */
 export async function stopMeeting(): Promise<boolean> {
   if (store().state !== 'recording') return false
   const { meetingId } = store()
@@ -114,7 +114,7 @@ export async function stopMeeting(): Promise<boolean> {
     writeUpMeeting(meetingId)
     await reloadMeetings()
   }
-  if (meetingId && outcome.releaseActive) await answerOf(bridge()?.audioTemp.releaseActive(meetingId))
+  if (meetingId && outcome.releaseActive) await resultOf(bridge()?.audioTemp.releaseActive(meetingId))
 
   if (outcome.toast) showToast(translateNow(outcome.toast), 'error')
   // who opened another meeting meanwhile goes on reading it
@@ -130,18 +130,18 @@ export async function stopMeeting(): Promise<boolean> {
 async function undoStart(meetingId: string | null): Promise<void> {
   await endLiveText()
   await stopCapture().catch(() => {})
-  if (meetingId) await answerOf(bridge()?.audioTemp.releaseActive(meetingId))
+  if (meetingId) await resultOf(bridge()?.audioTemp.releaseActive(meetingId))
   store().setNotice(null)
   store().setState('idle')
 }
 
-/** Waits for the last words, but not for ever. Answers how many seconds after them have no text. */
+/** Waits for the last words, but not for ever. Returns how many seconds after them have no text. */
 async function endLiveText(): Promise<number> {
-  const stopped = answerOf(bridge()?.stt.stop()).then(answer => {
-    if (!answer.success) throw new Error(answer.error)
-    return answer.data ?? 0
+  const stopped = resultOf(bridge()?.stt.stop()).then(result => {
+    if (!result.success) throw new Error(result.error)
+    return result.data ?? 0
   })
-  const missingSec = await within(LIVE_TEXT_STOP_MS, stopped, 'no answer').catch(error => {
+  const missingSec = await withTimeout(LIVE_TEXT_STOP_MS, stopped, 'no answer').catch(error => {
     console.warn('Live transcription stop failed (continuing):', error)
     return 0
   })
@@ -175,4 +175,11 @@ function isOnStopView(): boolean {
 
 function wait(ms: number): Promise<void> {
   return new Promise(resolve => setTimeout(resolve, ms))
+}
+
+const meetingSession = { startMeeting, pauseMeeting, resumeMeeting, stopMeeting }
+
+/** The operations on the one meeting that a window records; they outlive the component that calls them. */
+export function useMeetingSession(): typeof meetingSession {
+  return meetingSession
 }

@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../bridge/contract.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { reportStartError } from '../home/start-error.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
@@ -16,9 +16,9 @@ const AGAIN_MS = 15_000
  */
 export async function saveLater(meetingId: string, save: () => Promise<IpcResult<string>>): Promise<void> {
   for (;;) {
-    const answer = await save()
-    if (answer.success) break
-    reportStartError(refusalText('capture.savedLater', answer))
+    const result = await save()
+    if (result.success) break
+    reportStartError(refusalText('capture.savedLater', result))
     await new Promise(resolve => setTimeout(resolve, AGAIN_MS))
   }
   reportStartError(null)
@@ -30,6 +30,6 @@ export async function saveLater(meetingId: string, save: () => Promise<IpcResult
 
 /** The meeting is in the library: what was kept of it against a crash can go. */
 export async function discardCopies(meetingId: string): Promise<void> {
-  await answerOf(bridge()?.files.discardPartialTranscript(meetingId))
-  await answerOf(bridge()?.audioTemp.discardTemp(meetingId))
+  await resultOf(bridge()?.files.discardPartialTranscript(meetingId))
+  await resultOf(bridge()?.audioTemp.discardTemp(meetingId))
 }

@@ -1,7 +1,7 @@
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import type { CaptureResult } from '../capture/capture.ts'
 import { showToast } from '../kit/toast.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -29,7 +29,7 @@ export async function saveRecording(recording: CaptureResult, gapAfter = 0): Pro
     videoSeconds: recording.videoData ? recording.videoSeconds : null,
   })
   const recorded: Recorded = [metadata, lines, recording]
-  const autoSave = await answerOf(bridge()?.settings.get('autoSave'))
+  const autoSave = await resultOf(bridge()?.settings.get('autoSave'))
   const byItself = !autoSave.success || autoSave.data !== false
   const saved = (byItself && (await saveByItself(recorded))) || (await askForPlace(recorded))
   if (saved) trackCompleted(recorded)
@@ -40,22 +40,22 @@ export async function saveRecording(recording: CaptureResult, gapAfter = 0): Pro
 type Recorded = [metadata: MeetingMetadata, lines: Utterance[], recording: CaptureResult]
 
 function save([metadata, lines, { audioData, videoData }]: Recorded): Promise<IpcResult<string>> {
-  return answerOf(bridge()?.files.saveMeeting(metadata.meeting_id, metadata, lines, audioData, videoData))
+  return resultOf(bridge()?.files.saveMeeting(metadata.meeting_id, metadata, lines, audioData, videoData))
 }
 
 async function saveByItself(recorded: Recorded): Promise<boolean> {
-  const answer = await save(recorded)
-  if (answer.success && answer.data) return true
-  console.error('Auto-save failed, trying Save As:', answer.success ? 'no folder' : answer.error)
+  const result = await save(recorded)
+  if (result.success && result.data) return true
+  console.error('Auto-save failed, trying Save As:', result.success ? 'no folder' : result.error)
   showToast(translateNow('capture.autoSaveFailed'), 'error')
   return false
 }
 
 async function askForPlace([metadata, lines, { audioData, videoData }]: Recorded): Promise<boolean> {
-  const answer = await answerOf(
+  const result = await resultOf(
     bridge()?.files.saveMeetingAs(metadata.meeting_id, metadata, lines, audioData, videoData),
   )
-  return answer.success && !!answer.data
+  return result.success && !!result.data
 }
 
 function trackCompleted([metadata, lines, { videoData }]: Recorded): void {

@@ -1,6 +1,6 @@
 import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { decodeAudioMono16k } from '../capture/decode.ts'
 
 /** In a second or less nobody is recognised. */
@@ -13,17 +13,17 @@ export async function withVoiceHints(
   recording: Uint8Array | null,
 ): Promise<MeetingSpeaker[]> {
   if (!recording || !lines.length || !speakers.length) return speakers
-  const known = await answerIfOffered(bridge()?.voiceprint.list())
+  const known = await resultOrNull(bridge()?.voiceprint.list())
   if (!known?.success || !known.data?.length) return speakers
   try {
     const samples = await decodeAudioMono16k(recording)
     if (!samples || samples.length <= MIN_SAMPLES) return speakers
     const byRecogniser = lines.filter(line => !line.speakerEdited)
-    const answer = await bridge()?.voiceprint.identify(samples, byRecogniser, speakers)
-    const matches = (answer?.success && answer.data?.matches) || []
+    const result = await bridge()?.voiceprint.identify(samples, byRecogniser, speakers)
+    const matches = (result?.success && result.data?.matches) || []
     if (!matches.length) return speakers
-    const told = matches.map(match => `spk${match.speakerId}~${match.name}(${match.similarity.toFixed(2)})`)
-    console.log(`[Voiceprint] voice hints (silent suggestions, NOT applied to labels): ${told.join(', ')}`)
+    const found = matches.map(match => `spk${match.speakerId}~${match.name}(${match.similarity.toFixed(2)})`)
+    console.log(`[Voiceprint] voice hints (silent suggestions, NOT applied to labels): ${found.join(', ')}`)
     return speakers.map(speaker => {
       const names = matches.filter(match => match.speakerId === speaker.id).map(match => match.name)
       return names.length ? { ...speaker, voiceHint: [...new Set(names)] } : speaker

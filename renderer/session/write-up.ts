@@ -1,5 +1,5 @@
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { writeSummary } from '../review/summary-writing.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 
@@ -13,13 +13,13 @@ export function writeUpMeeting(meetingId: string): void {
 }
 
 async function writeTitle(meetingId: string): Promise<void> {
-  const answer = await bridge()?.summary.title(meetingId)
-  if (answer?.success && answer.data) await announceChange(meetingId)
+  const result = await bridge()?.summary.title(meetingId)
+  if (result?.success && result.data) await announceChange(meetingId)
 }
 
 async function rememberMeeting(meetingId: string): Promise<void> {
-  const answer = await answerIfOffered(bridge()?.vault.extractMeeting(meetingId))
-  if (answer && !answer.success) console.error('Background Vault extraction failed:', answer.error)
+  const result = await resultOrNull(bridge()?.vault.extractMeeting(meetingId))
+  if (result && !result.success) console.error('Background Vault extraction failed:', result.error)
 }
 
 /** The list shows the meeting as it is now, and so does the page that has it open. */

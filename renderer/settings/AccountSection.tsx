@@ -1,7 +1,7 @@
 import { LogOut, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { Section, SettingsRow } from './Section.tsx'
@@ -14,11 +14,11 @@ export function AccountSection({ email }: { email: string | null }) {
   const syncNow = async () => {
     setSyncing(true)
     setLine(t('settings.syncing'))
-    const answer = await answerOf(bridge()?.sync.pullNow())
+    const result = await resultOf(bridge()?.sync.pullNow())
     setSyncing(false)
-    if (answer.success && answer.data) setLine(t('settings.syncedResult', { ...answer.data }))
+    if (result.success && result.data) setLine(t('settings.syncedResult', { ...result.data }))
     else {
-      const error = (!answer.success && answer.error) || t('settings.unknownError')
+      const error = (!result.success && result.error) || t('settings.unknownError')
       setLine(t('settings.syncFailed', { error }))
     }
   }
@@ -32,7 +32,7 @@ export function AccountSection({ email }: { email: string | null }) {
           <RefreshCw size={16} aria-hidden />
           {t(syncing ? 'settings.syncing' : 'settings.syncNow')}
         </Button>
-        <Button type="button" variant="ghost" onClick={() => answerOf(bridge()?.auth.signOut())}>
+        <Button type="button" variant="ghost" onClick={() => resultOf(bridge()?.auth.signOut())}>
           <LogOut size={16} aria-hidden />
           {t('settings.signOut')}
         </Button>

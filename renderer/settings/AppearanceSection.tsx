@@ -4,7 +4,7 @@ import type { StoredSectionProps } from './RecordingSections.tsx'
 import { Section, SettingsRow } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
-export function AppearanceSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+export function AppearanceSection({ settings: { values, save }, showOutcome }: StoredSectionProps) {
   const t = useTranslate()
   const { lang, setLang } = useLanguage()
   return (
@@ -14,7 +14,7 @@ export function AppearanceSection({ settings: { values, save }, tellOutcome }: S
           label={t('settings.language')}
           options={interfaceLanguages}
           value={lang}
-          onChange={async language => tellOutcome(await setLang(language), true)}
+          onChange={async language => showOutcome(await setLang(language), true)}
         />
       </SettingsRow>
       <SettingsRow title={t('settings.theme')}>
@@ -27,7 +27,7 @@ export function AppearanceSection({ settings: { values, save }, tellOutcome }: S
             ] as const
           }
           value={values.theme}
-          onChange={async theme => tellOutcome(await save('theme', theme))}
+          onChange={async theme => showOutcome(await save('theme', theme))}
         />
       </SettingsRow>
       <SettingsRow title={t('settings.fontSize', { n: values.transcriptFontSize })}>
@@ -38,7 +38,7 @@ export function AppearanceSection({ settings: { values, save }, tellOutcome }: S
           className={styles.slider}
           aria-label={t('settings.fontSize', { n: values.transcriptFontSize })}
           value={values.transcriptFontSize}
-          onChange={async event => tellOutcome(await save('transcriptFontSize', event.target.valueAsNumber))}
+          onChange={async event => showOutcome(await save('transcriptFontSize', event.target.valueAsNumber))}
         />
       </SettingsRow>
     </Section>

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { type AccountDeletionOutcome, emailsMatch } from '../../common/auth.ts'
-import { tellAtSignIn } from '../accounts/use-sign-in.ts'
-import { answerOf } from '../bridge/answer.ts'
+import { showAtSignIn } from '../accounts/use-sign-in.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
@@ -57,11 +57,11 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
   const deleteAccount = async () => {
     setDeleting(true)
     setOutcome(null)
-    const answer = await answerOf(bridge()?.account.delete(typed))
-    const result = (answer.success && answer.data?.outcome) || 'error'
+    const result = await resultOf(bridge()?.account.delete(typed))
+    const reply = (result.success && result.data?.outcome) || 'error'
     // the sign-in screen takes this page's place
-    if (result === 'deleted') tellAtSignIn(t('accountDelete.done'))
-    setOutcome(result)
+    if (reply === 'deleted') showAtSignIn(t('accountDelete.done'))
+    setOutcome(reply)
     setDeleting(false)
   }
   return (

@@ -1,20 +1,20 @@
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { Section, SettingsRow } from './Section.tsx'
 
 interface DiagnosticsSectionProps {
-  tell: (text: string) => void
-  tellFailure: (text: string) => void
+  showInfo: (text: string) => void
+  showFailure: (text: string) => void
 }
 
-export function DiagnosticsSection({ tell, tellFailure }: DiagnosticsSectionProps) {
+export function DiagnosticsSection({ showInfo, showFailure }: DiagnosticsSectionProps) {
   const t = useTranslate()
   const exportLog = async () => {
-    const answer = await answerOf(bridge()?.debug.exportLog())
-    if (!answer.success) tellFailure(t('settings.exportFailed'))
-    else if (answer.data) tell(t('settings.debugExported'))
+    const result = await resultOf(bridge()?.debug.exportLog())
+    if (!result.success) showFailure(t('settings.exportFailed'))
+    else if (result.data) showInfo(t('settings.debugExported'))
   }
   return (
     <Section title={t('settings.diagnostics')}>

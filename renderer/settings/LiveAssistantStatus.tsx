@@ -1,7 +1,7 @@
 import { ExternalLink } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { Section, SettingsBlock } from './Section.tsx'
@@ -17,9 +17,9 @@ export function LiveAssistantStatus() {
   const { lang } = useLanguage()
   const [state, setState] = useState<LiveState | null>(null)
   useEffect(() => {
-    void answerIfOffered(bridge()?.live.status()).then(answer => {
-      if (!answer) return
-      const status = answer.success ? (answer.data as { state?: LiveState } | undefined) : undefined
+    void resultOrNull(bridge()?.live.status()).then(result => {
+      if (!result) return
+      const status = result.success ? (result.data as { state?: LiveState } | undefined) : undefined
       setState(status?.state ?? 'paused')
     })
   }, [])

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { TrashListItem } from '../../bridge/trash.ts'
-import { answerIfOffered, answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf, resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -19,8 +19,8 @@ export function MeetingTrashSection() {
   const [outcome, setOutcome] = useState<'restored' | 'failed' | null>(null)
 
   const load = async () => {
-    const answer = await answerIfOffered(bridge()?.trash.list())
-    if (answer) setItems((answer.success && answer.data) || [])
+    const result = await resultOrNull(bridge()?.trash.list())
+    if (result) setItems((result.success && result.data) || [])
   }
   useEffect(() => {
     void load()
@@ -37,9 +37,9 @@ export function MeetingTrashSection() {
   const restore = async (id: string) => {
     setRestoring(id)
     setOutcome(null)
-    const answer = await answerOf(bridge()?.trash.restore(id))
-    setOutcome(answer.success ? 'restored' : 'failed')
-    if (answer.success) await reloadMeetings()
+    const result = await resultOf(bridge()?.trash.restore(id))
+    setOutcome(result.success ? 'restored' : 'failed')
+    if (result.success) await reloadMeetings()
     setRestoring(null)
     await load()
   }

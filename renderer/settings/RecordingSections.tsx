@@ -1,7 +1,7 @@
 import { FolderOpen } from 'lucide-react'
 import type { Settings } from '../../common/settings.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
@@ -9,17 +9,17 @@ import { LanguageMultiPicker } from '../kit/LanguageMultiPicker.tsx'
 import { LanguageSelect } from '../kit/LanguageSelect.tsx'
 import { Switch } from '../kit/Switch.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import type { TellOutcome } from './badge.tsx'
+import type { ShowOutcome } from './badge.tsx'
 import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 import type { StoredSettings } from './stored-settings.ts'
 
 export interface StoredSectionProps {
   settings: StoredSettings
-  tellOutcome: TellOutcome
+  showOutcome: ShowOutcome
 }
 
-export function MainLanguagesSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+export function MainLanguagesSection({ settings: { values, save }, showOutcome }: StoredSectionProps) {
   const t = useTranslate()
   const chosen = Array.isArray(values.primaryLanguages) ? values.primaryLanguages : []
   return (
@@ -27,7 +27,7 @@ export function MainLanguagesSection({ settings: { values, save }, tellOutcome }
       <SettingsBlock description={t('settings.mainLanguagesDesc')}>
         <LanguageMultiPicker
           value={chosen}
-          onChange={async codes => tellOutcome(await save('primaryLanguages', codes), true)}
+          onChange={async codes => showOutcome(await save('primaryLanguages', codes), true)}
           maxListHeight="11rem"
         />
         <p className={styles.hint}>
@@ -38,7 +38,7 @@ export function MainLanguagesSection({ settings: { values, save }, tellOutcome }
   )
 }
 
-export function TranslationSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+export function TranslationSection({ settings: { values, save }, showOutcome }: StoredSectionProps) {
   const t = useTranslate()
   return (
     <Section title={t('settings.translation')}>
@@ -48,14 +48,14 @@ export function TranslationSection({ settings: { values, save }, tellOutcome }: 
           title={t('settings.translation')}
           autoLabel={t('settings.translationAuto')}
           value={values.translationTargetLanguage}
-          onChange={async code => tellOutcome(await save('translationTargetLanguage', code))}
+          onChange={async code => showOutcome(await save('translationTargetLanguage', code))}
         />
       </SettingsRow>
     </Section>
   )
 }
 
-export function AudioSection({ settings: { values, save }, tellOutcome }: StoredSectionProps) {
+export function AudioSection({ settings: { values, save }, showOutcome }: StoredSectionProps) {
   const t = useTranslate()
   return (
     <Section title={t('settings.audio')}>
@@ -65,7 +65,7 @@ export function AudioSection({ settings: { values, save }, tellOutcome }: Stored
           aria-label={t('settings.audioFormat')}
           value={values.audioFormat}
           onChange={async event =>
-            tellOutcome(await save('audioFormat', event.target.value as Settings['audioFormat']))
+            showOutcome(await save('audioFormat', event.target.value as Settings['audioFormat']))
           }
         >
           <option value="mp3">{t('settings.mp3')}</option>
@@ -77,13 +77,13 @@ export function AudioSection({ settings: { values, save }, tellOutcome }: Stored
   )
 }
 
-export function RecordingSection({ settings: { values, save, adopt }, tellOutcome }: StoredSectionProps) {
+export function RecordingSection({ settings: { values, save, adopt }, showOutcome }: StoredSectionProps) {
   const t = useTranslate()
   const autoSave = values.autoSave !== false
   const chooseFolder = async () => {
-    const answer = await answerOf(bridge()?.settings.chooseSavePath())
-    tellOutcome(answer, true)
-    if (answer.success && answer.data) adopt({ defaultSavePath: answer.data })
+    const result = await resultOf(bridge()?.settings.chooseSavePath())
+    showOutcome(result, true)
+    if (result.success && result.data) adopt({ defaultSavePath: result.data })
   }
   return (
     <Section title={t('settings.recording')}>
@@ -110,7 +110,7 @@ export function RecordingSection({ settings: { values, save, adopt }, tellOutcom
         <Switch
           aria-label={t('settings.autoSave')}
           checked={autoSave}
-          onChange={async () => tellOutcome(await save('autoSave', !autoSave))}
+          onChange={async () => showOutcome(await save('autoSave', !autoSave))}
         />
       </SettingsRow>
     </Section>

@@ -1,22 +1,22 @@
 import { useEffect, useState } from 'react'
 import type { SecretSlot } from '../../common/settings.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { useTranslate } from '../texts/language.tsx'
-import type { TellOutcome } from './badge.tsx'
+import type { ShowOutcome } from './badge.tsx'
 import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
 /** The user's own keys for the two outside services. A stored one can be replaced or removed, never read. */
-export function ServiceKeysSection({ tellOutcome }: { tellOutcome: TellOutcome }) {
+export function ServiceKeysSection({ showOutcome }: { showOutcome: ShowOutcome }) {
   const t = useTranslate()
   return (
     <Section title={t('settings.serviceKeys')}>
       <SettingsBlock description={t('settings.serviceKeysDesc')} />
-      <ServiceKey slot="sttApiKey" title={t('settings.speechKey')} tellOutcome={tellOutcome} />
-      <ServiceKey slot="llmApiKey" title={t('settings.modelKey')} tellOutcome={tellOutcome} />
+      <ServiceKey slot="sttApiKey" title={t('settings.speechKey')} showOutcome={showOutcome} />
+      <ServiceKey slot="llmApiKey" title={t('settings.modelKey')} showOutcome={showOutcome} />
     </Section>
   )
 }
@@ -24,23 +24,23 @@ export function ServiceKeysSection({ tellOutcome }: { tellOutcome: TellOutcome }
 interface ServiceKeyProps {
   slot: SecretSlot
   title: string
-  tellOutcome: TellOutcome
+  showOutcome: ShowOutcome
 }
 
-function ServiceKey({ slot, title, tellOutcome }: ServiceKeyProps) {
+function ServiceKey({ slot, title, showOutcome }: ServiceKeyProps) {
   const t = useTranslate()
   const [stored, setStored] = useState(false)
   const [typed, setTyped] = useState('')
   const readStored = async () => {
-    const answer = await answerOf(bridge()?.settings.hasApiKey(slot))
-    setStored(answer.success && answer.data === true)
+    const result = await resultOf(bridge()?.settings.hasApiKey(slot))
+    setStored(result.success && result.data === true)
   }
   useEffect(() => void readStored(), [])
 
   const store = async (key: string) => {
-    const answer = await answerOf(bridge()?.settings.setApiKey(slot, key))
-    tellOutcome(answer)
-    if (answer.success) setTyped('')
+    const result = await resultOf(bridge()?.settings.setApiKey(slot, key))
+    showOutcome(result)
+    if (result.success) setTyped('')
     await readStored()
   }
   if (stored) {

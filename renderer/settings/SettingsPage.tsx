@@ -31,8 +31,8 @@ export function SettingsPage() {
   const t = useTranslate()
   const email = useAccountEmail()
   const settings = useStoredSettings()
-  const { badge, tellOutcome, ...tell } = useBadge()
-  const stored = settings && { settings, tellOutcome }
+  const { badge, showOutcome, ...messages } = useBadge()
+  const stored = settings && { settings, showOutcome }
   return (
     <div className={classNames(pageClass, styles.page)}>
       <header className={styles.header}>
@@ -70,8 +70,8 @@ export function SettingsPage() {
             <AppearanceSection {...stored} />
           </>
         )}
-        <ServiceKeysSection tellOutcome={tellOutcome} />
-        <DiagnosticsSection {...tell} />
+        <ServiceKeysSection showOutcome={showOutcome} />
+        <DiagnosticsSection {...messages} />
       </div>
     </div>
   )

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
-import { answerIfOffered, answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf, resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
@@ -14,8 +14,8 @@ const SAVED_MS = 1500
 /** How the user describes themselves; other fields belong to the contacts page and are kept. */
 type Profile = { name?: string }
 
-const profileOf = (answer: IpcResult<unknown> | null): Profile =>
-  (answer?.success && (answer.data as { profile?: Profile } | undefined)?.profile) || {}
+const profileOf = (result: IpcResult<unknown> | null): Profile =>
+  (result?.success && (result.data as { profile?: Profile } | undefined)?.profile) || {}
 
 export function YourNameSection() {
   const t = useTranslate()
@@ -27,10 +27,10 @@ export function YourNameSection() {
   const stored = useRef('')
 
   useEffect(() => {
-    void answerIfOffered(bridge()?.vault.get()).then(answer => {
-      stored.current = profileOf(answer).name ?? ''
+    void resultOrNull(bridge()?.vault.get()).then(result => {
+      stored.current = profileOf(result).name ?? ''
       setName(stored.current)
-      setOffered(answer !== null)
+      setOffered(result !== null)
     })
   }, [])
   useEffect(() => {
@@ -47,12 +47,12 @@ export function YourNameSection() {
     const before = stored.current
     stored.current = next
     setError('')
-    const profile = { ...profileOf(await answerOf(bridge()?.vault.get())), name: next }
-    const answer = await answerOf(bridge()?.vault.applyEdit([{ op: 'setProfile', profile }]))
-    if (answer.success) return setSaved(true)
+    const profile = { ...profileOf(await resultOf(bridge()?.vault.get())), name: next }
+    const result = await resultOf(bridge()?.vault.applyEdit([{ op: 'setProfile', profile }]))
+    if (result.success) return setSaved(true)
     stored.current = before
     setName(before)
-    setError(answer.error || t('settings.notSaved'))
+    setError(result.error || t('settings.notSaved'))
   }
   return (
     <Section title={t('settings.yourName')}>

@@ -24,21 +24,21 @@ export function useBadge() {
     const timer = setTimeout(() => setBadge(null), badge.failed ? REFUSED_MS : SAVED_MS)
     return () => clearTimeout(timer)
   }, [badge])
-  const tell = (text: string) => setBadge({ text, failed: false })
-  const tellFailure = (text: string, detail?: string) => setBadge({ text, failed: true, detail })
+  const showInfo = (text: string) => setBadge({ text, failed: false })
+  const showFailure = (text: string, detail?: string) => setBadge({ text, failed: true, detail })
   return {
     badge,
-    tell,
-    tellFailure,
+    showInfo,
+    showFailure,
     /** "Saved", or why it isn't; `quiet` keeps a success to itself. */
-    tellOutcome: (answer: IpcResult<unknown>, quiet = false) => {
-      if (!answer.success) tellFailure(t('settings.notSaved'), answer.error)
-      else if (!quiet) tell(t('settings.saved'))
+    showOutcome: (result: IpcResult<unknown>, quiet = false) => {
+      if (!result.success) showFailure(t('settings.notSaved'), result.error)
+      else if (!quiet) showInfo(t('settings.saved'))
     },
   }
 }
 
-export type TellOutcome = ReturnType<typeof useBadge>['tellOutcome']
+export type ShowOutcome = ReturnType<typeof useBadge>['showOutcome']
 
 export function Badge({ badge }: { badge: BadgeState | null }) {
   const Icon = badge?.failed ? CircleAlert : Check
@@ -47,7 +47,7 @@ export function Badge({ badge }: { badge: BadgeState | null }) {
       {badge && (
         <>
           <Icon size={14} aria-hidden />
-          <span className={styles.told}>
+          <span className={styles.message}>
             <span>{badge.text}</span>
             {badge.detail && <small title={badge.detail}>{badge.detail}</small>}
           </span>

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Settings } from '../../common/settings.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { showAppearance } from './appearance.ts'
 
 export interface StoredSettings {
@@ -17,8 +17,8 @@ export interface StoredSettings {
 export function useStoredSettings(): StoredSettings | null {
   const [values, setValues] = useState<Settings | null>(null)
   useEffect(() => {
-    void answerOf(bridge()?.settings.getAll()).then(answer => {
-      if (answer.success && answer.data) setValues(answer.data)
+    void resultOf(bridge()?.settings.getAll()).then(result => {
+      if (result.success && result.data) setValues(result.data)
     })
   }, [])
   useEffect(() => {
@@ -32,12 +32,12 @@ export function useStoredSettings(): StoredSettings | null {
   const save: StoredSettings['save'] = useCallback(
     async (key, value) => {
       adopt({ [key]: value })
-      const answer = await answerOf(bridge()?.settings.set(key, value))
-      if (!answer.success) {
-        const stored = await answerOf(bridge()?.settings.getAll())
+      const result = await resultOf(bridge()?.settings.set(key, value))
+      if (!result.success) {
+        const stored = await resultOf(bridge()?.settings.getAll())
         if (stored.success && stored.data) setValues(stored.data)
       }
-      return answer
+      return result
     },
     [adopt],
   )

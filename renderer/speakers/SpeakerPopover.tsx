@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { SpeakerResolution } from '../../bridge/memory.ts'
 import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { useAnchored, withinWindow } from '../kit/anchored-position.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
@@ -162,8 +162,8 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
 async function whoIs(name: string, speakerId: number): Promise<SpeakerResolution | null> {
   const { meetingId, resolvedParticipants } = useMeetingStore.getState()
   const linkedEntityIds = [...resolvedParticipants.values()].flatMap(({ entityId }) => entityId ?? [])
-  const answer = await answerIfOffered(
+  const result = await resultOrNull(
     bridge()?.memory.resolveSpeaker({ name, meetingId, speakerId, linkedEntityIds }),
   )
-  return (answer?.success && answer.data) || null
+  return (result?.success && result.data) || null
 }

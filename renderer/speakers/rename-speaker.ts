@@ -12,7 +12,7 @@ export interface NamedSpeakers {
 
 /**
  * A new name tells something about everybody in the room, so all are looked up again. Links that the user made
- * stay, but for the speaker who is somebody else now. Answers null when the name changes nothing.
+ * stay, but for the speaker who is somebody else now. Returns null when the name changes nothing.
  */
 export function renameSpeaker(
   speakers: readonly MeetingSpeaker[],

@@ -2,8 +2,8 @@ import { useCallback, useEffect, useState } from 'react'
 import type { VoiceprintSummary } from '../../bridge/voiceprint.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 
 export interface PersonSuggestion {
   name: string
@@ -59,14 +59,13 @@ export function useSpeakerDirectory(): SpeakerDirectory {
   useEffect(() => {
     let gone = false
     const pellwyn = bridge()
-    void Promise.all([
-      answerIfOffered(pellwyn?.vault.get()),
-      answerIfOffered(pellwyn?.voiceprint.list()),
-    ]).then(([vault, voices]) => {
-      if (gone) return
-      const store = (vault?.success && vault.data) || null
-      setKnown({ store, people: directoryPeople(store, (voices?.success && voices.data) || []) })
-    })
+    void Promise.all([resultOrNull(pellwyn?.vault.get()), resultOrNull(pellwyn?.voiceprint.list())]).then(
+      ([vault, voices]) => {
+        if (gone) return
+        const store = (vault?.success && vault.data) || null
+        setKnown({ store, people: directoryPeople(store, (voices?.success && voices.data) || []) })
+      },
+    )
     return () => {
       gone = true
     }

@@ -1,6 +1,6 @@
 import { emptyVaultStore } from '../../common/identity/vault-store.ts'
-import { answerIfOffered } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOrNull } from '../bridge/result.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { linkSpeaker, type NamedSpeakers, renameSpeaker } from './rename-speaker.ts'
 import { type PersonSuggestion, useSpeakerDirectory } from './speaker-directory.ts'
@@ -28,9 +28,7 @@ export function useSpeakerRenamer(): SpeakerRenamer {
       const { meetingId } = meeting
       const label = linked.resolvedParticipants.get(speakerId)?.label ?? name
       if (!meetingId) return
-      void answerIfOffered(
-        bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: true }),
-      )
+      void resultOrNull(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: true }))
     },
   }
 }

@@ -40,7 +40,7 @@ export function overlayFinalLines(
   return lines.map(line => (line.is_final ? overlayTranslation(line, target, translations) : line))
 }
 
-/** Takes in a line of the recogniser. Answers only what changed: nothing for a line that is there already. */
+/** Takes in a line of the recogniser. Returns only what changed: nothing for a line that is there already. */
 export function addUtterance(
   state: LiveTranscript,
   given: Utterance,
@@ -110,7 +110,7 @@ export function moveSpeakerLines(
   return { utterances, speakers: [...others, { ...to, id: toId, label }].toSorted((a, b) => a.id - b.id) }
 }
 
-/** The user corrects a final line. Answers null when nothing is different. */
+/** The user corrects a final line. Returns null when nothing is different. */
 export function editLine(
   state: LiveTranscript,
   id: string,

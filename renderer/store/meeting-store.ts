@@ -270,9 +270,9 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
     },
     refreshNeedsSpeakers: async () => {
       try {
-        const answer = await bridge()?.obsidian.getStatus()
-        if (!answer?.success || !answer.data) return
-        const { connected, needsSpeakers } = answer.data
+        const result = await bridge()?.obsidian.getStatus()
+        if (!result?.success || !result.data) return
+        const { connected, needsSpeakers } = result.data
         set({ needsSpeakers: connected ? (needsSpeakers ?? []) : [] })
       } catch {
         // the banner keeps what it knew

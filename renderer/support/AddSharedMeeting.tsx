@@ -41,12 +41,12 @@ function OpenBox({ onClose }: { onClose: () => void }) {
     if (!link.trim() || busy) return
     setBusy(true)
     setError('')
-    const answer = await openSharedMeeting(link)
-    if (!answer.success || !answer.data) {
-      setError((!answer.success && answer.error) || t('failures.importShared'))
+    const result = await openSharedMeeting(link)
+    if (!result.success || !result.data) {
+      setError((!result.success && result.error) || t('failures.importShared'))
       return setBusy(false)
     }
-    const { alreadyImported, attribution } = answer.data
+    const { alreadyImported, attribution } = result.data
     const { self, linked, created } = attribution
     showToast(
       alreadyImported ? t('sharedImport.already') : t('sharedImport.imported', { self, linked, created }),

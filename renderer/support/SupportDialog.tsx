@@ -2,8 +2,8 @@ import { Check, X } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { SupportRequest } from '../../bridge/support.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass, labelClass } from '../kit/fields.ts'
@@ -69,7 +69,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
     }
     setState('sending')
     setError(null)
-    const answer = await answerOf(
+    const result = await resultOf(
       bridge()?.support.submit({
         kind,
         subject: subject.trim() || undefined,
@@ -77,8 +77,8 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
         replyEmail: replyEmail.trim() || undefined,
       }),
     )
-    setState(answer.success ? 'sent' : 'form')
-    if (!answer.success) setError('support.errorGeneric')
+    setState(result.success ? 'sent' : 'form')
+    if (!result.success) setError('support.errorGeneric')
   }
 
   const sending = state === 'sending'

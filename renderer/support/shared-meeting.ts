@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../bridge/contract.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 
@@ -12,9 +12,9 @@ export interface ImportedMeeting {
 
 /** Takes the meeting behind a share link into the user's own and opens it. */
 export async function openSharedMeeting(link: string): Promise<IpcResult<ImportedMeeting>> {
-  const answer = (await answerOf(bridge()?.share.import(link.trim()))) as IpcResult<ImportedMeeting>
-  if (!answer.success || !answer.data) return answer.success ? { success: false } : answer
+  const result = (await resultOf(bridge()?.share.import(link.trim()))) as IpcResult<ImportedMeeting>
+  if (!result.success || !result.data) return result.success ? { success: false } : result
   await reloadMeetings()
-  useMeetingStore.getState().openMeetingReview(answer.data.meetingId, 'home')
-  return answer
+  useMeetingStore.getState().openMeetingReview(result.data.meetingId, 'home')
+  return result
 }

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import { interpolate, type TextParams, type UiLanguage } from '../../common/text-lookup.ts'
-import { answerOf } from '../bridge/answer.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { lookupText, type TextKey } from './dictionary.ts'
 import { detectLanguage, setActiveUiLanguage } from './translate.ts'
 
@@ -38,9 +38,9 @@ export function I18nProvider({ children }: { children: ReactNode }) {
     let gone = false
     void bridge()
       ?.settings.get('uiLanguage')
-      .then(answer => {
+      .then(result => {
         if (gone) return
-        const stored = answer.success ? answer.data : null
+        const stored = result.success ? result.data : null
         if (stored === 'en' || stored === 'ja') return setState(stored)
         const detected = detectLanguage()
         setState(detected)
@@ -61,9 +61,9 @@ export function I18nProvider({ children }: { children: ReactNode }) {
       lang,
       setLang: async language => {
         setState(language)
-        const answer = await answerOf(bridge()?.settings.set('uiLanguage', language))
-        if (!answer.success) setState(lang)
-        return answer
+        const result = await resultOf(bridge()?.settings.set('uiLanguage', language))
+        if (!result.success) setState(lang)
+        return result
       },
       t: (key, params) => interpolate(lookupText(lang, key), params),
     }),

@@ -12,8 +12,8 @@ const meanings: Array<[reason: RegExp, text: TextKey]> = [
 ]
 
 /** What didn't work, and why. */
-export function refusalText(what: TextKey, answer: IpcResult<unknown>): string {
-  const reason = (!answer.success && answer.error) || ''
+export function refusalText(what: TextKey, result: IpcResult<unknown>): string {
+  const reason = (!result.success && result.error) || ''
   const known = meanings.find(([pattern]) => pattern.test(reason))?.[1]
   const sentence = translateNow(what)
   const space = sentence.endsWith('。') ? '' : ' '

@@ -27,7 +27,7 @@ test('samples beyond the range are clamped, and what is no number is silence', (
   expect([0, 2, 4, 6].map(at => samples[at])).toEqual([32_767, -32_768, 32_767, 0])
 })
 
-test('lanes that lose step start anew with the microphone, and each episode is told once', () => {
+test('lanes that lose step start anew with the microphone, and each episode is reported once', () => {
   const { posted, processor } = interleaver()
   const good = () => processor.process([[lane(128, 0.5), lane(128, 0)]])
   const bad = () => processor.process([[lane(128, 0.5), lane(0, 0)]])

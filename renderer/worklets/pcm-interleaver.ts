@@ -25,7 +25,7 @@ export class PCMInterleaver {
   #pending = new Int16Array(2 * BATCH_FRAMES)
   #pendingFrames = 0
   readonly #totals: LaneTotals = { micCount: 0, sysCount: 0, desyncCount: 0 }
-  #isDesyncTold = false
+  #isDesyncReported = false
 
   constructor(post: (message: InterleaverMessage, transfer?: Transferable[]) => void) {
     this.#post = post
@@ -40,7 +40,7 @@ export class PCMInterleaver {
     this.#totals.micCount += micLen
     this.#totals.sysCount += sysLen
     if (sys && micLen !== sysLen) this.#lostStep(micLen, sysLen)
-    else this.#isDesyncTold = false
+    else this.#isDesyncReported = false
     if (mic && sys) this.#append(mic, sys, Math.min(micLen, sysLen))
     return true
   }
@@ -55,8 +55,8 @@ export class PCMInterleaver {
   #lostStep(micLen: number, sysLen: number): void {
     this.#totals.desyncCount += 1
     this.#pendingFrames = 0
-    if (this.#isDesyncTold) return
-    this.#isDesyncTold = true
+    if (this.#isDesyncReported) return
+    this.#isDesyncReported = true
     this.#post({ type: 'desync', ...this.#totals, micLen, sysLen })
   }
 

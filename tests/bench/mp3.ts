@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Mp3Answer, Mp3Task } from '../../renderer/capture/mp3.wasm-worker.ts'
+import type { Mp3Reply, Mp3Task } from '../../renderer/capture/mp3.wasm-worker.ts'
 import { launchApp, root } from '../app/launch.ts'
 import { type Measure, middle, milliseconds } from './measure.ts'
 
@@ -31,7 +31,7 @@ async function encoding(): Promise<{ ratio: number; detail: string }> {
           const encoder = new Worker(`/assets/${worker}`)
           const run = (task: Mp3Task) => {
             encoder.postMessage(task)
-            return new Promise<Mp3Answer>(resolve => {
+            return new Promise<Mp3Reply>(resolve => {
               encoder.onmessage = ({ data }) => resolve(data)
             })
           }

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { answerOf } from '../../bridge/answer.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
@@ -14,17 +14,17 @@ export function ChangePassword() {
   const [current, setCurrent] = useState('')
   const [next, setNext] = useState('')
   const [busy, setBusy] = useState(false)
-  const [told, setTold] = useState<{ kind: 'info' | 'error'; text: string } | null>(null)
+  const [notice, setNotice] = useState<{ kind: 'info' | 'error'; text: string } | null>(null)
 
   const change = async () => {
     setBusy(true)
-    setTold(null)
-    const answer = await answerOf(bridge()?.auth.changePassword(current, next))
+    setNotice(null)
+    const result = await resultOf(bridge()?.auth.changePassword(current, next))
     setBusy(false)
-    if (!answer.success) return setTold({ kind: 'error', text: answer.error || t('settings.unknownError') })
+    if (!result.success) return setNotice({ kind: 'error', text: result.error || t('settings.unknownError') })
     setCurrent('')
     setNext('')
-    setTold({ kind: 'info', text: t('e2ee.passwordChanged') })
+    setNotice({ kind: 'info', text: t('e2ee.passwordChanged') })
   }
   const field = (label: string, value: string, set: (value: string) => void, fill: string) => (
     <input
@@ -53,7 +53,7 @@ export function ChangePassword() {
           {t('e2ee.changePassword')}
         </Button>
       </form>
-      {told && <Message kind={told.kind}>{told.text}</Message>}
+      {notice && <Message kind={notice.kind}>{notice.text}</Message>}
     </SettingsBlock>
   )
 }

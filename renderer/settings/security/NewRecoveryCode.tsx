@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useEncryptionStore } from '../../accounts/encryption-store.ts'
-import { answerOf } from '../../bridge/answer.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -15,10 +15,10 @@ export function NewRecoveryCode() {
   const makeCode = async () => {
     setBusy(true)
     setError('')
-    const answer = await answerOf(bridge()?.e2ee.regenerateRecoveryCode())
+    const result = await resultOf(bridge()?.e2ee.regenerateRecoveryCode())
     // the encryption gate shows every code that waits to be saved
-    if (answer.success && answer.data) useEncryptionStore.setState({ pendingCode: answer.data })
-    else setError((!answer.success && answer.error) || t('settings.unknownError'))
+    if (result.success && result.data) useEncryptionStore.setState({ pendingCode: result.data })
+    else setError((!result.success && result.error) || t('settings.unknownError'))
     setBusy(false)
   }
   return (

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { answerIfOffered, answerOf } from '../../bridge/answer.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf, resultOrNull } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -14,19 +14,19 @@ export function RevokeOldShares() {
   const [outcome, setOutcome] = useState('')
   useEffect(() => {
     // the same service answers both
-    void answerIfOffered(bridge()?.e2ee.migrationStatus()).then(answer => setOffered(answer !== null))
+    void resultOrNull(bridge()?.e2ee.migrationStatus()).then(result => setOffered(result !== null))
   }, [])
   if (!offered) return null
 
   const revoke = async () => {
     setBusy(true)
     setOutcome('')
-    const answer = await answerOf(bridge()?.e2ee.revokeOldShares())
+    const result = await resultOf(bridge()?.e2ee.revokeOldShares())
     setBusy(false)
-    if (!answer.success || !answer.data) {
-      return setOutcome((!answer.success && answer.error) || t('settings.unknownError'))
+    if (!result.success || !result.data) {
+      return setOutcome((!result.success && result.error) || t('settings.unknownError'))
     }
-    const { revoked, failed } = answer.data
+    const { revoked, failed } = result.data
     const failedPart = failed > 0 ? t('e2ee.revokeSharesFailedPart', { failed }) : ''
     setOutcome(t('e2ee.revokeSharesDone', { revoked, failedPart }))
   }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useEncryptionStore } from '../../accounts/encryption-store.ts'
-import { answerOf } from '../../bridge/answer.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../Section.tsx'
@@ -29,7 +29,7 @@ export function SecuritySettings() {
             variant="accentSoft"
             onClick={() => {
               setNoticeRead(true)
-              void answerOf(bridge()?.e2ee.clearOptInInterrupted())
+              void resultOf(bridge()?.e2ee.clearOptInInterrupted())
             }}
           >
             {t('keyModes.zaClose')}

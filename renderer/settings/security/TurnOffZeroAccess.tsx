@@ -1,6 +1,6 @@
 import { useReducer } from 'react'
-import { answerOf } from '../../bridge/answer.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { useCompanyStore } from '../../company/company-store.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -15,10 +15,10 @@ export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
 
   const turnOff = async () => {
     send({ type: 'confirm' })
-    const answer = await answerOf(bridge()?.e2ee.optOut())
-    const result = answer.success ? answer.data : undefined
-    if (result?.ok) send({ type: 'completed' })
-    else send({ type: 'failed', error: result?.error ?? 'other' })
+    const result = await resultOf(bridge()?.e2ee.optOut())
+    const reply = result.success ? result.data : undefined
+    if (reply?.ok) send({ type: 'completed' })
+    else send({ type: 'failed', error: reply?.error ?? 'other' })
   }
   const close = { primary: t('keyModes.zaClose'), onPrimary: () => send({ type: 'close' }) }
 

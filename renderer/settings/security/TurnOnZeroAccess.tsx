@@ -1,7 +1,7 @@
 import { useReducer } from 'react'
 import { RecoveryCodeCeremony } from '../../accounts/RecoveryCodeCeremony.tsx'
-import { answerOf } from '../../bridge/answer.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { e2eeOptInReducer } from './key-mode-steps.ts'
@@ -17,19 +17,19 @@ export function TurnOnZeroAccess({ offered }: { offered: boolean }) {
 
   const prepare = async () => {
     send({ type: 'confirm' })
-    const answer = await answerOf(bridge()?.e2ee.optInPrepare())
-    if (answer.success && answer.data) send({ type: 'prepared', code: answer.data })
-    else send({ type: 'failed', error: (!answer.success && answer.error) || 'other' })
+    const result = await resultOf(bridge()?.e2ee.optInPrepare())
+    if (result.success && result.data) send({ type: 'prepared', code: result.data })
+    else send({ type: 'failed', error: (!result.success && result.error) || 'other' })
   }
   const complete = async () => {
     send({ type: 'saved' })
-    const answer = await answerOf(bridge()?.e2ee.optInComplete())
-    const result = answer.success ? answer.data : undefined
-    if (result?.ok) send({ type: 'completed' })
-    else send({ type: 'failed', error: result?.error ?? 'other' })
+    const result = await resultOf(bridge()?.e2ee.optInComplete())
+    const reply = result.success ? result.data : undefined
+    if (reply?.ok) send({ type: 'completed' })
+    else send({ type: 'failed', error: reply?.error ?? 'other' })
   }
   const cancel = () => {
-    void answerOf(bridge()?.e2ee.optInCancel())
+    void resultOf(bridge()?.e2ee.optInCancel())
     send({ type: 'cancel' })
   }
   const close = { primary: t('keyModes.zaClose'), onPrimary: () => send({ type: 'close' }) }

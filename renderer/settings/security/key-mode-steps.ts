@@ -1,6 +1,6 @@
 /**
  * The two ways between the encryption modes, step by step. An event that doesn't fit the current step changes
- * nothing, so neither a double click nor a late answer can skip one.
+ * nothing, so neither a double click nor a late response can skip one.
  */
 
 export type OptInStep =

@@ -1,4 +1,6 @@
 export const failures = {
+  load: 'Could not load this.',
+  retry: 'Try again',
   summary: 'Could not generate the summary.',
   summaryAfterRename: 'Could not update the summary after the rename.',
   shareLink: 'Could not create the share link.',

@@ -1,6 +1,8 @@
 import type { failures as English } from '../en/failures.ts'
 
 export const failures: typeof English = {
+  load: '読み込めませんでした。',
+  retry: '再試行',
   summary: '要約を作成できませんでした。',
   summaryAfterRename: '名前の変更を要約に反映できませんでした。',
   shareLink: '共有リンクを作成できませんでした。',
