@@ -11,5 +11,6 @@ export function localServiceHosts(port: number) {
     sttLive: `${socket}/speech`,
     sttBackup: `${socket}/speech-backup`,
     blobStore: http,
+    blobApi: `${http}/blob-api`,
   }
 }

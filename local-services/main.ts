@@ -4,7 +4,10 @@ import { parseArgs } from 'node:util'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
 import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
+import { BlobStore } from './blobs/blob-store.ts'
+import { blobRoutes } from './blobs/routes.ts'
 import { controlRoutes } from './control.ts'
+import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { meetingRoutes } from './meetings.ts'
@@ -24,6 +27,7 @@ const folder = values.data ?? join(process.cwd(), 'local-services-data')
 mkdirSync(folder, { recursive: true, mode: 0o700 })
 
 const accounts = new Accounts(folder)
+const blobs = new BlobStore(accounts, folder)
 const speech = speechService(values.control)
 const router: Router = new Router(
   [
@@ -33,6 +37,9 @@ const router: Router = new Router(
     ...meetingRoutes(accounts),
     ...languageModelRoutes(values.control),
     ...speech.routes,
+    ...blobRoutes(blobs),
+    // last: it matches every table and procedure that no route above has
+    ...unknownDatabaseRoutes(),
   ],
   speech.sockets,
   values.control,

@@ -1,5 +1,5 @@
+import { type TableAccess, tableRoutes } from './database/tables.ts'
 import type { Route } from './router.ts'
-import { type TableAccess, tableRoutes } from './tables.ts'
 
 /** The cloud's copies of the meetings; what is private in them arrives sealed. */
 const SCHEMA = `

@@ -1,7 +1,7 @@
 import { hkdfSync } from 'node:crypto'
 import { HKDF_INFO_MK_FINGERPRINT } from '../../common/key-labels.ts'
+import { type TableAccess, tableRoutes } from '../database/tables.ts'
 import { json, type Route } from '../router.ts'
-import { type TableAccess, tableRoutes } from '../tables.ts'
 
 // A copy may come before the account's row, and from two devices at once: the row, once it is there, tells which
 // one counts. An "e2ee" row leaves none.

@@ -6,13 +6,13 @@ import { AuthService } from './auth-service.ts'
 import { BackendApi } from './backend-api.ts'
 import { BrowserHandoff } from './browser-handoff.ts'
 import { Device } from './device.ts'
+import { createBackendClient } from './hosted-tables.ts'
 import { configureKeyEscrow } from './keys/configure-escrow.ts'
 import { KeyService } from './keys/key-service.ts'
 import { RecoveryReminderService } from './keys/recovery-reminder.ts'
 import { OAuthSignIn } from './oauth-sign-in.ts'
 import { authSessionPath, SessionFileStorage } from './session-storage.ts'
 import type { UsageCounter } from './sign-in-reports.ts'
-import { TableClient } from './table-client.ts'
 
 export interface AccountsSetup {
   /** Where the sign-in and the keys lie. */
@@ -40,7 +40,7 @@ export function createAccountServices(setup: AccountsSetup) {
   const auth = new AuthService({
     configured: Boolean(backendUrl && backendPublicKey),
     session,
-    tables: new TableClient(service, session),
+    tables: createBackendClient(service, session),
     keys,
     webBase,
     reportAuthFailure,

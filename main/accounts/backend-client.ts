@@ -1,24 +1,14 @@
-/** What the services need of the backend's tables and procedures. Requests carry the signed-in account. */
-export interface BackendClient {
-  select: <Row>(table: string, query: BackendQuery) => Promise<Row[]>
-  insert: (table: string, row: Record<string, unknown>) => Promise<void>
-  /** Answers the changed rows. */
-  update: <Row>(
-    table: string,
-    values: Record<string, unknown>,
-    where: BackendQuery['where'],
-  ) => Promise<Row[]>
-  rpc: <Answer>(name: string, args?: Record<string, unknown>, timeoutMs?: number) => Promise<Answer>
+import type { PostgrestClient } from '@supabase/postgrest-js'
+
+/** Builds requests to the hosted tables and procedures; `rowsOf` and `answerOf` send them. */
+export type Tables = Pick<PostgrestClient, 'from' | 'rpc'>
+
+/** Requests carry the signed-in account; the backend shows nobody another account's rows. */
+export interface BackendClient extends Tables {
+  /** For a long task: its requests are aborted with the scope and never carry another account's token. */
+  within: (scope: { userId: string; signal: AbortSignal }, timeoutMs?: number) => Tables
   /** Gives the signed-in account a new password. */
   updatePassword: (password: string) => Promise<void>
-}
-
-export interface BackendQuery {
-  columns?: string
-  /** All must hold. */
-  where: Array<[column: string, test: 'eq' | 'is' | 'not.is', value: string | null]>
-  order?: string
-  limit?: number
 }
 
 /** A refusal of the backend, with its own code such as "23505". */

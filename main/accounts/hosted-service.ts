@@ -20,7 +20,7 @@ export interface HostedRequest {
   timeoutMs?: number
 }
 
-const TIMEOUT_MS = 30_000
+export const TIMEOUT_MS = 30_000
 
 /** No answer came: the computer is offline, the service is down, or the clock spoils every certificate. */
 export const UNREACHABLE = 'network'
@@ -47,7 +47,7 @@ export async function askHosted(service: HostedService, request: HostedRequest):
     status = response.status
     text = await response.text()
   } catch (error) {
-    throw new BackendError(unreachableText(error), UNREACHABLE)
+    throw unreachable(error)
   }
   const answer = text ? parseJson(text) : null
   if (status < 300 && answer !== undefined) return answer
@@ -58,7 +58,7 @@ export function badAnswer(status = 0): BackendError {
   return new BackendError(mainText('auth.accountsUnavailable'), BAD_ANSWER, status)
 }
 
-function refusal(status: number, answer: unknown): BackendError {
+export function refusal(status: number, answer: unknown): BackendError {
   const fields = isRecord(answer) ? answer : {}
   const text = (...names: string[]) =>
     names
@@ -68,9 +68,9 @@ function refusal(status: number, answer: unknown): BackendError {
   return message ? new BackendError(message, text('error_code', 'code', 'error'), status) : badAnswer(status)
 }
 
-function unreachableText(error: unknown): string {
+export function unreachable(error: unknown): BackendError {
   const cause = error instanceof Error ? error.cause : undefined
   const code = isRecord(cause) || cause instanceof Error ? (cause as { code?: unknown }).code : undefined
   const clock = code === 'CERT_NOT_YET_VALID' || code === 'CERT_HAS_EXPIRED'
-  return mainText(clock ? 'auth.clockWrong' : 'e2ee.unreachable')
+  return new BackendError(mainText(clock ? 'auth.clockWrong' : 'e2ee.unreachable'), UNREACHABLE)
 }

@@ -16,6 +16,8 @@ export interface ServiceHosts {
   sttBackup: string
   /** Encrypted recordings; the host that upload addresses must have. */
   blobStore: string
+  /** Where uploads to the blob store go. */
+  blobApi: string
 }
 
 const builtIn: ServiceHosts = {
@@ -27,6 +29,7 @@ const builtIn: ServiceHosts = {
   sttLive: 'wss://speech-live.tavrine.example',
   sttBackup: 'wss://speech-backup.tavrine.example',
   blobStore: 'https://blobs.tavrine.example',
+  blobApi: 'https://blobs-api.tavrine.example',
 }
 
 /**

@@ -10,10 +10,10 @@ import { AuthClient } from '../../main/accounts/auth-client.ts'
 import { AuthService } from '../../main/accounts/auth-service.ts'
 import { BrowserHandoff } from '../../main/accounts/browser-handoff.ts'
 import { Device } from '../../main/accounts/device.ts'
+import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
 import type { KeyService } from '../../main/accounts/keys/key-service.ts'
 import { OAuthSignIn } from '../../main/accounts/oauth-sign-in.ts'
 import { authSessionPath, SessionFileStorage } from '../../main/accounts/session-storage.ts'
-import { TableClient } from '../../main/accounts/table-client.ts'
 
 /** The real account services on this computer, with one clock for them and the application. */
 export async function startBackend() {
@@ -52,7 +52,7 @@ export function startSignIn(
   const auth = new AuthService({
     configured: true,
     session,
-    tables: new TableClient(service, session),
+    tables: createBackendClient(service, session),
     keys: keyService,
     webBase,
     fetch: request,

@@ -2,6 +2,7 @@ import { createHmac } from 'node:crypto'
 import { MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
 import { isSameSecret } from '../../../platform/same-secret.ts'
 import type { BackendClient } from '../backend-client.ts'
+import { rowsOf } from '../hosted-tables.ts'
 import { KEY_BYTES, masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { applyRow, type KeyState } from './key-state.ts'
 import { retryPendingUserKeys } from './keys-delivery.ts'
@@ -28,14 +29,9 @@ export async function adoptHandoffKey(
     return false
   }
   try {
-    const [meeting] = await client.select<{ id: string; enc_key: string }>('meetings', {
-      columns: 'id, enc_key',
-      where: [
-        ['user_id', 'eq', userId],
-        ['enc_key', 'not.is', null],
-      ],
-      limit: 1,
-    })
+    const [meeting] = await rowsOf<{ id: string; enc_key: string }>(
+      client.from('meetings').select('id, enc_key').eq('user_id', userId).not('enc_key', 'is', null).limit(1),
+    )
     if (meeting && !(await opensMeeting(masterKey, meeting))) return false
   } catch {
     if (!mkCheck) return false

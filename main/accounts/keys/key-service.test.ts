@@ -12,11 +12,11 @@ import { meetingRoutes } from '../../../local-services/meetings.ts'
 import { type Fault, Router } from '../../../local-services/router.ts'
 import { AuthClient } from '../auth-client.ts'
 import { AuthService } from '../auth-service.ts'
+import { answerOf, createBackendClient } from '../hosted-tables.ts'
 import { deriveAuthKeys, newContentKey, newMasterKey } from '../sealing/key-derivation.ts'
 import { newRecoveryCode } from '../sealing/recovery-code.ts'
 import { wrapKey } from '../sealing/sealed.ts'
 import { authSessionPath, SessionFileStorage } from '../session-storage.ts'
-import { TableClient } from '../table-client.ts'
 import { configureKeyEscrow } from './configure-escrow.ts'
 import { KeyService } from './key-service.ts'
 import type { KeyServiceOptions } from './key-state.ts'
@@ -78,7 +78,7 @@ function start(
   }) as unknown as typeof setTimeout
   const service = { url: `${base}/backend`, publicKey: 'local', fetch: request }
   const session = new AuthClient(service, new SessionFileStorage(authSessionPath(device.folder)))
-  const client = new TableClient(service, session)
+  const client = createBackendClient(service, session)
   const keys = new KeyService({ folder: device.folder, secureStorage, setTimer })
   const auth = new AuthService({ configured: true, session, tables: client, keys, webBase: base })
   const events: string[] = []
@@ -357,7 +357,7 @@ test('a new meeting that the key does not open stops it; without the table only 
   const id = 'meeting-1'
   const foreign = await wrapKey(newMasterKey(), newContentKey(), aadContentKey(id))
   const row = { id, user_id: app.keys.currentUserId(), date: '2026-01-01', enc_key: foreign }
-  await app.client.insert('meetings', row)
+  await answerOf(app.client.from('meetings').insert(row))
   expect(await app.keys.optOut(app.client)).toEqual({ ok: false, error: 'key_mismatch' })
   await expect(app.keys.regenerateRecoveryCode(app.client)).rejects.toMatchObject({ code: 'key_mismatch' })
 

@@ -2,6 +2,7 @@ import type { KeyMode } from '../../../bridge/e2ee.ts'
 import { KDF_RECORD } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
+import { answerOf, rowsOf } from '../hosted-tables.ts'
 import type { SealedString } from '../sealing/sealed.ts'
 
 const TABLE = 'user_keys'
@@ -23,7 +24,7 @@ export interface UserKeysRow {
 /** Null when the account has no keys yet. */
 export async function readKeysRow(client: BackendClient, userId: string): Promise<UserKeysRow | null> {
   const select = (columns: string) =>
-    client.select<Record<string, unknown>>(TABLE, { columns, where: [['user_id', 'eq', userId]], limit: 1 })
+    rowsOf<Record<string, unknown>>(client.from(TABLE).select(columns).eq('user_id', userId).limit(1))
   const [row] = await select(`${COLUMNS}, mode, mk_fp`).catch(error => {
     if (isMissingColumn(error)) return select(COLUMNS)
     throw error
@@ -44,10 +45,10 @@ export async function readKeysRow(client: BackendClient, userId: string): Promis
 export async function insertKeysRow(client: BackendClient, row: UserKeysRow): Promise<void> {
   const { mode, mk_fp, ...older } = row
   try {
-    await client.insert(TABLE, { ...row })
+    await answerOf(client.from(TABLE).insert(row))
   } catch (error) {
     if (mode === 'standard' || !isMissingColumn(error)) throw error
-    await client.insert(TABLE, older)
+    await answerOf(client.from(TABLE).insert(older))
   }
 }
 
@@ -61,14 +62,14 @@ export async function updateKeysRow(
   now: number,
   unchanged: ChangedColumns = {},
 ): Promise<boolean> {
-  const conditions = Object.entries(unchanged).map(
-    ([column, value]): [string, 'eq' | 'is', string | null] => [column, value === null ? 'is' : 'eq', value],
-  )
-  const changed = await client.update(TABLE, { ...values, updated_at: new Date(now).toISOString() }, [
-    ['user_id', 'eq', userId],
-    ...conditions,
-  ])
-  return changed.length > 0
+  let update = client
+    .from(TABLE)
+    .update({ ...values, updated_at: new Date(now).toISOString() })
+    .eq('user_id', userId)
+  for (const [column, value] of Object.entries(unchanged)) {
+    update = value === null ? update.is(column, null) : update.eq(column, value)
+  }
+  return (await rowsOf(update.select('user_id'))).length > 0
 }
 
 export function isDuplicateRow(error: unknown): boolean {

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import type { KeyMode, RecoveryPrompt } from '../../../bridge/e2ee.ts'
-import { type BackendClient, BackendError } from '../backend-client.ts'
+import { BackendError } from '../backend-client.ts'
+import { createBackendClient } from '../hosted-tables.ts'
 import { RecoveryReminderService } from './recovery-reminder.ts'
 
 let folder: string
@@ -26,16 +27,18 @@ beforeEach(() => {
 
 /** The application after a start. */
 function start() {
-  const client = {
-    select: async () => {
-      if (confirmedAt instanceof Error) throw confirmedAt
-      return [{ rc_confirmed_at: confirmedAt }]
-    },
-    rpc: () => {
+  const backend = async (url: unknown) => {
+    if (String(url).includes('/rpc/')) {
       marks++
-      return mark()
-    },
-  } as unknown as BackendClient
+      await mark()
+      return Response.json(null)
+    }
+    if (confirmedAt instanceof Error) throw confirmedAt
+    return Response.json([{ rc_confirmed_at: confirmedAt }])
+  }
+  const service = { url: 'http://backend.test', publicKey: 'key', fetch: backend }
+  const auth = { session: null, accessToken: async () => 'token', updatePassword: async () => {} }
+  const client = createBackendClient(service, auth)
   const reminder = new RecoveryReminderService({
     folder,
     callTimeoutMs: 20,

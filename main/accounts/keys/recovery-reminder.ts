@@ -4,6 +4,7 @@ import { isRecord } from '../../../common/values.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
+import { answerOf, rowsOf } from '../hosted-tables.ts'
 import type { KeyService } from './key-service.ts'
 
 const MAX_SKIPS = 1
@@ -131,7 +132,7 @@ export class RecoveryReminderService {
     const client = this.#options.getClient()
     const userId = this.#options.keys.currentUserId()
     if (!client || !userId) return false
-    const marked = await this.#inTime(client.rpc('mark_recovery_code_saved')).then(
+    const marked = await this.#inTime(answerOf(client.rpc('mark_recovery_code_saved'))).then(
       () => true,
       error => error instanceof BackendError && MISSING_RPC_CODES.includes(error.code),
     )
@@ -149,13 +150,12 @@ export class RecoveryReminderService {
 
   async #readFlag(userId: string): Promise<RecoveryCodeFlag> {
     try {
-      const rows = await this.#inTime(
-        this.#options.getClient()?.select<{ rc_confirmed_at?: unknown }>('user_keys', {
-          columns: 'rc_confirmed_at',
-          where: [['user_id', 'eq', userId]],
-          limit: 1,
-        }),
-      )
+      const query = this.#options
+        .getClient()
+        ?.from('user_keys')
+        .select('rc_confirmed_at')
+        .eq('user_id', userId)
+      const rows = await this.#inTime(query && rowsOf<{ rc_confirmed_at?: unknown }>(query.limit(1)))
       const confirmedAt = rows?.[0]?.rc_confirmed_at
       if (confirmedAt === null) return 'unconfirmed'
       return typeof confirmedAt === 'string' && confirmedAt ? 'confirmed' : 'unknown'

@@ -1,5 +1,6 @@
 import { aadContentKey } from '../../../common/key-labels.ts'
 import type { BackendClient } from '../backend-client.ts'
+import { rowsOf } from '../hosted-tables.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { parseSealed, unwrapKey } from '../sealing/sealed.ts'
 import type { UnlockSource } from './key-events.ts'
@@ -16,16 +17,16 @@ export async function verifyKey(
 ): Promise<KeyVerification> {
   if (expectedFp && masterKeyFingerprint(key) !== expectedFp) return 'mismatch'
   try {
-    const [meeting] = await client.select<{ id: string; enc_key: string }>('meetings', {
-      columns: 'id, enc_key',
-      where: [
-        ['user_id', 'eq', userId],
-        ['enc_key', 'not.is', null],
-        ['deleted_at', 'is', null],
-      ],
-      order: 'date.desc',
-      limit: 1,
-    })
+    const [meeting] = await rowsOf<{ id: string; enc_key: string }>(
+      client
+        .from('meetings')
+        .select('id, enc_key')
+        .eq('user_id', userId)
+        .not('enc_key', 'is', null)
+        .is('deleted_at', null)
+        .order('date', { ascending: false })
+        .limit(1),
+    )
     return !meeting || (await opensMeeting(key, meeting)) ? 'ok' : 'mismatch'
   } catch {
     return 'unavailable'

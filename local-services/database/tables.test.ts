@@ -1,6 +1,8 @@
 import { DatabaseSync } from 'node:sqlite'
+import { PostgrestClient } from '@supabase/postgrest-js'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { Router } from './router.ts'
+import { Router } from '../router.ts'
+import { unknownDatabaseRoutes } from './procedures.ts'
 import { tableRoutes } from './tables.ts'
 
 let router: Router
@@ -13,7 +15,7 @@ beforeEach(async () => {
     const id = request.headers.get('authorization')
     return id ? { id } : null
   }
-  router = new Router(tableRoutes({ database, accountOf }, 'things'), [])
+  router = new Router([...tableRoutes({ database, accountOf }, 'things'), ...unknownDatabaseRoutes()], [])
   base = `http://127.0.0.1:${await router.listen(0)}/backend/rest/v1/things`
 })
 afterEach(() => router.close())
@@ -68,4 +70,51 @@ test.each([
   ['POST', '', [{ id: '9' }, { id: '9' }], '23505'],
 ])('%s %s is refused with the code that clients know', async (method, query, body, code) => {
   expect(await ask('ann', method, query, body)).toMatchObject([expect.any(Number), { code }])
+})
+
+test("the hosted service's own client gets the answers it expects, or a refusal", async () => {
+  const client = new PostgrestClient(base.replace('/things', ''), { headers: { Authorization: 'ann' } })
+  const things = () => client.from('things')
+  const ids = async (query: PromiseLike<{ data: Array<{ id: string }> | null }>) =>
+    (await query).data?.map(row => row.id)
+  const rows = [
+    { id: 'a,1', at: '1' },
+    { id: 'b', at: '2' },
+    { id: 'c', at: null },
+  ]
+
+  expect(await ids(things().insert(rows).select('id'))).toEqual(['a,1', 'b', 'c'])
+  expect(await ids(things().select('id').not('at', 'eq', '1'))).toEqual(['b'])
+  expect(await ids(things().select('id').in('id', ['a,1', 'c']).order('at', { ascending: false }))).toEqual([
+    'c',
+    'a,1',
+  ])
+  expect(await things().select('id', { count: 'exact' }).order('id').range(1, 1)).toMatchObject({
+    data: [{ id: 'b' }],
+    count: 3,
+  })
+  expect((await things().select('at').eq('id', 'b').single()).data).toEqual({ at: '2' })
+  expect(await ids(things().delete().gte('at', '2').select('id'))).toEqual(['b'])
+
+  const refused = [
+    [things().select().single(), 'PGRST116'],
+    [things().insert([{ id: 'd' }, { id: 'c' }]), '23505'],
+    [things().select().or('id.eq.a,id.eq.b'), 'PGRST100'],
+    [things().select().csv(), 'PGRST107'],
+    [things().delete(), '21000'],
+    [client.rpc('nothing'), 'PGRST202'],
+    [client.from('nothing').select(), 'PGRST205'],
+  ] as const
+  for (const [query, code] of refused) expect((await query).error?.code).toBe(code)
+  expect(await ids(things().select('id').order('id'))).toEqual(['a,1', 'c'])
+})
+
+test('an answer has at most a thousand rows', async () => {
+  await ask(
+    'ann',
+    'POST',
+    '',
+    Array.from({ length: 1001 }, (_, id) => ({ id: String(id) })),
+  )
+  expect((await ask('ann', 'GET', '?limit=5000'))[1]).toHaveLength(1000)
 })

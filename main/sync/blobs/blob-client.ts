@@ -1,0 +1,140 @@
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { ByteQueue } from '../../accounts/sealing/byte-queue.ts'
+import type { ServiceHosts } from '../../settings/service-hosts.ts'
+import { mainText } from '../../texts/main-text.ts'
+
+const PART_BYTES = 8 * 1024 * 1024
+const PARTS_IN_FLIGHT = 2
+const GRANT_TIMEOUT_MS = 30_000
+const PART_TIMEOUT_MS = 600_000
+/** A download is given up when nothing arrives for this long. */
+const STALL_TIMEOUT_MS = 60_000
+
+export type ByteSource = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
+
+export interface BlobUpload {
+  /** The backend's route that grants it, such as "/api/share/upload". */
+  tokenRoute: string
+  accessToken: string
+  pathname: string
+  contentType?: string
+  body: ByteSource
+  signal?: AbortSignal
+}
+
+/** Streams objects to and from the blob store; only a few parts of one are in memory at a time. */
+export class BlobClient {
+  readonly #hosts: Pick<ServiceHosts, 'webBase' | 'blobStore' | 'blobApi'>
+
+  constructor(hosts: Pick<ServiceHosts, 'webBase' | 'blobStore' | 'blobApi'>) {
+    this.#hosts = hosts
+  }
+
+  /** Only these are ever fetched: an address in a row or a share is outside input. */
+  isAppBlobUrl(url: unknown): url is string {
+    return typeof url === 'string' && URL.parse(url)?.origin === new URL(this.#hosts.blobStore).origin
+  }
+
+  /** Returns the object's public URL. */
+  async upload(upload: BlobUpload): Promise<string> {
+    const { pathname, body, signal, contentType = 'application/octet-stream' } = upload
+    const token = await this.#clientToken(upload)
+    // the store's client takes these from the environment only
+    process.env.VERCEL_BLOB_API_URL = this.#hosts.blobApi
+    process.env.VERCEL_BLOB_RETRIES ??= '2'
+    const store = await import('@vercel/blob/client')
+    const options = () => ({
+      access: 'public' as const,
+      token,
+      contentType,
+      abortSignal: within(PART_TIMEOUT_MS, signal),
+    })
+    // its one-call upload reads 128 MB ahead, so the parts are cut here
+    const started = await store.createMultipartUpload(pathname, options())
+    const parts: Array<ReturnType<typeof store.uploadPart>> = []
+    for await (const bytes of inParts(body)) {
+      const part = store.uploadPart(pathname, bytes, {
+        ...options(),
+        ...started,
+        partNumber: parts.length + 1,
+      })
+      // its failure is met when it is awaited
+      part.catch(() => {})
+      parts.push(part)
+      await parts.at(-PARTS_IN_FLIGHT)
+    }
+    const done = await store.completeMultipartUpload(pathname, await Promise.all(parts), {
+      ...options(),
+      ...started,
+    })
+    return done.url
+  }
+
+  async *download(url: string, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
+    if (!this.isAppBlobUrl(url)) throw new Error('not an app storage URL')
+    const stalled = new AbortController()
+    const timer = setTimeout(() => stalled.abort(new Error('the download stalled')), STALL_TIMEOUT_MS)
+    try {
+      const signals = signal ? [signal, stalled.signal] : [stalled.signal]
+      const response = await fetch(url, { redirect: 'error', signal: AbortSignal.any(signals) })
+      if (!response.ok) throw new Error(`download failed (${response.status})`)
+      for await (const chunk of response.body ?? []) {
+        timer.refresh()
+        yield chunk
+      }
+    } finally {
+      clearTimeout(timer)
+      stalled.abort()
+    }
+  }
+
+  /** The object's size, for the price of one byte; null when it can't be learnt. */
+  async cloudObjectBytes(url: string): Promise<number | null> {
+    if (!this.isAppBlobUrl(url)) return null
+    try {
+      const headers = { Range: 'bytes=0-0', 'Cache-Control': 'no-cache' }
+      const response = await fetch(url, { headers, redirect: 'error', signal: within(GRANT_TIMEOUT_MS) })
+      await response.body?.cancel()
+      return response.status === 206 ? contentRangeTotal(response.headers.get('content-range')) : null
+    } catch {
+      return null
+    }
+  }
+
+  async #clientToken({ tokenRoute, accessToken, pathname, signal }: BlobUpload): Promise<string> {
+    const payload = { pathname, clientPayload: JSON.stringify({ jwt: accessToken }), multipart: true }
+    const response = await fetch(this.#hosts.webBase + tokenRoute, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ type: 'blob.generate-client-token', payload }),
+      signal: within(GRANT_TIMEOUT_MS, signal),
+    })
+    const answer = parseJson(await response.text())
+    if (response.ok && isRecord(answer) && typeof answer.clientToken === 'string') return answer.clientToken
+    throw new Error(
+      response.status === 401 ? mainText('errors.signInEnded') : `Upload refused (${response.status})`,
+    )
+  }
+}
+
+export function contentRangeTotal(header: string | null): number | null {
+  const total = Number(/^bytes\s+\d+-\d+\/(\d+)$/i.exec(header?.trim() ?? '')?.[1])
+  return Number.isSafeInteger(total) && total > 0 ? total : null
+}
+
+function within(timeoutMs: number, signal?: AbortSignal): AbortSignal {
+  const timeout = AbortSignal.timeout(timeoutMs)
+  return signal ? AbortSignal.any([signal, timeout]) : timeout
+}
+
+async function* inParts(source: ByteSource): AsyncGenerator<Buffer> {
+  const queue = new ByteQueue()
+  let isEmpty = true
+  for await (const chunk of source) {
+    queue.push(chunk)
+    isEmpty &&= chunk.length === 0
+    while (queue.length >= PART_BYTES) yield Buffer.concat(queue.take(PART_BYTES))
+  }
+  if (isEmpty) throw new Error('empty file')
+  if (queue.length > 0) yield Buffer.concat(queue.take(queue.length))
+}
