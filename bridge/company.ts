@@ -59,7 +59,7 @@ export const company = {
   onAgenticEvent: listener<unknown>(),
   meetingChatStart: plainRequest<[unknown, unknown, unknown, unknown], unknown>(),
   meetingChatCancel: plainRequest<[unknown], unknown>(),
-  onMeetingChatDelta: listener<unknown>('company:meetingChatEvent'),
+  onMeetingChatDelta: listener<unknown, 'company:meetingChatEvent'>('company:meetingChatEvent'),
   suggestCategory: plainRequest<[unknown], unknown>(),
   setCategory: plainRequest<[unknown, unknown], unknown>(),
   dismissSuggestion: plainRequest<[unknown], unknown>(),

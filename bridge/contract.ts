@@ -6,7 +6,7 @@
 
 /** The answer of a request. A failure has a message for the user, a code that callers branch on, or both. */
 export type IpcResult<T = void> =
-  { success: true; data?: T } | { success: false; error?: string; code?: string }
+  { success: true; data: T } | { success: false; error?: string; code?: string }
 
 /** What crosses: records, lists, text, numbers, booleans, null and byte or sample arrays; always copied. */
 export type Args = readonly unknown[]
@@ -31,23 +31,27 @@ export interface Send<A extends Args, Wire extends Args = A> extends MemberBase<
   readonly shape?: (...args: A) => Wire
   readonly types?: { args: A; wire: Wire }
 }
-export interface Listener<Payload> extends MemberBase<'listener'> {
-  readonly types?: { payload: Payload }
+export interface Listener<Payload, Channel extends string = never> extends MemberBase<'listener'> {
+  readonly types?: { payload: Payload; channel: Channel }
 }
 /** A listener whose callback gets no argument. */
-export interface Signal extends MemberBase<'signal'> {}
+export interface Signal<Channel extends string = never> extends MemberBase<'signal'> {
+  readonly types?: { channel: Channel }
+}
 /** Hands one end of a new message channel to the main process and the other to the page's own window. */
 export interface Port extends MemberBase<'port'> {
   readonly messageType: string
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: a table holds members of every signature
-export type Member = Request<any, any, any, any> | Ask<any> | Send<any, any> | Listener<any> | Signal | Port
+// biome-ignore-start lint/suspicious/noExplicitAny: a table holds members of every signature
+export type Member =
+  Request<any, any, any, any> | Ask<any> | Send<any, any> | Listener<any, string> | Signal<string> | Port
+// biome-ignore-end lint/suspicious/noExplicitAny: as above
 export interface Members {
   readonly [name: string]: Member | Members
 }
 
-/** A request that answers an `IpcResult` of `Data`. */
+/** A request that returns an `IpcResult` of `Data`. */
 export function request<A extends Args = [], Data = void, Wire extends Args = A>(
   channel?: string,
   shape?: (...args: A) => Wire,
@@ -70,10 +74,13 @@ export function send<A extends Args = [], Wire extends Args = A>(
 ): Send<A, Wire> {
   return { kind: 'send', channel, shape }
 }
-export function listener<Payload>(channel?: string): Listener<Payload> {
+/** A channel of its own is named in the type too, `listener<Payload, 'a:b', 'a:b'>('a:b')`, so that pushes are checked. */
+export function listener<Payload, Channel extends string = never>(
+  channel?: Channel,
+): Listener<Payload, NoInfer<Channel>> {
   return { kind: 'listener', channel }
 }
-export function signal(channel?: string): Signal {
+export function signal<Channel extends string = never>(channel?: Channel): Signal<NoInfer<Channel>> {
   return { kind: 'signal', channel }
 }
 export function port(channel: string, messageType: string): Port {
@@ -98,14 +105,47 @@ export type PageSide<T> = {
     ? (...args: A) => Promise<Answer>
     : T[Name] extends { kind: 'ask' | 'send'; types?: { args: infer A extends Args } }
       ? (...args: A) => void
-      : T[Name] extends Listener<infer Payload>
+      : T[Name] extends Listener<infer Payload, string>
         ? (callback: (payload: Payload) => void) => () => void
-        : T[Name] extends Signal
+        : T[Name] extends Signal<string>
           ? (callback: () => void) => () => void
           : T[Name] extends Port
             ? () => void
             : PageSide<T[Name]>
 }
+
+/** `channelOf` for types: every channel that pages listen on, with the arguments of a push on it. */
+export type PushChannels<Namespaces> = {
+  [Entry in {
+    [Name in keyof Namespaces & string]: NamespacePushes<Namespaces[Name], Name>
+  }[keyof Namespaces & string] &
+    PushEntry as Entry['channel']]: Entry['args']
+}
+
+type PushEntry = { channel: string; args: unknown }
+
+/** A namespace holds members and groups of members; nothing is nested deeper. */
+type NamespacePushes<T, Namespace extends string> =
+  | GroupPushes<T, `${Namespace}:`>
+  | {
+      [Name in keyof T & string]: T[Name] extends { kind: string }
+        ? never
+        : GroupPushes<T[Name], `${Namespace}:${Name}:`>
+    }[keyof T & string]
+
+type GroupPushes<T, Prefix extends string> = {
+  [Name in keyof T & string]: T[Name] extends Listener<infer Payload, infer Own>
+    ? { channel: PushChannel<Own, Prefix, Name>; args: [payload: Payload] }
+    : T[Name] extends Signal<infer Own>
+      ? { channel: PushChannel<Own, Prefix, Name>; args: [] }
+      : never
+}[keyof T & string]
+
+type PushChannel<Own, Prefix extends string, Name> = [Own] extends [never]
+  ? Name extends `on${infer Event}`
+    ? `${Prefix}${Uncapitalize<Event>}`
+    : never
+  : Own
 
 /** The three ways pages hold bytes; all cross as one byte array without being copied first. */
 export type ByteSource = ArrayBuffer | ArrayBufferView

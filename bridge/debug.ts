@@ -1,6 +1,6 @@
 import { request } from './contract.ts'
 
 export const debug = {
-  /** Answers the saved file's path, or null when the user cancelled. */
+  /** Returns the saved file's path, or null when the user cancelled. */
   exportLog: request<[], string | null>(),
 }

@@ -7,5 +7,5 @@ export const diarize = {
   >(),
   splitRemotes: request<[unknown], unknown>(),
   ultra: request<[unknown, unknown], unknown>(),
-  onUltraProgress: listener<unknown>('diarize:ultra-progress'),
+  onUltraProgress: listener<unknown, 'diarize:ultra-progress'>('diarize:ultra-progress'),
 }

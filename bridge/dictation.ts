@@ -27,13 +27,13 @@ export const dictation = {
   recorder: {
     start: request<[], unknown>('dictation:record:start'),
     stop: request<[], unknown>('dictation:record:stop'),
-    onKey: listener<unknown>('dictation:recorded'),
+    onKey: listener<unknown, 'dictation:recorded'>('dictation:recorded'),
   },
   onPauseToggle: signal(),
   systemFacts: request<[], unknown>('dictation:conflicts'),
   onOpenHistory: signal(),
   capture: {
-    onStart: listener<unknown>('dictation:captureStart'),
+    onStart: listener<unknown, 'dictation:captureStart'>('dictation:captureStart'),
     onStop: signal('dictation:captureStop'),
     audio: send<[unknown, unknown, unknown]>('dictation:captureAudio'),
     failed: send<[unknown]>('dictation:captureFailed'),
@@ -45,7 +45,7 @@ export const dictation = {
     expired: send('dictation:pillExpired'),
     finish: send('dictation:pillFinish'),
     undo: send<[unknown]>('dictation:pillUndo'),
-    onView: listener<unknown>('dictation:pill'),
+    onView: listener<unknown, 'dictation:pill'>('dictation:pill'),
     onSound: listener<unknown>(),
   },
 }

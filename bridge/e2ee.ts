@@ -71,10 +71,10 @@ export const e2ee = {
   confirmRecoverySaved: request(),
   unlockWithRecoveryCode: request<[code: string, password?: string]>(),
   setupMissingKeys: request<[password: string]>(),
-  /** Answers the new code; the old one stops working at once. */
+  /** Returns the new code; the old one stops working at once. */
   regenerateRecoveryCode: request<[], string>(),
   retryUnlock: request<[], UnlockResult>(),
-  /** Answers the recovery code to save before `optInComplete`. */
+  /** Returns the recovery code to save before `optInComplete`. */
   optInPrepare: request<[], string>(),
   optInComplete: request<[], KeyModeResult>(),
   optInCancel: request(),
@@ -84,7 +84,7 @@ export const e2ee = {
   reminderSkip: request<[], boolean>('recovery:skip'),
   reminderSave: request<[], 'already-saved' | 'started'>('recovery:save'),
   reminderDismissAfterError: request('recovery:dismissAfterError'),
-  onReminder: listener<RecoveryPrompt | null>('recovery:prompt'),
+  onReminder: listener<RecoveryPrompt | null, 'recovery:prompt'>('recovery:prompt'),
   migrate: request<[], MigrationProgress>(),
   migrationStatus: request<[], MigrationProgress>(),
   onMigration: listener<MigrationProgress>(),

@@ -26,14 +26,14 @@ type ReplaceTranscript = [
 ]
 
 export const files = {
-  /** Answers the meeting's folder. */
+  /** Returns the meeting's folder. */
   saveMeeting: request<SaveMeeting, string>(),
   /** Asks for a place first; null when the user cancelled and nothing was saved. */
   saveMeetingAs: request<SaveMeeting, string | null>(),
   /** Newest first. */
   getMeetingsList: request<[], MeetingIndexEntry[]>(),
   getMeetingData: request<[meetingId: string], MeetingData | null>(),
-  /** Answers where the copy went, or null when the user cancelled. */
+  /** Returns where the copy went, or null when the user cancelled. */
   downloadRecording: request<[path: string, suggestedName?: string], string | null>(),
   deleteMeeting: request<[meetingId: string]>(),
   updateMeetingTitle: request<[meetingId: string, title: string]>(),

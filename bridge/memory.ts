@@ -88,6 +88,6 @@ export const memory = {
   noteSetTask: request<[unknown], unknown>(),
   noteSuggestionDecide: request<[unknown], unknown>(),
   meetingActions: request<[], unknown>(),
-  onStatus: listener<unknown>('memory:statusChanged'),
+  onStatus: listener<unknown, 'memory:statusChanged'>('memory:statusChanged'),
   onChanged: listener<unknown>(),
 }

@@ -8,6 +8,6 @@ export const research = {
   remove: request<[unknown], unknown>('research:delete'),
   pin: request<[unknown, unknown], unknown>(),
   onUpdate: listener<unknown>(),
-  onDispatched: listener<unknown>('chat:researchDispatched'),
-  onSuggested: listener<unknown>('chat:researchSuggested'),
+  onDispatched: listener<unknown, 'chat:researchDispatched'>('chat:researchDispatched'),
+  onSuggested: listener<unknown, 'chat:researchSuggested'>('chat:researchSuggested'),
 }

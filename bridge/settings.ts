@@ -8,6 +8,6 @@ export const settings = {
   setApiKey: request<[slot: SecretSlot, value: string]>(),
   getApiKey: request<[slot: SecretSlot], string | null>(),
   hasApiKey: request<[slot: SecretSlot], boolean>(),
-  /** Answers the chosen folder, or null when the user cancelled. */
+  /** Returns the chosen folder, or null when the user cancelled. */
   chooseSavePath: request<[], string | null>(),
 }

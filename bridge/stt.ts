@@ -1,4 +1,5 @@
 import type { Utterance } from '../common/meeting.ts'
+import type { AudioBatch } from '../common/pcm.ts'
 import { asBytes, type ByteSource, listener, request, send, signal } from './contract.ts'
 
 export interface TranscriptEvent {
@@ -28,17 +29,17 @@ export const stt = {
   setInPerson: request<[inPerson: boolean]>(),
   setMaxSpeakers: request<[expectedSpeakers: number]>(),
   start: request<[]>(),
-  /** Answers how many seconds at the meeting's end nobody wrote down. */
+  /** Returns how many seconds at the meeting's end nobody wrote down. */
   stop: request<[], number>(),
   /** Microphone and system sound sample by sample, 16 bits each, 16,000 of both a second. */
-  sendAudio: send<[bytes: ByteSource], [Uint8Array]>('stt:audioData', bytes => [asBytes(bytes)]),
+  sendAudio: send<[bytes: ByteSource], [AudioBatch]>('stt:audioData', bytes => [asBytes(bytes)]),
   isConnected: request<[], boolean>(),
   onTranscript: listener<TranscriptEvent>(),
   onTranslation: listener<TranslationUpdate>(),
   onTranslationTarget: listener<{ target: string }>(),
   /** Empty while nothing is translated. */
   getTranslationTarget: request<[], string>(),
-  /** Answers the language now in force. */
+  /** Returns the language now in force. */
   setTranslationTarget: request<[language: string], string>(),
   prewarmSpeakers: request<[]>(),
   onSpeakerEngine: listener<{ state: 'off' | 'starting' | 'on' | 'failed' }>(),

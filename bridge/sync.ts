@@ -10,6 +10,6 @@ export const sync = {
   pullNow: request<[], PullResult>(),
   onPulled: listener<unknown>(),
   onRecordings: listener<unknown>(),
-  onUpdated: listener<unknown>(),
+  onUpdated: listener<{ ids: string[] }>(),
   onRemovedElsewhere: listener<unknown>(),
 }

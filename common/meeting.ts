@@ -182,3 +182,7 @@ export type MeetingEventKind =
   | 'deleted'
   | 'restored'
   | 'summaryChanged'
+  | 'titleChanged'
+
+/** Emitted by the library once a change of a meeting is on disk. */
+export type MeetingEvent = [kind: MeetingEventKind, meetingId: string]

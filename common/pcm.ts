@@ -3,3 +3,6 @@ export function toPcm16(sample: number): number {
   const clamped = Math.max(-1, Math.min(1, sample || 0))
   return (clamped * (clamped < 0 ? 32_768 : 32_767)) | 0
 }
+
+/** Microphone and system audio interleaved frame by frame: signed 16-bit little-endian samples at 16 kHz. */
+export type AudioBatch = Uint8Array

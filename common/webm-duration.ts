@@ -6,7 +6,7 @@ const TIMECODE = 0xe7
 const SIMPLE_BLOCK = 0xa3
 
 /**
- * A browser records WebM without knowing how long it will get, so players can't show its length or seek. Answers a new
+ * A browser records WebM without knowing how long it will get, so players can't show its length or seek. Returns a new
  * start for such a recording, and how many of its first bytes that replaces; null when there is nothing to mend.
  * `start` needs to hold the first 1,000 bytes.
  */

@@ -1,4 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
+import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
@@ -45,9 +46,15 @@ const router: Router = new Router(
   values.control,
 )
 
-const port = await router.listen(Number(values.port ?? 0))
-writeFileSync(join(folder, 'port'), String(port))
-console.log(JSON.stringify(localServiceHosts(port)))
+if (process.send) {
+  // started by the application, which keeps the port and hands over each connection
+  process.on('message', (_, socket) => socket && router.accept(socket as Socket))
+  process.send('ready')
+} else {
+  const port = await router.listen(Number(values.port ?? 0))
+  writeFileSync(join(folder, 'port'), String(port))
+  console.log(JSON.stringify(localServiceHosts(port)))
+}
 
 // Ctrl+C in a terminal reaches the application too, which may still need them for its last steps
 process.on('SIGINT', () => {})

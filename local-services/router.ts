@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
+import { unescape as decodeSegment } from 'node:querystring'
 import type { Duplex } from 'node:stream'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -19,6 +20,8 @@ export interface Route {
 
 export interface SocketRoute {
   path: string
+  /** Checks the upgrade request's credentials. */
+  admits?: (request: IncomingMessage) => boolean
   connect: (socket: WebSocket, request: IncomingMessage) => void
 }
 
@@ -71,7 +74,7 @@ export class Router {
     this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head))
   }
 
-  /** Answers the port; 0 asks for any free one. */
+  /** Returns the port; 0 asks for any free one. */
   async listen(wished = 0): Promise<number> {
     await new Promise<void>((resolve, reject) => {
       this.#server.once('error', reject)
@@ -80,26 +83,41 @@ export class Router {
     return (this.#server.address() as AddressInfo).port
   }
 
+  /** Serves a connection that another process accepted. */
+  accept(socket: Socket): void {
+    this.#server.emit('connection', socket)
+  }
+
   close(): void {
     this.#server.close()
     this.#server.closeAllConnections()
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const url = new URL(request.url ?? '/', 'http://localhost')
-    const route = this.#socketRoutes.find(({ path }) => matchPath(path, url.pathname))
-    const status = this.#takeFault(route?.path ?? '')?.status
-    if (!route || status) socket.end(`HTTP/1.1 ${status ?? 404} Refused\r\nConnection: close\r\n\r\n`)
-    else this.#sockets.handleUpgrade(request, socket, head, open => route.connect(open, request))
+    socket.on('error', () => {})
+    const url = ownUrl(request)
+    const route = url && this.#socketRoutes.find(({ path }) => matchPath(path, url.pathname))
+    const status = !url
+      ? 403
+      : !route
+        ? 404
+        : (this.#takeFault(route.path)?.status ?? (route.admits?.(request) === false ? 401 : 0))
+    if (!route || status) {
+      socket.end(`HTTP/1.1 ${status} Refused\r\nConnection: close\r\n\r\n`)
+      return
+    }
+    this.#sockets.handleUpgrade(request, socket, head, open => {
+      open.on('error', () => {})
+      route.connect(open, request)
+    })
   }
 
   async #serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
-    // a web site whose name was made to point at this computer would come with its own host name
-    if (!isLocalHost(incoming.headers.host)) {
+    const url = ownUrl(incoming)
+    if (!url) {
       outgoing.writeHead(403).end()
       return
     }
-    const url = new URL(incoming.url ?? '/', `http://${incoming.headers.host}`)
     const method = incoming.method ?? 'GET'
     const chunks: Buffer[] = []
     for await (const chunk of incoming) chunks.push(chunk)
@@ -154,8 +172,15 @@ export class Router {
   }
 }
 
-function isLocalHost(host = ''): boolean {
-  return /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
+/** The request's address, or null when it is malformed or a foreign web site sent it. */
+function ownUrl({ url = '/', headers }: IncomingMessage): URL | null {
+  // a site whose name was made to point at this computer comes with its own host name
+  if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(headers.host ?? '')) return null
+  const origin = `http://${headers.host}`
+  // pages that send no referrer post their own forms with the origin "null"
+  const isOwn =
+    headers.origin === undefined || headers.origin === origin || headers['sec-fetch-site'] === 'same-origin'
+  return isOwn && url.startsWith('/') ? URL.parse(origin + url) : null
 }
 
 async function sendBody(
@@ -190,7 +215,7 @@ export function matchPath(pattern: string, path: string): Record<string, string>
   const params: Record<string, string> = {}
   for (const [i, segment] of wanted.entries()) {
     if (segment === '*') params.rest = given.slice(i).join('/')
-    else if (segment.startsWith(':')) params[segment.slice(1)] = decodeURIComponent(given[i] ?? '')
+    else if (segment.startsWith(':')) params[segment.slice(1)] = decodeSegment(given[i] ?? '')
     else if (segment !== given[i]) return null
   }
   return params

@@ -32,9 +32,9 @@ export class DisplaySleepBlocker {
     const [program, ...args] = this.#command
     const holder = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true })
     this.#holder = holder
-    holder.on('error', error => this.#tell(error.message))
+    holder.on('error', error => this.#notify(error.message))
     holder.on('exit', code => {
-      if (this.#holder === holder) this.#tell(`${program} ended with code ${code}`)
+      if (this.#holder === holder) this.#notify(`${program} ended with code ${code}`)
     })
     // it may be gone before its input closes
     holder.stdin.on('error', () => {})
@@ -46,7 +46,7 @@ export class DisplaySleepBlocker {
     this.#holder = null
   }
 
-  #tell(reason: string): void {
+  #notify(reason: string): void {
     if (!this.#told) console.warn(`[Power] the display may go to sleep during a meeting: ${reason}`)
     this.#told = true
   }

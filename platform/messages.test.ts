@@ -38,7 +38,7 @@ test('a request fails when nobody answers it or its handler does', async () => {
     throw new Error('no luck')
   })
   await expect(page.request('broken', [])).rejects.toThrow('no luck')
-  await expect(page.request('unknown', [])).rejects.toThrow('Nothing answers "unknown".')
+  await expect(page.request('unknown', [])).rejects.toThrow("No handler registered for 'unknown'")
 })
 
 test('every subscription hears every event until it ends', async () => {

@@ -74,6 +74,8 @@ export class Messages<From> {
         console.error('[Bridge] unreadable message from a page:', error)
       }
     })
+    // a malformed frame closes this socket, not the application
+    socket.on('error', error => console.warn('[Bridge] socket failed:', error.message))
     socket.on('close', () => {
       for (const port of ports.values()) port.onclose?.()
     })
@@ -83,7 +85,7 @@ export class Messages<From> {
   async #request(frame: Frame & { t: 'request' }, page: PageConnection, from: From): Promise<void> {
     const handler = this.#handlers.get(frame.channel)
     try {
-      if (!handler) throw new Error(`Nothing answers "${frame.channel}".`)
+      if (!handler) throw new Error(`No handler registered for '${frame.channel}'`)
       page.send({ t: 'answer', id: frame.id, value: await handler(frame.args, from) })
     } catch (error) {
       page.send({ t: 'answer', id: frame.id, failed: messageOf(error) })

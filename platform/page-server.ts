@@ -28,7 +28,7 @@ export interface PageServerOptions {
   pageHeaders: () => Record<string, string>
   /** The first script of a window's page. */
   bridgeScript: (windowId: string) => Promise<string>
-  /** Answers the addresses under "/local-file/", given the file's still encoded path. */
+  /** Returns the addresses under "/local-file/", given the file's still encoded path. */
   localFile: (encodedPath: string, range: string | undefined) => Promise<LocalAnswer>
   connected: (windowId: string, socket: WebSocket) => void
 }

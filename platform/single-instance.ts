@@ -9,7 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 const STALE_DOOR_MS = 5000
 
 /**
- * Lets one process a profile run. Answers true to the first; a later one hands its arguments over to it, gets
+ * Lets one process a profile run. Returns true to the first; a later one hands its arguments over to it, gets
  * false and should end. `onSecond` may be called before the application is ready.
  */
 export async function takeInstanceLock(

@@ -1,5 +1,5 @@
-// The door of every npm command. It needs nothing but Node.js 20 and npm, brings what is missing, and hands
-// over to the project's own Node.js, which runs TypeScript as it is.
+// Entry point of every npm command. It needs only Node.js 20 and npm, installs what is missing, and hands
+// over to the project's own Node.js, which runs TypeScript directly.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import module from 'node:module'

@@ -4,10 +4,8 @@ import { expect, test } from 'vitest'
 import { channelOf, isMember, type Members } from '../bridge/contract.ts'
 import { namespaces } from '../bridge/namespaces.ts'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
-import { registerHandlers } from '../main/shell/register-handlers.ts'
-import { createHandle } from '../main/shell/requests.ts'
+import { createHandle } from '../main/basics/requests.ts'
 import { createServices } from '../main/shell/services.ts'
-import { Windows } from '../main/shell/windows.ts'
 import { Desktop } from '../platform/desktop.ts'
 import { systemFolders } from '../platform/folders.ts'
 
@@ -51,16 +49,8 @@ function channels(namespace: string, members: Members): string[] {
   })
 }
 
-const recovery = {
-  activeRecordingId: () => null,
-  clearActiveRecordingId: () => {},
-  stopCaptures: () => {},
-  recoverOrphanedPartials: async () => {},
-}
-
 test('everything a page can ask for is answered, or known to be missing', async () => {
   const profile = mkdtempSync(`${tmpdir()}/tavrine-`)
-  const services = await createServices(systemFolders('Tavrine', profile), localServiceHosts(1))
   const desktop = new Desktop({
     title: '',
     program: '',
@@ -71,7 +61,13 @@ test('everything a page can ask for is answered, or known to be missing', async 
     headless: true,
     background: '',
   })
-  registerHandlers(createHandle(desktop.messages), services, new Windows(desktop, [], recovery))
+  const { subsystems } = await createServices(
+    systemFolders('Tavrine', profile),
+    localServiceHosts(1),
+    desktop,
+    [],
+  )
+  for (const subsystem of subsystems) subsystem.registerHandlers?.(createHandle(desktop.messages))
   const missing = Object.entries(namespaces)
     .filter(([name]) => !notBuiltYet.includes(name))
     .flatMap(([name, members]) => channels(name, members))

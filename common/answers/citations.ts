@@ -1,4 +1,4 @@
-/** Answers cite passages by key: [S1] is a search result, [H1] a passage of an earlier meeting, [N1] a note. */
+/** Returns cite passages by key: [S1] is a search result, [H1] a passage of an earlier meeting, [N1] a note. */
 
 export interface Citation {
   key: string

@@ -11,7 +11,7 @@ export interface SpeechFault {
   close?: { code: number; reason?: string }
   /** Takes the sound and says nothing any more. */
   silent?: boolean
-  /** Answers only what was said this long ago. */
+  /** Returns only what was said this long ago. */
   behindSec?: number
 }
 

@@ -51,7 +51,7 @@ export class LiveConnection {
   #receive(frame: Buffer, isBinary: boolean): void {
     if (this.received.isEnded) return
     if (!this.#recogniser) this.#configure(isBinary ? '' : frame.toString())
-    else if (isBinary) this.#hear(this.#recogniser, frame)
+    else if (isBinary) this.#feed(this.#recogniser, frame)
     else if (frame.length === 0) this.#finish(this.#recogniser)
     else this.received.keepalives++
   }
@@ -76,9 +76,9 @@ export class LiveConnection {
     )
   }
 
-  #hear(recogniser: Recogniser, sound: Buffer): void {
+  #feed(recogniser: Recogniser, sound: Buffer): void {
     this.received.audioBytes += sound.length
-    recogniser.hear(sound)
+    recogniser.feed(sound)
   }
 
   async #finish(recogniser: Recogniser): Promise<void> {

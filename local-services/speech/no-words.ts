@@ -4,7 +4,7 @@ import { BYTES_PER_MS, type Heard, type Recogniser } from './recognition.ts'
 export function hearNoWords(report: (heard: Heard) => void, sinceMs = 0): Recogniser {
   let heardMs = sinceMs
   return {
-    hear: sound => {
+    feed: sound => {
       heardMs += sound.length / BYTES_PER_MS
       report({ tokens: [], heardMs, settledMs: heardMs })
     },

@@ -27,7 +27,7 @@ export interface Heard {
 
 /** Listens to one connection and reports while it does, also while nobody speaks. */
 export interface Recogniser {
-  hear: (sound: Buffer) => void
+  feed: (sound: Buffer) => void
   /** No more sound comes. Resolves after the report with the last words. */
   finish: () => Promise<void>
   /** Ends it at once; nothing is reported any more. */

@@ -47,7 +47,7 @@ export function playScript(script: ScriptedWords[], report: (heard: Heard) => vo
   const tokens = tokensOf(script)
   let heardMs = 0
 
-  function tell(settledMs: number): void {
+  function emitTokens(settledMs: number): void {
     const settled = tokens.findIndex(token => token.end_ms > settledMs)
     const finals = tokens.splice(0, settled < 0 ? tokens.length : settled)
     const guess = tokens.filter(token => token.end_ms <= heardMs)
@@ -59,11 +59,11 @@ export function playScript(script: ScriptedWords[], report: (heard: Heard) => vo
   }
 
   return {
-    hear: sound => {
+    feed: sound => {
       heardMs += sound.length / BYTES_PER_MS
-      tell(heardMs - UNSETTLED_MS)
+      emitTokens(heardMs - UNSETTLED_MS)
     },
-    finish: async () => tell(heardMs),
+    finish: async () => emitTokens(heardMs),
     close: () => {},
   }
 }

@@ -1,8 +1,9 @@
 import type { PullResult } from '../../bridge/sync.ts'
 import { emailsMatch, type OAuthProvider } from '../../common/auth.ts'
 import { messageOf } from '../../common/values.ts'
+import type { Push } from '../basics/push.ts'
+import type { Handle } from '../basics/requests.ts'
 import { logError } from '../logs/error-log.ts'
-import type { Handle } from '../shell/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthService } from './auth-service.ts'
 import type { BackendApi } from './backend-api.ts'
@@ -24,7 +25,7 @@ export interface AuthChannelServices {
   pullAll: () => Promise<PullResult>
   /** False when the address can't be opened. */
   openOutside: (address: string) => unknown
-  sendToMainWindow: (channel: string, payload?: unknown) => void
+  sendToMainWindow: Push
   funnel?: InstallFunnel
 }
 

@@ -50,7 +50,7 @@ export class AuthService {
     this.#fetch = options.fetch ?? fetch
     this.#now = options.now ?? Date.now
     this.#reportAuthFailure = options.reportAuthFailure ?? (() => {})
-    this.#session.onChange(session => this.#tellListeners(toAuthState(session)))
+    this.#session.onChange(session => this.#notifyListeners(toAuthState(session)))
   }
 
   isConfigured(): boolean {
@@ -201,7 +201,7 @@ export class AuthService {
     throw new Error(mainText('auth.accountsUnavailable'))
   }
 
-  #tellListeners(state: AuthState): void {
+  #notifyListeners(state: AuthState): void {
     for (const listener of this.#listeners) {
       try {
         listener(state)

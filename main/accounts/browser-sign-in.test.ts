@@ -14,7 +14,7 @@ beforeEach(async () => {
 })
 const start = () => startSignIn(backend)
 
-/** What the page does in the browser that the application opened; answers the link by which it comes back. */
+/** What the page does in the browser that the application opened; returns the link by which it comes back. */
 async function approve(address: string | undefined, email: string): Promise<string> {
   const url = new URL(address ?? '')
   const state = url.searchParams.get('state') ?? ''

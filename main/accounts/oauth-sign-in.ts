@@ -39,7 +39,7 @@ export class OAuthSignIn {
     return this.#provider
   }
 
-  /** Answers the address to open in the browser. */
+  /** Returns the address to open in the browser. */
   startGoogleOAuth(provider: OAuthProvider = 'google'): string {
     this.#auth.getClient()
     this.#provider = provider

@@ -170,7 +170,7 @@ test('a used-up day, another refusal and a cut stream fail, each in its own way,
   await script({ status: 402, headers: { 'X-Tavrine-Limit': 'daily_background' } })
   await expect(llm.complete(request)).rejects.toMatchObject({ name: 'DailyBackgroundLimitError' })
   await script({ status: 402, text: 'x'.repeat(400) })
-  await expect(llm.complete(request)).rejects.toThrow(new Error(`LLM error 402: ${'x'.repeat(300)}`))
+  await expect(llm.complete(request)).rejects.toThrow(/^LLM error 402: x{300}$/)
   service.faults.push({ path: '/api/llm/chat', cutAfter: 150, times: 1 })
   await expect(llm.stream(request)).rejects.toThrow()
   expect(reports).toEqual([])

@@ -1,3 +1,4 @@
+import { CodedError } from '../basics/requests.ts'
 import { readAnswer, readAnswerStream } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
 import { LLM_TASK_TIERS, type LlmTask, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
@@ -210,7 +211,7 @@ export function decodeEmbedding(base64: string): Float32Array {
 function asLlmError(error: unknown): never {
   if (!(error instanceof LlmReplyError)) throw error
   if (error.status === 402 && error.limit === 'daily_background') throw new DailyBackgroundLimitError()
-  throw new Error(`LLM error ${error.status}: ${error.body.slice(0, 300)}`)
+  throw new CodedError(error.code, `LLM error ${error.status}: ${error.body.slice(0, 300)}`)
 }
 
 function nullOn(...statuses: number[]) {

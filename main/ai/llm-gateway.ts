@@ -1,8 +1,10 @@
+import type { FailureCode } from '../../common/failure-codes.ts'
+import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import type { LlmPurpose, LlmTier } from './llm-tasks.ts'
 
-/** Where a chat request goes and what opens the door. */
+/** Where a chat request goes, and its credentials. */
 export interface LlmEndpoint {
   url: string
   authHeader: string
@@ -31,18 +33,29 @@ export interface LlmPost {
 }
 
 /** A refusal of the service. The message suits most callers; the others word their own from its parts. */
-export class LlmReplyError extends Error {
+export class LlmReplyError extends CodedError {
   readonly status: number
   /** Which of the account's limits was reached, when the relay names one. */
   readonly limit: string | null
   readonly body: string
 
   constructor(status: number, limit: string | null, body: string) {
-    super(`LLM API error (${status}): ${body}`)
+    super(failureCodeOf(status, limit, body), `LLM API error (${status}): ${body}`)
     this.status = status
     this.limit = limit
     this.body = body
   }
+}
+
+function failureCodeOf(status: number, limit: string | null, body: string): FailureCode | 'llm_refused' {
+  if (limit) return 'llm_refused'
+  if (status === 401) return 'llm_key_refused'
+  if (status === 402) return 'llm_no_credit'
+  if (body.includes('"needs_model"')) return 'llm_needs_model'
+  if (status === 429 || status >= 500) return 'llm_unavailable'
+  return /model/i.test(body) && /not (found|exist|a valid)|unknown|no endpoints/i.test(body)
+    ? 'llm_unknown_model'
+    : 'llm_refused'
 }
 
 /**
@@ -80,7 +93,7 @@ export class LlmGateway {
     return this.#deps.proxyAvailable() ? `${this.#deps.webBase}/api/llm/embed` : null
   }
 
-  /** Answers a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */
+  /** Returns a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */
   async post({ url, authHeader, body, title, headers, signal }: LlmPost): Promise<Response> {
     const send = this.#deps.fetch ?? fetch
     const secret = authHeader.replace(/^Bearer /, '')

@@ -1,7 +1,8 @@
 import type { MeetingData } from '../../common/meeting.ts'
 import { messageOf } from '../../common/values.ts'
-import type { Handle } from '../shell/requests.ts'
+import type { Handle } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'
+import type { Track } from '../usage/track.ts'
 import type { SummaryGenerator } from './summary-generator.ts'
 
 export interface SummaryRequestsDeps {
@@ -10,14 +11,11 @@ export interface SummaryRequestsDeps {
     getMeetingData: (meetingId: string) => Promise<MeetingData | null>
     updateMeetingTitle: (meetingId: string, title: string, source: 'auto') => Promise<void>
   }
-  // these start work in the background and never fail
-  queuePush: (meetingId: string) => void
-  syncMeetingToNotesApp: (meetingId: string) => void
-  track: (event: 'Summary Generated', options: { properties: { source: 'desktop' } }) => void
+  track: Track
 }
 
 export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDeps): void {
-  const { summaries, library, queuePush, syncMeetingToNotesApp, track } = deps
+  const { summaries, library, track } = deps
 
   async function load(meetingId: string): Promise<MeetingData> {
     const meeting = await library.getMeetingData(meetingId)
@@ -43,22 +41,13 @@ export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDep
       } catch (error) {
         console.warn('[Title] auto-title failed:', messageOf(error))
       }
-      queuePush(meetingId)
-      syncMeetingToNotesApp(meetingId)
       track('Summary Generated', { properties: { source: 'desktop' } })
       return text
     },
     regenerate: async meetingId => {
       const { metadata, utterances } = await load(meetingId)
-      const text = await summaries.generateSummary(meetingId, metadata, utterances)
-      queuePush(meetingId)
-      syncMeetingToNotesApp(meetingId)
-      return text
+      return await summaries.generateSummary(meetingId, metadata, utterances)
     },
-    title: async meetingId => {
-      const title = await retitle(meetingId, await load(meetingId))
-      if (title) queuePush(meetingId)
-      return title
-    },
+    title: async meetingId => retitle(meetingId, await load(meetingId)),
   })
 }

@@ -2,10 +2,10 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { MeetingData } from '../../common/meeting.ts'
 import { languageModelRoutes } from '../../local-services/language-model/routes.ts'
 import { Router } from '../../local-services/router.ts'
+import type { Handle } from '../basics/requests.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { defaultSettings } from '../settings/settings-store.ts'
-import type { Handle } from '../shell/requests.ts'
 import { LlmGateway } from './llm-gateway.ts'
 import { SummaryGenerator } from './summary-generator.ts'
 import { cleanTitle, formatTranscriptForLLM, summaryPrompt } from './summary-prompt.ts'
@@ -71,7 +71,7 @@ function start() {
     library,
     selfNameProvider: () => 'Mia',
   })
-  const effects = { queuePush: vi.fn(), syncMeetingToNotesApp: vi.fn(), track: vi.fn() }
+  const effects = { track: vi.fn() }
   const handle = vi.fn()
   registerSummaryHandlers(handle as Handle, { summaries, library, ...effects })
   const requests: Record<'generate' | 'regenerate' | 'title', (id: string) => Promise<string | null>> =
@@ -84,15 +84,13 @@ async function script(reply: object): Promise<void> {
 }
 
 test('a saved meeting gets its summary and a title made from what was said', async () => {
-  const { generate, queuePush, syncMeetingToNotesApp, track } = start()
+  const { generate, track } = start()
   const text = await generate('m1')
   expect(meeting.summary).toBe(text)
   expect(text).toMatch(/^# Meeting Summary\n\n## TL;DR\n/)
   expect(text).toContain('## Key Decisions\n- **We decided to print fewer posters**')
   expect(text).toMatch(/- \[ \] \*\*Send the new order to the printer\*\* — .* — Owner: Ana — Due: Friday/)
   expect(meeting.metadata).toMatchObject({ title: 'Budget for the spring launch', title_source: 'auto' })
-  expect(queuePush).toHaveBeenCalledWith('m1')
-  expect(syncMeetingToNotesApp).toHaveBeenCalledWith('m1')
   expect(track).toHaveBeenCalledWith('Summary Generated', { properties: { source: 'desktop' } })
 })
 

@@ -116,7 +116,7 @@ export function replaceJsonFile(path: string, value: unknown, options?: ReplaceO
 export async function readJsonFile<T>(
   path: string,
   accepts: (value: unknown) => value is T,
-  tellSetAside = (kept: string) =>
+  notifySetAside = (kept: string) =>
     console.warn(`[Files] ${path} was damaged, its last copy takes its place; kept as ${kept}`),
 ): Promise<T | null> {
   const stored = await readIfPresent(path)
@@ -125,7 +125,7 @@ export async function readJsonFile<T>(
     if (value !== null) return value
     const kept = `${path}.corrupt-${Date.now()}`
     await rename(path, kept)
-    tellSetAside(kept)
+    notifySetAside(kept)
   }
   const copy = await readIfPresent(`${path}.bak`)
   const value = copy === null ? null : parsed(copy, accepts)

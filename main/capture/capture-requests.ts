@@ -1,4 +1,5 @@
-import type { Handle } from '../shell/requests.ts'
+import type { Push } from '../basics/push.ts'
+import type { Handle } from '../basics/requests.ts'
 import { lidClosed, type OutputDevice } from './audio-device.ts'
 import { findSoundServerAgain } from './lost-sound-server.ts'
 import type { SystemAudio } from './system-audio.ts'
@@ -6,7 +7,7 @@ import type { SystemAudio } from './system-audio.ts'
 export function registerSystemAudioHandlers(
   handle: Handle,
   systemAudio: SystemAudio,
-  sendToMainWindow: (channel: string, payload?: unknown) => void,
+  sendToMainWindow: Push,
 ): void {
   handle('systemAudio', {
     start: () =>

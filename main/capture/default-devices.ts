@@ -7,7 +7,7 @@ const env = () => ({ ...process.env, LC_ALL: 'C' })
 
 /**
  * Linux: tells when the computer plays or hears through another device than at the call. PulseAudio leaves a running
- * recording at the old output, and hands it to a first microphone. Answers how to end it.
+ * recording at the old output, and hands it to a first microphone. Returns how to end it.
  */
 export function watchDefaultDevices(changed: () => void): () => void {
   const first = defaultDevices()

@@ -45,7 +45,7 @@ export function tapCapture(program: string): OpenCapture {
   }
 }
 
-/** Answers what kind of message the line is. */
+/** Returns what kind of message the line is. */
 function followLog(line: string): unknown {
   const message = parseJson(line)
   const kind = isRecord(message) ? message.message_type : 'error'

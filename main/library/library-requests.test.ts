@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
 import { type Library, openLibrary } from '../../tests/library/open-library.ts'
-import type { Handle } from '../shell/requests.ts'
+import type { Handle } from '../basics/requests.ts'
 import { registerAudioChunkHandlers, registerFilesHandlers } from './library-requests.ts'
 
 type Handlers = Record<string, (...args: unknown[]) => Promise<unknown>>
@@ -32,17 +32,18 @@ beforeEach(async () => {
     ...library,
     dialogs: { chooseFolder: async () => answer, chooseSavePath: async () => answer } as never,
     mediaFolders: () => [library.saveFolder, library.userData, '', '/nowhere'],
-    neighbours: {
-      sync: { queuePush: told('push'), deleteCloudMeeting: told('cloud delete') },
-      notes: { finalize: () => Promise.reject(new Error('no model')) },
-      notesApp: { autoSyncEnabled: () => true, isConnected: () => true, syncMeeting: told('notes app') },
-      shares: {
-        enqueueRevocation: async (...args) => {
-          calls.push(`revoke ${args.join(' ')}, folders: ${(await readdir(library.saveFolder)).length}`)
-        },
-        drainPendingRevocations: told('drain'),
+    recoveryReminder: { onRecordingSaved: async () => {} },
+    cloud: { deleteCloudMeeting: told('cloud delete'), downloadCloudRecordings: told('download') },
+    liveRelay: { start: () => {}, pushUtterance: () => {}, stop: () => {} },
+    shares: {
+      enqueueRevocation: async (...args) => {
+        calls.push(`revoke ${args.join(' ')}, folders: ${(await readdir(library.saveFolder)).length}`)
       },
+      drainPendingRevocations: told('drain'),
     },
+  })
+  library.recordings.subscribeMeetingEvents((kind, meetingId) => {
+    if (kind === 'saved') calls.push(`saved ${meetingId}`)
   })
   registerAudioChunkHandlers(handle, library.temp, () => {})
   files = handlers.files!
@@ -66,7 +67,7 @@ test('a save without sound takes the crash-safe copy', async () => {
   expect(temp).toMatchObject({ success: true, bytes: 3000 })
   const folder = (await files.saveMeeting!('m1', metadata('m1'), [], null, null)) as string
   expect(await readFile(join(folder, 'audio.mp3'))).toHaveLength(3000)
-  expect(calls).toEqual(['push m1', 'notes app m1'])
+  expect(calls).toEqual(['saved m1'])
   await audioTemp.discardTemp!('m1')
 })
 

@@ -3,62 +3,48 @@ import { basename } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
+import { inBackground } from '../basics/in-background.ts'
 import { isInside } from '../basics/inside.ts'
+import type { Push } from '../basics/push.ts'
+import { CodedError, type Handle, textOf } from '../basics/requests.ts'
 import { logError } from '../logs/error-log.ts'
-import { isMediaFileName } from '../shell/local-media.ts'
-import { type Handle, textOf } from '../shell/requests.ts'
 import { mainText } from '../texts/main-text.ts'
-import { findAudioFile } from './meeting-folder.ts'
+import { findAudioFile, isMediaFileName } from './meeting-folder.ts'
 import type { MeetingTrash } from './meeting-trash.ts'
 import type { RecordingService, SaveOptions } from './recording-service.ts'
 import type { RecordingTemp } from './recording-temp.ts'
 import { distinctSpeakerCount, dominantSpeakerShare, replacementGuard } from './replacement-guard.ts'
 
-/** Whom a change of the library concerns beyond it. Each is asked for when it is needed, and may be missing. */
-export interface LibraryNeighbours {
-  sync?: {
-    queuePush: (meetingId: string) => void
-    deleteCloudMeeting: (meetingId: string) => Promise<void>
-  }
-  notesApp?: {
-    autoSyncEnabled: () => boolean
-    isConnected: () => boolean
-    syncMeeting: (meetingId: string) => Promise<unknown>
-  }
-  notes?: { finalize: (meetingId: string) => Promise<unknown> }
-  recoveryReminder?: { onRecordingSaved: () => Promise<unknown> }
-  shares?: {
-    enqueueRevocation: (shareId: string, userId: string | null) => unknown
-    drainPendingRevocations: (userId: string | null) => Promise<unknown>
-  }
-  liveRelay?: {
-    start: (meeting: { meetingId: string; source: 'desktop'; startedAt: string }) => void
-    pushUtterance: (meetingId: string, line: Utterance) => void
-    stop: (meetingId?: string) => void
-  }
-  cloudRecordings?: {
-    downloadCloudRecordings: (row: { id: string; audio_url: string }, folder: string) => Promise<unknown>
-  }
-}
-
+/**
+ * The calls into other subsystems are those whose order or result matters. Whatever only follows a change
+ * subscribes to `RecordingService.subscribeMeetingEvents`.
+ */
 export interface LibraryServices {
   recordings: RecordingService
   temp: RecordingTemp
   trash: MeetingTrash
   dialogs: Dialogs
-  neighbours: LibraryNeighbours
   /** The folders whose recordings may be copied elsewhere. */
   mediaFolders: () => string[]
-}
-
-/** Sends the meeting on to the notes app that the user connected, in the background. */
-export function syncMeetingToNotesApp({ notesApp }: LibraryNeighbours, meetingId: string): void {
-  if (notesApp?.autoSyncEnabled() && notesApp.isConnected()) inBackground(notesApp.syncMeeting(meetingId))
+  recoveryReminder: { onRecordingSaved: () => Promise<unknown> }
+  cloud: {
+    deleteCloudMeeting: (meetingId: string) => Promise<void>
+    downloadCloudRecordings: (row: { id: string; audio_url: string }, folder: string) => Promise<unknown>
+  }
+  shares: {
+    enqueueRevocation: (shareId: string, userId: string | null) => unknown
+    drainPendingRevocations: (userId: string | null) => Promise<unknown>
+  }
+  liveRelay: {
+    start: (meeting: { meetingId: string; source: 'desktop'; startedAt: string }) => void
+    pushUtterance: (meetingId: string, line: Utterance) => void
+    stop: (meetingId?: string) => void
+  }
 }
 
 export function registerFilesHandlers(handle: Handle, services: LibraryServices): void {
-  const { recordings, temp, trash, dialogs, neighbours, mediaFolders } = services
-  const push = (meetingId: string) => neighbours.sync?.queuePush(meetingId)
+  const { recordings, temp, trash, dialogs, mediaFolders, recoveryReminder, cloud, shares, liveRelay } =
+    services
 
   async function save(
     [meetingId, metadata, lines, audioBytes, videoTempPath]: SaveArguments,
@@ -68,8 +54,11 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     const sound = audioBytes?.length ? audioBytes : await temp.readTempAudioForSave(meetingId)
     const recorded = { audioBytes: sound, videoTempPath, ...options }
     const folder = await recordings.saveMeeting(meetingId, metadata, lines, recorded)
-    push(meetingId)
-    if (metadata.origin !== 'uploaded') inBackground(neighbours.recoveryReminder?.onRecordingSaved())
+    if (metadata.origin !== 'uploaded') {
+      inBackground('RecoveryReminder', 'check after a recording failed', () =>
+        recoveryReminder.onRecordingSaved(),
+      )
+    }
     return folder
   }
 
@@ -86,23 +75,16 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
         each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
       )
       logError('files', `transcript replacement refused for ${meetingId}: ${old} -> ${refused}`)
-      throw new Error('no improvement found')
+      throw new CodedError('no_improvement', 'no improvement found')
     }
     await recordings.backupTranscript(meetingId)
     await recordings.updateTranscript(meetingId, withStoredWords(lines, before), speakers, patch)
-    push(meetingId)
   }
-  const replaceInTurn: typeof replaceTranscript = (meetingId, ...changed) =>
-    recordings.inTurn(meetingId, () => replaceTranscript(meetingId, ...changed))
+  const replaceLocked: typeof replaceTranscript = (meetingId, ...changed) =>
+    recordings.withCorrectionLock(meetingId, () => replaceTranscript(meetingId, ...changed))
 
   handle('files', {
-    saveMeeting: async (...meeting) => {
-      const [meetingId] = meeting
-      const folder = await save(meeting)
-      syncMeetingToNotesApp(neighbours, meetingId)
-      inBackground(neighbours.notes?.finalize(meetingId))
-      return folder
-    },
+    saveMeeting: (...meeting) => save(meeting),
     saveMeetingAs: async (...meeting) => {
       const saveDir = await dialogs.chooseFolder(mainText('dialog.saveMeetingTo'))
       return saveDir ? save(meeting, { saveDir }) : null
@@ -121,34 +103,30 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       return target
     },
     deleteMeeting: async meetingId => {
-      const { shares, sync } = neighbours
       const userId = recordings.libraryUserId()
       const share = await recordings.getShareInfo(meetingId)
-      if (share) await shares?.enqueueRevocation(share.share_id, userId)
+      if (share) await shares.enqueueRevocation(share.share_id, userId)
       await recordings.deleteMeeting(meetingId)
-      if (share) inBackground(shares?.drainPendingRevocations(userId))
-      sync?.deleteCloudMeeting(meetingId).catch(error => {
+      if (share) inBackground('share', 'revocation failed', () => shares.drainPendingRevocations(userId))
+      cloud.deleteCloudMeeting(meetingId).catch(error => {
         console.warn('[Sync] cloud delete gave up:', meetingId, error.message)
       })
     },
     updateMeetingTitle: async (meetingId, title) => {
       await recordings.updateMeetingTitle(meetingId, textOf(title), 'user')
-      push(meetingId)
     },
     updateSpeakerLabel: async (meetingId, speakerId, label) => {
       const name = textOf(label)
-      await recordings.inTurn(meetingId, () => recordings.updateSpeakerLabel(meetingId, speakerId, name))
-      push(meetingId)
+      await recordings.withCorrectionLock(meetingId, () =>
+        recordings.updateSpeakerLabel(meetingId, speakerId, name),
+      )
     },
-    updateTranscript: replaceInTurn,
-    reprocessTranscript: replaceInTurn,
+    updateTranscript: replaceLocked,
+    reprocessTranscript: replaceLocked,
     generateMeetingId: () => recordings.generateMeetingId(),
     createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {
       checkMeeting(metadata, lines)
-      const folder = await recordings.createMergedMeeting(meetingId, metadata, lines, audioBytes)
-      push(meetingId)
-      syncMeetingToNotesApp(neighbours, meetingId)
-      return folder
+      return recordings.createMergedMeeting(meetingId, metadata, lines, audioBytes)
     },
     ensureCloudAudio: async meetingId => {
       const folder = await recordings.getMeetingFolderPath(meetingId)
@@ -156,22 +134,22 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       if (!folder || local) return local
       const audio_url = (await recordings.getMeetingData(meetingId))?.metadata.audio_url
       if (!audio_url) return null
-      await neighbours.cloudRecordings?.downloadCloudRecordings({ id: meetingId, audio_url }, folder)
+      await cloud.downloadCloudRecordings({ id: meetingId, audio_url }, folder)
       return findAudioFile(folder)
     },
     beginPartialTranscript: async (meetingId, startedAt) => {
       await recordings.beginPartialTranscript(meetingId, startedAt)
-      neighbours.liveRelay?.start({ meetingId, source: 'desktop', startedAt })
+      liveRelay.start({ meetingId, source: 'desktop', startedAt })
     },
     appendPartialUtterance: (meetingId, line) => {
       void recordings.appendPartialUtterance(meetingId, line)
-      neighbours.liveRelay?.pushUtterance(meetingId, line)
+      liveRelay.pushUtterance(meetingId, line)
     },
     keepPartialSpeakers: (meetingId, speakers) => void recordings.keepPartialSpeakers(meetingId, speakers),
     writeLiveInterim: (meetingId, line) => recordings.writeLiveInterim(meetingId, line),
     discardPartialTranscript: async meetingId => {
       await recordings.discardPartialTranscript(meetingId)
-      neighbours.liveRelay?.stop(meetingId)
+      liveRelay.stop(meetingId)
     },
   })
 
@@ -179,7 +157,6 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     list: () => trash.list(),
     restore: async meetingId => {
       await trash.restore(meetingId)
-      push(meetingId)
     },
   })
 }
@@ -196,7 +173,7 @@ type SaveArguments = [
 export function registerAudioChunkHandlers(
   handle: Handle,
   temp: RecordingTemp,
-  sendToMainWindow: (channel: string) => void,
+  sendToMainWindow: Push,
 ): void {
   handle('audioTemp', {
     startTemp: meetingId => temp.startTemp(meetingId, () => sendToMainWindow('audioTemp:failed')),
@@ -239,9 +216,4 @@ function withStoredWords(lines: StoredLine[], stored: StoredLine[]): StoredLine[
 
 function checkMeeting(metadata: unknown, lines: unknown): void {
   if (!isRecord(metadata) || !Array.isArray(lines)) throw new Error(mainText('errors.invalidRequest'))
-}
-
-/** What follows a change never changes its answer. */
-function inBackground(work: Promise<unknown> | undefined): void {
-  work?.catch(() => {})
 }

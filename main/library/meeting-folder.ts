@@ -1,5 +1,5 @@
 import { access } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
 import { generatePlainTextTranscript, generateSrt } from '../../common/transcript-text.ts'
@@ -109,4 +109,8 @@ export async function readRecord<T extends object>(path: string): Promise<T | nu
 
 export function readMetadata(folder: string): Promise<MeetingMetadata | null> {
   return readRecord(join(folder, 'metadata.json'))
+}
+
+export function isMediaFileName(path: string): boolean {
+  return /^(audio\.(mp3|m4a|webm|wav|mp4|ogg)|screen\.(webm|mp4))$/i.test(basename(path))
 }

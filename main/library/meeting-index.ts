@@ -39,7 +39,7 @@ export class MeetingIndex {
     return stored ?? this.#lock.run(userId || 'anonymous', () => this.#readIndexLocked(userId))
   }
 
-  /** Stores what `change` makes of the list, unless it answers false; answers the list as it then is. */
+  /** Stores what `change` makes of the list, unless it answers false; returns the list as it then is. */
   updateIndex(
     userId: UserId,
     change: (entries: Entries) => Entries | false | Promise<Entries | false>,

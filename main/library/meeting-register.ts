@@ -71,7 +71,7 @@ export class MeetingRegister {
     otherwise?: () => Promise<void>,
   ): Promise<boolean> {
     const userId = this.userId
-    return this.alone(meetingId, async () => {
+    return this.withMeetingLock(meetingId, async () => {
       const row = await this.find(meetingId, userId)
       const folder = row && (await exists(row.folder_path)) ? row.folder_path : null
       if (!folder && otherwise) await otherwise()
@@ -89,7 +89,7 @@ export class MeetingRegister {
   /** Removes a meeting with its folder, also on a disk too full for a new list: the folder makes room first. */
   remove(meetingId: string): Promise<void> {
     const userId = this.userId
-    return this.alone(meetingId, async () => {
+    return this.withMeetingLock(meetingId, async () => {
       const folder = (await this.find(meetingId, userId))?.folder_path
       // older builds could put two meetings into one folder
       const isShared = folder && ((await readMetadata(folder))?.meeting_id ?? meetingId) !== meetingId
@@ -109,7 +109,7 @@ export class MeetingRegister {
   }
 
   /** Runs while nothing else happens to the meeting. */
-  alone<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
+  withMeetingLock<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
     return this.#lock.run(meetingId, work)
   }
 
@@ -140,7 +140,7 @@ export class MeetingRegister {
       await note(row.folder_path, 'edit')
       return { folder: row.folder_path, isNew: false }
     }
-    return this.whileNaming(async () => {
+    return this.withFolderNameLock(async () => {
       for (let n = 1; ; n++) {
         const folder = n === 1 ? wanted : `${wanted}_${n}`
         const isNew = !(await exists(folder))
@@ -153,14 +153,14 @@ export class MeetingRegister {
   }
 
   /** Whoever looks for a free folder name takes it before the next one looks. */
-  whileNaming<T>(work: () => Promise<T>): Promise<T> {
+  withFolderNameLock<T>(work: () => Promise<T>): Promise<T> {
     return this.#names.run('names', work)
   }
 
   /** Finishes or undoes every change that a crash cut off. */
   async settleInterruptedChanges(): Promise<void> {
     for (const meetingId of await this.#changes.meetingIds()) {
-      await this.alone(meetingId, async () => {
+      await this.withMeetingLock(meetingId, async () => {
         // an empty note was cut off itself, before its change began
         const change = await this.#changes.read(meetingId)
         if (!change || (await this.#settle(change))) await this.#changes.forget(meetingId)

@@ -36,8 +36,8 @@ type Library = Pick<
   | 'findMeeting'
   | 'detachMeeting'
   | 'reattachMeeting'
-  | 'whileAlone'
-  | 'whileNaming'
+  | 'withMeetingLock'
+  | 'withFolderNameLock'
 >
 
 /**
@@ -60,14 +60,14 @@ export class MeetingTrash {
     this.#cloudRestore = restore
   }
 
-  /** Answers the ids of the meetings that were moved. */
+  /** Returns the ids of the meetings that were moved. */
   async moveToTrash(meetingIds: readonly string[], now = new Date()): Promise<string[]> {
     const moved: string[] = []
     if (meetingIds.length === 0) return moved
     await this.#withManifest(async manifest => {
       for (const id of meetingIds) {
         if (manifest.entries.some(entry => entry.id === id)) continue
-        const isMoved = await this.#library.whileAlone(id, async () => {
+        const isMoved = await this.#library.withMeetingLock(id, async () => {
           const item = await this.#library.findMeeting(id)
           return item !== null && this.#moveIn(manifest, item, now)
         })
@@ -88,7 +88,7 @@ export class MeetingTrash {
       })
   }
 
-  /** Deletes for good what has been here long enough; answers how many meetings that were. */
+  /** Deletes for good what has been here long enough; returns how many meetings that were. */
   async purgeExpired(now = new Date()): Promise<number> {
     const purge = async (manifest: Manifest) => {
       const expired = manifest.entries.filter(entry => Date.parse(entry.expires_at) <= now.getTime())
@@ -120,7 +120,7 @@ export class MeetingTrash {
       if (!this.#cloudRestore) throw new Error(mainText('trash.restoreUnavailable'))
       await this.#cloudRestore(meetingId)
 
-      const leaving = await this.#library.whileNaming(() => this.#moveOut(manifest, entry))
+      const leaving = await this.#library.withFolderNameLock(() => this.#moveOut(manifest, entry))
       await this.#library.reattachMeeting({ ...entry.item, folder_path: leaving.original_path })
       await manifest.replace(leaving, null)
       await dropEmptyTrashRoot(entry)
@@ -159,7 +159,7 @@ export class MeetingTrash {
     return true
   }
 
-  /** Answers the entry with the place that the folder went to. */
+  /** Returns the entry with the place that the folder went to. */
   async #moveOut(manifest: Manifest, entry: TrashEntry): Promise<TrashEntry> {
     const original_path = await uniquePath(entry.original_path)
     const leaving: TrashEntry = { ...entry, original_path, moving: 'out' }

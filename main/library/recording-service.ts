@@ -4,7 +4,7 @@ import type {
   ChatMessage,
   MeetingChatFile,
   MeetingData,
-  MeetingEventKind,
+  MeetingEvent,
   MeetingIndexEntry,
   MeetingMetadata,
   MeetingNotes,
@@ -88,8 +88,8 @@ export class RecordingService {
     return this.#register.userId
   }
 
-  /** The listener hears what changed, and its failures are its own. */
-  subscribeMeetingEvents(listener: (kind: MeetingEventKind, meetingId: string) => void): () => void {
+  /** A listener that throws affects neither the change nor other listeners. */
+  subscribeMeetingEvents(listener: (...event: MeetingEvent) => void): () => void {
     return this.#register.subscribe(listener)
   }
 
@@ -107,7 +107,7 @@ export class RecordingService {
 
   // Saving and reading
 
-  /** Answers the meeting's folder. Saving the same meeting again writes over its own files. */
+  /** Returns the meeting's folder. Saving the same meeting again writes over its own files. */
   async saveMeeting(
     meetingId: string,
     metadata: MeetingMetadata,
@@ -117,7 +117,7 @@ export class RecordingService {
     checkMeetingId(meetingId)
     const { saveDir, folderName = getMeetingFolderName(metadata.date) } = options
     const wanted = join(saveDir ?? (await this.ensureSaveDirectory()), folderName)
-    return this.#register.alone(meetingId, async () => {
+    return this.#register.withMeetingLock(meetingId, async () => {
       const owner = this.#meetingOwners.get(meetingId)
       const ownerUserId = owner === undefined ? this.#register.userId : owner
       const isSaved = options.onlyNew && (await this.#savedFolder(meetingId, ownerUserId))
@@ -207,10 +207,11 @@ export class RecordingService {
     title: string,
     source: 'user' | 'auto' = 'user',
   ): Promise<void> {
-    await this.#register.edit(meetingId, async folder => {
+    const isChanged = await this.#register.edit(meetingId, async folder => {
       const entitle = (metadata: MeetingMetadata) => ({ ...metadata, title, title_source: source })
       return { files: [await editedMetadata(folder, entitle)], row: { title } }
     })
+    if (isChanged) this.#register.emit('titleChanged', meetingId)
   }
 
   async updateSummary(meetingId: string, text: string): Promise<void> {
@@ -233,7 +234,7 @@ export class RecordingService {
    * A correction by the user brings speakers and lines as they were shown. A later one must land later, however
    * long the earlier one takes.
    */
-  inTurn<T>(meetingId: string, correct: () => Promise<T>): Promise<T> {
+  withCorrectionLock<T>(meetingId: string, correct: () => Promise<T>): Promise<T> {
     return this.#corrections.run(meetingId, correct)
   }
 
@@ -276,7 +277,7 @@ export class RecordingService {
     this.#register.emit('deleted', meetingId)
   }
 
-  /** Takes the meeting off the list and leaves its folder; answers the row that was removed. */
+  /** Takes the meeting off the list and leaves its folder; returns the row that was removed. */
   async detachMeeting(meetingId: string): Promise<MeetingIndexEntry | null> {
     const row = await this.#register.find(meetingId)
     if (!row) return null
@@ -286,13 +287,13 @@ export class RecordingService {
   }
 
   /** For whoever moves a meeting's folder: nothing else happens to the meeting meanwhile. */
-  whileAlone<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
-    return this.#register.alone(meetingId, work)
+  withMeetingLock<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
+    return this.#register.withMeetingLock(meetingId, work)
   }
 
   /** For whoever moves a folder back among the meetings: until then nobody else takes a name there. */
-  whileNaming<T>(work: () => Promise<T>): Promise<T> {
-    return this.#register.whileNaming(work)
+  withFolderNameLock<T>(work: () => Promise<T>): Promise<T> {
+    return this.#register.withFolderNameLock(work)
   }
 
   async reattachMeeting(entry: MeetingIndexEntry): Promise<void> {

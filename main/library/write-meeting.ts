@@ -16,7 +16,7 @@ export interface Recorded {
 
 /**
  * Writes everything a new meeting has into its folder; "metadata.json", which makes it a meeting, comes last.
- * Answers which of the files from while it ran are needed no longer once the meeting is in its list.
+ * Returns which of the files from while it ran are needed no longer once the meeting is in its list.
  */
 export async function writeMeeting(
   folder: string,

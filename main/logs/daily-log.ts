@@ -30,5 +30,6 @@ export function startDailyLog(folder: string): void {
 }
 
 function asText(value: unknown): string {
+  if (value instanceof Error) return value.stack ?? String(value)
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 let folder: string | null = null
 let queue: string[] = []
 let writing = false
+const logged = new WeakSet<Error>()
 
 /** Errors worth keeping go to one file a day in this folder; until it is set they wait. */
 export function openErrorLog(errorLogFolder: string): void {
@@ -15,9 +16,15 @@ export function openErrorLog(errorLogFolder: string): void {
 export function logError(source: string, message: string, error?: unknown): void {
   const timestamp = new Date().toISOString()
   const stack = error instanceof Error ? error.stack : undefined
+  if (error instanceof Error) logged.add(error)
   queue.push(`${JSON.stringify({ timestamp, source, message, stack })}\n`)
   console.error(`[ErrorLog][${source}] ${message}`, error ?? '')
   void flush()
+}
+
+/** For a catch-all: skips an error that was logged where it happened. */
+export function logErrorOnce(source: string, message: string, error: unknown): void {
+  if (!(error instanceof Error && logged.has(error))) logError(source, message, error)
 }
 
 async function flush(): Promise<void> {

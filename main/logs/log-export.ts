@@ -40,7 +40,7 @@ async function joinRecent(
   return text
 }
 
-/** Answers the saved file, or null when the user cancelled. */
+/** Returns the saved file, or null when the user cancelled. */
 export async function exportLogs(
   folders: { logs: string; errorLogs: string },
   choosePath: (proposal: string) => Promise<string | null>,

@@ -1,6 +1,6 @@
 import { SECRET_SLOTS, type SecretSlot } from '../../common/settings.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
-import { type Handle, textOf } from '../shell/requests.ts'
+import { type Handle, textOf } from '../basics/requests.ts'
 import { mainText, notifyLanguageChange } from '../texts/main-text.ts'
 import type { SettingsStore } from './settings-store.ts'
 

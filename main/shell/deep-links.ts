@@ -4,6 +4,7 @@ import type { BrowserHandoff } from '../accounts/browser-handoff.ts'
 import type { OAuthSignIn } from '../accounts/oauth-sign-in.ts'
 import { linkKind } from '../accounts/sign-in-links.ts'
 import { type InstallFunnel, noFunnel } from '../accounts/sign-in-reports.ts'
+import type { Push } from '../basics/push.ts'
 import { logError } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 
@@ -15,7 +16,7 @@ export interface DeepLinkServices {
   isUnlocked: () => boolean
   pullAll: () => Promise<unknown>
   showMainWindow: () => unknown
-  sendToMainWindow: (channel: string, payload?: unknown) => void
+  sendToMainWindow: Push
   /** The user's choice, which may be none. */
   uiLanguage: () => unknown
   funnel?: InstallFunnel

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { beforeAll, expect, test } from 'vitest'
-import { isMediaFileName, mediaContentType, serveLocalMedia } from './local-media.ts'
+import { isMediaFileName } from '../library/meeting-folder.ts'
+import { mediaContentType, serveLocalMedia } from './local-media.ts'
 
 let root: string
 let picked: string

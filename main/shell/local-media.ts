@@ -3,6 +3,7 @@ import { realpath, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { LocalAnswer } from '../../platform/page-server.ts'
 import { isInside } from '../basics/inside.ts'
+import { isMediaFileName } from '../library/meeting-folder.ts'
 
 export interface LocalMediaAccess {
   /** The folders whose recordings may be played, asked anew for every request. */
@@ -17,10 +18,6 @@ const contentTypes: Record<string, string> = {
   '.m4a': 'audio/mp4',
   '.ogg': 'audio/ogg',
   '.mp4': 'video/mp4',
-}
-
-export function isMediaFileName(path: string): boolean {
-  return /^(audio\.(mp3|m4a|webm|wav|mp4|ogg)|screen\.(webm|mp4))$/i.test(basename(path))
 }
 
 export function mediaContentType(path: string): string {

@@ -1,26 +1,17 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFile } from 'node:fs/promises'
-import { createServer } from 'node:net'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { localServiceHosts } from '../../common/local-service-hosts.ts'
 import { messageOf } from '../../common/values.ts'
+import { packaged, root } from '../basics/build.ts'
 import { configuredHosts, type ServiceHosts } from '../settings/service-hosts.ts'
-import { packaged, root } from './build.ts'
 import { StartError } from './start-error.ts'
 
-export interface ServicesStart {
-  hosts: ServiceHosts
-  /** They answer from here on; what the start itself sends has to wait for it. */
-  ready: Promise<unknown>
-}
-
 /** The configured outside services, or else the local ones, started with the application. */
-export async function startServiceHosts(userData: string, control: boolean): Promise<ServicesStart> {
-  const hosts = hostsOfThisStart()
-  return hosts
-    ? { hosts, ready: Promise.resolve() }
-    : startLocalServices(join(userData, 'local-services'), control)
+export async function startServiceHosts(userData: string, control: boolean): Promise<ServiceHosts> {
+  return hostsOfThisStart() ?? startLocalServices(join(userData, 'local-services'), control)
 }
 
 function hostsOfThisStart(): ServiceHosts | null {
@@ -34,36 +25,55 @@ function hostsOfThisStart(): ServiceHosts | null {
 const FIRST_RESTART_MS = 500
 const LONGEST_RESTART_MS = 60_000
 
-/** They end with this process, however it ends, and come back when they end before it. */
-async function startLocalServices(dataFolder: string, control: boolean): Promise<ServicesStart> {
-  const port = await choosePort(dataFolder)
+/**
+ * They end with this process, however it ends, and come back when they end before it. This process owns the port
+ * and hands each connection over, so nobody else can take the port while they are down, and early requests wait.
+ */
+async function startLocalServices(dataFolder: string, control: boolean): Promise<ServiceHosts> {
+  const server = await listen(dataFolder)
+  const { port } = server.address() as AddressInfo
+  const waiting: Socket[] = []
+  let ready: ChildProcess | null = null
+  const handOver = (socket: Socket) => {
+    if (!ready) return void waiting.push(socket)
+    ready.send('connection', socket, error => error && socket.destroy())
+  }
+  server.on('connection', socket => handOver(socket.on('error', () => {})))
+
   const program = join(root, 'local-services', 'main.ts')
   const options = ['--data', dataFolder, '--port', String(port), ...(control ? ['--control'] : [])]
   const run = (restartMs: number) => {
-    const child = spawn(process.execPath, [program, ...options], { stdio: ['pipe', 'pipe', 'inherit'] })
+    const child = spawn(process.execPath, [program, ...options], {
+      stdio: ['pipe', 'ignore', 'inherit', 'ipc'],
+    })
     child.unref()
+    child.once('message', () => {
+      ready = child
+      for (const socket of waiting.splice(0)) handOver(socket)
+    })
     child.on('exit', (code, signal) => {
+      ready = null
+      for (const socket of waiting.splice(0)) socket.destroy()
       console.error(`[LocalServices] ended with ${signal ?? `code ${code}`} and start again`)
       setTimeout(run, restartMs, Math.min(restartMs * 2, LONGEST_RESTART_MS)).unref()
     })
-    return once(child.stdout, 'data')
   }
-  return { hosts: localServiceHosts(port), ready: run(FIRST_RESTART_MS) }
+  run(FIRST_RESTART_MS)
+  return localServiceHosts(port)
 }
 
-/** The same as last time when it is free, because addresses of an earlier start stand in files. */
-async function choosePort(dataFolder: string): Promise<number> {
-  const last = Number(await readFile(join(dataFolder, 'port'), 'utf8').catch(() => 0))
-  return (last && (await freePort(last))) || ((await freePort(0)) as number)
+/** On the same port as last time when it is free, because addresses of an earlier start stand in files. */
+async function listen(dataFolder: string): Promise<Server> {
+  const portFile = join(dataFolder, 'port')
+  const last = Number(await readFile(portFile, 'utf8').catch(() => 0)) || 0
+  const server = await listenOn(last).catch(() => listenOn(0))
+  await mkdir(dataFolder, { recursive: true, mode: 0o700 })
+  await writeFile(portFile, String((server.address() as AddressInfo).port))
+  return server
 }
 
-function freePort(wished: number): Promise<number | null> {
-  return new Promise(resolve => {
-    const server = createServer()
-    server.on('error', () => resolve(null))
-    server.listen(wished, '127.0.0.1', () => {
-      const { port } = server.address() as { port: number }
-      server.close(() => resolve(port))
-    })
-  })
+async function listenOn(port: number): Promise<Server> {
+  const server = createServer({ pauseOnConnect: true, noDelay: true }).listen(port, '127.0.0.1')
+  await once(server, 'listening')
+  return server
 }

@@ -4,7 +4,7 @@ import { PRODUCT_NAME } from '../../common/product.ts'
 import { findBrowser, missingBrowserMessage } from '../../platform/browser-program.ts'
 import { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
-import { packaged, root } from './build.ts'
+import { packaged, root } from '../basics/build.ts'
 import { StartError } from './start-error.ts'
 
 export const MAIN_WINDOW = { width: 1200, height: 800 }

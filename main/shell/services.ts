@@ -1,33 +1,44 @@
 import { join } from 'node:path'
+import { pageSwitches } from '../../bridge/environment.ts'
 import { APP_URL_SCHEME } from '../../common/auth.ts'
+import type { Desktop } from '../../platform/desktop.ts'
 import { Dialogs } from '../../platform/dialogs.ts'
 import type { Folders } from '../../platform/folders.ts'
-import { preferredLanguages, systemLocale } from '../../platform/languages.ts'
+import { systemLocale } from '../../platform/languages.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
-import { LlmGateway } from '../ai/llm-gateway.ts'
-import { SummaryGenerator } from '../ai/summary-generator.ts'
-import { createCaptureServices } from '../capture/capture-services.ts'
-import { ActiveRecording } from '../library/active-recording.ts'
-import type { LibraryNeighbours } from '../library/library-requests.ts'
-import { MeetingTrash } from '../library/meeting-trash.ts'
-import { RecordingService } from '../library/recording-service.ts'
-import { RecordingTemp } from '../library/recording-temp.ts'
+import { createAccountsSubsystem } from '../accounts/accounts-subsystem.ts'
+import { createAiSubsystem } from '../ai/ai-subsystem.ts'
+import { AccountTracker } from '../basics/account-scope.ts'
+import { root, version } from '../basics/build.ts'
+import { runHook, type Subsystem } from '../basics/subsystem.ts'
+import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
+import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
+import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
+import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
-import { LiveTranscription } from '../speech/live-transcription.ts'
-import { sttLanguageHints } from '../texts/interface-language.ts'
-import { root, version } from './build.ts'
+import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
+import type { Track } from '../usage/track.ts'
+import { Windows } from './windows.ts'
 
-/** Every long-lived object of the main process, created once and in this order. */
-export async function createServices(folders: Folders, hosts: ServiceHosts) {
+/** Every long-lived object of the main process, created once. Nothing runs until the hooks are called. */
+export async function createServices(
+  folders: Folders,
+  hosts: ServiceHosts,
+  desktop: Desktop,
+  args: string[],
+) {
   const { userData } = folders
   const endpoints = serviceEndpoints(hosts)
   const defaultSave = defaultSaveFolder(folders.documents)
   const secureStorage = new SecureStorage(() => systemKeyRing('Tavrine', userData))
   const settings = await SettingsStore.open(userData, defaultSave, secureStorage)
+  const dialogs = new Dialogs()
+  const account = new AccountTracker()
+  const track: Track = () => {}
 
   const accounts = createAccountServices({
     userData,
@@ -39,57 +50,57 @@ export async function createServices(folders: Folders, hosts: ServiceHosts) {
     scheme: APP_URL_SCHEME,
     openOutside,
   })
+  const { backend } = accounts
 
-  const active = new ActiveRecording()
-  const temp = new RecordingTemp(userData, active)
-  const recordings = new RecordingService({
-    userData,
-    settings,
-    defaultSaveFolder: defaultSave,
-    active,
-    temp,
+  const library = createLibrary(userData, settings, defaultSave)
+  const { recordings, active } = library
+  /** Recordings below these may be played and copied elsewhere. */
+  const mediaFolders = () => [settings.get('defaultSavePath'), defaultSave, userData]
+
+  const windows: Windows = new Windows(desktop, pageSwitches(args), {
+    activeRecordingId: () => active.activeRecordingId(),
+    clearActiveRecordingId: () => active.clearActiveRecordingId(),
+    stopCaptures: () => runHook(subsystems, 'pageLost'),
+    recoverOrphanedPartials: () => recoverMeetings(recordings, sendToMainWindow),
   })
-  const trash = new MeetingTrash(userData, recordings)
-  /** What the library calls of services that live beside it; each joins when it is there. */
-  const neighbours: LibraryNeighbours = { recoveryReminder: accounts.reminder }
+  const { sendToMainWindow } = windows
 
-  const liveTranscription = new LiveTranscription({
-    url: endpoints.sttLiveWs,
-    languageHints: () => sttLanguageHints(settings, preferredLanguages),
-    settings,
-    backend: accounts.backend,
-  })
-
-  const gateway = new LlmGateway({
+  const ai = createAiSubsystem({
     endpoints,
-    webBase: hosts.webBase,
-    settings,
-    proxyAvailable: () => accounts.backend.proxyAvailable(),
-    getSupabaseBearer: () => accounts.backend.getSupabaseBearer(),
-  })
-  const summaries = new SummaryGenerator({
-    gateway,
-    settings,
-    library: recordings,
-    selfNameProvider: () => null,
-  })
-
-  return {
-    folders: { ...folders, defaultSave, errorLogs: join(userData, 'error-logs') },
     hosts,
-    endpoints,
     settings,
-    dialogs: new Dialogs(),
-    accounts,
-    /** Recordings below these may be played and copied elsewhere. */
-    mediaFolders: () => [settings.get('defaultSavePath'), defaultSave, userData],
-    library: { active, temp, recordings, trash, neighbours },
-    liveTranscription,
-    summaries,
-    capture: createCaptureServices(join(root, 'resources')),
-    /** Meetings live on this computer only until they can be synchronised. */
-    pullAll: async () => ({ pulled: 0, total: 0 }),
-  }
+    backend,
+    recordings,
+    track,
+    selfName: () => null,
+  })
+
+  const speech = createSpeechSubsystem({ endpoints, settings, backend, sendToMainWindow })
+
+  const pullAll = async () => ({ pulled: 0, total: 0 })
+
+  /** In the order in which they follow the account and start; they quit in the reverse order. */
+  const subsystems: Subsystem[] = [
+    { registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs) },
+    createLogsSubsystem({ folders, dialogs }),
+    createLibrarySubsystem({
+      ...library,
+      dialogs,
+      mediaFolders,
+      sendToMainWindow,
+      recoveryReminder: accounts.reminder,
+      cloud: { deleteCloudMeeting: async () => {}, downloadCloudRecordings: async () => {} },
+      shares: { enqueueRevocation: () => {}, drainPendingRevocations: async () => {} },
+      liveRelay: { start: () => {}, pushUtterance: () => {}, stop: () => {} },
+    }),
+    createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
+    speech,
+    ai,
+
+    createAccountsSubsystem({ ...accounts, pullAll, openOutside, sendToMainWindow }),
+  ]
+
+  return { hosts, endpoints, settings, accounts, account, windows, subsystems, mediaFolders, pullAll }
 }
 
 export type Services = Awaited<ReturnType<typeof createServices>>

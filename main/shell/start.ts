@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { pageEnvironment, pageSwitches } from '../../bridge/environment.ts'
-import { APP_URL_SCHEME, type AuthState } from '../../common/auth.ts'
+import { pageEnvironment } from '../../bridge/environment.ts'
+import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { PRODUCT_NAME } from '../../common/product.ts'
 import { messageOf } from '../../common/values.ts'
 import { findBrowser, tooOldMessage } from '../../platform/browser-program.ts'
@@ -10,20 +10,20 @@ import { systemLocale } from '../../platform/languages.ts'
 import { Power } from '../../platform/power.ts'
 import { QuitSteps } from '../../platform/quit-steps.ts'
 import { registerUrlScheme } from '../../platform/url-scheme.ts'
+import { root, version } from '../basics/build.ts'
+import { inBackground } from '../basics/in-background.ts'
+import { createHandle } from '../basics/requests.ts'
+import { runHook } from '../basics/subsystem.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
 import { logError, openErrorLog } from '../logs/error-log.ts'
+import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
 import { setLanguageProvider } from '../texts/main-text.ts'
-import { root, version } from './build.ts'
 import { contentSecurityPolicy } from './content-policy.ts'
 import { DeepLinks } from './deep-links.ts'
 import { serveLocalMedia } from './local-media.ts'
-import type { ServicesStart } from './local-services.ts'
-import { registerHandlers } from './register-handlers.ts'
-import { createHandle } from './requests.ts'
 import { createServices, type Services } from './services.ts'
 import { StartError } from './start-error.ts'
-import { Windows } from './windows.ts'
 
 const LATER_MS = 1000
 
@@ -37,7 +37,7 @@ export async function startApp(
   args: string[],
   folders: Folders,
   desktop: Desktop,
-  { hosts, ready }: ServicesStart,
+  hosts: ServiceHosts,
 ): Promise<Running> {
   console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
   startDailyLog(folders.logs)
@@ -45,34 +45,22 @@ export async function startApp(
   // a forgotten failure anywhere must not end a running recording
   process.on('unhandledRejection', error => logError('main', messageOf(error), error))
 
-  const services = await createServices(folders, hosts)
-  const { settings, accounts, library, capture, liveTranscription } = services
+  const services = await createServices(folders, hosts, desktop, args)
+  const { settings, accounts, account, windows, subsystems } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
-  const recoverMeetings = async () => {
-    await library.recordings.recoverOrphanedPartials()
-    // the page may have read the list before
-    windows.sendToMainWindow('sync:updated')
-  }
-  const stopCaptures = () => {
-    liveTranscription.abandon()
-    capture.systemAudio.stopSystemAudio()
-    return library.temp.finalize()
-  }
-  const windows = new Windows(desktop, pageSwitches(args), {
-    activeRecordingId: () => library.active.activeRecordingId(),
-    clearActiveRecordingId: () => library.active.clearActiveRecordingId(),
-    stopCaptures,
-    recoverOrphanedPartials: recoverMeetings,
-  })
-  followAccount(services, ready, recoverMeetings)
-  registerHandlers(createHandle(desktop.messages), services, windows)
+  // subscribed before the handlers, so that pages hear of a change when every service has switched
+  for (const { followAccount } of subsystems) if (followAccount) account.follow(followAccount)
+  accounts.auth.onChange(state => account.set(state))
+  account.set(accounts.auth.getState())
+
+  const handle = createHandle(desktop.messages)
+  for (const subsystem of subsystems) subsystem.registerHandlers?.(handle)
   desktop.serve(pageAnswers(services))
+  runHook(subsystems, 'start')
 
   const quitSteps = new QuitSteps()
-  quitSteps.add(() => accounts.keys.dispose())
-  quitSteps.add(stopCaptures)
-  quitSteps.add(() => library.recordings.idle())
+  for (const { quit } of subsystems.toReversed()) if (quit) quitSteps.add(quit)
   const quit = async () => {
     await quitSteps.run()
     await desktop.stop()
@@ -100,7 +88,7 @@ export async function startApp(
   })
   await links.start(args)
   // what nobody sees yet must not hold up the first page
-  setTimeout(() => void startTheRest(windows, services), LATER_MS)
+  setTimeout(() => startDeferred(services), LATER_MS)
   return {
     secondStart: given => {
       void windows.showMainWindow()
@@ -110,45 +98,21 @@ export async function startApp(
   }
 }
 
-async function startTheRest(windows: Windows, { capture, liveTranscription }: Services): Promise<void> {
-  await windows.createFloatingWindow()
+function startDeferred({ windows, subsystems }: Services): void {
+  inBackground('windows', 'the floating bar could not be created', () => windows.createFloatingWindow())
+  runHook(subsystems, 'startDeferred')
 
   const power = new Power()
   power.on('suspend', () => console.log('[Power] System suspending'))
-  power.on('resume', () => console.log('[Power] System resumed — recovering audio pipeline'))
-  power.on('resume', () => liveTranscription.resumeLiveTranscription())
-  power.on('resume', () => void capture.systemAudio.restartSystemAudioAfterResume())
+  power.on('resume', () => {
+    console.log('[Power] System resumed — recovering audio pipeline')
+    runHook(subsystems, 'resume')
+  })
   power.start()
 
   // a trial profile must not take the links away from the real one
   if (!process.env.PELLWYN_USERDATA_DIR) {
     registerUrlScheme(APP_URL_SCHEME, PRODUCT_NAME, [process.execPath, join(root, 'main', 'index.ts')])
-  }
-}
-
-/** Every service that keeps something for each account switches here, before the window hears of the change. */
-function followAccount(
-  { accounts, library }: Services,
-  servicesReady: Promise<unknown>,
-  recoverMeetings: () => Promise<void>,
-): void {
-  const { auth, keys } = accounts
-  const apply = ({ userId, email }: AuthState) => {
-    library.recordings.setLibraryUser(userId)
-    keys.setActiveUser(userId, email)
-  }
-  auth.onChange(apply)
-  const state = auth.getState()
-  apply(state)
-  recoverMeetings()
-    // a move to the trash that a crash cut off ends here too
-    .then(() => library.trash.list())
-    .catch(error => console.warn('[Recovery] recoverOrphanedPartials failed:', error))
-  if (state.signedIn && state.userId) {
-    const userId = state.userId
-    servicesReady
-      .then(() => keys.ensureServerKeys(auth.getClient(), userId))
-      .catch(error => console.error('[E2EE] ensureServerKeys failed:', error.message))
   }
 }
 

@@ -1,6 +1,7 @@
 import type { Desktop } from '../../platform/desktop.ts'
 import { openOutside } from '../../platform/outside.ts'
 import type { AppWindow } from '../../platform/window.ts'
+import type { Push } from '../basics/push.ts'
 import { logError } from '../logs/error-log.ts'
 import { MAIN_WINDOW } from './open-desktop.ts'
 
@@ -38,7 +39,7 @@ export class Windows {
   }
 
   /** Pushes an event to the main window's page; dropped while there is none. */
-  sendToMainWindow = (channel: string, payload?: unknown): void => {
+  sendToMainWindow: Push = (channel: string, payload?: unknown) => {
     this.#main?.send(channel, payload)
   }
 

@@ -51,7 +51,7 @@ test('the service hears one lane of sound after the configuration, and its lines
   }
   const { session, pushed, push } = live()
   await session.start(push)
-  session.hear(Buffer.from(new Int16Array([100, 201, -3, 0, 32_767, 32_767, -32_768, -32_768]).buffer))
+  session.sendAudio(Buffer.from(new Int16Array([100, 201, -3, 0, 32_767, 32_767, -32_768, -32_768]).buffer))
   await session.stop()
 
   const [config, sound, end] = received[0]!
@@ -135,7 +135,7 @@ test('a meeting that ends while its token is being fetched never connects', asyn
 test('after the computer slept, a new connection takes over at once', async () => {
   const { session, fetchSttToken, push } = live()
   await session.start(push)
-  session.hear(new Uint8Array(8192))
+  session.sendAudio(new Uint8Array(8192))
   session.resumeLiveTranscription()
   await vi.waitFor(() => expect(received[1]).toHaveLength(2))
   expect(received[1]![1]).toEqual(Buffer.alloc(4096))

@@ -1,7 +1,9 @@
 import type { Utterance } from '../../common/meeting.ts'
+import type { AudioBatch } from '../../common/pcm.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
+import type { Push } from '../basics/push.ts'
+import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
-import { CodedError } from '../shell/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import { fixChineseKana } from './kana-language.ts'
 import { RealtimeSttClient, type RealtimeSttOptions } from './realtime-client.ts'
@@ -11,11 +13,9 @@ export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPe
   backend: Pick<BackendApi, 'proxyAvailable' | 'fetchSttToken'>
 }
 
-type Push = (channel: string, payload?: unknown) => void
-
 /**
  * The live transcript of the running meeting: takes the page's sound and pushes lines and notices to it. Every
- * engine hears the sound in `hear`; every line, whoever wrote it, passes `#deliver`.
+ * engine gets the audio in `sendAudio`; every line, whoever wrote it, passes `#deliver`.
  */
 export class LiveTranscription {
   readonly #options: LiveTranscriptionOptions
@@ -65,7 +65,7 @@ export class LiveTranscription {
     console.log(`[Live] engine = cloud STT (${ownKey ? 'local key' : 'proxy temp key'})`)
   }
 
-  /** The last words come as lines before this resolves; answers how many seconds after them have no text. */
+  /** The last words come as lines before this resolves; returns how many seconds after them have no text. */
   async stop(): Promise<number> {
     const client = this.#client
     const missingSec = (await client?.close()) ?? 0
@@ -84,7 +84,7 @@ export class LiveTranscription {
     this.#client?.handlePowerResume()
   }
 
-  hear(batch: Uint8Array): void {
+  sendAudio(batch: AudioBatch): void {
     this.#client?.sendAudio(batch)
   }
 

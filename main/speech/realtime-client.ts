@@ -4,8 +4,9 @@ import { WebSocket } from 'ws'
 import type { SttFatal } from '../../bridge/stt.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { messageOf } from '../../common/values.ts'
-import { CodedError } from '../shell/requests.ts'
+import { CodedError } from '../basics/requests.ts'
 import { BYTES_PER_SECOND, downmixToMono } from './pcm.ts'
+import { ReplayBuffer } from './replay-buffer.ts'
 import {
   END_OF_SOUND,
   isRefusal,
@@ -16,7 +17,6 @@ import {
 } from './service-protocol.ts'
 import { ServiceWatch } from './service-watch.ts'
 import { isSpoken } from './tokens.ts'
-import { UnheardSound } from './unheard-sound.ts'
 import { UtteranceAssembler } from './utterance-assembler.ts'
 
 const ATTEMPT_MS = 6000
@@ -64,7 +64,7 @@ interface Connection {
  */
 export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   readonly #options: RealtimeSttOptions
-  readonly #sound = new UnheardSound()
+  readonly #sound = new ReplayBuffer()
   readonly #watch = new ServiceWatch()
   #key = ''
   #renewKey?: () => Promise<string>
@@ -116,7 +116,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   }
 
   /**
-   * Waits for the last words, which come as lines before this resolves. Answers how many seconds after them nobody
+   * Waits for the last words, which come as lines before this resolves. Returns how many seconds after them nobody
    * wrote down.
    */
   close(): Promise<number> {
@@ -176,7 +176,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   #begin(socket: WebSocket): void {
     const hints = this.#options.languageHints() ?? []
-    this.#tellGap(this.#sound.prepareReplay())
+    this.#notifyGap(this.#sound.prepareReplay())
     const context = {
       language: hints[0] ?? 'en',
       inPerson: this.#options.inPerson(),
@@ -197,7 +197,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     this.emit('connected')
   }
 
-  #tellGap(seconds: number): void {
+  #notifyGap(seconds: number): void {
     if (seconds > 0.05) {
       const replayed = this.#sound.keptSec.toFixed(1)
       console.log(

@@ -11,6 +11,19 @@ export const STT_CONTEXT_TERMS = [PRODUCT_NAME]
 export const KEEPALIVE = JSON.stringify({ type: 'keepalive' })
 export const END_OF_SOUND = ''
 
+export interface SttSessionConfig {
+  api_key: string
+  model: string
+  audio_format: 'pcm_s16le'
+  sample_rate: number
+  num_channels: number
+  enable_speaker_diarization: boolean
+  enable_language_identification: boolean
+  enable_endpoint_detection: boolean
+  context: { terms: readonly string[] }
+  language_hints?: readonly string[]
+}
+
 export function sessionConfig(key: string, languageHints: readonly string[]): string {
   return JSON.stringify({
     api_key: key,
@@ -23,7 +36,7 @@ export function sessionConfig(key: string, languageHints: readonly string[]): st
     enable_endpoint_detection: false,
     context: { terms: STT_CONTEXT_TERMS },
     ...(languageHints.length ? { language_hints: languageHints } : {}),
-  })
+  } satisfies SttSessionConfig)
 }
 
 export interface SttReply {

@@ -50,7 +50,7 @@ export class ServiceWatch {
     this.#noWordsLimitMs = NO_WORDS_MS
   }
 
-  /** To be asked once a second; answers what is wrong when the connection has to be replaced. */
+  /** To be asked once a second; returns what is wrong when the connection has to be replaced. */
   complaint(now: number): string | null {
     if (this.#heardMs !== null) {
       const lag = Math.max(0, this.#sentMs - this.#heardMs)

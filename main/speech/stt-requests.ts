@@ -1,17 +1,14 @@
-import type { Handle } from '../shell/requests.ts'
+import type { Push } from '../basics/push.ts'
+import type { Handle } from '../basics/requests.ts'
 import type { LiveTranscription } from './live-transcription.ts'
 
-export function registerSttHandlers(
-  handle: Handle,
-  live: LiveTranscription,
-  sendToMainWindow: (channel: string, payload?: unknown) => void,
-): void {
+export function registerSttHandlers(handle: Handle, live: LiveTranscription, sendToMainWindow: Push): void {
   handle('stt', {
     isAvailable: () => live.isAvailable(),
     setInPerson: inPerson => live.setInPerson(inPerson),
     start: () => live.start(sendToMainWindow),
     stop: () => live.stop(),
-    sendAudio: batch => live.hear(batch),
+    sendAudio: batch => live.sendAudio(batch),
     isConnected: () => live.isConnected,
     // speakers are told apart by the service alone, and nothing is translated
     setMaxSpeakers: () => {},

@@ -56,7 +56,7 @@ export class UtteranceAssembler {
     return this.#openLines(true)
   }
 
-  /** Answers the line that this token ended. */
+  /** Returns the line that this token ended. */
   #settle(token: SttToken): Utterance | null {
     const speaker = parseSpeakerIndex(token.speaker, this.#speaker)
     const startMs = token.start_ms ?? this.#run?.endMs ?? 0

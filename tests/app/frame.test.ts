@@ -56,7 +56,7 @@ test('requests are answered, whatever they hold', async () => {
     { success: true, data: 'dark' },
     { success: false, error: 'Invalid request.' },
     { success: false, error: 'Invalid request.' },
-    'Nothing answers "enable-loopback-audio".',
+    "No handler registered for 'enable-loopback-audio'",
   ])
 })
 

@@ -143,7 +143,7 @@ export async function freePort(): Promise<number> {
   return isFree ? port : freePort()
 }
 
-/** A virtual screen with a window manager, for what only a real window shows. Answers its name and its end. */
+/** A virtual screen with a window manager, for what only a real window shows. Returns its name and its end. */
 export async function withDisplay(): Promise<{ display: string; close: () => void }> {
   const display = `:${100 + (process.pid % 400)}`
   const screen = spawn('Xvfb', [display, '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {

@@ -65,7 +65,7 @@ function metadata(id: string): MeetingMetadata {
 }
 
 /** The middle times of two things that take turns, so that a busy moment of the machine meets both. */
-async function inTurn(times: number, ours: () => Promise<number>, bare: () => Promise<number>) {
+async function alternating(times: number, ours: () => Promise<number>, bare: () => Promise<number>) {
   await ours()
   await bare()
   const others: number[] = []
@@ -98,7 +98,7 @@ function listing(): Promise<{ ratio: number; detail: string }> {
     const path = fillIndex(library)
     const bare = () => milliseconds(async () => JSON.parse((await readFile(path)).toString()))
     const ours = () => milliseconds(() => library.recordings.getMeetingsList())
-    const [time, plain] = await inTurn(31, ours, bare)
+    const [time, plain] = await alternating(31, ours, bare)
     return { ratio: time / plain, detail: `${time.toFixed(1)} ms, the file alone ${plain.toFixed(1)} ms` }
   })
 }
@@ -132,7 +132,7 @@ function saving(): Promise<{ ratio: number; detail: string }> {
       await rm(folder, { recursive: true })
       return time
     }
-    const [time, plain] = await inTurn(15, ours, bare)
+    const [time, plain] = await alternating(15, ours, bare)
     return { ratio: time / plain, detail: `${time.toFixed()} ms, its files alone ${plain.toFixed()} ms` }
   })
 }

@@ -3,7 +3,7 @@ export interface Measure {
   name: string
   /** The ratio must not be above this. */
   limit: number
-  /** Answers the ratio and, in a few words, the two figures behind it. */
+  /** Returns the ratio and, in a few words, the two figures behind it. */
   run: () => Promise<{ ratio: number; detail: string }>
 }
 

@@ -17,7 +17,7 @@ export type Step =
   | { step: 'slice' | 'line'; id: string; n: number }
   | { step: 'retitling' | 'retitled' | 'rewriting' | 'rewritten'; id: string; text: string }
 
-function tell(step: Step): void {
+function report(step: Step): void {
   writeSync(1, `${JSON.stringify(step)}\n`)
 }
 
@@ -72,11 +72,11 @@ async function record(): Promise<void> {
   const slices = 2 + random(12)
   for (let n = 0; n < slices; n++) {
     await temp.writeChunk(slice(n))
-    tell(n === 0 ? { step: 'recording', id } : { step: 'slice', id, n })
+    report(n === 0 ? { step: 'recording', id } : { step: 'slice', id, n })
     recordings.writeLiveInterim(id, line(n, 'still speaking'))
     lines.push(line(n))
     await recordings.appendPartialUtterance(id, line(n))
-    tell({ step: 'line', id, n })
+    report({ step: 'line', id, n })
     await wait(random(4))
   }
   await temp.finalize()
@@ -90,7 +90,7 @@ async function record(): Promise<void> {
     speakers: [0, 1, 2].map(each => ({ id: each, label: `Speaker ${each + 1}` })),
   }
   await recordings.saveMeeting(id, metadata, lines, { audioBytes: await temp.readTempAudioForSave(id) })
-  tell({ step: 'saved', id })
+  report({ step: 'saved', id })
   await recordings.discardPartialTranscript(id)
   await temp.discardTemp(id)
 }
@@ -100,15 +100,15 @@ type Edit = (id: string, text: string) => Promise<unknown>
 /** What a user does who reads over a meeting… */
 const corrections: Edit[] = [
   async (id, text) => {
-    tell({ step: 'retitling', id, text })
+    report({ step: 'retitling', id, text })
     await recordings.updateMeetingTitle(id, text)
-    tell({ step: 'retitled', id, text })
+    report({ step: 'retitled', id, text })
   },
   async (id, text) => {
-    tell({ step: 'rewriting', id, text })
+    report({ step: 'rewriting', id, text })
     const lines = Array.from({ length: 20 }, (_, n) => line(n, text))
     await recordings.updateTranscript(id, lines, [{ id: 0, label: text }], { rediarized: true })
-    tell({ step: 'rewritten', id, text })
+    report({ step: 'rewritten', id, text })
   },
   (id, text) => recordings.updateSpeakerLabel(id, 0, text),
 ]
@@ -118,13 +118,13 @@ const others: Edit[] = [
   (id, text) => recordings.updateSummary(id, `# ${text}\n`.repeat(200)),
   (id, text) => recordings.saveChat(id, [{ role: 'user', content: text }]),
   async id => {
-    tell({ step: 'trashing', id })
+    report({ step: 'trashing', id })
     const moved = await trash.moveToTrash([id])
     if (moved.length && random(3)) await trash.restore(id)
   },
   async id => {
     if (random(2)) return
-    tell({ step: 'deleting', id })
+    report({ step: 'deleting', id })
     await recordings.deleteMeeting(id)
   },
 ]
@@ -145,5 +145,5 @@ async function editAll(edits: Edit[]): Promise<void> {
 console.log = console.warn = () => {}
 await recordings.recoverOrphanedPartials()
 await trash.list()
-tell({ step: 'ready' })
+report({ step: 'ready' })
 await Promise.all([recordAll(), editAll(corrections), editAll(others)])

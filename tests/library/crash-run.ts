@@ -24,7 +24,7 @@ interface Told {
 
 /**
  * Uses one library again and again, each time until the process is killed at a random moment, and looks at it
- * after every kill. Answers everything that was lost, damaged, left behind or there twice.
+ * after every kill. Returns everything that was lost, damaged, left behind or there twice.
  */
 export async function crashRun(profile: string, kills: number): Promise<string[]> {
   const meetings = new Map<string, Told>()

@@ -15,7 +15,7 @@ export interface WebSession {
 }
 
 /** Something the person can be told; the name is that of a sentence on the page. */
-export class Told extends Error {}
+export class FormError extends Error {}
 
 const CLIENT = 'web/local'
 
@@ -50,9 +50,9 @@ export async function masterKeyOf({ access_token, user }: WebSession, encKey: By
     access_token,
   )
   if (!rows[0]) return makeKeys(access_token, user.id, encKey)
-  if (!encKey || !rows[0].enc_mk_pw) throw new Told('locked')
+  if (!encKey || !rows[0].enc_mk_pw) throw new FormError('locked')
   return openWithPassword(encKey, rows[0].enc_mk_pw).catch(() => {
-    throw new Told('locked')
+    throw new FormError('locked')
   })
 }
 

@@ -1,6 +1,6 @@
 import { APP_URL_SCHEME } from '../../../common/auth.ts'
-import { ask, masterKeyOf, Told, type WebSession } from './account.ts'
-import { element, onSubmit, run, showDone, tell } from './form.ts'
+import { ask, FormError, masterKeyOf, type WebSession } from './account.ts'
+import { element, onSubmit, run, showDone, showMessage } from './form.ts'
 import { type Bytes, deriveAuthKeys, fromBase64Url, masterKeyCheck, wrapForApp } from './web-keys.ts'
 
 // The application's key for this sign-in stands behind "#", so it is never sent. It has to outlive the way to
@@ -11,7 +11,7 @@ const fragment = new URLSearchParams(location.hash.slice(1))
 const state = query.get('state')
 const challenge = query.get('challenge')
 const kx = fragment.get('kx') ?? sessionStorage.getItem(KEPT)
-if (!state || !challenge || !kx) tell('incomplete')
+if (!state || !challenge || !kx) showMessage('incomplete')
 
 onSubmit(async ({ email = '', password = '' }, button) => {
   const { authPassword, encKey } = await deriveAuthKeys(email, password)
@@ -37,7 +37,7 @@ if (token) {
 
 /** Gives the application a code by which it gets its own session, and the master key under its key. */
 async function handOver(session: WebSession, encKey: Bytes | null): Promise<void> {
-  if (!state || !challenge || !kx) throw new Told('incomplete')
+  if (!state || !challenge || !kx) throw new FormError('incomplete')
   const masterKey = await masterKeyOf(session, encKey)
   const { code } = await ask<{ code: string }>(
     'POST',
@@ -59,7 +59,7 @@ async function handOver(session: WebSession, encKey: Bytes | null): Promise<void
 }
 
 function explain(error: Error): never {
-  if (error.message === 'invalid_credentials') throw new Told('refused')
-  if (error.message === 'user_already_exists') throw new Told('taken')
+  if (error.message === 'invalid_credentials') throw new FormError('refused')
+  if (error.message === 'user_already_exists') throw new FormError('taken')
   throw error
 }

@@ -1,4 +1,4 @@
-import { Told } from './account.ts'
+import { FormError } from './account.ts'
 
 /** Runs the page's one task when its form is sent, and tells in the page's own words why it failed. */
 export function onSubmit(work: (fields: Record<string, string>, button: string) => Promise<void>): void {
@@ -14,11 +14,11 @@ export function onSubmit(work: (fields: Record<string, string>, button: string) 
 export async function run(work: () => Promise<void>): Promise<void> {
   const buttons = [...document.querySelectorAll('button')]
   for (const button of buttons) button.disabled = true
-  tell(null)
+  showMessage(null)
   try {
     await work()
   } catch (error) {
-    tell(error instanceof Told ? error.message : 'failed')
+    showMessage(error instanceof FormError ? error.message : 'failed')
   }
   for (const button of buttons) button.disabled = false
 }
@@ -34,7 +34,7 @@ export function element<Kind extends HTMLElement>(selector: string): Kind {
   return document.querySelector(selector) as Kind
 }
 
-export function tell(message: string | null): void {
+export function showMessage(message: string | null): void {
   for (const line of document.querySelectorAll<HTMLElement>('[data-message]')) {
     line.hidden = line.dataset.message !== message
   }

@@ -1,4 +1,4 @@
-import { ask, Told, type WebSession } from './account.ts'
+import { ask, FormError, type WebSession } from './account.ts'
 import { onSubmit, showDone } from './form.ts'
 import { deriveAuthKeys } from './web-keys.ts'
 
@@ -11,7 +11,7 @@ onSubmit(async ({ password = '' }) => {
     type: 'recovery',
     token_hash: token,
   }).catch(() => {
-    throw new Told('incomplete')
+    throw new FormError('incomplete')
   })
   const { authPassword } = await deriveAuthKeys(session.user.email, password)
   await ask('PUT', '/backend/auth/v1/user', { password: authPassword }, session.access_token)

@@ -37,10 +37,10 @@ export class Decoder {
   start(again = Buffer.alloc(0)): void {
     this.#calls.ps_start_utt(this.#decoder)
     this.#repeatedMs += again.length / BYTES_PER_MS
-    this.hear(again)
+    this.feed(again)
   }
 
-  hear(sound: Buffer): void {
+  feed(sound: Buffer): void {
     this.#calls.ps_process_raw(this.#decoder, sound, sound.length / 2, 0, 0)
   }
 

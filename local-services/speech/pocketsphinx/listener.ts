@@ -30,9 +30,9 @@ export class Listener {
     this.#decoder = decoder
   }
 
-  hear(sound: Buffer): Heard {
-    this.#voices.hear(sound, this.#heardMs)
-    this.#decoder.hear(sound)
+  feed(sound: Buffer): Heard {
+    this.#voices.feed(sound, this.#heardMs)
+    this.#decoder.feed(sound)
     this.#heardMs += sound.length / BYTES_PER_MS
     this.#recent = Buffer.concat([this.#recent, sound]).subarray(-REMEMBERED_MS * BYTES_PER_MS)
     const wasSpeaking = this.#isSpeaking

@@ -29,9 +29,9 @@ export function startPocketSphinx(report: (heard: Heard) => void, lost: () => vo
   })
 
   return {
-    hear: sound => {
+    feed: sound => {
       receivedMs += sound.length / BYTES_PER_MS
-      if (substitute) substitute.hear(sound)
+      if (substitute) substitute.feed(sound)
       else child.stdin.write(sound)
     },
     finish: () => {

@@ -14,11 +14,11 @@ try {
   for await (const sound of process.stdin) {
     waiting = Buffer.concat([waiting, sound])
     while (waiting.length >= STEP) {
-      report(listener.hear(waiting.subarray(0, STEP)))
+      report(listener.feed(waiting.subarray(0, STEP)))
       waiting = waiting.subarray(STEP)
     }
   }
-  report(listener.hear(waiting.subarray(0, waiting.length & ~1)))
+  report(listener.feed(waiting.subarray(0, waiting.length & ~1)))
   report(listener.finish())
 } catch (error) {
   console.error(`[Speech] PocketSphinx doesn't work here, so nothing is written down. ${messageOf(error)}`)

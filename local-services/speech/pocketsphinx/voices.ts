@@ -24,7 +24,7 @@ export class Voices {
   #pitches: { ms: number; pitch: number }[] = []
   #last = 0
 
-  hear(sound: Buffer, startMs: number): void {
+  feed(sound: Buffer, startMs: number): void {
     for (const { ms, pitch } of pitchesOf(sound)) this.#pitches.push({ ms: startMs + ms, pitch })
     const tooOld = this.#pitches.findIndex(({ ms }) => ms >= startMs - KEPT_MS)
     if (tooOld > 100) this.#pitches.splice(0, tooOld)

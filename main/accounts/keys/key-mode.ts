@@ -10,7 +10,7 @@ import { readKeysRow, type UserKeysRow, updateKeysRow } from './keys-row.ts'
 import type { KeyVerification } from './unlock-plan.ts'
 import { requireUnlockedAccountKey, verifyKey } from './verify-key.ts'
 
-/** Answers the recovery code that the user must save before `completeOptIn`; nothing is written yet. */
+/** Returns the recovery code that the user must save before `completeOptIn`; nothing is written yet. */
 export async function prepareOptIn(keys: KeyState, client: BackendClient): Promise<string> {
   const { session } = keys
   if (!session?.masterKey) throw new KeyServiceError('locked', 'e2ee.unlockFirst')
@@ -53,7 +53,7 @@ export async function completeOptIn(keys: KeyState, client: BackendClient): Prom
     const row = await readKeysRow(client, userId).catch(() => null)
     if (row) applyRow(session, row)
   }
-  keys.tellStatus()
+  keys.notifyStatus()
   return result
 }
 
@@ -72,7 +72,7 @@ export async function optOut(keys: KeyState, client: BackendClient): Promise<Key
     },
   })
   if (result.ok) changeMode(keys, session, 'standard')
-  keys.tellStatus()
+  keys.notifyStatus()
   return result
 }
 

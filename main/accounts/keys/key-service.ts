@@ -96,7 +96,7 @@ export class KeyService {
   setHandoffBusy(busy: boolean): void {
     if (busy === this.#state.handoffBusy) return
     this.#state.handoffBusy = busy
-    this.#state.tellStatus()
+    this.#state.notifyStatus()
   }
 
   /** A recovery code that waits to be shown and saved. */
@@ -212,7 +212,7 @@ export class KeyService {
     const { session } = this.#state
     if (!session?.optInInterrupted) return
     session.optInInterrupted = false
-    this.#state.tellStatus()
+    this.#state.notifyStatus()
   }
 
   /** Ends with a notice when the account stays locked: only now is it time to ask the user. */
@@ -222,7 +222,7 @@ export class KeyService {
       return await work
     } finally {
       this.#opening--
-      if (!this.#opening && !this.isUnlocked()) this.#state.tellStatus()
+      if (!this.#opening && !this.isUnlocked()) this.#state.notifyStatus()
     }
   }
 }

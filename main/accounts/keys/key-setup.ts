@@ -120,7 +120,7 @@ export async function migrateLegacyAccount(
   if (!keys.isCurrent(session)) return
   rememberSignIn(session, email, encKey)
   if (row) await runUnlock(keys, client, session, row, { useCache: false })
-  else await createKeys(keys, client, session, newMasterKey(), 'e2ee')
+  else await setupNewUser(keys, client, session)
   if (!keys.isCurrent(session)) return
   await client.updatePassword(authPassword).catch(error => {
     console.error('[E2EE] password upgrade failed (will retry next sign-in):', messageOf(error))
@@ -130,6 +130,11 @@ export async function migrateLegacyAccount(
 function rememberSignIn(session: KeySession, email: string, encKey: Uint8Array): void {
   session.email = email
   session.encKey = encKey
+}
+
+/** A new account in mode "e2ee", whatever the sign-up mode. */
+function setupNewUser(keys: KeyState, client: BackendClient, session: KeySession | null): Promise<KeyMode> {
+  return createKeys(keys, client, session, newMasterKey(), 'e2ee')
 }
 
 /**
@@ -164,7 +169,7 @@ async function createKeys(
     await keepPendingKeys(keys, { ...standardRow, needs_escrow: true })
     if (await depositWithRetry(keys, session, masterKey, mkFp)) {
       await insertUserKeysDurably(keys, client, session, standardRow)
-      keys.tellStatus()
+      keys.notifyStatus()
       return 'standard'
     }
     if (!keys.isCurrent(session)) return 'standard'
@@ -178,7 +183,7 @@ async function createKeys(
   session.pendingRecoveryCode = code
   if (!standard && !(await keys.setUnlocked(session, masterKey))) return 'e2ee'
   await insertUserKeysDurably(keys, client, session, { ...row, enc_mk_rc })
-  keys.tellStatus()
+  keys.notifyStatus()
   return 'e2ee'
 }
 

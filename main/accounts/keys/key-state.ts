@@ -1,8 +1,8 @@
 import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { SecureStorage } from '../../../platform/secure-storage.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { logError } from '../../logs/error-log.ts'
-import { CodedError } from '../../shell/requests.ts'
 import { type MainTextKey, mainText } from '../../texts/main-text.ts'
 import type { RecoveryCode } from '../sealing/recovery-code.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
@@ -95,7 +95,7 @@ export class KeyState {
     const key = await this.files.readMasterKey(session.userId)
     if (!key || isSettled() || !this.isCurrent(session)) return
     session.masterKey = key
-    this.tellUnlock(session)
+    this.notifyUnlock(session)
   }
 
   /** The session in which an operation for that account runs; null when another account is signed in by now. */
@@ -129,7 +129,7 @@ export class KeyState {
     session.needsRecoveryCode = false
     session.missingKeys = false
     session.unlockError = null
-    this.tellUnlock(session)
+    this.notifyUnlock(session)
     return true
   }
 
@@ -139,21 +139,21 @@ export class KeyState {
     session.hardLocked = true
     session.needsRecoveryCode = false
     if (reason === 'missing-keys') session.missingKeys = true
-    this.tellUnlock(session)
+    this.notifyUnlock(session)
   }
 
   askForRecoveryCode(session: KeySession): void {
     session.needsRecoveryCode = true
     session.missingKeys = false
-    this.tellUnlock(session)
+    this.notifyUnlock(session)
   }
 
-  tellUnlock(session: KeySession): void {
-    if (this.isCurrent(session)) tell(this.unlockListeners, session.userId)
+  notifyUnlock(session: KeySession): void {
+    if (this.isCurrent(session)) notify(this.unlockListeners, session.userId)
   }
 
-  tellStatus(): void {
-    tell(this.statusListeners)
+  notifyStatus(): void {
+    notify(this.statusListeners)
   }
 
   emit(event: KeyEventFacts): void {
@@ -187,7 +187,7 @@ function newSession(userId: string, email: string | null): KeySession {
   }
 }
 
-function tell<A extends unknown[]>(listeners: Set<(...args: A) => void>, ...args: A): void {
+function notify<A extends unknown[]>(listeners: Set<(...args: A) => void>, ...args: A): void {
   for (const listener of listeners) {
     try {
       listener(...args)

@@ -1,5 +1,6 @@
+import type { Push } from '../../basics/push.ts'
+import type { Handle } from '../../basics/requests.ts'
 import { logError } from '../../logs/error-log.ts'
-import type { Handle } from '../../shell/requests.ts'
 import type { KeyService } from './key-service.ts'
 import type { RecoveryReminderService } from './recovery-reminder.ts'
 
@@ -8,7 +9,7 @@ export function registerRecoveryHandlers(
   handle: Handle,
   reminder: RecoveryReminderService,
   keys: KeyService,
-  sendToMainWindow: (channel: string, payload?: unknown) => void,
+  sendToMainWindow: Push,
 ): void {
   const startCheck = (userId: string) => {
     reminder.onUnlocked(userId).catch(error => logError('RecoveryReminder', 'start check failed', error))

@@ -39,7 +39,7 @@ export async function unlockWithRecoveryCode(
   if (!(await keys.setUnlocked(session, key))) throw new Error(mainText('errors.notSignedIn'))
   if (!row.mk_fp) await backfillFingerprint(keys, client, session, key)
   keys.emit({ metric: 'unlock_source', source: 'recovery', mode: row.mode })
-  keys.tellStatus()
+  keys.notifyStatus()
 }
 
 async function passwordKey(session: KeySession, password?: string): Promise<Uint8Array> {
@@ -63,7 +63,7 @@ export interface NewCodeOptions {
   announce?: boolean
 }
 
-/** Answers a new recovery code; the old one stops working the moment this is stored. */
+/** Returns a new recovery code; the old one stops working the moment this is stored. */
 export async function regenerateRecoveryCode(
   keys: KeyState,
   client: BackendClient,
@@ -81,6 +81,6 @@ export async function regenerateRecoveryCode(
   keys.requireCurrent(session)
   session.hasRecoveryWrap = true
   session.pendingRecoveryCode = code
-  if (announce) keys.tellStatus()
+  if (announce) keys.notifyStatus()
   return code
 }

@@ -47,7 +47,7 @@ export async function runUnlock(
     else if (!(await keys.setUnlocked(session, verdict.key))) return 'failed'
     if (verdict.backfillFp) await backfillFingerprint(keys, client, session, verdict.key)
     if (verdict.rewrapPassword && encKey) await rewrapPassword(keys, client, session, verdict.key, encKey)
-    keys.tellStatus()
+    keys.notifyStatus()
     return 'unlocked'
   }
   session.missingKeys = false
@@ -56,7 +56,7 @@ export async function runUnlock(
     session.masterKey = null
     session.unlockError = verdict.reason === 'key_mismatch' ? 'key_mismatch' : 'escrow_unavailable'
   }
-  keys.tellUnlock(session)
+  keys.notifyUnlock(session)
   return verdict.kind === 'needs-recovery' ? 'needs-recovery-code' : verdict.kind
 }
 

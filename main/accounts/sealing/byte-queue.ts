@@ -13,7 +13,7 @@ export class ByteQueue {
     this.#length += chunk.length
   }
 
-  /** Removes the first `count` bytes, which must be there, and answers them in pieces. */
+  /** Removes the first `count` bytes, which must be there, and returns them in pieces. */
   take(count: number): Uint8Array[] {
     const { pieces, used } = this.#first(count)
     const last = this.#chunks[used - 1]

@@ -7,7 +7,7 @@ const KEPT_BYTES = 3 * BYTES_PER_SECOND
  * The meeting's clock, which counts the sound that arrived, and the last seconds of it, which a new connection
  * hears again as far as nobody has written them down yet.
  */
-export class UnheardSound {
+export class ReplayBuffer {
   #chunks: Uint8Array[] = []
   #keptBytes = 0
   #arrivedBytes = 0
@@ -52,14 +52,14 @@ export class UnheardSound {
     this.#heardUntilSec = Math.max(this.#heardUntilSec, sec)
   }
 
-  /** Leaves only the chunks that a new connection has to hear; answers the seconds that it never will. */
+  /** Leaves only the chunks that a new connection has to hear; returns the seconds that it never will. */
   prepareReplay(): number {
     while (this.#chunks[0] && this.startSec + secondsOf(this.#chunks[0]) <= this.#writtenUntilSec)
       this.#drop()
     return this.#skipUntil(this.startSec)
   }
 
-  /** The meeting is over; answers the seconds at its end that no connection heard. */
+  /** The meeting is over; returns the seconds at its end that no connection heard. */
   skipRest(): number {
     return this.#skipUntil(this.#arrivedBytes / BYTES_PER_SECOND)
   }

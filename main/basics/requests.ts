@@ -7,10 +7,13 @@ import {
   type Request,
 } from '../../bridge/contract.ts'
 import { namespaces } from '../../bridge/namespaces.ts'
+import type { FailureCode } from '../../common/failure-codes.ts'
 import { messageOf } from '../../common/values.ts'
 import type { Messages, PagePort } from '../../platform/messages.ts'
 import type { AppWindow } from '../../platform/window.ts'
+import { logErrorOnce } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
+import { inBackground, isAbort } from './in-background.ts'
 
 /** A failure whose code the page branches on; it may come without a message for the user. */
 export class CodedError extends Error {
@@ -46,7 +49,8 @@ export type Handle = <Name extends keyof Namespaces>(
 
 /**
  * Installs a service's functions on the channels of its namespace. A result becomes {success: true, data}, an
- * error {success: false, error}; no handler deals with that itself. Malformed arguments end the same way.
+ * error {success: false, error}; no handler deals with that itself. A failure without a code of its own
+ * is logged with its stack.
  */
 export function createHandle(messages: Messages<AppWindow>): Handle {
   return (namespace, handlers) => install(messages, namespace, namespaces[namespace], handlers as HandlerTree)
@@ -84,19 +88,35 @@ function installMember(
   handler: Callable,
 ): void {
   if (member.kind === 'port') messages.takePorts(channel, handler as Callable)
-  else if (member.kind === 'send') messages.receive(channel, args => void handler(...args))
-  else if ('plain' in member) messages.handle(channel, args => handler(...args))
-  else messages.handle(channel, args => answer(() => handler(...args)))
+  else if (member.kind === 'send')
+    messages.receive(channel, args => inBackground(channel, 'message failed', () => handler(...args)))
+  else if ('plain' in member) messages.handle(channel, args => logged(channel, () => handler(...args)))
+  else messages.handle(channel, args => resultOf(() => logged(channel, () => handler(...args))))
 }
 
-async function answer(work: () => unknown): Promise<IpcResult<unknown>> {
+async function logged(channel: string, work: () => unknown): Promise<unknown> {
+  try {
+    return await work()
+  } catch (error) {
+    if (!(error instanceof CodedError) && !isAbort(error)) logErrorOnce(channel, messageOf(error), error)
+    throw error
+  }
+}
+
+async function resultOf(work: () => unknown): Promise<IpcResult<unknown>> {
   try {
     const data = await work()
-    return data === undefined ? { success: true } : { success: true, data }
+    return (data === undefined ? { success: true } : { success: true, data }) as IpcResult<unknown>
   } catch (error) {
-    if (error instanceof CodedError) {
-      return { success: false, code: error.code, ...(error.message ? { error: error.message } : {}) }
-    }
-    return { success: false, error: messageOf(error) }
+    const code = error instanceof CodedError ? error.code : systemFailureCode(error)
+    const message = messageOf(error)
+    return { success: false, ...(code ? { code } : {}), ...(message || !code ? { error: message } : {}) }
   }
+}
+
+function systemFailureCode(error: unknown): FailureCode | null {
+  if (error instanceof TypeError && error.message === 'fetch failed') return 'unreachable'
+  const { code = '' } = (error ?? {}) as NodeJS.ErrnoException
+  if (['ENOSPC', 'EDQUOT', 'EFBIG'].includes(code)) return 'disk_full'
+  return ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'EIO'].includes(code) ? 'folder_refused' : null
 }

@@ -1,0 +1,11 @@
+/** Failures that any request can meet. Pages word them in `renderer/texts/refusal.ts`. */
+export type FailureCode =
+  | 'disk_full'
+  | 'folder_refused'
+  | 'unreachable'
+  | 'no_improvement'
+  | 'llm_unavailable'
+  | 'llm_key_refused'
+  | 'llm_no_credit'
+  | 'llm_unknown_model'
+  | 'llm_needs_model'

@@ -1,0 +1,32 @@
+import type { Subsystem } from '../basics/subsystem.ts'
+import {
+  type AuthChannelServices,
+  registerAccountHandlers,
+  registerAuthHandlers,
+  registerSupportHandlers,
+} from './account-channels.ts'
+import type { createAccountServices } from './account-services.ts'
+import { registerRecoveryHandlers } from './keys/recovery-requests.ts'
+
+export function createAccountsSubsystem(
+  services: ReturnType<typeof createAccountServices> & AuthChannelServices,
+): Subsystem {
+  const { auth, keys, backend, device, reminder, sendToMainWindow } = services
+  return {
+    registerHandlers: handle => {
+      registerAuthHandlers(handle, services)
+      registerRecoveryHandlers(handle, reminder, keys, sendToMainWindow)
+      registerSupportHandlers(handle, auth, backend, device)
+      registerAccountHandlers(handle, auth, backend)
+    },
+    followAccount: ({ userId, email }) => keys.setActiveUser(userId, email),
+    start: () => {
+      const { userId } = auth.getState()
+      if (!userId) return
+      keys
+        .ensureServerKeys(auth.getClient(), userId)
+        .catch(error => console.error('[E2EE] ensureServerKeys failed:', error.message))
+    },
+    quit: () => keys.dispose(),
+  }
+}

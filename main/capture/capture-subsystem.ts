@@ -1,0 +1,45 @@
+import { join } from 'node:path'
+import { DisplaySleepBlocker } from '../../platform/display-sleep.ts'
+import type { Push } from '../basics/push.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import { audioSwitch, OutputDevice } from './audio-device.ts'
+import type { OpenCapture } from './capture-program.ts'
+import { registerAudioDeviceHandlers, registerSystemAudioHandlers } from './capture-requests.ts'
+import { openMonitorCapture } from './monitor-capture.ts'
+import { SystemAudio } from './system-audio.ts'
+import { tapCapture } from './tap-capture.ts'
+
+export interface CaptureDeps {
+  /** The folder of the helper programs that come with the application. */
+  resources: string
+  userData: string
+  windows: { showCamera: (displayId?: string) => Promise<void>; hideCamera: () => Promise<void> }
+  sendToMainWindow: Push
+}
+
+export function createCaptureSubsystem({
+  resources,
+  userData,
+  windows,
+  sendToMainWindow,
+}: CaptureDeps): Subsystem {
+  const openCapture: Partial<Record<NodeJS.Platform, OpenCapture>> = {
+    darwin: tapCapture(join(resources, 'audiotee')),
+    linux: openMonitorCapture,
+  }
+  const systemAudio = new SystemAudio({
+    openCapture: openCapture[process.platform] ?? null,
+    displaySleep: new DisplaySleepBlocker(),
+  })
+  const outputDevice = new OutputDevice(audioSwitch(join(resources, 'audio-switch')))
+  return {
+    registerHandlers: handle => {
+      registerSystemAudioHandlers(handle, systemAudio, sendToMainWindow)
+      registerAudioDeviceHandlers(handle, outputDevice, userData)
+      handle('camera', { show: displayId => windows.showCamera(displayId), hide: () => windows.hideCamera() })
+    },
+    pageLost: () => systemAudio.stopSystemAudio(),
+    resume: () => systemAudio.restartSystemAudioAfterResume(),
+    quit: () => systemAudio.stopSystemAudio(),
+  }
+}

@@ -1,0 +1,51 @@
+import { captureAccess } from '../../platform/capture-access.ts'
+import type { Push } from '../basics/push.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { ActiveRecording } from './active-recording.ts'
+import {
+  type LibraryServices,
+  registerAudioChunkHandlers,
+  registerAudioPermissionHandlers,
+  registerFilesHandlers,
+} from './library-requests.ts'
+import { MeetingTrash } from './meeting-trash.ts'
+import { RecordingService } from './recording-service.ts'
+import { RecordingTemp } from './recording-temp.ts'
+
+/** Created ahead of the subsystem, because the services that its requests call are built on these. */
+export function createLibrary(
+  userData: string,
+  settings: Pick<SettingsStore, 'get'>,
+  defaultSaveFolder: string,
+) {
+  const active = new ActiveRecording()
+  const temp = new RecordingTemp(userData, active)
+  const recordings = new RecordingService({ userData, settings, defaultSaveFolder, active, temp })
+  return { active, temp, recordings, trash: new MeetingTrash(userData, recordings) }
+}
+
+export function createLibrarySubsystem(services: LibraryServices & { sendToMainWindow: Push }): Subsystem {
+  const { recordings, temp, trash, sendToMainWindow } = services
+  return {
+    registerHandlers: handle => {
+      registerFilesHandlers(handle, services)
+      registerAudioPermissionHandlers(handle, captureAccess)
+      registerAudioChunkHandlers(handle, temp, sendToMainWindow)
+    },
+    followAccount: ({ userId }) => recordings.setLibraryUser(userId),
+    start: () =>
+      recoverMeetings(recordings, sendToMainWindow)
+        // listing also finishes a move to the trash that a crash cut off
+        .then(() => trash.list())
+        .catch(error => console.warn('[Recovery] recoverOrphanedPartials failed:', error)),
+    pageLost: () => temp.finalize(),
+    quit: () => temp.finalize().finally(() => recordings.idle()),
+  }
+}
+
+export async function recoverMeetings(recordings: RecordingService, sendToMainWindow: Push): Promise<void> {
+  await recordings.recoverOrphanedPartials()
+  // the page may have read the list before
+  sendToMainWindow('sync:updated', { ids: [] })
+}

@@ -1,0 +1,36 @@
+import { preferredLanguages } from '../../platform/languages.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
+import type { Push } from '../basics/push.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { sttLanguageHints } from '../texts/interface-language.ts'
+import { LiveTranscription } from './live-transcription.ts'
+import { registerSttHandlers } from './stt-requests.ts'
+
+export interface SpeechDeps {
+  endpoints: ServiceEndpoints
+  settings: SettingsStore
+  backend: BackendApi
+  sendToMainWindow: Push
+}
+
+export function createSpeechSubsystem({
+  endpoints,
+  settings,
+  backend,
+  sendToMainWindow,
+}: SpeechDeps): Subsystem {
+  const live = new LiveTranscription({
+    url: endpoints.sttLiveWs,
+    languageHints: () => sttLanguageHints(settings, preferredLanguages),
+    settings,
+    backend,
+  })
+  return {
+    registerHandlers: handle => registerSttHandlers(handle, live, sendToMainWindow),
+    pageLost: () => live.abandon(),
+    resume: () => live.resumeLiveTranscription(),
+    quit: () => live.abandon(),
+  }
+}
