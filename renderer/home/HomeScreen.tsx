@@ -1,10 +1,9 @@
 import { AudioLines } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { bridge } from '../bridge/pellwyn.ts'
-import { resultOrNull } from '../bridge/result.ts'
 import { pageClass } from '../kit/fields.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { useVault } from '../store/vault.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { DeleteMeetingDialog } from './DeleteMeetingDialog.tsx'
 import styles from './HomeScreen.module.css'
@@ -55,15 +54,10 @@ function NothingYet() {
   )
 }
 
-/** Null where the application knows nobody: then no page could show them either. */
+/** Null until the contacts are loaded. */
 function usePeople(): PersonIdForName | null {
-  const [people, setPeople] = useState<{ find: PersonIdForName } | null>(null)
-  useEffect(() => {
-    void resultOrNull(bridge()?.vault.get()).then(result => {
-      if (result) setPeople({ find: personFinder(result.success ? result.data : undefined) })
-    })
-  }, [])
-  return people?.find ?? null
+  const { data: store, isPending } = useVault()
+  return useMemo(() => (isPending ? null : personFinder(store)), [store, isPending])
 }
 
 /** The first moment of the current day; the window may well stay open over midnight. */

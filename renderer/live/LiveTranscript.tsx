@@ -3,6 +3,7 @@ import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, use
 import type { Utterance } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
 import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
+import { VirtualList } from '../kit/VirtualList.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { type FollowedEnd, useFollowEnd, wayToScroll } from './follow-end.ts'
@@ -12,6 +13,7 @@ import { TranscriptPassage } from './TranscriptPassage.tsx'
 
 /** So much of the end is always there: for who comes back, for the Tab key and for the way to the latest. */
 const LAST_PASSAGES = 4
+const USUAL_PARAGRAPH_HEIGHT = 56
 const CITED_MS = 1800
 const CITATION_DONE_MS = 1900
 
@@ -39,18 +41,28 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
         onKeyDown={moveBetweenLines}
       >
         <div ref={content} className={styles.content}>
-          {passages.map((passage, i) => (
-            <TranscriptPassage
-              key={passage.key}
-              passage={passage}
-              wanted={i >= passages.length - LAST_PASSAGES || holdsLine(passage, citedId)}
-              isNewest={i === passages.length - 1}
-              showTranslation={showTranslation}
-              edited={passage.paragraphs.some(({ lines }) => lines[0]?.id === edited?.id) ? edited : null}
-              onEdit={edit}
-              onEditEnd={endEdit}
-            />
-          ))}
+          <VirtualList
+            items={passages}
+            itemKey={passage => passage.key}
+            height={passage => passage.paragraphs.length * USUAL_PARAGRAPH_HEIGHT}
+            overscan={1}
+            keepMounted={(passage, i) =>
+              i >= passages.length - LAST_PASSAGES ||
+              holdsLine(passage, citedId) ||
+              holdsLine(passage, edited?.id ?? null)
+            }
+          >
+            {(passage, i) => (
+              <TranscriptPassage
+                passage={passage}
+                isNewest={i === passages.length - 1}
+                showTranslation={showTranslation}
+                edited={passage.paragraphs.some(({ lines }) => lines[0]?.id === edited?.id) ? edited : null}
+                onEdit={edit}
+                onEditEnd={endEdit}
+              />
+            )}
+          </VirtualList>
         </div>
         {passages.length === 0 && <p className={styles.listening}>{t('meeting.listening')}</p>}
       </section>

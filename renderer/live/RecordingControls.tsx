@@ -3,7 +3,7 @@ import { formatElapsed } from '../../common/clock.ts'
 import { LevelBars } from '../capture/LevelBars.tsx'
 import { Button, type ButtonSize } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
-import { pauseMeeting, resumeMeeting, stopMeeting } from '../session/meeting-session.ts'
+import { useMeetingSession } from '../session/meeting-session.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './RecordingControls.module.css'
@@ -35,6 +35,7 @@ export function RecordingClock() {
 export function PauseButton({ size = 'icon' }: { size?: ButtonSize }) {
   const t = useTranslate()
   const isPaused = useMeetingStore(store => store.isPaused)
+  const { pauseMeeting, resumeMeeting } = useMeetingSession()
   const label = t(isPaused ? 'meeting.resume' : 'meeting.pause')
   const Icon = isPaused ? Play : Pause
   return (
@@ -54,6 +55,7 @@ export function PauseButton({ size = 'icon' }: { size?: ButtonSize }) {
 /** The small one has no text. */
 export function StopButton({ small = false }: { small?: boolean }) {
   const t = useTranslate()
+  const { stopMeeting } = useMeetingSession()
   const label = t('meeting.stopShort')
   return (
     <Button

@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import type { StoredLine } from '../../common/meeting.ts'
-import { Nearby } from '../kit/Nearby.tsx'
 import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
+import { VirtualList } from '../kit/VirtualList.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { lineNumbers } from './line-numbers.ts'
 import type { SpeakerLook } from './SpeakerName.tsx'
@@ -31,13 +31,15 @@ export function TranscriptLines({ lines, lookOf, search, cited, onPlay }: Transc
   if (blocks.length === 0) {
     return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : 'review.noTranscript')}</p>
   }
-  return blocks.map((block, n) => (
-    <Nearby
-      key={n}
-      wanted={n === 0 || block.some(({ number }) => number !== null && number === cited)}
-      guessedHeight={block.length * LINE_HEIGHT}
+  return (
+    <VirtualList
+      items={blocks}
+      itemKey={(_, n) => n}
+      height={block => block.length * LINE_HEIGHT}
+      overscan={1}
+      keepMounted={(block, n) => n === 0 || (cited !== null && block.some(({ number }) => number === cited))}
     >
-      {() =>
+      {block =>
         block.map(({ line, index, number }, i) => (
           <TranscriptLine
             key={index}
@@ -50,8 +52,8 @@ export function TranscriptLines({ lines, lookOf, search, cited, onPlay }: Transc
           />
         ))
       }
-    </Nearby>
-  ))
+    </VirtualList>
+  )
 }
 
 /** Only where the speaker's name stands right above. */

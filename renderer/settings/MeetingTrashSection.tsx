@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
-import type { TrashListItem } from '../../bridge/trash.ts'
+import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf, resultOrNull } from '../bridge/result.ts'
+import { useBridgeQuery } from '../bridge/query.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -14,19 +14,18 @@ import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 export function MeetingTrashSection() {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const [items, setItems] = useState<TrashListItem[] | null>(null)
+  const {
+    data: items = [],
+    isPending,
+    error,
+    refetch,
+  } = useBridgeQuery(['trash', 'list'], ({ trash }) => trash.list(), {
+    refetchOn: ({ sync }, refetch) => [sync.onRemovedElsewhere(refetch)],
+  })
   const [restoring, setRestoring] = useState<string | null>(null)
   const [outcome, setOutcome] = useState<'restored' | 'failed' | null>(null)
 
-  const load = async () => {
-    const result = await resultOrNull(bridge()?.trash.list())
-    if (result) setItems((result.success && result.data) || [])
-  }
-  useEffect(() => {
-    void load()
-    return bridge()?.sync.onRemovedElsewhere(() => void load())
-  }, [])
-  if (!items) return null
+  if (isPending) return null
 
   const deletedOn = (date: string) => {
     const day = formatRelativeDay(date, lang, t)
@@ -41,12 +40,16 @@ export function MeetingTrashSection() {
     setOutcome(result.success ? 'restored' : 'failed')
     if (result.success) await reloadMeetings()
     setRestoring(null)
-    await load()
+    await refetch()
   }
   return (
     <Section title={t('meetingTrash.title')}>
       <SettingsBlock description={t('meetingTrash.desc')}>
-        {items.length === 0 && <p>{t('meetingTrash.empty')}</p>}
+        {error ? (
+          <Message kind="error">{t('failures.load')}</Message>
+        ) : (
+          items.length === 0 && <p>{t('meetingTrash.empty')}</p>
+        )}
         {outcome && (
           <Message kind={outcome === 'failed' ? 'error' : 'info'}>{t(`meetingTrash.${outcome}`)}</Message>
         )}

@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { SecretSlot } from '../../common/settings.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
@@ -29,19 +30,16 @@ interface ServiceKeyProps {
 
 function ServiceKey({ slot, title, showOutcome }: ServiceKeyProps) {
   const t = useTranslate()
-  const [stored, setStored] = useState(false)
+  const { data: stored, refetch } = useBridgeQuery(['settings', 'hasApiKey', slot], ({ settings }) =>
+    settings.hasApiKey(slot),
+  )
   const [typed, setTyped] = useState('')
-  const readStored = async () => {
-    const result = await resultOf(bridge()?.settings.hasApiKey(slot))
-    setStored(result.success && result.data === true)
-  }
-  useEffect(() => void readStored(), [])
 
   const store = async (key: string) => {
     const result = await resultOf(bridge()?.settings.setApiKey(slot, key))
     showOutcome(result)
     if (result.success) setTyped('')
-    await readStored()
+    await refetch()
   }
   if (stored) {
     return (

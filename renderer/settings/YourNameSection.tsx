@@ -1,25 +1,20 @@
 import { useEffect, useRef, useState } from 'react'
-import type { IpcResult } from '../../bridge/contract.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf, resultOrNull } from '../bridge/result.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
+import { setVault, useVault } from '../store/vault.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { Section, SettingsBlock } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
 const SAVED_MS = 1500
 
-/** How the user describes themselves; other fields belong to the contacts page and are kept. */
-type Profile = { name?: string }
-
-const profileOf = (result: IpcResult<unknown> | null): Profile =>
-  (result?.success && (result.data as { profile?: Profile } | undefined)?.profile) || {}
-
 export function YourNameSection() {
   const t = useTranslate()
-  const [offered, setOffered] = useState(false)
+  const { data: vault } = useVault()
+  const storedName = vault?.profile?.name ?? ''
   const [name, setName] = useState('')
   const [saved, setSaved] = useState(false)
   const [error, setError] = useState('')
@@ -27,18 +22,15 @@ export function YourNameSection() {
   const stored = useRef('')
 
   useEffect(() => {
-    void resultOrNull(bridge()?.vault.get()).then(result => {
-      stored.current = profileOf(result).name ?? ''
-      setName(stored.current)
-      setOffered(result !== null)
-    })
-  }, [])
+    stored.current = storedName
+    setName(storedName)
+  }, [storedName])
   useEffect(() => {
     if (!saved) return
     const timer = setTimeout(() => setSaved(false), SAVED_MS)
     return () => clearTimeout(timer)
   }, [saved])
-  if (!offered) return null
+  if (!vault) return null
 
   const save = async () => {
     const next = name.trim()
@@ -47,9 +39,12 @@ export function YourNameSection() {
     const before = stored.current
     stored.current = next
     setError('')
-    const profile = { ...profileOf(await resultOf(bridge()?.vault.get())), name: next }
+    const profile = { ...vault.profile, name: next }
     const result = await resultOf(bridge()?.vault.applyEdit([{ op: 'setProfile', profile }]))
-    if (result.success) return setSaved(true)
+    if (result.success) {
+      if (result.data) setVault(result.data)
+      return setSaved(true)
+    }
     stored.current = before
     setName(before)
     setError(result.error || t('settings.notSaved'))

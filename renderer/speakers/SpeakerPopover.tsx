@@ -1,12 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
 import type { SpeakerResolution } from '../../bridge/memory.ts'
 import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
-import { useAnchored, withinWindow } from '../kit/anchored-position.ts'
 import { Button } from '../kit/Button.tsx'
-import { isComposing } from '../kit/composing.ts'
+import { Popover } from '../kit/Popover.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { IdentityChooser } from './IdentityChooser.tsx'
@@ -16,8 +14,6 @@ import { useSpeakerRenamer } from './speaker-renamer.ts'
 
 const WIDTH = 232
 const WIDTH_WITH_CHOOSER = 300
-const LEAST_ROOM_BELOW = 140
-const MARGIN = 8
 
 interface SpeakerPopoverProps {
   speakerId: number
@@ -34,32 +30,6 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
   const { people, commit, commitLinked } = useSpeakerRenamer()
   const [step, setStep] = useState<Step>('name')
   const popover = useRef<HTMLDivElement>(null)
-  const position = useAnchored(anchor, true, ({ left, top, bottom }) => {
-    const hasRoom = window.innerHeight - bottom - 6 >= LEAST_ROOM_BELOW
-    return {
-      left: withinWindow(left, WIDTH_WITH_CHOOSER),
-      top: Math.round(hasRoom ? bottom + 6 : Math.max(MARGIN, top - 146)),
-    }
-  })
-
-  const isNaming = step === 'name'
-  useEffect(() => {
-    const isOutside = ({ target }: Event) =>
-      !popover.current?.contains(target as Node) && !anchor.contains(target as Node)
-    const onMouseDown = (event: MouseEvent) => {
-      // the field saves what was typed when it is left, and that closes
-      if (!isNaming && isOutside(event)) onClose()
-    }
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !isComposing(event)) onClose()
-    }
-    document.addEventListener('mousedown', onMouseDown)
-    document.addEventListener('keydown', onKeyDown)
-    return () => {
-      document.removeEventListener('mousedown', onMouseDown)
-      document.removeEventListener('keydown', onKeyDown)
-    }
-  }, [anchor, isNaming, onClose])
   const isOpen = useRef(true)
   useEffect(() => {
     isOpen.current = true
@@ -68,7 +38,7 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     }
   }, [])
 
-  if (!speaker || !position) return null
+  if (!speaker) return null
 
   const hasKeyboard = () => popover.current?.contains(document.activeElement) ?? false
   const close = (returnFocus = hasKeyboard()) => {
@@ -98,64 +68,66 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     close(returnFocus)
   }
 
-  return createPortal(
-    <div
-      className={styles.place}
-      // the room above gives way when the chooser needs more than there is below
-      style={{ left: position.left, gridTemplateRows: `minmax(0, ${position.top - MARGIN}px) auto` }}
+  return (
+    <Popover
+      ref={popover}
+      open
+      anchor={anchor}
+      label={t('roster.speakerName')}
+      style={{ width: typeof step === 'object' ? WIDTH_WITH_CHOOSER : WIDTH }}
+      onOpenChange={() => close()}
+      onOpenAutoFocus={event => event.preventDefault()}
+      onCloseAutoFocus={event => event.preventDefault()}
+      onFocusOutside={event => event.preventDefault()}
+      onPointerDownOutside={event => {
+        event.preventDefault()
+        // the field saves what was typed when it is left, and that closes
+        if (step !== 'name' && !anchor.contains(event.target as Node)) onClose()
+      }}
     >
-      <div
-        ref={popover}
-        role="dialog"
-        aria-label={t('roster.speakerName')}
-        className={styles.popover}
-        style={{ width: typeof step === 'object' ? WIDTH_WITH_CHOOSER : WIDTH }}
-      >
-        {step === 'name' && (
-          <>
-            {hint && (
-              <Button
-                type="button"
-                variant="accentSoft"
-                size="sm"
-                className={styles.hint}
-                title={t('roster.soundsLikeTitle')}
-                // taking the focus would save the field
-                tabIndex={-1}
-                onMouseDown={event => event.preventDefault()}
-                onClick={() => void save(hint)}
-              >
-                {t('roster.soundsLike', { name: hint })}
-              </Button>
-            )}
-            <SpeakerNameInput
-              initialValue={label}
-              people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
-              placeholder={t('roster.speakerName')}
-              onSave={name => void save(name)}
-              onCancel={() => close()}
-            />
-          </>
-        )}
-        {step === 'checking' && <p className={styles.checking}>{t('memory.identity.checking')}</p>}
-        {typeof step === 'object' && (
-          <IdentityChooser
-            name={step.name}
-            resolution={step.resolution}
-            onChoose={({ entityId, name }) => {
-              commitLinked(speakerId, entityId, name)
-              close()
-            }}
-            onCreate={() => {
-              commit(speakerId, step.name)
-              close()
-            }}
-            onCancel={() => setStep('name')}
+      {step === 'name' && (
+        <>
+          {hint && (
+            <Button
+              type="button"
+              variant="accentSoft"
+              size="sm"
+              className={styles.hint}
+              title={t('roster.soundsLikeTitle')}
+              // taking the focus would save the field
+              tabIndex={-1}
+              onMouseDown={event => event.preventDefault()}
+              onClick={() => void save(hint)}
+            >
+              {t('roster.soundsLike', { name: hint })}
+            </Button>
+          )}
+          <SpeakerNameInput
+            initialValue={label}
+            people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
+            placeholder={t('roster.speakerName')}
+            onSave={name => void save(name)}
+            onCancel={() => close()}
           />
-        )}
-      </div>
-    </div>,
-    document.body,
+        </>
+      )}
+      {step === 'checking' && <p className={styles.checking}>{t('memory.identity.checking')}</p>}
+      {typeof step === 'object' && (
+        <IdentityChooser
+          name={step.name}
+          resolution={step.resolution}
+          onChoose={({ entityId, name }) => {
+            commitLinked(speakerId, entityId, name)
+            close()
+          }}
+          onCreate={() => {
+            commit(speakerId, step.name)
+            close()
+          }}
+          onCancel={() => setStep('name')}
+        />
+      )}
+    </Popover>
   )
 }
 

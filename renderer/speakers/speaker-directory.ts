@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useMemo } from 'react'
 import type { VoiceprintSummary } from '../../bridge/voiceprint.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
-import { bridge } from '../bridge/pellwyn.ts'
-import { resultOrNull } from '../bridge/result.ts'
+import { useBridgeQuery } from '../bridge/query.ts'
+import { useVault } from '../store/vault.ts'
 
 export interface PersonSuggestion {
   name: string
@@ -46,32 +46,13 @@ interface SpeakerDirectory {
   people: PersonSuggestion[]
   /** Null until it is loaded, and where nothing remembers people. */
   store: VaultStore | null
-  reload: () => void
 }
 
 /** Whom a speaker's name may mean. */
 export function useSpeakerDirectory(): SpeakerDirectory {
-  const [known, setKnown] = useState(() => ({
-    store: null as VaultStore | null,
-    people: directoryPeople(null, []),
-  }))
-  const [loads, setLoads] = useState(0)
-  useEffect(() => {
-    let gone = false
-    const pellwyn = bridge()
-    void Promise.all([resultOrNull(pellwyn?.vault.get()), resultOrNull(pellwyn?.voiceprint.list())]).then(
-      ([vault, voices]) => {
-        if (gone) return
-        const store = (vault?.success && vault.data) || null
-        setKnown({ store, people: directoryPeople(store, (voices?.success && voices.data) || []) })
-      },
-    )
-    return () => {
-      gone = true
-    }
-  }, [loads])
-  const reload = useCallback(() => setLoads(count => count + 1), [])
-  return { ...known, reload }
+  const store = useVault().data ?? null
+  const voices = useBridgeQuery(['voiceprint', 'list'], ({ voiceprint }) => voiceprint.list()).data
+  return useMemo(() => ({ store, people: directoryPeople(store, voices ?? []) }), [store, voices])
 }
 
 function eachOnce(people: readonly PersonSuggestion[]): PersonSuggestion[] {

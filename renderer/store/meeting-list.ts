@@ -1,11 +1,13 @@
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { accountGuard } from './account.ts'
 import { useMeetingStore } from './meeting-store.ts'
 
 /** Shows the account's meetings as they are now; a failed request leaves the list as it was. */
 export async function reloadMeetings(): Promise<void> {
+  const isSameAccount = accountGuard()
   const result = await resultOf(bridge()?.files.getMeetingsList())
-  if (result.success && result.data)
+  if (isSameAccount() && result.success && result.data)
     useMeetingStore.getState().setMeetings(result.data as MeetingIndexEntry[])
 }

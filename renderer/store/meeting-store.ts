@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { MeetingIndexEntry, MeetingSpeaker, Utterance } from '../../common/meeting.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { onAccountChange } from './account.ts'
 import {
   addUtterance,
   editLine,
@@ -307,3 +308,14 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
     openDictation: (tab = 'home') => set({ dictationTab: tab, currentView: 'dictation' }),
   }
 })
+
+onAccountChange(() =>
+  useMeetingStore.setState({
+    meetings: [],
+    needsSpeakers: [],
+    selectedEntityId: null,
+    selectedProjectId: null,
+    selectedNoteId: null,
+    reviewFocus: null,
+  }),
+)

@@ -1,12 +1,11 @@
-import { Check, X } from 'lucide-react'
-import { useEffect, useId, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { Check } from 'lucide-react'
+import { useRef, useState } from 'react'
 import type { SupportRequest } from '../../bridge/support.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
-import { isComposing } from '../kit/composing.ts'
 import { inputClass, labelClass } from '../kit/fields.ts'
+import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './SupportDialog.module.css'
@@ -30,17 +29,11 @@ const topics = [
 
 export function SupportDialog({ open, ...props }: SupportDialogProps) {
   // another topic or address starts a fresh form
-  return open
-    ? createPortal(
-        <OpenDialog key={`${props.initialKind} ${props.accountEmail}`} {...props} />,
-        document.body,
-      )
-    : null
+  return open ? <OpenDialog key={`${props.initialKind} ${props.accountEmail}`} {...props} /> : null
 }
 
 function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<SupportDialogProps, 'open'>) {
   const t = useTranslate()
-  const id = useId()
   const messageField = useRef<HTMLTextAreaElement>(null)
   const [kind, setKind] = useState<Topic>(initialKind)
   const [subject, setSubject] = useState('')
@@ -48,18 +41,6 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
   const [replyEmail, setReplyEmail] = useState(accountEmail ?? '')
   const [error, setError] = useState<'support.errorEmpty' | 'support.errorGeneric' | null>(null)
   const [state, setState] = useState<'form' | 'sending' | 'sent'>('form')
-
-  useEffect(() => {
-    const timer = setTimeout(() => messageField.current?.focus(), 60)
-    return () => clearTimeout(timer)
-  }, [])
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !isComposing(event)) onClose()
-    }
-    document.addEventListener('keydown', onKeyDown)
-    return () => document.removeEventListener('keydown', onKeyDown)
-  }, [onClose])
 
   const send = async () => {
     if (!message.trim()) {
@@ -83,109 +64,97 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
 
   const sending = state === 'sending'
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes with Escape
-    <div className={styles.backdrop} onMouseDown={event => event.target === event.currentTarget && onClose()}>
-      <div role="dialog" aria-modal="true" aria-labelledby={`${id}-title`} className={styles.panel}>
-        {state === 'sent' ? (
-          <div className={styles.sent}>
-            <Check size={28} aria-hidden />
-            <h2 id={`${id}-title`}>{t('support.sentTitle')}</h2>
-            <p>{t('support.sentBody', { email: replyEmail.trim() || accountEmail || '' })}</p>
-            <Button onClick={onClose}>{t('support.close')}</Button>
-          </div>
-        ) : (
-          <form
-            noValidate
-            onSubmit={event => {
-              event.preventDefault()
-              void send()
-            }}
-          >
-            <header className={styles.header}>
-              <div>
-                <h2 id={`${id}-title`}>{t('support.title')}</h2>
-                <p>{t('support.intro')}</p>
-              </div>
+    <ModalDialog
+      open
+      title={t(state === 'sent' ? 'support.sentTitle' : 'support.title')}
+      description={state !== 'sent' && t('support.intro')}
+      closeLabel={t('support.close')}
+      onClose={onClose}
+      initialFocusRef={messageField}
+      panelClassName={styles.panel}
+    >
+      {state === 'sent' ? (
+        <div className={styles.sent}>
+          <Check size={28} aria-hidden />
+          <p>{t('support.sentBody', { email: replyEmail.trim() || accountEmail || '' })}</p>
+          <Button onClick={onClose}>{t('support.close')}</Button>
+        </div>
+      ) : (
+        <form
+          noValidate
+          onSubmit={event => {
+            event.preventDefault()
+            void send()
+          }}
+        >
+          <fieldset className={styles.topics}>
+            <legend className={labelClass}>{t('support.kindLabel')}</legend>
+            {topics.map(([topic, text]) => (
               <Button
+                key={topic}
                 type="button"
-                variant="ghost"
-                size="iconSm"
-                aria-label={t('support.close')}
-                title={t('support.close')}
-                onClick={onClose}
+                size="sm"
+                variant={topic === kind ? 'accentSoft' : 'secondary'}
+                className={topic === kind ? styles.chosen : undefined}
+                aria-pressed={topic === kind}
+                onClick={() => setKind(topic)}
               >
-                <X size={16} />
+                {t(text)}
               </Button>
-            </header>
-            <fieldset className={styles.topics}>
-              <legend className={labelClass}>{t('support.kindLabel')}</legend>
-              {topics.map(([topic, text]) => (
-                <Button
-                  key={topic}
-                  type="button"
-                  size="sm"
-                  variant={topic === kind ? 'accentSoft' : 'secondary'}
-                  className={topic === kind ? styles.chosen : undefined}
-                  aria-pressed={topic === kind}
-                  onClick={() => setKind(topic)}
-                >
-                  {t(text)}
-                </Button>
-              ))}
-            </fieldset>
-            <label>
-              <span className={labelClass}>{t('support.subjectLabel')}</span>
-              <input
-                className={inputClass}
-                maxLength={200}
-                placeholder={t('support.subjectPlaceholder')}
-                value={subject}
-                onChange={event => setSubject(event.target.value)}
-              />
-            </label>
-            <label>
-              <span className={labelClass}>{t('support.messageLabel')}</span>
-              <textarea
-                ref={messageField}
-                className={styles.message}
-                rows={5}
-                maxLength={8000}
-                placeholder={t('support.messagePlaceholder')}
-                value={message}
-                onChange={event => {
-                  setMessage(event.target.value)
-                  setError(null)
-                }}
-              />
-            </label>
-            <label>
-              <span className={labelClass}>{t('support.emailLabel')}</span>
-              <input
-                className={inputClass}
-                type="email"
-                placeholder={t('support.emailHint')}
-                value={replyEmail}
-                onChange={event => setReplyEmail(event.target.value)}
-              />
-            </label>
-            <p className={styles.note}>{t('support.contextNote')}</p>
-            {error && (
-              <p role="alert" className={styles.error}>
-                {t(error)}
-              </p>
-            )}
-            <footer className={styles.footer}>
-              <Button type="button" variant="secondary" disabled={sending} onClick={onClose}>
-                {t('support.close')}
-              </Button>
-              <Button type="submit" disabled={sending}>
-                {sending && <Spinner />}
-                {t(sending ? 'support.sending' : 'support.send')}
-              </Button>
-            </footer>
-          </form>
-        )}
-      </div>
-    </div>
+            ))}
+          </fieldset>
+          <label>
+            <span className={labelClass}>{t('support.subjectLabel')}</span>
+            <input
+              className={inputClass}
+              maxLength={200}
+              placeholder={t('support.subjectPlaceholder')}
+              value={subject}
+              onChange={event => setSubject(event.target.value)}
+            />
+          </label>
+          <label>
+            <span className={labelClass}>{t('support.messageLabel')}</span>
+            <textarea
+              ref={messageField}
+              className={styles.message}
+              rows={5}
+              maxLength={8000}
+              placeholder={t('support.messagePlaceholder')}
+              value={message}
+              onChange={event => {
+                setMessage(event.target.value)
+                setError(null)
+              }}
+            />
+          </label>
+          <label>
+            <span className={labelClass}>{t('support.emailLabel')}</span>
+            <input
+              className={inputClass}
+              type="email"
+              placeholder={t('support.emailHint')}
+              value={replyEmail}
+              onChange={event => setReplyEmail(event.target.value)}
+            />
+          </label>
+          <p className={styles.note}>{t('support.contextNote')}</p>
+          {error && (
+            <p role="alert" className={styles.error}>
+              {t(error)}
+            </p>
+          )}
+          <footer className={styles.footer}>
+            <Button type="button" variant="secondary" disabled={sending} onClick={onClose}>
+              {t('support.close')}
+            </Button>
+            <Button type="submit" disabled={sending}>
+              {sending && <Spinner />}
+              {t(sending ? 'support.sending' : 'support.send')}
+            </Button>
+          </footer>
+        </form>
+      )}
+    </ModalDialog>
   )
 }
