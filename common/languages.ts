@@ -44,9 +44,7 @@ export function languageHintsFrom(
   uiLanguage: string | undefined,
   systemLanguages: readonly string[],
 ): string[] | undefined {
-  const bases = [uiLanguage ?? '', ...systemLanguages, 'en'].map(
-    tag => tag.trim().toLowerCase().split(/[-_]/)[0] ?? '',
-  )
+  const bases = [uiLanguage ?? '', ...systemLanguages, 'en'].map(baseLanguage)
   const hints = [...new Set(bases.filter(isSupportedLanguage))].slice(0, MAX_HINTS)
   return hints.length === 1 && hints[0] === 'en' ? undefined : hints
 }
@@ -54,4 +52,28 @@ export function languageHintsFrom(
 /** What older builds stored as one language and a mode. */
 export function legacyPrimaryLanguages(mode: unknown, language: unknown): string[] {
   return mode === 'single' && isSupportedLanguage(language) ? [language] : []
+}
+
+/** "en" for "en-US"; empty for anything that is no text. */
+export function baseLanguage(code: unknown): string {
+  return typeof code === 'string' ? (code.trim().toLowerCase().split(/[-_]/)[0] ?? '') : ''
+}
+
+/** The language's name as readers of `uiLanguage` know it, else its code in capitals. */
+export function languageDisplayName(code: unknown, uiLanguage: string): string {
+  const base = baseLanguage(code)
+  if (!base) return ''
+  try {
+    const names = new Intl.DisplayNames([baseLanguage(uiLanguage) || 'en', 'en'], { type: 'language' })
+    const name = names.of(base)
+    if (name && name.toLowerCase() !== base) return name
+  } catch {
+    // a code that is none, or a system without names
+  }
+  return base.toUpperCase()
+}
+
+/** For prompts, which are written in English. */
+export function languageName(code: string): string {
+  return languageDisplayName(code, 'en')
 }

@@ -105,9 +105,11 @@ export interface MeetingIndexEntry {
 }
 
 export interface NotesBullet {
-  speakerId: null
-  kind: 'point' | 'decision' | 'question' | 'action'
-  emoji: null
+  /** Only the highlights that stand in for live notes name a speaker. */
+  speakerId: number | null
+  /** "number", like the emoji, only occurs in notes from other clients. */
+  kind: 'point' | 'decision' | 'question' | 'action' | 'number'
+  emoji: string | null
   text: string
   /** The transcript line it rests on, counted from 1. */
   cite: number | null

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { languageDisplayName } from '../../common/languages.ts'
 import { matchingLanguages } from './LanguageMultiPicker.tsx'
-import { languageDisplayName, languageOptions } from './language-names.ts'
+import { languageOptions } from './language-names.ts'
 
 test.each([
   ['EN-us', 'en', 'English'],

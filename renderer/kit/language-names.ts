@@ -1,25 +1,7 @@
 import { useMemo } from 'react'
-import { TranscriptionLanguages } from '../../common/languages.ts'
+import { languageDisplayName, TranscriptionLanguages } from '../../common/languages.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { useLanguage } from '../texts/language.tsx'
-
-/** The language's name as readers of the interface language know it, else its code in capitals. */
-export function languageDisplayName(code: unknown, uiLanguage: string): string {
-  const base = baseLanguage(code)
-  if (!base) return ''
-  try {
-    const names = new Intl.DisplayNames([baseLanguage(uiLanguage) || 'en', 'en'], { type: 'language' })
-    const name = names.of(base)
-    if (name && name.toLowerCase() !== base) return name
-  } catch {
-    // a code that is none, or a system without names
-  }
-  return base.toUpperCase()
-}
-
-function baseLanguage(code: unknown): string {
-  return typeof code === 'string' ? (code.trim().toLowerCase().split(/[-_]/)[0] ?? '') : ''
-}
 
 export interface LanguageOption {
   code: string

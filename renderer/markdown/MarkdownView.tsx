@@ -1,4 +1,5 @@
 import { Fragment, memo, type ReactNode } from 'react'
+import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
 import styles from './MarkdownView.module.css'
 import { type Block, type Inline, isSafeAddress, type ListItem, parseMarkdown } from './parse-markdown.ts'
@@ -95,19 +96,14 @@ function drawText(text: string, { onPassage, passageTitle, passageLabel }: Passa
     i % 2 === 0 ? (
       part
     ) : (
-      <button
+      <CitationButton
         key={i}
-        type="button"
-        className={styles.citation}
         data-testid={`passage-cite-${part}`}
         title={passageTitle?.(part) || part}
-        onClick={event => {
-          event.stopPropagation()
-          onPassage(part)
-        }}
+        onClick={() => onPassage(part)}
       >
         {passageLabel?.(part) ?? part}
-      </button>
+      </CitationButton>
     ),
   )
 }

@@ -1,0 +1,60 @@
+import type { ChatMessage, MeetingSpeaker } from './meeting.ts'
+
+export interface ContextLine {
+  speaker_id: number
+  text: string
+  start: number
+}
+
+/** A question that was asked aloud in the meeting, and what somebody else said next. */
+export interface EarlierQuestion {
+  by: number
+  q: string
+  answer: { by: number; text: string } | null
+}
+
+/** What the model gets to see of a meeting. */
+export interface MeetingChatContext {
+  meetingId?: string
+  title: string
+  date: string
+  /** In a live meeting, the seconds so far. */
+  duration_seconds: number
+  speakers: MeetingSpeaker[]
+  /** Final, non-empty lines. The citation [n] means the n-th of them, counted from 1. */
+  utterances: ContextLine[]
+  livePartial?: ContextLine[]
+  resolvedParticipants?: Array<{ speakerId: number; label: string; action: string; entityId?: string }>
+  summary: string | null
+  live: boolean
+  /** Only for suggestions. */
+  askedEarlier?: EarlierQuestion[]
+  /** Background on the people; added by the main process. */
+  participantContext?: string
+}
+
+export interface ChatAskRequest {
+  /** One that starts with "notes-" marks a background request. */
+  requestId: string
+  question: string
+  /** The earlier turns, without the question. */
+  messages: ChatMessage[]
+  context: MeetingChatContext
+  allowResearch?: boolean
+  /** Turns the question into a research task at once. */
+  forceResearch?: boolean
+  purpose?: 'interactive' | 'background'
+  activeProjectId?: string
+  maxTokens?: number
+}
+
+export function contextLine({ speaker_id, text, start }: ContextLine): ContextLine {
+  return { speaker_id, text, start }
+}
+
+/** The people whom the live roster linked to a contact. */
+export function linkedParticipantIds({ resolvedParticipants = [] }: MeetingChatContext): string[] {
+  return resolvedParticipants.flatMap(({ action, entityId }) =>
+    action === 'link' && entityId ? entityId : [],
+  )
+}

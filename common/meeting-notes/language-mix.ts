@@ -1,0 +1,61 @@
+import { baseLanguage } from '../languages.ts'
+import type { StoredLine } from '../meeting.ts'
+
+/** What the notes' language switch always offers, and shows first. */
+export const BASE_LANGUAGE = 'en'
+
+export interface LanguageShare {
+  code: string
+  seconds: number
+  share: number
+}
+
+type Timed = { language?: string; start: number; end: number }
+
+function secondsByLanguage(spans: readonly Timed[]): Map<string, number> {
+  const seconds = new Map<string, number>()
+  for (const { language, start, end } of spans) {
+    const code = baseLanguage(language)
+    const length = end - start
+    if (code && Number.isFinite(length) && length > 0) seconds.set(code, (seconds.get(code) ?? 0) + length)
+  }
+  return seconds
+}
+
+/** Each language's share of the talking time, the largest first. */
+export function languageMix(lines: readonly StoredLine[], detected: readonly string[] = []): LanguageShare[] {
+  const byWord = secondsByLanguage(lines.flatMap(line => line.words ?? []))
+  const seconds = byWord.size > 0 ? byWord : secondsByLanguage(lines)
+  const total = [...seconds.values()].reduce((sum, each) => sum + each, 0)
+  const known = [...new Set(detected.map(baseLanguage).filter(Boolean))]
+  if (seconds.size === 1 && known.length > 1) {
+    // some recognisers mark every word with one language, though they heard several
+    const codes = [...[...seconds.keys()].filter(code => !known.includes(code)), ...known]
+    return codes.map(code => ({ code, seconds: total / codes.length, share: 1 / codes.length }))
+  }
+  return [...seconds]
+    .map(([code, each]) => ({ code, seconds: each, share: each / total }))
+    .sort((a, b) => b.share - a.share)
+}
+
+export function languageShares(mix: readonly LanguageShare[]): Record<string, number> {
+  return Object.fromEntries(mix.map(({ code, share }) => [code, share]))
+}
+
+const MIN_SHARE = 0.1
+const MIN_SECONDS = 30
+const TOLERANCE = 1e-9
+
+/** The language beside English that was spoken enough for the notes to be offered in it. */
+export function secondaryLanguage(mix: readonly LanguageShare[]): string | null {
+  const second = mix.find(
+    ({ code, share, seconds }) =>
+      code && code !== BASE_LANGUAGE && share >= MIN_SHARE - TOLERANCE && seconds >= MIN_SECONDS - TOLERANCE,
+  )
+  return second?.code ?? null
+}
+
+/** The language that notes are written in: the user's choice, or with "auto" the one spoken most. */
+export function notesLanguage(setting: string | undefined, mostSpoken: string | undefined): string {
+  return baseLanguage(setting && setting !== 'auto' ? setting : mostSpoken) || BASE_LANGUAGE
+}

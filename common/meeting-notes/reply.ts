@@ -1,0 +1,120 @@
+import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
+import { matchActionOwner } from './owners.ts'
+
+/** Below this many characters of transcript, notes are only written when the user asks for them. */
+export const NOTES_MIN_CHARS = 2500
+
+export const NOTES_LIMITS = {
+  OVERLAP_LINES: 3,
+  UPDATE_MAX_TOKENS: 3000,
+  FINAL_MAX_TOKENS: 6000,
+  MAX_BULLET_CHARS: 200,
+  MAX_BULLETS_PER_TOPIC: 7,
+  MAX_TITLE_WORDS: 8,
+}
+const MAX_HEADLINE_CHARS = 240
+
+export type ParsedBullet = Omit<NotesBullet, 'id' | 'at'>
+
+export interface NotesTopicEdit {
+  /** The index of the topic that it rewrites; null for a new one. */
+  replaces: number | null
+  title: string
+  bullets: ParsedBullet[]
+  /** Topics that were merged into it. */
+  removes?: number[]
+  deleted?: true
+}
+
+export interface NotesReply {
+  headline: string | null
+  topics: NotesTopicEdit[]
+  noChange: boolean
+}
+
+export function withoutCodeFences(reply: string): string {
+  return reply.replace(/```[a-z]*\n?/gi, '')
+}
+
+export function squeezeSpaces(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
+}
+
+export function clipAtWord(text: string, limit: number): string {
+  const squeezed = squeezeSpaces(text)
+  if (squeezed.length <= limit) return squeezed
+  const cut = squeezed.slice(0, limit)
+  const space = cut.lastIndexOf(' ')
+  return space > limit * 0.6 ? cut.slice(0, space) : cut
+}
+
+/** Null when the reply is not in the form that the model was asked for. */
+export function parseNotesReply(
+  reply: string,
+  speakers: readonly MeetingSpeaker[],
+  selfName: string | null,
+): NotesReply | null {
+  const text = withoutCodeFences(reply).trim()
+  if (/^NO CHANGE\.?$/i.test(text)) return { headline: null, topics: [], noChange: true }
+  let headline: string | null = null
+  const opened: NotesTopicEdit[] = []
+  for (const line of text.split(/\r?\n/)) {
+    const newHeadline = /^\s*HEADLINE\s*:(.*)$/i.exec(line)
+    const heading = /^\s*#{1,3}\s+(.*)$/.exec(line)
+    const item = /^(\s*)[-*•]\s+(.+)$/.exec(line)
+    if (newHeadline)
+      headline = clipAtWord(newHeadline[1]!.replaceAll('**', ''), MAX_HEADLINE_CHARS) || headline
+    else if (heading) opened.push(parseHeading(heading[1]!.trim()))
+    else if (item) {
+      const bullet = parseNotesBullet(item[1]!, item[2]!, speakers, selfName)
+      const bullets = opened.at(-1)?.bullets
+      if (bullet && bullets && bullets.length < NOTES_LIMITS.MAX_BULLETS_PER_TOPIC) bullets.push(bullet)
+    }
+  }
+  const topics = opened.filter(topic => topic.deleted || topic.bullets.length > 0)
+  return topics.length > 0 || headline ? { headline, topics, noChange: false } : null
+}
+
+function parseHeading(heading: string): NotesTopicEdit {
+  const edit = /^(S\d+(?:\s*\+\s*S\d+)*)\s*\|\s*(.*)$/i.exec(heading)
+  if (!edit) return { replaces: null, title: cleanTitle(heading.replace(/^NEW\s*\|/i, '')), bullets: [] }
+  const [replaces, ...removes] = edit[1]!.match(/\d+/g)!.map(number => Number(number) - 1)
+  return {
+    replaces: replaces!,
+    title: cleanTitle(edit[2]!),
+    bullets: [],
+    ...(removes.length > 0 && { removes }),
+    ...(/^(?:DELETE|REMOVE)D?$/i.test(edit[2]!) && { deleted: true }),
+  }
+}
+
+function cleanTitle(title: string): string {
+  const words = squeezeSpaces(title.replace(/^[#\s]+/, '')).split(' ')
+  return words.slice(0, NOTES_LIMITS.MAX_TITLE_WORDS).join(' ').replace(/[:.]$/, '')
+}
+
+const CITATIONS = /(?:\[(?:\d{1,5}\s*[,，、-]\s*)*\d{1,5}\]\s*)+[.。]?$/
+const MARKER = /^(?:\*\*)?(DECISION|QUESTION|ACTION)(?:\*\*)?\s*(?:@([^:]*))?:(?:\*\*)?/i
+
+function parseNotesBullet(
+  indentation: string,
+  written: string,
+  speakers: readonly MeetingSpeaker[],
+  selfName: string | null,
+): ParsedBullet | null {
+  const cite = CITATIONS.exec(written.trim())?.[0].match(/\d+/)?.[0]
+  const marker = MARKER.exec(written)
+  const bare = written.trim().replace(CITATIONS, '').replace(MARKER, '').replaceAll('**', '')
+  const text = clipAtWord(bare, NOTES_LIMITS.MAX_BULLET_CHARS)
+  if (!text) return null
+  const kind = (marker?.[1]?.toLowerCase() ?? 'point') as NotesBullet['kind']
+  return {
+    speakerId: null,
+    kind,
+    emoji: null,
+    text,
+    cite: cite ? Number(cite) : null,
+    ...(indentation.replaceAll('\t', '  ').length >= 2 && { depth: 1 }),
+    ...(kind === 'action' && matchActionOwner(marker?.[2]?.replaceAll('**', '') ?? '', speakers, selfName)),
+  }
+}

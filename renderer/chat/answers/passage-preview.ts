@@ -1,0 +1,34 @@
+import type { Citation, HistoryPassage } from '../../../common/answers/citations.ts'
+import { formatClock } from '../../../common/clock.ts'
+import type { UiLanguage } from '../../../common/text-lookup.ts'
+import { formatShortDate } from '../../texts/short-date.ts'
+
+export interface PassagePreviewItem {
+  key: string
+  meetingId: string
+  meetingTitle: string
+  meetingDate: string
+  utteranceId: string | null
+  startSec: number | null
+  speaker: string | null
+  text: string
+}
+
+export function citationPreview({ speakerLabel, quote, ...place }: Citation): PassagePreviewItem {
+  return { ...place, speaker: speakerLabel, text: quote }
+}
+
+export function historyPassagePreview({ speakerLabels, ...passage }: HistoryPassage): PassagePreviewItem {
+  return { ...passage, speaker: speakerLabels.join(', ') || null }
+}
+
+/** Joins the parts that are there with middle dots. */
+export function dotted(...parts: Array<string | null>): string {
+  return parts.filter(Boolean).join(' · ')
+}
+
+export function citationTooltip(citation: Citation, language: UiLanguage): string {
+  const { meetingTitle, meetingDate, startSec, speakerLabel, quote } = citation
+  const place = dotted(meetingTitle, formatShortDate(meetingDate, language), formatClock(startSec))
+  return `${place}\n${speakerLabel ? `${speakerLabel}: ` : ''}${quote}`
+}

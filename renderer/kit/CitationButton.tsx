@@ -1,0 +1,20 @@
+import type { ComponentProps } from 'react'
+import styles from './CitationButton.module.css'
+
+export const CITATION_CHIP_CLASS = styles.chip
+
+/** The small pill inside a text that leads to what the text rests on. */
+export function CitationButton({ onClick, ...rest }: ComponentProps<'button'> & { onClick?: () => void }) {
+  return (
+    <button
+      type="button"
+      className={CITATION_CHIP_CLASS}
+      onClick={event => {
+        // the text may stand in a card that opens on a click
+        event.stopPropagation()
+        onClick?.()
+      }}
+      {...rest}
+    />
+  )
+}

@@ -1,0 +1,17 @@
+/** Small preferences of this computer. Storage may be full or switched off, which must never break a page. */
+
+export function readStored(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+export function writeStored(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // the choice still holds until the window closes
+  }
+}
