@@ -24,7 +24,7 @@ test('members shape their arguments and find their channels', async () => {
   const calls: Array<[() => unknown, unknown[]]> = [
     [() => built.company.me(1 as never), ['company:me', false]],
     [() => built.company.me(true), ['company:me', true]],
-    [() => built.company.setAccess('a', 'b'), ['company:setAccess', 'a', 'b', []]],
+    [() => built.company.setAccess(['a'], 'own'), ['company:setAccess', ['a'], 'own', []]],
     [() => built.company.openEmergency(), ['company:openEmergency', null]],
     [() => built.chat.suggest('text'), ['chat:suggest', { context: 'text' }]],
     [() => built.stt.sendAudio(Uint16Array.of(1)), ['stt:audioData', Uint8Array.of(1, 0)]],

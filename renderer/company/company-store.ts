@@ -1,54 +1,290 @@
 import { create } from 'zustand'
-import { bridge } from '../bridge/pellwyn.ts'
-import type { AppView } from '../store/meeting-store.ts'
+import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/chat-events.ts'
+import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
+import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
+import type { VisibilityChoice } from '../../common/company/visibility.ts'
+import { readStoredChoice, writeStoredChoice } from '../kit/stored-choice.ts'
+import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
+import {
+  type AgenticTurn,
+  agenticHistoryOf,
+  type CompanyChatTurn,
+  changeLast,
+  endsAnswer,
+  foldAgenticTurn,
+  foldAnswerEvent,
+  historyOf,
+  withQuestion,
+} from './chat/turns.ts'
+import { askCompany, companyApi, newCompanyRequestId } from './company-api.ts'
 
-/** The signed-in user as a member of a company workspace. */
-export interface CompanyMe {
-  enterprise: boolean
-  org?: { name: string }
-  can?: { oversee?: boolean; admin?: boolean }
+export const companyTabs = ['chat', 'meetings', 'access', 'notices'] as const
+export const meetingsScopes = ['mine', 'company'] as const
+export const employeesTabs = ['directory', 'org'] as const
+export const contactsTabs = ['mine', 'contacts', 'companies'] as const
+export type CompanyTab = (typeof companyTabs)[number]
+
+const subjectViews: Record<SubjectKind, AppView> = {
+  person: 'company-person',
+  contact: 'company-contact',
+  account: 'company-account',
 }
+const companyOnlyViews: readonly AppView[] = [
+  'company',
+  'company-meeting',
+  'company-agentic',
+  'company-admin',
+  'company-employees',
+  ...Object.values(subjectViews),
+]
+const MAX_SUBJECTS_BACK = 20
 
-interface CompanyStore {
-  me: CompanyMe | null
-  notices: { unread: number } | null
+/** Emptied by every identity that the main process pushes. */
+interface Session {
+  tab: CompanyTab
+  turns: CompanyChatTurn[]
+  requestId: string | null
   agenticAvailable: boolean | null
-  /** Where a company meeting was opened from. */
-  returnView: AppView
-  loadMe: () => Promise<void>
-  loadNotices: () => Promise<void>
-  checkAgentic: () => Promise<boolean>
+  agenticTurns: AgenticTurn[]
+  agenticRequestId: string | null
+  notices: CompanyNoticeList | null
+  noticesError: string | null
+  openMeetingId: string | null
+  openLine: number | null
+  subject: CompanySubjectRef | null
+  subjectStack: Array<{ view: AppView; subject: CompanySubjectRef | null }>
 }
 
-type Reply<T> = { ok: true; data: T } | { ok: false }
-
-/** What the frame needs to know of the company. Without one, or without an answer, it shows nothing of it. */
-export const useCompanyStore = create<CompanyStore>()((set, get) => ({
-  me: null,
-  notices: null,
+const emptySession: Session = {
+  tab: 'chat',
+  turns: [],
+  requestId: null,
   agenticAvailable: null,
-  returnView: 'company',
-  loadMe: async () => {
-    const result = await ask<CompanyMe>(company => company.me())
-    if (result) set({ me: result })
-  },
-  loadNotices: async () => {
-    if (!get().me?.enterprise) return
-    const notices = await ask<{ unread: number }>(company => company.notifications())
-    if (notices) set({ notices })
-  },
-  checkAgentic: async () => {
-    const available = get().me?.enterprise ? await ask<boolean>(company => company.agenticAvailable()) : false
-    set({ agenticAvailable: available === true })
-    return available === true
-  },
-}))
+  agenticTurns: [],
+  agenticRequestId: null,
+  notices: null,
+  noticesError: null,
+  openMeetingId: null,
+  openLine: null,
+  subject: null,
+  subjectStack: [],
+}
 
-async function ask<T>(
-  request: (company: NonNullable<ReturnType<typeof bridge>>['company']) => Promise<unknown>,
-): Promise<T | null> {
-  const company = bridge()?.company
-  if (!company) return null
-  const result = (await request(company).catch(() => null)) as Reply<T> | null
-  return result?.ok ? result.data : null
+interface CompanyStore extends Session {
+  /** Null until it is known. */
+  me: CompanyMe | null
+  /** Who may open the next recordings; null stands for the member's default. */
+  nextChoice: VisibilityChoice | null
+  openSummary: boolean
+  /** Where the open company meeting was opened from. */
+  returnView: AppView
+  meetingsScope: (typeof meetingsScopes)[number]
+  employeesTab: (typeof employeesTabs)[number]
+  contactsTab: (typeof contactsTabs)[number]
+
+  setMe: (me: CompanyMe) => void
+  loadMe: (force?: boolean) => Promise<void>
+  setNextChoice: (choice: VisibilityChoice | null) => void
+  setTab: (tab: CompanyTab) => void
+  setMeetingsScope: (scope: CompanyStore['meetingsScope']) => void
+  setEmployeesTab: (tab: CompanyStore['employeesTab']) => void
+  setContactsTab: (tab: CompanyStore['contactsTab']) => void
+  loadNotices: () => Promise<void>
+  markNoticesRead: () => Promise<void>
+  /** `after`: the conversation to continue, where it isn't the whole one. */
+  ask: (text: string, after?: CompanyChatTurn[]) => void
+  stop: () => void
+  newChat: () => void
+  checkAgentic: () => Promise<boolean>
+  agenticAsk: (text: string) => void
+  agenticStop: () => void
+  agenticNew: () => void
+  openMeeting: (meetingId: string, line?: number | null, summary?: boolean, returnTo?: AppView) => void
+  closeMeeting: () => void
+  openSubject: (kind: SubjectKind, id: string) => void
+  backFromSubject: () => void
+}
+
+const memberOf = (me: CompanyMe | null): MemberMe | null => (me?.enterprise ? me : null)
+const currentView = () => useMeetingStore.getState().currentView
+const show = (view: AppView) => useMeetingStore.getState().setCurrentView(view)
+const cancel = (requestId: string | null) => {
+  if (requestId)
+    companyApi()
+      ?.chatCancel(requestId)
+      .catch(() => {})
+}
+
+export const useCompanyStore = create<CompanyStore>()((set, get) => {
+  const memberId = () => memberOf(get().me)?.userId
+
+  const onChatEvent = ({ requestId, event }: CompanyChatPush) => {
+    if (requestId !== get().requestId) return
+    const turns = changeLast(get().turns, turn => foldAnswerEvent(turn, event))
+    set({ turns, requestId: endsAnswer(event) ? null : requestId })
+  }
+  const onAgenticEvent = ({ requestId, event }: CompanyChatPush) => {
+    if (requestId !== get().agenticRequestId) return
+    const agenticTurns = changeLast(get().agenticTurns, turn => foldAgenticTurn(turn, event))
+    set({ agenticTurns, agenticRequestId: endsAnswer(event) ? null : requestId })
+  }
+  const onMeChanged = (me: CompanyMe) => {
+    // a choice made just before the default was saved still counts; another account's never does
+    const nextChoice = memberOf(me)?.userId === memberId() ? get().nextChoice : null
+    cancel(get().requestId)
+    cancel(get().agenticRequestId)
+    set({ ...emptySession, me, nextChoice })
+    if (!me.enterprise && companyOnlyViews.includes(currentView())) show('home')
+  }
+
+  let listening = false
+  const connect = () => {
+    const company = companyApi()
+    if (company && !listening) {
+      listening = true
+      company.onChatEvent(onChatEvent)
+      company.onAgenticEvent(onAgenticEvent)
+      company.onMeChanged(onMeChanged)
+    }
+    return company
+  }
+  const failUnlessStarted = async (
+    started: Promise<boolean>,
+    requestId: string,
+    handle: typeof onChatEvent,
+  ) => {
+    const event: CompanyChatEvent = { type: 'error', error: 'unavailable' }
+    if (!(await started.catch(() => false))) handle({ requestId, event })
+  }
+  const stopAtOnce = (requestId: string | null, handle: typeof onChatEvent) => {
+    cancel(requestId)
+    if (requestId) handle({ requestId, event: { type: 'end' } })
+  }
+  const remember =
+    <Name extends 'meetingsScope' | 'employeesTab' | 'contactsTab'>(name: Name) =>
+    (value: CompanyStore[Name]) => {
+      writeStoredChoice(`tavrine.${name}`, value)
+      set({ [name]: value })
+    }
+
+  return {
+    ...emptySession,
+    me: null,
+    nextChoice: null,
+    openSummary: false,
+    returnView: 'company',
+    meetingsScope: readStoredChoice('tavrine.meetingsScope', meetingsScopes, 'mine'),
+    employeesTab: readStoredChoice('tavrine.employeesTab', employeesTabs, 'directory'),
+    contactsTab: readStoredChoice('tavrine.contactsTab', contactsTabs, 'mine'),
+
+    setMe: me => set({ me }),
+    loadMe: async (force = false) => {
+      const me = await connect()
+        ?.me(force)
+        .catch(() => null)
+      if (me) set({ me })
+    },
+    setNextChoice: nextChoice => set({ nextChoice }),
+    setTab: tab => set({ tab }),
+    setMeetingsScope: remember('meetingsScope'),
+    setEmployeesTab: remember('employeesTab'),
+    setContactsTab: remember('contactsTab'),
+
+    loadNotices: async () => {
+      const askedFor = memberId()
+      if (askedFor === undefined) return
+      const answer = await askCompany(company => company.notifications())
+      if (askedFor !== memberId()) return
+      set(answer.ok ? { notices: answer.data, noticesError: null } : { noticesError: answer.error })
+    },
+    markNoticesRead: async () => {
+      const { notices, loadNotices } = get()
+      if (!notices?.unread) return
+      const ids = notices.notifications.filter(notice => !notice.read_at).map(notice => notice.id)
+      const now = new Date().toISOString()
+      const notifications = notices.notifications.map(notice => ({
+        ...notice,
+        read_at: notice.read_at || now,
+      }))
+      set({ notices: { unread: 0, notifications } })
+      if (!(await askCompany(company => company.markNotificationsRead(ids))).ok) await loadNotices()
+    },
+
+    ask: (text, after = get().turns) => {
+      const company = connect()
+      const content = text.trim()
+      if (!company || !content || get().requestId) return
+      const requestId = newCompanyRequestId()
+      set({ requestId, turns: withQuestion(after, content) })
+      void failUnlessStarted(
+        company.chatStart(requestId, [...historyOf(after), { role: 'user', content }]),
+        requestId,
+        onChatEvent,
+      )
+    },
+    stop: () => stopAtOnce(get().requestId, onChatEvent),
+    newChat: () => {
+      cancel(get().requestId)
+      set({ turns: [], requestId: null })
+    },
+
+    checkAgentic: async () => {
+      const available =
+        get().me?.enterprise &&
+        (await companyApi()
+          ?.agenticAvailable()
+          .catch(() => false))
+      set({ agenticAvailable: available === true })
+      return available === true
+    },
+    agenticAsk: text => {
+      const company = connect()
+      const question = text.trim()
+      const { agenticTurns, agenticRequestId } = get()
+      if (!company || !question || agenticRequestId) return
+      const requestId = newCompanyRequestId()
+      const turn: AgenticTurn = { question, steps: [], maxSteps: null, content: '', pending: true }
+      set({ agenticRequestId: requestId, agenticTurns: [...agenticTurns, turn] })
+      const started = company.agenticStart(requestId, [
+        ...agenticHistoryOf(agenticTurns),
+        { role: 'user', content: question },
+      ])
+      void failUnlessStarted(started, requestId, onAgenticEvent)
+    },
+    agenticStop: () => stopAtOnce(get().agenticRequestId, onAgenticEvent),
+    agenticNew: () => {
+      cancel(get().agenticRequestId)
+      set({ agenticTurns: [], agenticRequestId: null })
+    },
+
+    openMeeting: (openMeetingId, openLine = null, openSummary = false, returnTo) => {
+      const from = currentView() === 'company-meeting' ? get().returnView : currentView()
+      set({ openMeetingId, openLine, openSummary, returnView: returnTo ?? from })
+      show('company-meeting')
+    },
+    closeMeeting: () => {
+      const { returnView } = get()
+      set({ openMeetingId: null, openLine: null, openSummary: false })
+      show(returnView === 'company-meeting' ? 'company' : returnView)
+    },
+    openSubject: (kind, id) => {
+      const { subject, subjectStack } = get()
+      set({
+        subject: { kind, id },
+        subjectStack: [...subjectStack, { view: currentView(), subject }].slice(-MAX_SUBJECTS_BACK),
+      })
+      show(subjectViews[kind])
+    },
+    backFromSubject: () => {
+      const { subjectStack } = get()
+      const last = subjectStack.at(-1)
+      set({ subject: last?.subject ?? null, subjectStack: subjectStack.slice(0, -1) })
+      show(last?.view ?? 'company-employees')
+    },
+  }
+})
+
+/** Null for anyone who isn't a member of a company. */
+export function useCompanyMember(): MemberMe | null {
+  return useCompanyStore(store => memberOf(store.me))
 }

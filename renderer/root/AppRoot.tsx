@@ -14,6 +14,8 @@ import { ResearchDrawer } from '../memory/ResearchDrawer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { CompanyTour } from '../tours/CompanyTour.tsx'
+import { DictationTour } from '../tours/DictationTour.tsx'
 import styles from './AppRoot.module.css'
 import { useRemovedElsewhere } from './removed-elsewhere.ts'
 import { shouldShowSignIn, useAccount } from './sign-in-gate.ts'
@@ -68,6 +70,8 @@ function Frame() {
       <HandoffSwitchDialog />
       <RecoveryReminderPrompt />
       <ImportMeeting />
+      <DictationTour />
+      <CompanyTour />
       <div className={styles.frame}>
         {shown === 'meeting' ? (
           page

@@ -99,7 +99,7 @@ export function Sidebar() {
     view,
     companyReturnView: company.returnView,
     isCompanyMember,
-    isOverseer: isCompanyMember && company.me?.can?.oversee === true,
+    isOverseer: company.me?.enterprise === true && company.me.can.oversee,
     hasDictation: dictation?.available === true,
     researchDrawerOpen: drawerOpen,
   })

@@ -10,7 +10,7 @@ import { StepDialog } from './StepDialog.tsx'
 /** As `TurnOnZeroAccess`, it stays in place when the mode changes. */
 export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
   const t = useTranslate()
-  const company = useCompanyStore(store => (store.me?.enterprise ? store.me.org?.name : undefined))
+  const company = useCompanyStore(store => (store.me?.enterprise ? store.me.org.name : undefined))
   const [step, send] = useReducer(e2eeOptOutReducer, { at: 'idle' })
 
   const turnOff = async () => {

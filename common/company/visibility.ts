@@ -1,0 +1,84 @@
+import { isRecord } from '../values.ts'
+import { isUuid } from './ids.ts'
+import { type CompanyRole, isExecutiveRole } from './roles.ts'
+
+/** Who may open a meeting. */
+export type VisibilityLevel = 'participants' | 'executive' | 'team' | 'company'
+
+export const visibilityRank: Record<VisibilityLevel, number> = {
+  participants: 0,
+  executive: 1,
+  team: 2,
+  company: 3,
+}
+
+/** The order of menus and filters. */
+export const visibilityLevels = ['participants', 'team', 'company', 'executive'] as const
+
+export interface VisibilityChoice {
+  visibility: VisibilityLevel
+  participants: string[]
+}
+
+export interface MeetingVisibility {
+  visibility: VisibilityLevel
+  teamId: string | null
+  /** Nothing is stored for the meeting: this is the company's default. */
+  isDefault: boolean
+  category: string | null
+  suggestedCategory: string | null
+  suggestionState: 'pending' | 'confirmed' | 'dismissed' | null
+  participantUserIds?: string[]
+}
+
+const MAX_PARTICIPANTS = 200
+
+export function normalizeVisibility(value: unknown): VisibilityLevel | null {
+  return value === 'private' ? 'participants' : (visibilityLevels.find(level => level === value) ?? null)
+}
+
+export function participantIds(ids: unknown): string[] {
+  return Array.isArray(ids) ? [...new Set(ids.filter(isUuid))].slice(0, MAX_PARTICIPANTS) : []
+}
+
+export function normalizeVisibilityChoice(value: unknown): VisibilityChoice | null {
+  if (!isRecord(value)) return null
+  const visibility = normalizeVisibility(value.visibility)
+  if (!visibility) return null
+  return { visibility, participants: visibility === 'participants' ? participantIds(value.participants) : [] }
+}
+
+export function visibilityChoicesForRole(role: CompanyRole | null | undefined): VisibilityLevel[] {
+  return isExecutiveRole(role)
+    ? ['participants', 'team', 'executive', 'company']
+    : ['participants', 'team', 'company']
+}
+
+export function defaultVisibilityChoice(me: {
+  role: CompanyRole | null
+  myDefault: VisibilityLevel | null
+  policy: { default_visibility: VisibilityLevel | null }
+}): VisibilityChoice {
+  const wished = me.myDefault ?? me.policy.default_visibility ?? 'team'
+  const allowed = visibilityChoicesForRole(me.role).includes(wished)
+  return { visibility: allowed ? wished : 'participants', participants: [] }
+}
+
+/** `categoryRule` is the widest level that the meeting's restricted category allows. */
+export function visibilityOptions({
+  role,
+  current,
+  categoryRule,
+}: {
+  role: CompanyRole | null
+  current: VisibilityLevel
+  categoryRule: VisibilityLevel | null
+}): Array<{ value: VisibilityLevel; locked: boolean }> {
+  const offersExecutive = isExecutiveRole(role) || current === 'executive' || categoryRule === 'executive'
+  return visibilityLevels
+    .filter(value => value !== 'executive' || offersExecutive)
+    .map(value => ({
+      value,
+      locked: categoryRule !== null && visibilityRank[value] > visibilityRank[categoryRule],
+    }))
+}

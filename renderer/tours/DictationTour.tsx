@@ -1,0 +1,88 @@
+import { useCallback, useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
+import { useDictationState } from '../dictation/dictation-state.ts'
+import { Button } from '../kit/Button.tsx'
+import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { findNamed, frameOf, isDialogOpen, scrollToTarget, useMeasured } from './measure.ts'
+import { isDictationTourDone, markDictationTourDone } from './progress.ts'
+import { dictationTourEvent, useReplay } from './replay.ts'
+import { TourOverlay } from './TourOverlay.tsx'
+
+export const DICTATION_TOUR = 'dictation-tour'
+const CARD = { width: 320, height: 172 }
+
+const dictationTourTargets = {
+  nav: ['sidebar-dictation'],
+  setup: ['dictation-page-setup', 'dictation-page-turn-on'],
+  ready: ['dictation-steps'],
+}
+type Step = keyof typeof dictationTourTargets
+
+const targetOf = (step: Step) => dictationTourTargets[step].map(findNamed).find(Boolean)
+
+function dictationTourStep(view: AppView): Step | undefined {
+  return view === 'dictation' ? (['setup', 'ready'] as const).find(targetOf) : 'nav'
+}
+
+export function DictationTour() {
+  const available = useDictationState().state?.available === true
+  const [active, setActive] = useState(false)
+  useEffect(() => {
+    if (available && !isDictationTourDone() && !bridge()?.isEphemeralProfile) setActive(true)
+  }, [available])
+  useReplay(dictationTourEvent, () => setActive(true))
+  const end = useCallback(() => {
+    markDictationTourDone()
+    setActive(false)
+  }, [])
+  return active ? <CurrentStep end={end} /> : null
+}
+
+function CurrentStep({ end }: { end: () => void }) {
+  const t = useTranslate()
+  const view = useMeetingStore(store => store.currentView)
+  const holdKey = 'Fn'
+  const shown = useMeasured(
+    useCallback(() => {
+      const step = view === 'meeting' || isDialogOpen() ? undefined : dictationTourStep(view)
+      const target = step && targetOf(step)
+      if (!step || !target) return null
+      if (step !== 'setup') scrollToTarget(target)
+      const frame = frameOf(target, () => true)
+      return frame && { step, frame }
+    }, [view]),
+  )
+  const step = shown?.step
+
+  useEffect(() => {
+    if (step !== 'setup') return
+    const endOnSetup = ({ target }: MouseEvent) => {
+      if (dictationTourTargets.setup.some(name => findNamed(name)?.contains(target as Node))) end()
+    }
+    document.addEventListener('click', endOnSetup, true)
+    return () => document.removeEventListener('click', endOnSetup, true)
+  }, [step, end])
+
+  if (!shown) return null
+  return (
+    <TourOverlay
+      elementName={DICTATION_TOUR}
+      frame={shown.frame}
+      window={shown.window}
+      card={CARD}
+      count={t('dictation.tour.step', { n: step === 'nav' ? 1 : 2, total: 2 })}
+      title={t(`dictation.tour.${shown.step}Title`)}
+      body={t(`dictation.tour.${shown.step}Body`, { key: holdKey })}
+    >
+      <Button variant={step === 'ready' ? 'primary' : 'ghost'} size="sm" onClick={end}>
+        {t(step === 'ready' ? 'dictation.tour.done' : 'dictation.tour.later')}
+      </Button>
+      {step === 'nav' && (
+        <Button size="sm" onClick={() => useMeetingStore.getState().setCurrentView('dictation')}>
+          {t('dictation.tour.show')}
+        </Button>
+      )}
+    </TourOverlay>
+  )
+}
