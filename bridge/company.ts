@@ -107,7 +107,9 @@ export const company = {
     string
   >(),
   meetingChatCancel: plainRequest<[requestId: string]>(),
-  onMeetingChatDelta: listener<{ requestId: string; delta: string }>('company:meetingChatEvent'),
+  onMeetingChatDelta: listener<{ requestId: string; delta: string }, 'company:meetingChatEvent'>(
+    'company:meetingChatEvent',
+  ),
 
   overview: operation<[], AdminOverview>(),
   usage: operation<[], CompanyUsage>(),

@@ -3,7 +3,8 @@ import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/cha
 import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
 import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
-import { readStoredChoice, writeStoredChoice } from '../kit/stored-choice.ts'
+import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
+import { accountGuard, onAccountChange } from '../store/account.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import {
   type AgenticTurn,
@@ -163,7 +164,7 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
   const remember =
     <Name extends 'meetingsScope' | 'employeesTab' | 'contactsTab'>(name: Name) =>
     (value: CompanyStore[Name]) => {
-      writeStoredChoice(`tavrine.${name}`, value)
+      writeStored(`tavrine.${name}`, value)
       set({ [name]: value })
     }
 
@@ -179,10 +180,11 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
 
     setMe: me => set({ me }),
     loadMe: async (force = false) => {
+      const isSameAccount = accountGuard()
       const me = await connect()
         ?.me(force)
         .catch(() => null)
-      if (me) set({ me })
+      if (me && isSameAccount()) set({ me })
     },
     setNextChoice: nextChoice => set({ nextChoice }),
     setTab: tab => set({ tab }),
@@ -282,6 +284,11 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       show(last?.view ?? 'company-employees')
     },
   }
+})
+
+onAccountChange(() => {
+  useCompanyStore.setState({ ...emptySession, me: null, nextChoice: null })
+  if (companyOnlyViews.includes(currentView())) show('home')
 })
 
 /** Null for anyone who isn't a member of a company. */

@@ -15,3 +15,13 @@ export function writeStored(key: string, value: string): void {
     // the choice still holds until the window closes
   }
 }
+
+/** One of a few choices; anything else in the storage gives the default. */
+export function readStoredChoice<Choice extends string>(
+  key: string,
+  allowed: readonly Choice[],
+  fallback: Choice,
+): Choice {
+  const stored = readStored(key)
+  return allowed.find(choice => choice === stored) ?? fallback
+}

@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '../../common/values.ts'
-import { writeStoredChoice } from '../kit/stored-choice.ts'
+import { writeStored } from '../kit/page-storage.ts'
 
 const DICTATION_KEY = 'tavrine.tour.dictation.v1'
 const COMPANY_KEY = 'tavrine.tour.enterprise.v1'
@@ -16,7 +16,7 @@ function withStorage<T>(work: () => T, whenUnusable: T): T {
 
 /** Without storage it would come back at every start, so it stays away. */
 export const isDictationTourDone = () => withStorage(() => localStorage.getItem(DICTATION_KEY) === '1', true)
-export const markDictationTourDone = () => writeStoredChoice(DICTATION_KEY, '1')
+export const markDictationTourDone = () => writeStored(DICTATION_KEY, '1')
 
 function progressOfAll(): Record<string, unknown> {
   const stored = withStorage(() => parseJson(localStorage.getItem(COMPANY_KEY) ?? ''), undefined)
@@ -42,5 +42,5 @@ export function recordCompanyTourEnd(userId: string, how: 'done' | 'skipped'): v
     progress.skips++
     withStorage(() => sessionStorage.setItem(SKIPPED_KEY, '1'), undefined)
   }
-  writeStoredChoice(COMPANY_KEY, JSON.stringify({ ...progressOfAll(), [userId]: progress }))
+  writeStored(COMPANY_KEY, JSON.stringify({ ...progressOfAll(), [userId]: progress }))
 }
