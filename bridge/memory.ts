@@ -1,93 +1,122 @@
+import type {
+  DeletionPreview,
+  DeletionRequest,
+  DeletionResult,
+  ItemPatch,
+  MeetingProjectChange,
+  MergeRequest,
+  MergeResult,
+  NewProject,
+  RetractReason,
+  Undoable,
+} from '../common/memory/edits.ts'
+import type {
+  BriefingRequest,
+  MeetingBriefing,
+  SpeakerLink,
+  SpeakerLinkResult,
+  SpeakerQuestion,
+  SpeakerResolution,
+} from '../common/memory/live.ts'
+import type {
+  MeetingActionItem,
+  NoteDetail,
+  NoteFilter,
+  NoteSaveRequest,
+  NoteSummary,
+  NoteTask,
+  SubmitNoteRequest,
+  SubmittedNote,
+} from '../common/memory/notes.ts'
+import type {
+  DecisionRequest,
+  DecisionResult,
+  MemoryProposal,
+  ProposalFilter,
+  ProposedItem,
+  ProposedRelation,
+} from '../common/memory/proposals.ts'
+import type { MemoryItem, MemoryRelation, RelationLabel, RelationType } from '../common/memory/records.ts'
+import type { SearchAnswer, SearchRequest } from '../common/memory/search.ts'
+import type {
+  MemoryChangedEvent,
+  MemoryExportResult,
+  MemoryServiceSettings,
+  MemoryStatus,
+  MemorySyncStatus,
+  MemoryUsageReport,
+  RebuildEstimate,
+  RebuildRequest,
+} from '../common/memory/status.ts'
+import type {
+  DuplicatePair,
+  EntityDetail,
+  EntityFilter,
+  EntityOverview,
+  MeetingProjectLink,
+  MemoryHub,
+  ProjectDetail,
+  ProjectOverview,
+  TimelinePage,
+  TimelineRequest,
+} from '../common/memory/views.ts'
 import { listener, request } from './contract.ts'
 
-export interface SpeakerCandidate {
-  entityId: string
-  name: string
-  disambiguator: string | null
-  lastMetAt: string | null
-  sharedMeetings: number
-  coAttendeeOverlap: number
-  /** 0 to 1; null without a known voice. */
-  voiceScore: number | null
-  score: number
-}
-
-/** Whom a name that the user gave a speaker may mean. */
-export interface SpeakerResolution {
-  status: 'none' | 'unique' | 'ambiguous'
-  candidates: SpeakerCandidate[]
-  /** The user deleted a contact of this name then. */
-  deletedNameAt: string | null
-}
-
-export interface SpeakerQuestion {
-  name: string
-  meetingId: string | null
-  speakerId: number
-  /** Who already sits in the meeting. */
-  linkedEntityIds: string[]
-}
-
-export interface SpeakerLink {
-  meetingId: string
-  speakerId: number
-  /** Null takes the link away. */
-  entityId: string | null
-  label: string
-  live: boolean
-}
-
+/**
+ * A failure's `error` is a code, never a text for the user: "signed-out", "not-ready", "account-changed" or the
+ * operation's own, such as "item-not-found".
+ */
 export const memory = {
-  status: request<[], unknown>(),
-  hub: request<[], unknown>(),
-  search: request<[unknown], unknown>(),
-  listEntities: request<[unknown], unknown>(),
-  entity: request<[unknown], unknown>(),
-  timeline: request<[unknown], unknown>(),
-  createItem: request<[unknown], unknown>(),
-  updateItem: request<[unknown], unknown>(),
-  retractItem: request<[unknown], unknown>(),
-  deleteItem: request<[unknown], unknown>(),
-  setRelation: request<[unknown], unknown>(),
-  endRelation: request<[unknown], unknown>(),
-  deleteRelation: request<[unknown], unknown>(),
-  listLabels: request<[], unknown>(),
-  saveLabel: request<[unknown], unknown>(),
-  submitNote: request<[unknown], unknown>(),
-  deleteNote: request<[unknown], unknown>(),
-  listProposals: request<[unknown], unknown>(),
-  decideProposal: request<[unknown], unknown>(),
-  duplicates: request<[unknown], unknown>(),
-  merge: request<[unknown], unknown>(),
-  unmerge: request<[unknown], unknown>(),
+  status: request<[], MemoryStatus>(),
+  hub: request<[], MemoryHub>(),
+  search: request<[SearchRequest], SearchAnswer>(),
+  listEntities: request<[filter?: EntityFilter], EntityOverview[]>(),
+  entity: request<[entityId: string], EntityDetail | null>(),
+  timeline: request<[TimelineRequest], TimelinePage>(),
+  createItem: request<[{ item: ProposedItem }], MemoryItem>(),
+  updateItem: request<[{ id: string; patch: ItemPatch }], MemoryItem>(),
+  retractItem: request<[{ id: string; reason: RetractReason }], MemoryItem>(),
+  deleteItem: request<[itemId: string], Undoable>(),
+  setRelation: request<[{ id?: string; relation: ProposedRelation }], MemoryRelation>(),
+  endRelation: request<[{ id: string; validTo?: string | null }], MemoryRelation>(),
+  deleteRelation: request<[relationId: string], Undoable>(),
+  listLabels: request<[], RelationLabel[]>(),
+  saveLabel: request<[{ type: RelationType; label: string }], RelationLabel>(),
+  submitNote: request<[SubmitNoteRequest], SubmittedNote>(),
+  deleteNote: request<[noteId: string], Undoable>(),
+  listProposals: request<[filter?: ProposalFilter], MemoryProposal[]>(),
+  decideProposal: request<[DecisionRequest], DecisionResult>(),
+  duplicates: request<[entityId?: string], DuplicatePair[]>(),
+  merge: request<[MergeRequest], MergeResult>(),
+  unmerge: request<[Undoable], boolean>(),
   resolveSpeaker: request<[SpeakerQuestion], SpeakerResolution>(),
-  linkSpeaker: request<[SpeakerLink]>(),
-  liveContext: request<[unknown], unknown>(),
-  deletionPreview: request<[unknown], unknown>(),
-  deleteEntity: request<[unknown], unknown>(),
-  restoreEntity: request<[unknown], unknown>(),
-  undo: request<[unknown], unknown>(),
-  listProjects: request<[], unknown>(),
-  project: request<[unknown], unknown>(),
-  meetingProjects: request<[unknown], unknown>(),
-  createProject: request<[unknown], unknown>(),
-  setMeetingProject: request<[unknown], unknown>(),
-  rebuild: request<[unknown], unknown>(),
-  getSettings: request<[], unknown>(),
-  setSettings: request<[unknown], unknown>(),
-  exportAll: request<[], unknown>('memory:export'),
-  usage: request<[unknown], unknown>(),
-  syncStatus: request<[], unknown>(),
-  syncNow: request<[], unknown>(),
-  notesList: request<[unknown], unknown>(),
-  noteGet: request<[unknown], unknown>(),
-  noteSave: request<[unknown], unknown>(),
-  notesSearch: request<[unknown], unknown>(),
-  notesBacklinks: request<[unknown], unknown>(),
-  notesTasks: request<[], unknown>(),
-  noteSetTask: request<[unknown], unknown>(),
-  noteSuggestionDecide: request<[unknown], unknown>(),
-  meetingActions: request<[], unknown>(),
-  onStatus: listener<unknown, 'memory:statusChanged'>('memory:statusChanged'),
-  onChanged: listener<unknown>(),
+  linkSpeaker: request<[SpeakerLink], SpeakerLinkResult>(),
+  liveContext: request<[BriefingRequest], MeetingBriefing>(),
+  deletionPreview: request<[entityId: string], DeletionPreview>(),
+  deleteEntity: request<[DeletionRequest], DeletionResult>(),
+  restoreEntity: request<[entityId: string], boolean>(),
+  undo: request<[Undoable], boolean>(),
+  listProjects: request<[], ProjectOverview[]>(),
+  project: request<[projectId: string], ProjectDetail | null>(),
+  meetingProjects: request<[meetingId: string], MeetingProjectLink[]>(),
+  createProject: request<[NewProject], ProjectOverview>(),
+  setMeetingProject: request<[MeetingProjectChange], boolean>(),
+  rebuild: request<[request?: RebuildRequest], RebuildEstimate>(),
+  getSettings: request<[], MemoryServiceSettings>(),
+  setSettings: request<[patch?: Partial<MemoryServiceSettings>], MemoryServiceSettings>(),
+  exportAll: request<[], MemoryExportResult>('memory:export'),
+  usage: request<[sinceIso?: string], MemoryUsageReport>(),
+  syncStatus: request<[], MemorySyncStatus | null>(),
+  syncNow: request<[], MemorySyncStatus | null>(),
+  notesList: request<[filter?: NoteFilter], NoteSummary[]>(),
+  noteGet: request<[noteId: string], NoteDetail>(),
+  noteSave: request<[NoteSaveRequest], NoteDetail>(),
+  notesSearch: request<[{ query: string; limit?: number }], NoteSummary[]>(),
+  notesBacklinks: request<[target?: { meetingId?: string; entityId?: string }], NoteSummary[]>(),
+  notesTasks: request<[], NoteTask[]>(),
+  noteSetTask: request<[{ noteId: string; line: number; done: boolean }], NoteDetail>(),
+  noteSuggestionDecide: request<[{ noteId: string; chipId: string; accept: boolean }], NoteDetail>(),
+  meetingActions: request<[], MeetingActionItem[]>(),
+  onStatus: listener<MemoryStatus>('memory:statusChanged'),
+  onChanged: listener<MemoryChangedEvent>(),
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { normalizePersonName } from './name-key.ts'
+import { normalizeNameKey } from './name-key.ts'
 import { resolveEntityId } from './resolve-entity.ts'
 import { applySpeakerPlan, planSpeakerResolution, type SpeakerPlanInput } from './speaker-plan.ts'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from './vault-store.ts'
@@ -29,7 +29,7 @@ test.each([
   ['ガク くん', 'がく'],
   ['さん', ''],
 ])('the name key of %j is %j', (name, key) => {
-  expect(normalizePersonName(name)).toBe(key)
+  expect(normalizeNameKey(name)).toBe(key)
 })
 
 const contacts = storeOf(

@@ -1,6 +1,6 @@
 /** The one form in which names are compared and ids are made: "JOSÉ さん" and "jose" are the same person.
  * Stored and synchronised, so it must not depend on the computer's locale. */
-export function normalizePersonName(name: string): string {
+export function normalizeNameKey(name: string): string {
   return name
     .normalize('NFKC')
     .toLowerCase()

@@ -1,4 +1,4 @@
-import { normalizePersonName } from './name-key.ts'
+import { normalizeNameKey } from './name-key.ts'
 import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
 
 /** A fixed locale: pages and main process must find the same entity first. */
@@ -11,12 +11,12 @@ export function resolveEntityId(store: VaultStore, reference: string, kind?: Vau
   const exact = entityById(store, reference)
   if (exact && isAsked(exact)) return reference
 
-  const key = normalizePersonName(reference)
+  const key = normalizeNameKey(reference)
   if (key === '') return null
   const self = entityById(store, SELF_ID)
   if (key === 'self' && self && isAsked(self)) return SELF_ID
 
-  const isNamed = (name: string) => normalizePersonName(name) === key
+  const isNamed = (name: string) => normalizeNameKey(name) === key
   const entities = Object.values(store.entities).filter(isAsked)
   const lowest = (matches: VaultEntity[]) => matches.sort((a, b) => byId.compare(a.id, b.id))[0]?.id ?? null
   return (

@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, useState } from 'react'
-import type { SpeakerCandidate, SpeakerResolution } from '../../bridge/memory.ts'
+import type { SpeakerResolution } from '../../common/memory/live.ts'
+import type { PersonCandidate } from '../../common/memory/search.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { Button } from '../kit/Button.tsx'
 import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
@@ -8,7 +9,7 @@ import styles from './IdentityChooser.module.css'
 
 /** What tells this person from others of the same name. */
 export function identityCandidateDetails(
-  candidate: SpeakerCandidate,
+  candidate: PersonCandidate,
   t: Translate,
   language: UiLanguage,
 ): string[] {
@@ -25,7 +26,7 @@ export function identityCandidateDetails(
 interface IdentityChooserProps {
   name: string
   resolution: SpeakerResolution
-  onChoose: (candidate: SpeakerCandidate) => void
+  onChoose: (candidate: PersonCandidate) => void
   onCreate?: () => void
   onCancel?: () => void
 }

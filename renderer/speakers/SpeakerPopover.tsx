@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { SpeakerResolution } from '../../bridge/memory.ts'
+import type { SpeakerResolution } from '../../common/memory/live.ts'
 import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'

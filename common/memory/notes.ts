@@ -1,0 +1,97 @@
+import type { MemoryProposal } from './proposals.ts'
+import type { EntityNote } from './records.ts'
+
+export type NoteSource = 'typed' | 'dictation' | 'voice' | 'meeting' | 'memory'
+
+export interface NoteSummary {
+  id: string
+  title: string | null
+  displayTitle: string
+  preview: string
+  projectId: string | null
+  entityId: string | null
+  pinned: boolean
+  source: NoteSource
+  createdAt: string
+  updatedAt: string
+  chars: number
+  openTasks: number
+}
+
+export type NoteSuggestionChip = {
+  id: string
+  label: string
+  status: 'pending' | 'accepted' | 'dismissed'
+} & (
+  | { kind: 'title'; value: { title: string } }
+  | { kind: 'project'; value: { projectId: string; name: string } }
+  | { kind: 'person'; value: { entityId: string; name: string; text: string | null } }
+  | { kind: 'meeting'; value: { meetingId: string; title: string; date: string } }
+  | {
+      kind: 'task'
+      value: { text: string; ownerId: string | null; ownerName: string | null; due: string | null }
+    }
+  | { kind: 'tag'; value: { tag: string } }
+)
+
+export interface NoteDetail extends NoteSummary {
+  markdown: string
+  deletedMeetingIds: string[]
+  backlinks: NoteSummary[]
+  proposalId: string | null
+  proposalStatus: string | null
+  suggestions: NoteSuggestionChip[]
+}
+
+export interface NoteTask {
+  noteId: string
+  noteTitle: string
+  noteUpdatedAt: string
+  /** Counted from 0. */
+  line: number
+  done: boolean
+  text: string
+  ownerId: string | null
+  ownerLabel: string | null
+  due: string | null
+  meetingIds: string[]
+}
+
+export interface MeetingActionItem {
+  meetingId: string
+  meetingTitle: string
+  meetingDate: string
+  bulletId: string
+  text: string
+  owner: string | null
+}
+
+export interface NoteFilter {
+  /** Null: the notes without a project. */
+  projectId?: string | null
+  pinnedOnly?: boolean
+  entityId?: string
+  limit?: number
+}
+
+export interface NoteSaveRequest {
+  id?: string
+  markdown: string
+  title?: string | null
+  projectId?: string | null
+  pinned?: boolean
+  entityId?: string | null
+  source?: NoteSource
+  baseUpdatedAt?: string | null
+}
+
+export interface SubmitNoteRequest {
+  noteId?: string
+  entityId?: string | null
+  text: string
+}
+
+export interface SubmittedNote {
+  note: EntityNote
+  proposal: MemoryProposal | null
+}

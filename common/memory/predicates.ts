@@ -1,0 +1,41 @@
+const SINGLE_VALUED =
+  /^(?:(?:role|title|employer|status|location|job_title|position)$|(?:deadline|price|fee|budget):)/
+const PERSON_TARGETED = new Set([
+  'reports_to',
+  'friend_of',
+  'colleague_of',
+  'knows',
+  'family_of',
+  'introduced_by',
+])
+
+/** A person has at most one current relation of these types. */
+export const SINGLE_CURRENT_RELATION_TYPES: ReadonlySet<string> = new Set(['works_at'])
+
+/** A new value replaces the old one. */
+export function isSingleValuedPredicate(predicate: string): boolean {
+  return SINGLE_VALUED.test(predicate.toLowerCase())
+}
+
+export function isSingleValued(predicate: string, kind: string): boolean {
+  return isSingleValuedPredicate(predicate) || kind === 'price' || kind === 'status'
+}
+
+export function relationTargetKind(type: string): 'person' | 'org' {
+  return PERSON_TARGETED.has(type) ? 'person' : 'org'
+}
+
+export function predicateLabel(predicate: string): string {
+  return predicate.replace(/[_:]+/g, ' ').trim()
+}
+
+/** The confidence after two independent sources; never certainty. */
+export function combineConfidence(a: number, b: number): number {
+  const doubt = (confidence: number) => 1 - Math.min(1, Math.max(0, confidence))
+  return Math.min(0.99, 1 - doubt(a) * doubt(b))
+}
+
+/** The day by which facts and relations are ordered in time. */
+export function validityDate(validFrom: string | null | undefined, observedAt: string): string {
+  return (validFrom && /^\d{4}/.test(validFrom) ? validFrom : observedAt).slice(0, 10)
+}

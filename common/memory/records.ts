@@ -1,0 +1,144 @@
+/** What the memory keeps: statements, relations between entities, and the quotes that they rest on. */
+
+export const ITEM_KINDS = [
+  'fact',
+  'decision',
+  'commitment',
+  'preference',
+  'open_question',
+  'objection',
+  'price',
+  'event',
+  'goal',
+  'status',
+] as const
+export type ItemKind = (typeof ITEM_KINDS)[number]
+
+export const EPISTEMICS = ['fact', 'assumption', 'prediction', 'suggestion', 'opinion'] as const
+export type Epistemic = (typeof EPISTEMICS)[number]
+
+export const RELATION_TYPES = [
+  'works_at',
+  'client_of',
+  'partner_of',
+  'investor_in',
+  'friend_of',
+  'colleague_of',
+  'reports_to',
+  'member_of',
+  'owner_of',
+  'introduced_by',
+  'family_of',
+  'knows',
+] as const
+export type BuiltInRelationType = (typeof RELATION_TYPES)[number]
+export type RelationType = BuiltInRelationType | 'custom'
+
+export type MemoryOrigin = 'user_stated' | 'ai_inferred' | 'imported'
+export type ItemStatus = 'active' | 'pending' | 'completed' | 'cancelled' | 'retracted' | 'superseded'
+export type RelationStatus = 'active' | 'ended' | 'pending' | 'superseded'
+/** Derived whenever an item is read, never stored. */
+export type CommitmentState = 'open' | 'overdue' | 'likely_done' | 'done' | 'cancelled'
+export type MemoryLanguage = 'en' | 'ja'
+
+export interface EvidenceRef {
+  meetingId: string | null
+  meetingTitle?: string
+  meetingDate?: string
+  utteranceId: string | null
+  startSec: number | null
+  endSec: number | null
+  speakerId: number | null
+  speakerLabel: string | null
+  speakerEntityId: string | null
+  quote: string
+  noteId?: string | null
+  /** The quote was found word for word in its source. */
+  verified: boolean
+  /** Copied from the identity store, which kept no quotes. */
+  legacy?: boolean
+}
+
+export interface MemoryItem {
+  id: string
+  kind: ItemKind
+  epistemic: Epistemic
+  origin: MemoryOrigin
+  status: ItemStatus
+  subjectId: string
+  subjectName: string
+  predicate: string
+  statement: string
+  objectText: string | null
+  objectEntityId: string | null
+  contextProjectId: string | null
+  contextOrgId: string | null
+  validFrom: string | null
+  validTo: string | null
+  observedAt: string
+  supersededBy: string | null
+  supersedes: string | null
+  conflictGroup: string | null
+  confidence: number
+  /** Stated or confirmed by the user: nothing automatic overrides or removes it. */
+  sticky: boolean
+  ownerId: string | null
+  counterpartyId: string | null
+  ownerName: string | null
+  counterpartyName: string | null
+  dueDate: string | null
+  commitmentState: CommitmentState | null
+  /** Oldest first. */
+  evidence: EvidenceRef[]
+  createdAt: string
+  updatedAt: string
+}
+
+export interface MemoryRelation {
+  id: string
+  fromId: string
+  fromName: string
+  toId: string
+  toName: string
+  type: RelationType
+  label: string | null
+  role: string | null
+  contextId: string | null
+  contextName: string | null
+  validFrom: string | null
+  validTo: string | null
+  status: RelationStatus
+  origin: MemoryOrigin
+  sticky: boolean
+  confidence: number
+  evidence: EvidenceRef[]
+  updatedAt: string
+}
+
+export interface RelationLabel {
+  id: string
+  type: RelationType
+  label: string
+  builtIn: boolean
+}
+
+export interface EntityNote {
+  id: string
+  entityId: string | null
+  text: string
+  createdAt: string
+  updatedAt: string
+  proposalId: string | null
+  proposalStatus: string | null
+}
+
+export interface MemoryAuditEntry {
+  id: string
+  at: string
+  actor: string
+  summary: string
+  targetType: string
+  targetId: string
+  /** Null once undone, and for a change that can't be undone. */
+  undoToken: string | null
+}

@@ -1,0 +1,66 @@
+import type { Citation, SearchCoverage, SearchStatus, TimeRange } from './search.ts'
+
+export type ResearchOrigin = 'home' | 'meeting_chat' | 'live_chat'
+export type ResearchStatus =
+  | 'queued'
+  | 'planning'
+  | 'searching'
+  | 'reading'
+  | 'writing'
+  | 'done'
+  | 'failed'
+  | 'cancelled'
+  | 'interrupted'
+
+export interface ResearchProgress {
+  step: ResearchStatus
+  meetingsSearched: number
+  meetingsTotal: number
+  meetingsRead: number
+  passagesFound: number
+}
+
+export interface ResearchCost {
+  calls: number
+  inputTokens: number
+  outputTokens: number
+  usd: number
+  aiUses: number
+}
+
+export interface ResearchTask {
+  id: string
+  question: string
+  title: string
+  origin: ResearchOrigin
+  originMeetingId: string | null
+  originRequestId: string | null
+  parentTaskId: string | null
+  status: ResearchStatus
+  progress: ResearchProgress
+  createdAt: string
+  startedAt: string | null
+  finishedAt: string | null
+  answer: string | null
+  citations: Citation[]
+  coverage: SearchCoverage | null
+  resultStatus: SearchStatus | null
+  cost: ResearchCost
+  error: string | null
+  pinned: boolean
+  /** It mentioned somebody who was later deleted for good. */
+  redacted: boolean
+}
+
+export interface ResearchStartRequest {
+  question: string
+  origin: ResearchOrigin
+  originMeetingId?: string | null
+  originMeetingTitle?: string | null
+  originMeetingDate?: string | null
+  originRequestId?: string | null
+  parentTaskId?: string | null
+  entityIds?: string[]
+  projectIds?: string[]
+  timeRange?: TimeRange | null
+}

@@ -1,0 +1,27 @@
+/** The program of the thread behind `MemoryReaderWorker`. */
+import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '../../../common/values.ts'
+import type { ReaderAnswer, ReaderQuery } from './reader.ts'
+
+const MOST_STATEMENTS = 200
+
+const connection = new DatabaseSync(workerData, { readOnly: true, timeout: 5_000 })
+connection.exec('PRAGMA temp_store = MEMORY')
+const statements = new Map<string, StatementSync>()
+
+parentPort?.on('message', (query: ReaderQuery) => parentPort?.postMessage(answer(query)))
+
+function answer({ id, sql, params }: ReaderQuery): ReaderAnswer {
+  try {
+    let statement = statements.get(sql)
+    if (!statement) {
+      if (statements.size > MOST_STATEMENTS) statements.clear()
+      statement = connection.prepare(sql)
+      statements.set(sql, statement)
+    }
+    return { id, rows: statement.all(...params) }
+  } catch (error) {
+    return { id, error: messageOf(error) }
+  }
+}

@@ -1,0 +1,17 @@
+export const DAY_MS = 86_400_000
+
+/** The ISO time so many days later; earlier for a negative number. */
+export function addDays(iso: string, days: number): string {
+  return new Date(Date.parse(iso) + days * DAY_MS).toISOString()
+}
+
+/** "YYYY-MM-DD" in UTC. */
+export function dayOf(iso: string): string {
+  return iso.slice(0, 10)
+}
+
+/** Sorts stored dates and times, which compare as text; a missing one counts as the earliest. */
+export function newestFirst(a: string | null | undefined, b: string | null | undefined): number {
+  const [first, second] = [a ?? '', b ?? '']
+  return first === second ? 0 : first > second ? -1 : 1
+}

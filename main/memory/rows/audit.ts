@@ -1,0 +1,59 @@
+import type { MemoryAuditEntry } from '../../../common/memory/records.ts'
+import { newId } from '../db/ids.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { AuditRow } from '../db/row-types.ts'
+import { createUndo, type UndoRecord } from './undo-records.ts'
+import { insertRow } from './write-row.ts'
+
+export interface NewAudit {
+  id?: string
+  actor: string
+  op: string
+  targetType: string
+  targetId: string
+  before?: unknown
+  after?: unknown
+  summary: string
+  proposalId?: string | null
+  undo?: UndoRecord
+  now: string
+  at?: string
+}
+
+const LONGEST_SUMMARY = 400
+
+export function insertAudit(
+  db: MemoryDb,
+  entry: NewAudit & { undo: UndoRecord },
+): { id: string; undoToken: string }
+export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoToken: string | null }
+export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoToken: string | null } {
+  const id = entry.id ?? newId('au')
+  const undoToken = entry.undo ? createUndo(db, entry.undo, entry.now) : null
+  insertRow(db, 'audit', {
+    id,
+    at: entry.at ?? entry.now,
+    actor: entry.actor,
+    op: entry.op,
+    target_type: entry.targetType,
+    target_id: entry.targetId,
+    before_json: JSON.stringify(entry.before),
+    after_json: JSON.stringify(entry.after),
+    summary: entry.summary.slice(0, LONGEST_SUMMARY),
+    proposal_id: entry.proposalId,
+    undo_token: undoToken,
+  })
+  return { id, undoToken }
+}
+
+export function auditView(row: AuditRow): MemoryAuditEntry {
+  return {
+    id: row.id,
+    at: row.at,
+    actor: row.actor,
+    summary: row.summary,
+    targetType: row.target_type,
+    targetId: row.target_id,
+    undoToken: row.undone_at ? null : row.undo_token,
+  }
+}

@@ -1,0 +1,77 @@
+/** Thins out a full-text query: terms that occur nearly everywhere cost time and tell nothing. */
+import { type MemoryDb, placeholders } from '../db/memory-db.ts'
+
+export type Vocabulary = 'items_vocab' | 'segments_vocab'
+type Frequencies = Map<string, number>
+type TermRow = { term: string; doc: number }
+
+const FEWEST_ROWS = 200
+const MOST_CACHED_TERMS = 50_000
+const caches = new WeakMap<MemoryDb, Map<Vocabulary, { rows: number; df: Frequencies }>>()
+
+/** The terms worth asking for, rarest first. The `keep` rarest stay however common they are. */
+export function pruneCommonTerms(
+  db: MemoryDb,
+  table: Vocabulary,
+  rowCount: number,
+  terms: string[],
+  keep = 3,
+  maxShare = 0.25,
+): string[] {
+  if (terms.length <= keep || rowCount < FEWEST_ROWS) return terms
+  const df = docFrequencyCache(db, table, rowCount)
+  const unknown = terms.filter(term => !df.has(term))
+  try {
+    if (unknown.length > 0) remember(df, db.all<TermRow>(frequencyQuery(table, unknown), ...unknown))
+  } catch {
+    return terms
+  }
+  const count = (term: string) => df.get(term) ?? 0
+  const kept = terms
+    .filter(term => count(term) > 0)
+    .sort((a, b) => count(a) - count(b))
+    .filter((term, index) => index < keep || count(term) / rowCount <= maxShare)
+  return kept.length > 0 ? kept : terms
+}
+
+/** The same, with the vocabulary read on the reader thread. */
+export async function pruneCommonTermsAsync(
+  db: MemoryDb,
+  table: Vocabulary,
+  rowCount: number,
+  terms: string[],
+  keep = 3,
+  maxShare = 0.25,
+): Promise<string[]> {
+  if (terms.length <= keep || rowCount < FEWEST_ROWS) return terms
+  const df = docFrequencyCache(db, table, rowCount)
+  const unknown = terms.filter(term => !df.has(term))
+  try {
+    if (unknown.length > 0)
+      remember(df, await db.allAsync<TermRow>(frequencyQuery(table, unknown), ...unknown))
+  } catch {
+    return terms
+  }
+  return pruneCommonTerms(db, table, rowCount, terms, keep, maxShare)
+}
+
+/** In how many rows each term occurs; good until the table has grown or shrunk by 5%. */
+export function docFrequencyCache(db: MemoryDb, table: Vocabulary, rowCount: number): Frequencies {
+  const tables = caches.get(db) ?? new Map()
+  caches.set(db, tables)
+  const cached = tables.get(table)
+  if (cached && Math.abs(cached.rows - rowCount) <= 0.05 * rowCount && cached.df.size < MOST_CACHED_TERMS)
+    return cached.df
+  const df: Frequencies = new Map()
+  tables.set(table, { rows: rowCount, df })
+  return df
+}
+
+function frequencyQuery(table: Vocabulary, terms: string[]): string {
+  return `SELECT term, doc FROM ${table} WHERE term IN (${placeholders(terms)})`
+}
+
+/** A term found nowhere isn't cached: the next meeting may be the first to use it, and then it is the best one. */
+function remember(df: Frequencies, rows: TermRow[]): void {
+  for (const { term, doc } of rows) df.set(term, doc)
+}

@@ -1,0 +1,105 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import {
+  SELF_ID,
+  type VaultEntity,
+  type VaultEntityKind,
+  type VaultStore,
+} from '../../../common/identity/vault-store.ts'
+import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { parseJson } from '../../../common/values.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EntityRow } from '../db/row-types.ts'
+import { replaceFtsRow } from './write-row.ts'
+
+export function getEntityRow(db: MemoryDb, id: string): EntityRow | undefined {
+  return db.get<EntityRow>('SELECT * FROM entity_index WHERE id = ?', id)
+}
+
+export function listEntityRows(
+  db: MemoryDb,
+  { kind, includeArchived = false }: { kind?: VaultEntityKind; includeArchived?: boolean } = {},
+): EntityRow[] {
+  return db.all<EntityRow>(
+    'SELECT * FROM entity_index WHERE kind = COALESCE(?, kind) AND (? OR archived = 0) ORDER BY name',
+    kind,
+    includeArchived,
+  )
+}
+
+export function rowAliases(row: Pick<EntityRow, 'aliases_json'>): string[] {
+  const aliases = parseJson(row.aliases_json)
+  return Array.isArray(aliases) ? aliases.filter(alias => typeof alias === 'string') : []
+}
+
+/** Those that carry the name or have it as an alias, archived ones included, in the order of their ids. */
+export function findEntitiesByName(db: MemoryDb, name: string, kind?: VaultEntityKind): EntityRow[] {
+  return db.all<EntityRow>(
+    `SELECT e.* FROM entity_keys k JOIN entity_index e ON e.id = k.entity_id
+     WHERE k.key = ? AND e.kind = COALESCE(?, e.kind) ORDER BY e.id`,
+    normalizeNameKey(name),
+    kind,
+  )
+}
+
+/** Makes the copy equal to the store. It runs after every change of a contact, so only what differs is written. */
+export function syncEntityIndex(db: MemoryDb, store: VaultStore): void {
+  db.tx(() => {
+    const rows = listEntityRows(db, { includeArchived: true })
+    const leftOver = new Map(rows.map(row => [row.id, row]))
+    let lastRid = rows.reduce((largest, row) => Math.max(largest, row.rid ?? 0), 0)
+    for (const entity of Object.values(store.entities)) {
+      const row = leftOver.get(entity.id)
+      leftOver.delete(entity.id)
+      if (!row || !isCurrent(row, entity)) writeEntity(db, entity, row?.rid ?? ++lastRid)
+      // The row doesn't show the user's confirmed aliases, so a change of those can't be seen in it.
+      else if (entity.id === SELF_ID) writeKeys(db, entity)
+    }
+    for (const row of leftOver.values()) deleteEntityRow(db, row)
+  })
+}
+
+export function deleteEntityRow(db: MemoryDb, { id, rid }: EntityRow): void {
+  if (rid !== null) replaceFtsRow(db, 'entity_fts', rid, null)
+  db.run('DELETE FROM entity_keys WHERE entity_id = ?', id)
+  db.run('DELETE FROM entity_index WHERE id = ?', id)
+}
+
+function keptAliases(entity: VaultEntity): string[] {
+  return entity.aliases.filter(alias => alias.trim())
+}
+
+function isCurrent(row: EntityRow, entity: VaultEntity): boolean {
+  return (
+    row.rid !== null &&
+    row.kind === entity.kind &&
+    row.name === entity.name &&
+    row.updated_at === entity.updatedAt &&
+    Boolean(row.archived) === Boolean(entity.archived) &&
+    row.aliases_json === JSON.stringify(keptAliases(entity))
+  )
+}
+
+function writeEntity(db: MemoryDb, entity: VaultEntity, rid: number): void {
+  const aliases = keptAliases(entity)
+  db.run(
+    `INSERT OR REPLACE INTO entity_index (id, kind, name, name_key, aliases_json, archived, updated_at, rid)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    entity.id,
+    entity.kind,
+    entity.name,
+    normalizeNameKey(entity.name),
+    JSON.stringify(aliases),
+    Boolean(entity.archived),
+    entity.updatedAt || new Date().toISOString(),
+    rid,
+  )
+  writeKeys(db, entity)
+  replaceFtsRow(db, 'entity_fts', rid, ftsTokenText([entity.name, ...aliases].join(' ')))
+}
+
+function writeKeys(db: MemoryDb, entity: VaultEntity): void {
+  const confirmed = entity.id === SELF_ID ? (entity.confirmedSelfAliases ?? []) : []
+  db.run('DELETE FROM entity_keys WHERE entity_id = ?', entity.id)
+  for (const key of new Set([entity.name, ...entity.aliases, ...confirmed].map(normalizeNameKey)))
+    if (key) db.run('INSERT INTO entity_keys (key, entity_id) VALUES (?, ?)', key, entity.id)
+}

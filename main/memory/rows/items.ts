@@ -1,0 +1,134 @@
+import type { ItemPatch } from '../../../common/memory/edits.ts'
+import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { itemDedupeKey } from '../../../common/memory/keys.ts'
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
+import type { ItemStatus, MemoryOrigin } from '../../../common/memory/records.ts'
+import { newId } from '../db/ids.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { deleteEvidenceOf } from './evidence.ts'
+import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
+
+export interface NewItem extends Omit<ProposedItem, 'subjectName'> {
+  id?: string
+  origin: MemoryOrigin
+  status: ItemStatus
+  subjectId: string
+  predicate: string
+  observedAt: string
+  supersedes?: string | null
+  supersededBy?: string | null
+  conflictGroup?: string | null
+  confidence: number
+  sticky: boolean
+  dedupeKey?: string
+  sourceMeetingId?: string | null
+  legacyFactId?: string | null
+  proposalId?: string | null
+  createdBy: string
+  now: string
+}
+
+export type ItemRowPatch = ItemPatch & { origin?: MemoryOrigin; sticky?: boolean; dedupeKey?: string }
+
+const ITEM_COLUMNS = {
+  kind: 'kind',
+  epistemic: 'epistemic',
+  origin: 'origin',
+  status: 'status',
+  subjectId: 'subject_id',
+  predicate: 'predicate',
+  statement: 'statement',
+  objectText: 'object_text',
+  objectEntityId: 'object_entity_id',
+  contextProjectId: 'context_project_id',
+  contextOrgId: 'context_org_id',
+  validFrom: 'valid_from',
+  validTo: 'valid_to',
+  observedAt: 'observed_at',
+  supersedes: 'supersedes',
+  supersededBy: 'superseded_by',
+  conflictGroup: 'conflict_group',
+  confidence: 'confidence',
+  sticky: 'sticky',
+  ownerId: 'owner_id',
+  counterpartyId: 'counterparty_id',
+  dueDate: 'due_date',
+  dedupeKey: 'dedupe_key',
+  proposalId: 'proposal_id',
+} as const satisfies Record<keyof ItemRowPatch, keyof ItemRow>
+
+const FIELDS = Object.keys(ITEM_COLUMNS) as Array<keyof ItemRowPatch>
+
+export function getItemRow(db: MemoryDb, id: string): ItemRow | undefined {
+  return db.get<ItemRow>('SELECT * FROM items WHERE id = ?', id)
+}
+
+export function getItemByLegacyFact(db: MemoryDb, legacyFactId: string): ItemRow | undefined {
+  return db.get<ItemRow>('SELECT * FROM items WHERE legacy_fact_id = ?', legacyFactId)
+}
+
+export function insertItem(db: MemoryDb, item: NewItem, subjectName: string): ItemRow {
+  const id = item.id ?? newId('mi')
+  insertRow(db, 'items', {
+    id,
+    ...Object.fromEntries(FIELDS.map(field => [ITEM_COLUMNS[field], item[field]])),
+    dedupe_key:
+      item.dedupeKey ?? itemDedupeKey(item.subjectId, item.predicate, item.objectText || item.statement),
+    original_subject_id: item.subjectId,
+    original_object_entity_id: item.objectEntityId,
+    source_meeting_id: item.sourceMeetingId,
+    legacy_fact_id: item.legacyFactId,
+    created_by: item.createdBy,
+    created_at: item.now,
+    updated_at: item.now,
+  })
+  const row = getItemRow(db, id)!
+  reindexItemFts(db, row, subjectName)
+  return row
+}
+
+/** With `subjectName`, the full-text row is written again too. */
+export function updateItemRow(
+  db: MemoryDb,
+  id: string,
+  patch: ItemRowPatch,
+  now: string,
+  subjectName?: string,
+): ItemRow | undefined {
+  updateRow(db, 'items', id, ITEM_COLUMNS, patch, now)
+  const row = getItemRow(db, id)
+  if (row && subjectName !== undefined) reindexItemFts(db, row, subjectName)
+  return row
+}
+
+/** The patch that would make an item look like this row. */
+export function itemPatchOf(row: ItemRow): ItemRowPatch {
+  return Object.fromEntries(FIELDS.map(field => [field, row[ITEM_COLUMNS[field]]]))
+}
+
+/** With their evidence, full-text rows and vectors. Returns how many there were. */
+export function deleteItemRows(db: MemoryDb, ids: Iterable<string>): number {
+  let deleted = 0
+  for (const id of ids) {
+    const rid = db.scalar('DELETE FROM items WHERE id = ? RETURNING rid', id)
+    if (rid === undefined) continue
+    replaceFtsRow(db, 'items_fts', rid, null)
+    deleteEvidenceOf(db, 'item', id)
+    deleteVector(db, 'item', id)
+    deleted++
+  }
+  return deleted
+}
+
+export function itemFtsText(
+  row: Pick<ItemRow, 'predicate' | 'statement' | 'object_text'>,
+  subjectName: string,
+): string {
+  return ftsTokenText(`${subjectName} ${row.predicate} ${row.statement} ${row.object_text ?? ''}`)
+}
+
+/** What waits for review is never found. */
+export function reindexItemFts(db: MemoryDb, row: ItemRow, subjectName: string): void {
+  replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : itemFtsText(row, subjectName))
+}

@@ -1,0 +1,23 @@
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { MeetingRow } from '../db/row-types.ts'
+
+export function getMeetingRow(db: MemoryDb, id: string): MeetingRow | undefined {
+  return db.get<MeetingRow>('SELECT * FROM meetings WHERE id = ?', id)
+}
+
+/** The projects that a meeting is actively linked to. */
+export function meetingProjectIds(db: MemoryDb, meetingId: string): string[] {
+  return db.column(
+    `SELECT project_id FROM meeting_projects WHERE meeting_id = ? AND status = 'active'`,
+    meetingId,
+  )
+}
+
+/** A meeting's segments with their full-text rows, entity links and vectors. */
+export function clearMeetingSegments(db: MemoryDb, meetingId: string): void {
+  for (const rid of db.column<number>('DELETE FROM segments WHERE meeting_id = ? RETURNING rid', meetingId)) {
+    db.run('DELETE FROM segments_fts WHERE rowid = ?', rid)
+    db.run('DELETE FROM segment_entities WHERE segment_rid = ?', rid)
+  }
+  db.run(`DELETE FROM vectors WHERE meeting_id = ? AND +owner_type IN ('segment', 'summary')`, meetingId)
+}

@@ -1,0 +1,110 @@
+import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import type { EntityNote } from '../../../common/memory/records.ts'
+import { newId } from '../db/ids.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { NoteRow } from '../db/row-types.ts'
+import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
+
+export interface NewNote {
+  id?: string
+  entityId: string | null
+  /** Plain text; a note without `markdown` is this text. */
+  text: string
+  markdown?: string | null
+  title?: string | null
+  projectId?: string | null
+  pinned?: boolean
+  source?: string
+  legacy?: boolean
+  createdAt?: string
+  now: string
+}
+
+export type NotePatch = Partial<
+  Pick<NewNote, 'text' | 'markdown' | 'title' | 'projectId' | 'pinned' | 'entityId'>
+> & {
+  baseUpdatedAt?: string | null
+  deletedAt?: string | null
+}
+
+const NOTE_COLUMNS = {
+  text: 'text',
+  markdown: 'markdown',
+  title: 'title',
+  projectId: 'project_id',
+  pinned: 'pinned',
+  entityId: 'entity_id',
+  baseUpdatedAt: 'base_updated_at',
+  deletedAt: 'deleted_at',
+} as const satisfies Record<keyof NotePatch, keyof NoteRow>
+
+/** Deleted notes too. */
+export function getNoteRow(db: MemoryDb, id: string): NoteRow | undefined {
+  return db.get<NoteRow>('SELECT * FROM notes WHERE id = ?', id)
+}
+
+export function insertNote(db: MemoryDb, note: NewNote): NoteRow {
+  const id = note.id ?? newId('note')
+  insertRow(db, 'notes', {
+    id,
+    entity_id: note.entityId,
+    text: note.text,
+    markdown: note.markdown,
+    title: note.title,
+    project_id: note.projectId,
+    pinned: Boolean(note.pinned),
+    source: note.source,
+    legacy: Boolean(note.legacy),
+    created_at: note.createdAt ?? note.now,
+    updated_at: note.now,
+  })
+  return reindexed(db, id)!
+}
+
+export function updateNoteRow(db: MemoryDb, id: string, patch: NotePatch, now: string): NoteRow | undefined {
+  updateRow(db, 'notes', id, NOTE_COLUMNS, patch, now)
+  return reindexed(db, id)
+}
+
+export function updateNoteText(db: MemoryDb, id: string, text: string, now: string): NoteRow | undefined {
+  return updateNoteRow(db, id, { text }, now)
+}
+
+export function softDeleteNote(db: MemoryDb, id: string, now: string): NoteRow | undefined {
+  return updateNoteRow(db, id, { deletedAt: now }, now)
+}
+
+export function restoreNote(db: MemoryDb, id: string, now: string): NoteRow | undefined {
+  return updateNoteRow(db, id, { deletedAt: null }, now)
+}
+
+/** For good, with their full-text rows and vectors. Returns how many there were. */
+export function purgeNotes(db: MemoryDb, ids: Iterable<string>): number {
+  let deleted = 0
+  for (const id of ids) {
+    const rid = db.scalar('DELETE FROM notes WHERE id = ? RETURNING rid', id)
+    if (rid === undefined) continue
+    replaceFtsRow(db, 'notes_fts', rid, null)
+    deleteVector(db, 'note', id)
+    deleted++
+  }
+  return deleted
+}
+
+export function entityNoteView(db: MemoryDb, row: NoteRow): EntityNote {
+  return {
+    id: row.id,
+    entityId: row.entity_id,
+    text: row.text,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+    proposalId: row.proposal_id,
+    proposalStatus: db.scalar<string>('SELECT status FROM proposals WHERE id = ?', row.proposal_id) ?? null,
+  }
+}
+
+function reindexed(db: MemoryDb, id: string): NoteRow | undefined {
+  const row = getNoteRow(db, id)
+  if (row) replaceFtsRow(db, 'notes_fts', row.rid, row.deleted_at ? null : ftsTokenText(row.text))
+  return row
+}

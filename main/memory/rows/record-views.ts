@@ -1,0 +1,81 @@
+/** Item and relation rows as the records that pages and prompts work with. */
+import type { CommitmentState, MemoryItem, MemoryRelation } from '../../../common/memory/records.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { evidenceForTarget, evidenceViews } from './evidence.ts'
+import type { NameResolver } from './names.ts'
+import { pendingCompletionIds } from './proposals.ts'
+
+export function commitmentStateOf(
+  { kind, status, due_date: due }: Pick<ItemRow, 'kind' | 'status' | 'due_date'>,
+  nowIso: string,
+  likelyDone = false,
+): CommitmentState | null {
+  if (kind !== 'commitment') return null
+  if (status === 'completed') return 'done'
+  if (status === 'cancelled' || status === 'retracted' || status === 'superseded') return 'cancelled'
+  if (likelyDone && status === 'active') return 'likely_done'
+  if (!due || !/^\d{4}-\d{2}(?:-\d{2})?$/.test(due)) return 'open'
+  // A month alone is due on the last day that every month has.
+  return (due.length === 7 ? `${due}-28` : due) < dayOf(nowIso) ? 'overdue' : 'open'
+}
+
+export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver, nowIso: string): MemoryItem {
+  const likelyDone = row.kind === 'commitment' && pendingCompletionIds(db).has(row.id)
+  return {
+    id: row.id,
+    kind: row.kind,
+    epistemic: row.epistemic,
+    origin: row.origin,
+    status: row.status,
+    subjectId: row.subject_id,
+    subjectName: names.name(row.subject_id),
+    predicate: row.predicate,
+    statement: row.statement,
+    objectText: row.object_text,
+    objectEntityId: row.object_entity_id,
+    contextProjectId: row.context_project_id,
+    contextOrgId: row.context_org_id,
+    validFrom: row.valid_from,
+    validTo: row.valid_to,
+    observedAt: row.observed_at,
+    supersededBy: row.superseded_by,
+    supersedes: row.supersedes,
+    conflictGroup: row.conflict_group,
+    confidence: row.confidence,
+    sticky: Boolean(row.sticky),
+    ownerId: row.owner_id,
+    counterpartyId: row.counterparty_id,
+    ownerName: row.owner_id ? names.name(row.owner_id) : null,
+    counterpartyName: row.counterparty_id ? names.name(row.counterparty_id) : null,
+    dueDate: row.due_date,
+    commitmentState: commitmentStateOf(row, nowIso, likelyDone),
+    evidence: evidenceViews(db, evidenceForTarget(db, 'item', row.id)),
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  }
+}
+
+export function relationView(db: MemoryDb, row: RelationRow, names: NameResolver): MemoryRelation {
+  return {
+    id: row.id,
+    fromId: row.from_id,
+    fromName: names.name(row.from_id),
+    toId: row.to_id,
+    toName: names.name(row.to_id),
+    type: row.type,
+    label: row.label,
+    role: row.role,
+    contextId: row.context_id,
+    contextName: row.context_id ? names.name(row.context_id) : null,
+    validFrom: row.valid_from,
+    validTo: row.valid_to,
+    status: row.status,
+    origin: row.origin,
+    sticky: Boolean(row.sticky),
+    confidence: row.confidence,
+    evidence: evidenceViews(db, evidenceForTarget(db, 'relation', row.id)),
+    updatedAt: row.updated_at,
+  }
+}

@@ -1,0 +1,106 @@
+import type { MemoryOrigin, RelationStatus, RelationType } from '../../../common/memory/records.ts'
+import { newId } from '../db/ids.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { RelationRow } from '../db/row-types.ts'
+import { deleteEvidenceOf } from './evidence.ts'
+import { insertRow, updateRow } from './write-row.ts'
+
+type RelationFields = {
+  fromId: string
+  toId: string
+  type: RelationType
+  label?: string | null
+  role?: string | null
+  contextId?: string | null
+  validFrom?: string | null
+  validTo?: string | null
+  status: RelationStatus
+  origin: MemoryOrigin
+  sticky: boolean
+  confidence: number
+  supersededBy?: string | null
+}
+
+export interface NewRelation extends RelationFields {
+  id?: string
+  supersedes?: string | null
+  legacyRelationshipId?: string | null
+  proposalId?: string | null
+  createdBy: string
+  now: string
+}
+
+export type RelationRowPatch = Partial<RelationFields>
+
+const RELATION_COLUMNS = {
+  fromId: 'from_id',
+  toId: 'to_id',
+  type: 'type',
+  label: 'label',
+  role: 'role',
+  contextId: 'context_id',
+  validFrom: 'valid_from',
+  validTo: 'valid_to',
+  status: 'status',
+  origin: 'origin',
+  sticky: 'sticky',
+  confidence: 'confidence',
+  supersededBy: 'superseded_by',
+} as const satisfies Record<keyof RelationFields, keyof RelationRow>
+
+const FIELDS = Object.keys(RELATION_COLUMNS) as Array<keyof RelationFields>
+
+export function getRelationRow(db: MemoryDb, id: string): RelationRow | undefined {
+  return db.get<RelationRow>('SELECT * FROM relations WHERE id = ?', id)
+}
+
+/** Where a person works now; what the user confirmed wins over what was heard later. */
+export function currentEmployment(db: MemoryDb, personId: string): RelationRow | undefined {
+  return db.get<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status = 'active' AND valid_to IS NULL
+     ORDER BY sticky DESC, COALESCE(valid_from, created_at) DESC LIMIT 1`,
+    personId,
+  )
+}
+
+export function insertRelation(db: MemoryDb, relation: NewRelation): RelationRow {
+  const id = relation.id ?? newId('rel')
+  insertRow(db, 'relations', {
+    id,
+    ...Object.fromEntries(FIELDS.map(field => [RELATION_COLUMNS[field], relation[field]])),
+    original_from_id: relation.fromId,
+    original_to_id: relation.toId,
+    supersedes: relation.supersedes,
+    legacy_relationship_id: relation.legacyRelationshipId,
+    proposal_id: relation.proposalId,
+    created_by: relation.createdBy,
+    created_at: relation.now,
+    updated_at: relation.now,
+  })
+  return getRelationRow(db, id)!
+}
+
+export function updateRelationRow(
+  db: MemoryDb,
+  id: string,
+  patch: RelationRowPatch,
+  now: string,
+): RelationRow | undefined {
+  updateRow(db, 'relations', id, RELATION_COLUMNS, patch, now)
+  return getRelationRow(db, id)
+}
+
+/** The patch that would make a relation look like this row. */
+export function relationPatchOf(row: RelationRow): RelationRowPatch {
+  return Object.fromEntries(FIELDS.map(field => [field, row[RELATION_COLUMNS[field]]]))
+}
+
+/** With their evidence. Returns how many there were. */
+export function deleteRelationRows(db: MemoryDb, ids: Iterable<string>): number {
+  let deleted = 0
+  for (const id of ids) {
+    deleteEvidenceOf(db, 'relation', id)
+    deleted += db.run('DELETE FROM relations WHERE id = ?', id).changes
+  }
+  return deleted
+}

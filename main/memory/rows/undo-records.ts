@@ -1,0 +1,66 @@
+import type { ItemStatus } from '../../../common/memory/records.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { newId } from '../db/ids.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type {
+  EvidenceRow,
+  ItemRow,
+  MeetingEntityRow,
+  MeetingSpeakerRow,
+  RelationRow,
+} from '../db/row-types.ts'
+import { addDays } from '../db/times.ts'
+import { insertRow } from './write-row.ts'
+
+export type EntityScopeUndo =
+  | { kind: 'restore_entity'; entityId: string }
+  | {
+      kind: 'relink_meetings'
+      entityId: string
+      meetingIds: string[]
+      meetingEntities: MeetingEntityRow[]
+      meetingSpeakers: MeetingSpeakerRow[]
+    }
+
+/** What it takes to reverse a change. The kind names the reversal, not the change. */
+export type UndoRecord =
+  | { kind: 'delete_item' | 'delete_relation' | 'delete_note' | 'restore_note'; payload: { id: string } }
+  | { kind: 'restore_item'; payload: { row: ItemRow } }
+  | { kind: 'restore_deleted_item'; payload: { row: ItemRow; evidence: EvidenceRow[] } }
+  | { kind: 'restore_item_status'; payload: { id: string; status: ItemStatus } }
+  | { kind: 'restore_relation'; payload: { row: RelationRow } }
+  | { kind: 'restore_deleted_relation'; payload: { row: RelationRow; evidence: EvidenceRow[] } }
+  | { kind: 'entity_scope'; payload: EntityScopeUndo }
+  | { kind: 'unmerge'; payload: { snapshot: unknown; fromId: string; intoId: string } }
+
+const UNDO_TTL_DAYS = 30
+
+export function createUndo(db: MemoryDb, { kind, payload }: UndoRecord, now: string): string {
+  const token = newId('undo')
+  insertRow(db, 'undo', {
+    token,
+    kind,
+    payload_json: JSON.stringify(payload),
+    created_at: now,
+    expires_at: addDays(now, UNDO_TTL_DAYS),
+  })
+  return token
+}
+
+/** Null for a token that is unknown, spent, expired or unreadable. */
+export function readUndo(db: MemoryDb, token: string, now: string): UndoRecord | null {
+  const row = db.get<{ kind: string; payload_json: string }>(
+    'SELECT kind, payload_json FROM undo WHERE token = ? AND expires_at >= ?',
+    token,
+    now,
+  )
+  const payload = row && parseJson(row.payload_json)
+  return row && isRecord(payload) ? ({ kind: row.kind, payload } as UndoRecord) : null
+}
+
+/** Belongs in the reversal's transaction, so that a reversal that fails can be tried again. False when already spent. */
+export function spendUndo(db: MemoryDb, token: string, now: string): boolean {
+  if (db.run('DELETE FROM undo WHERE token = ?', token).changes === 0) return false
+  db.run('UPDATE audit SET undone_at = ? WHERE undo_token = ?', now, token)
+  return true
+}
