@@ -117,6 +117,6 @@ export const memory = {
   noteSetTask: request<[{ noteId: string; line: number; done: boolean }], NoteDetail>(),
   noteSuggestionDecide: request<[{ noteId: string; chipId: string; accept: boolean }], NoteDetail>(),
   meetingActions: request<[], MeetingActionItem[]>(),
-  onStatus: listener<MemoryStatus>('memory:statusChanged'),
+  onStatus: listener<MemoryStatus, 'memory:statusChanged'>('memory:statusChanged'),
   onChanged: listener<MemoryChangedEvent>(),
 }
