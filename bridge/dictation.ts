@@ -1,51 +1,66 @@
+import type { PermissionKind, RecordedKey } from '../common/dictation/helper-protocol.ts'
+import type { DictationHistoryEntry, HistoryListResult, HistoryQuery, HistoryStats } from '../common/dictation/history.ts'
+import type { Lexicon } from '../common/dictation/lexicon.ts'
+import type { PillView } from '../common/dictation/pill-view.ts'
+import type { DictationSettings } from '../common/dictation/settings.ts'
+import type { DictationStatus, SystemFacts } from '../common/dictation/status.ts'
+import type { DictationSound, InsertResult } from '../common/dictation/types.ts'
 import { listener, port, request, send, signal } from './contract.ts'
 
+export const DICTATION_PORT_MESSAGE = 'tavrine-dictation-port'
+
+/** What was heard, or what was written. */
+export type HistoryField = 'raw' | 'text'
+
 export const dictation = {
-  getState: request<[], unknown>(),
-  setSettings: request<[unknown], unknown>(),
-  enable: request<[unknown], unknown>(),
-  requestPermission: request<[unknown], unknown>(),
-  openPermissionPane: request<[unknown], unknown>(),
-  onState: listener<unknown>(),
+  getState: request<[], DictationStatus>(),
+  setSettings: request<[changes: Partial<DictationSettings>], DictationSettings>(),
+  enable: request<[on: boolean], DictationSettings>(),
+  /** "start" keeps the helper running for the set-up, until `enable` is called. */
+  requestPermission: request<[kind: 'start' | PermissionKind], boolean>(),
+  openPermissionPane: request<[kind: PermissionKind | 'keyboard'], boolean>(),
+  onState: listener<DictationStatus>(),
   history: {
-    list: request<[unknown], unknown>(),
-    delete: request<[unknown], unknown>(),
-    clear: request<[], unknown>(),
-    feedback: request<[unknown, unknown], unknown>(),
-    copy: request<[unknown, unknown], unknown>(),
-    paste: request<[unknown, unknown], unknown>(),
-    saveAsNote: request<[unknown], unknown>('dictation:history:saveNote'),
-    clip: request<[unknown], unknown>(),
-    stats: request<[], unknown>(),
-    transcribeAgain: request<[unknown], unknown>('dictation:history:retranscribe'),
+    list: request<[query?: HistoryQuery], HistoryListResult>(),
+    delete: request<[id: string], boolean>(),
+    clear: request<[], boolean>(),
+    feedback: request<[id: string, feedback: 'down' | null], DictationHistoryEntry | null>(),
+    copy: request<[id: string, field: HistoryField], boolean>(),
+    paste: request<[id: string, field: HistoryField], InsertResult | 'noText'>(),
+    saveAsNote: request<[id: string], boolean>('dictation:history:saveNote'),
+    /** As MP3. */
+    clip: request<[id: string], Uint8Array | null>(),
+    stats: request<[], HistoryStats>(),
+    transcribeAgain: request<[id: string], DictationHistoryEntry | null>('dictation:history:retranscribe'),
     onChanged: signal(),
   },
   lexicon: {
-    get: request<[], unknown>(),
-    set: request<[unknown], unknown>(),
+    get: request<[], Lexicon>(),
+    set: request<[lexicon: Lexicon], Lexicon>(),
   },
   recorder: {
-    start: request<[], unknown>('dictation:record:start'),
-    stop: request<[], unknown>('dictation:record:stop'),
-    onKey: listener<unknown, 'dictation:recorded'>('dictation:recorded'),
+    start: request<[], boolean>('dictation:record:start'),
+    stop: request<[], boolean>('dictation:record:stop'),
+    onKey: listener<RecordedKey>('dictation:recorded'),
   },
   onPauseToggle: signal(),
-  systemFacts: request<[], unknown>('dictation:conflicts'),
+  systemFacts: request<[], SystemFacts>('dictation:conflicts'),
   onOpenHistory: signal(),
+  /** For the pill's page, which is dictation's microphone. */
   capture: {
-    onStart: listener<unknown, 'dictation:captureStart'>('dictation:captureStart'),
+    onStart: listener<{ deviceId: string | null }>('dictation:captureStart'),
     onStop: signal('dictation:captureStop'),
-    audio: send<[unknown, unknown, unknown]>('dictation:captureAudio'),
-    failed: send<[unknown]>('dictation:captureFailed'),
-    openPort: port('dictation:capturePort', 'tavrine-dictation-port'),
+    audio: send<[pcm: Uint8Array, rms: number, meta: { at: number; ctx: number }]>('dictation:captureAudio'),
+    failed: send<[errorName: string]>('dictation:captureFailed'),
+    openPort: port('dictation:capturePort', DICTATION_PORT_MESSAGE),
   },
   pill: {
     ready: send('dictation:pillReady'),
     dismiss: send('dictation:pillDismiss'),
     expired: send('dictation:pillExpired'),
     finish: send('dictation:pillFinish'),
-    undo: send<[unknown]>('dictation:pillUndo'),
-    onView: listener<unknown, 'dictation:pill'>('dictation:pill'),
-    onSound: listener<unknown>(),
+    undo: send<[undoId: string]>('dictation:pillUndo'),
+    onView: listener<PillView>('dictation:pill'),
+    onSound: listener<DictationSound>('dictation:sound'),
   },
 }

@@ -1,0 +1,38 @@
+import type { DictationMode } from '../types.ts'
+import type { BindingAction, BindingStyle } from './bindings.ts'
+
+export interface SessionView {
+  running: boolean
+  mode: DictationMode | null
+  phase: 'arming' | 'listening' | 'handsFree' | 'busy' | null
+}
+
+export type EngineCommand =
+  | { type: 'press' | 'lock' | 'retarget'; mode: DictationMode }
+  | { type: 'release' | 'stop' | 'cancel' }
+
+export function modeOfAction(action: BindingAction): DictationMode {
+  return action === 'quickNote' ? 'note' : action === 'command' ? 'command' : 'dictate'
+}
+
+/** What a hot key going down or up means for the dictation that runs, or doesn't. */
+export function hotkeyCommands(
+  key: { type: 'down' | 'up'; action: BindingAction },
+  view: SessionView,
+  styleOf: (action: BindingAction) => BindingStyle,
+): EngineCommand[] {
+  const down = key.type === 'down'
+  if (key.action === 'pauseRecording') return []
+  if (key.action === 'cancel') return down && view.running ? [{ type: 'cancel' }] : []
+  const mode = modeOfAction(key.action)
+  const pushToTalk = view.phase === 'arming' || view.phase === 'listening'
+
+  if (styleOf(key.action) === 'toggle') {
+    if (!down || view.phase === 'busy') return []
+    return !view.running || (pushToTalk && view.mode === mode) ? [{ type: 'lock', mode }] : [{ type: 'stop' }]
+  }
+  if (!down) return view.running && view.phase !== 'busy' ? [{ type: 'release' }] : []
+  if (!view.running) return [{ type: 'press', mode }]
+  if (view.mode !== mode) return pushToTalk ? [{ type: 'retarget', mode }] : []
+  return view.phase === 'arming' || view.phase === 'handsFree' ? [{ type: 'press', mode }] : []
+}

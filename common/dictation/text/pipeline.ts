@@ -1,0 +1,107 @@
+// From what was heard to what is written. The order of the steps matters.
+import type { CleanupTerm } from '../lexicon.ts'
+import { styleFor } from '../settings.ts'
+import type { AppCategory, WritingStyle } from '../types.ts'
+import { capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
+import { applyRestarts, applySpokenCorrections } from './corrections.ts'
+import { normalizeDashes } from './dashes.ts'
+import { applyDictionary, applySnippetTriggers, matchSnippet, type SnippetRule } from './dictionary.ts'
+import { removeFillers } from './fillers.ts'
+import { adjustFirstWord } from './insertion-point.ts'
+import { hasKana, japaneseSpacing, joinJapaneseClauses, toHalfWidth } from './japanese.ts'
+import { applyLatinNames } from './latin-names.ts'
+import { PlaceholderHolder, protectAddresses, protectTerms } from './placeholders.ts'
+import { markInnerQuestions } from './questions.ts'
+import { afterModelRepairs, ensureSentenceEnd } from './sentence-end.ts'
+import { joinSplitClauses } from './split-clauses.ts'
+import { isTechnical, upperFirst } from './word-lists.ts'
+
+export interface CleanupContext {
+  category: AppCategory
+  dictionary: readonly CleanupTerm[]
+  snippets: readonly SnippetRule[]
+  /** Absent: the category's default. */
+  style?: WritingStyle
+  /** The field's text before the caret, where it may be used. */
+  before?: string
+  /** That text ends with our own last insertion. */
+  ownPaste?: boolean
+  latinNames?: boolean
+}
+
+export interface PolishContext extends Pick<CleanupContext, 'category' | 'style' | 'before' | 'ownPaste'> {
+  spoken?: string
+  fromModel?: boolean
+}
+
+/** The text to insert when no model is asked, and when the model fails. */
+export function cleanForInsert(spoken: string, context: CleanupContext): string {
+  const snippet = matchSnippet(spoken, context.snippets)
+  if (snippet) return snippet.text
+  const local = localCleanup(spoken, context, { dictionary: true })
+  if (!local) return ''
+  const style = context.style ?? styleFor(context.category)
+  return local.holder.restore(polishDictatedText(local.text, { ...context, style, spoken })).trim()
+}
+
+/** What the model is given. It gets the dictionary as hints, so heard variants stay as they are. */
+export function llmCleanupInput(spoken: string, context: CleanupContext): string {
+  const snippet = matchSnippet(spoken, context.snippets)
+  if (snippet) return snippet.text
+  const local = localCleanup(spoken, context, { dictionary: false })
+  return (local ? local.holder.restore(local.text) : spoken.normalize('NFC')).trim()
+}
+
+/** Only fillers go, and the user's own words and snippets are put in. */
+export function verbatimCleanup(spoken: string, context: CleanupContext): string {
+  const snippet = matchSnippet(spoken, context.snippets)
+  if (snippet) return snippet.text
+  const holder = new PlaceholderHolder()
+  const text = removeFillers(applyLexicon(spoken.normalize('NFC'), context, holder, true))
+    .replace(/\s+(?=[,.!?;:])/g, '')
+    .replace(/^[\s,]+/, '')
+    .replace(/\s{2,}/g, ' ')
+    .trim()
+    .replace(/^[.!?,;:]+$/, '')
+  return holder.restore(/^\s*\p{Lu}/u.test(spoken) ? upperFirst(text) : text).trim()
+}
+
+function applyLexicon(heard: string, context: CleanupContext, holder: PlaceholderHolder, dictionary: boolean): string {
+  let text = applySnippetTriggers(protectTerms(heard, holder), context.snippets, holder)
+  if (dictionary) text = applyDictionary(text, context.dictionary, holder)
+  return context.latinNames && !isTechnical(context.category) ? applyLatinNames(text, context.dictionary) : text
+}
+
+/** The text still holds placeholders. Undefined when nothing was said. */
+export function localCleanup(
+  spoken: string,
+  context: CleanupContext,
+  options: { dictionary: boolean },
+): { text: string; holder: PlaceholderHolder } | undefined {
+  const { category } = context
+  const holder = new PlaceholderHolder()
+  let text = applyLexicon(toHalfWidth(spoken.normalize('NFC')), context, holder, options.dictionary)
+  text = applyRestarts(applySpokenCorrections(removeFillers(text)))
+    .replace(/^[\s、。,.]+/, '')
+    .replace(/[ \t]+/g, ' ')
+  if (!/[\p{L}\p{N}]/u.test(text)) return undefined
+  if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
+  text = text.replace(/\s+(?=[,.!?;:])/g, '').replace(/,(?=[.!?])/g, '').trim()
+  if (!isTechnical(category)) text = capitalizeSentences(text, context.dictionary.map(term => term.to))
+  return { text, holder }
+}
+
+/** The last steps, for the local text and for the model's answer alike. */
+export function polishDictatedText(given: string, context: PolishContext): string {
+  const holder = new PlaceholderHolder(true)
+  let text = protectAddresses(given.replace(/[\u00A0\u202F\u2007]/g, ' '), holder)
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+  if (!isTechnical(context.category)) {
+    text = normalizeDashes(text, context)
+    text = context.fromModel
+      ? afterModelRepairs(text, context.spoken)
+      : markInnerQuestions(collapseRepeatedWords(joinJapaneseClauses(joinSplitClauses(text))))
+  }
+  return holder.restore(adjustFirstWord(ensureSentenceEnd(text.trim(), context), context))
+}
