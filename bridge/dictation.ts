@@ -1,5 +1,10 @@
 import type { PermissionKind, RecordedKey } from '../common/dictation/helper-protocol.ts'
-import type { DictationHistoryEntry, HistoryListResult, HistoryQuery, HistoryStats } from '../common/dictation/history.ts'
+import type {
+  DictationHistoryEntry,
+  HistoryListResult,
+  HistoryQuery,
+  HistoryStats,
+} from '../common/dictation/history.ts'
 import type { Lexicon } from '../common/dictation/lexicon.ts'
 import type { PillView } from '../common/dictation/pill-view.ts'
 import type { DictationSettings } from '../common/dictation/settings.ts'

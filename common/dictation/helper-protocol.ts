@@ -1,6 +1,11 @@
 // What the application and the helper program say to each other: one JSON object a line.
 import { isRecord, parseJson } from '../values.ts'
-import { BINDING_ACTIONS, type BindingAction, type HotkeyBinding, type HotkeyTrigger } from './keys/bindings.ts'
+import {
+  BINDING_ACTIONS,
+  type BindingAction,
+  type HotkeyBinding,
+  type HotkeyTrigger,
+} from './keys/bindings.ts'
 import type { InsertFailure } from './types.ts'
 
 export type HelperStatus = 'stopped' | 'starting' | 'ready' | 'restarting' | 'failed'
@@ -93,7 +98,10 @@ export function helperBindings(bindings: readonly HotkeyBinding[]): HelperBindin
 
 export function normalizeHelperHost(value: unknown): string | null {
   if (typeof value !== 'string') return null
-  const host = value.trim().toLowerCase().replace(/^www\./, '')
+  const host = value
+    .trim()
+    .toLowerCase()
+    .replace(/^www\./, '')
   return host.length <= 253 && /^[a-z0-9](?:[a-z0-9-]{0,62}\.)+[a-z0-9-]{1,63}$/.test(host) ? host : null
 }
 
@@ -119,7 +127,9 @@ export function parseHelperEvent(line: string): DictationHelperEvent | null {
     case 'level':
       return isNumber(raw.rms) ? { evt, rms: raw.rms } : null
     case 'inserted':
-      return isNumber(id) ? { evt, id, result: among(['pasted', 'axInserted'], raw.result) ?? 'unverified' } : null
+      return isNumber(id)
+        ? { evt, id, result: among(['pasted', 'axInserted'], raw.result) ?? 'unverified' }
+        : null
     case 'insertFailed': {
       const given = raw.reason === 'targetChanged' ? 'noField' : raw.reason
       const reason = among(['secureField', 'noField', 'notInserted'], given) ?? 'appError'

@@ -57,7 +57,10 @@ export function searchHistory(
 ): DictationHistoryEntry[] {
   const wanted = searchForm(query.trim())
   return rows
-    .filter(row => !wanted || [row.text, row.raw, row.appName].some(text => text && searchForm(text).includes(wanted)))
+    .filter(
+      row =>
+        !wanted || [row.text, row.raw, row.appName].some(text => text && searchForm(text).includes(wanted)),
+    )
     .sort(newestFirst)
     .slice(offset, offset + limit)
 }
@@ -77,7 +80,8 @@ export function computeHistoryStats(rows: readonly DictationHistoryEntry[], now:
   const paced = counted
     .filter(row => row.words > 0 && row.speechSec > 0 && row.speechSec <= PACE_MAX_SECONDS)
     .slice(0, PACE_ROWS)
-  const wordsOf = (some: DictationHistoryEntry[]) => some.reduce((sum, row) => sum + Math.max(0, row.words), 0)
+  const wordsOf = (some: DictationHistoryEntry[]) =>
+    some.reduce((sum, row) => sum + Math.max(0, row.words), 0)
   const minutes = paced.reduce((sum, row) => sum + row.speechSec, 0) / 60
 
   const days = new Set(counted.map(row => startOfDay(row.createdAt)))

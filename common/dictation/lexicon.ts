@@ -50,7 +50,10 @@ export function normalizeLexicon(value: unknown): Lexicon {
     const to = termText(given.to)
     const key = termKey(to)
     if (!to || entries.has(key) || typeof given.id !== 'string') continue
-    const otherForms = (list: unknown) => listOf(list).map(termText).filter(text => text && termKey(text) !== key)
+    const otherForms = (list: unknown) =>
+      listOf(list)
+        .map(termText)
+        .filter(text => text && termKey(text) !== key)
     const reading = [...new Set(otherForms(given.reading))]
     entries.set(key, {
       id: given.id,
@@ -83,7 +86,10 @@ export function mergeLexiconEntry(
   const reading = withNew(known.reading ?? [], entry.reading ?? [])
   const merged = {
     ...known,
-    from: withNew(known.from, entry.from.filter(variant => termKey(variant) !== termKey(known.to))),
+    from: withNew(
+      known.from,
+      entry.from.filter(variant => termKey(variant) !== termKey(known.to)),
+    ),
     ...(reading.length > 0 && { reading }),
     starred: known.starred || entry.starred,
   }

@@ -17,7 +17,8 @@ export type PillNotice =
   | 'offlineSaved'
   | 'interruptedSaved'
 
-export type PillError = 'reconnecting' | 'micUnavailable' | 'signedOut' | 'meetingRecording' | 'offline' | 'failed'
+export type PillError =
+  'reconnecting' | 'micUnavailable' | 'signedOut' | 'meetingRecording' | 'offline' | 'failed'
 
 export interface PillView {
   visible: boolean
@@ -139,7 +140,8 @@ function doneView(view: PillView, { outcome, verified, t }: SessionChange): Pill
   const notify = (notice: PillNotice, ms: number) => shown(view, { phase: 'notice', notice, hideAt: t + ms })
   if (outcome === 'empty') return notify('nothingHeard', PILL_TIMINGS.notice)
   if (outcome === 'notInserted') return notify('notInserted', PILL_TIMINGS.undo)
-  if (outcome === 'savedToNotes') return view.phase === 'notice' ? view : notify('savedToNotes', PILL_TIMINGS.notice)
+  if (outcome === 'savedToNotes')
+    return view.phase === 'notice' ? view : notify('savedToNotes', PILL_TIMINGS.notice)
   const notice = outcome === 'inserted' && verified === false ? 'pastedUnverified' : null
   return shown(view, { phase: 'done', notice, hideAt: t + PILL_TIMINGS.done })
 }

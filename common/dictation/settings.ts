@@ -80,9 +80,12 @@ export function normalizeDictationSettings(value: unknown, platform: DictationPl
     historyRetentionDays: oneOf(HISTORY_RETENTION_CHOICES, given.historyRetentionDays, 30),
     saveAudio: historyEnabled && given.saveAudio === true,
     sounds: flag('sounds', true),
-    warmSeconds: Number.isFinite(warmSeconds) ? Math.max(0, Math.min(300, Math.round(Number(warmSeconds)))) : 30,
+    warmSeconds: Number.isFinite(warmSeconds)
+      ? Math.max(0, Math.min(300, Math.round(Number(warmSeconds))))
+      : 30,
     autoLearn: flag('autoLearn', true),
-    micDeviceId: typeof micDeviceId === 'string' && micDeviceId && micDeviceId.length <= 256 ? micDeviceId : null,
+    micDeviceId:
+      typeof micDeviceId === 'string' && micDeviceId && micDeviceId.length <= 256 ? micDeviceId : null,
     verbatim: verbatimDecided && flag('verbatim', false),
     verbatimDecided,
     sttModel: oneOf<DictationSettings['sttModel']>(KNOWN_STT_MODELS, given.sttModel, 'auto'),
@@ -107,6 +110,7 @@ function normalizeHints(value: unknown): string[] {
 function normalizeStyles(value: unknown): CategoryStyles {
   const given = isRecord(value) ? value : {}
   const styles = { ...DEFAULT_CATEGORY_STYLES }
-  for (const category of APP_CATEGORIES) styles[category] = oneOf(WRITING_STYLES, given[category], styles[category])
+  for (const category of APP_CATEGORIES)
+    styles[category] = oneOf(WRITING_STYLES, given[category], styles[category])
   return styles
 }

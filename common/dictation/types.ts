@@ -2,13 +2,7 @@ export type DictationMode = 'dictate' | 'note' | 'command'
 
 /** "ignored" is a tap that never became a dictation. */
 export type DictationOutcome =
-  | 'inserted'
-  | 'savedToNotes'
-  | 'notInserted'
-  | 'empty'
-  | 'cancelled'
-  | 'failed'
-  | 'ignored'
+  'inserted' | 'savedToNotes' | 'notInserted' | 'empty' | 'cancelled' | 'failed' | 'ignored'
 
 export type SessionStateName =
   | 'idle'
@@ -42,7 +36,12 @@ export interface DictationOutcomeRecord {
   speechSec: number
   llmUsed: boolean
   latencyMs: number | null
-  stages: { connectMs: number | null; finalizeMs: number | null; llmMs: number | null; insertMs: number | null }
+  stages: {
+    connectMs: number | null
+    finalizeMs: number | null
+    llmMs: number | null
+    insertMs: number | null
+  }
   attempts: number
   asyncFallback: boolean
 }

@@ -3,7 +3,9 @@ import { wholeWord } from '../text/word-lists.ts'
 import type { AppCategory } from '../types.ts'
 import { BUNDLE_IDS, BUNDLE_PREFIXES, DEVELOPER_HOSTS, PROGRAM_NAMES, WEB_HOSTS } from './app-tables.ts'
 
-const NAME_PATTERNS = PROGRAM_NAMES.map(([category, names]) => [category, new RegExp(wholeWord(names), 'u')] as const)
+const NAME_PATTERNS = PROGRAM_NAMES.map(
+  ([category, names]) => [category, new RegExp(wholeWord(names), 'u')] as const,
+)
 const PRIVATE_ADDRESS = /^(?:(?:127|10)\.\d+|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d+\.\d+$|^0\.0\.0\.0$/
 
 const bareHost = (host: string) => host.toLowerCase().replace(/^www\./, '')

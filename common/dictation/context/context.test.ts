@@ -41,7 +41,9 @@ test.each([
 ])('field text on "%s" may leave: %s', (host, leaves) => {
   const event = parseHelperEvent(JSON.stringify({ evt: 'context', host, before: 'Hello' }))
   if (event?.evt !== 'context') throw new Error('dropped')
-  expect(surroundingTextToSend(event.before, { ...event, category: 'docs' })).toBe(leaves ? 'Hello' : undefined)
+  expect(surroundingTextToSend(event.before, { ...event, category: 'docs' })).toBe(
+    leaves ? 'Hello' : undefined,
+  )
 })
 
 test.each([

@@ -3,7 +3,8 @@ import { ALNUM, anyOf, isTechnical, pattern, wholeWord, words } from '../text/wo
 import type { AppCategory } from '../types.ts'
 import { isPrivateHost } from './app-category.ts'
 
-export type SensitiveKind = 'prompt' | 'command' | 'url-credentials' | 'secret' | 'card' | 'email-password' | 'code'
+export type SensitiveKind =
+  'prompt' | 'command' | 'url-credentials' | 'secret' | 'card' | 'email-password' | 'code'
 
 const PROMPTS = [
   /^\s*[\w.-]+@[\w.-]+(?::\S*?)?(?:\s+[~/]\S*?)? ?[$#%>](?:\s|$)/m,
@@ -13,7 +14,8 @@ const PROMPTS = [
   /^\s*(?:>>> |In \[\d+\]:)/m,
 ]
 
-const SURE_COMMANDS = words(`sudo cd ls git gh npm npx pnpm yarn bun deno node python python3 pip pip3 uv cargo
+const SURE_COMMANDS =
+  words(`sudo cd ls git gh npm npx pnpm yarn bun deno node python python3 pip pip3 uv cargo
   rustc curl wget ssh scp rsync sftp docker podman kubectl helm terraform aws gcloud az vercel wrangler supabase
   firebase heroku brew apt apt-get yum dnf pacman chmod chown rm mv cp mkdir grep rg sed awk tar unzip export unset
   psql mysql redis-cli mongosh openssl gpg ssh-keygen pkill launchctl systemctl xcrun xcodebuild mvn gradle dotnet
@@ -39,13 +41,16 @@ const URL_CREDENTIALS = [
   )}=`,
 ]
 
-const TOKEN_FORMS = words(String.raw`sk-[\w-]{16,} [srp]k_(?:live|test)_[A-Za-z\d]{10,} gh[pousr]_[A-Za-z\d]{20,}
+const TOKEN_FORMS =
+  words(String.raw`sk-[\w-]{16,} [srp]k_(?:live|test)_[A-Za-z\d]{10,} gh[pousr]_[A-Za-z\d]{20,}
   github_pat_\w{20,} glpat-[\w-]{16,} (?:xox[a-z]|xapp)-[A-Za-z\d-]{10,} A[KS]IA[A-Z\d]{16} AIza[\w-]{30,}
   ya29\.[\w-]{20,} hf_[A-Za-z\d]{20,} eyJ[\w-]{5,}\.eyJ[\w-]{5,}\.[\w-]+ SG\.[\w-]{16,}\.[\w-]{16,}
   npm_[A-Za-z\d]{30,} dop_v1_[a-f\d]{30,}`)
-const KEY_NAMES = words(`api[_-]?key secret token passwd password pwd passphrase private[_-]?key access[_-]?key
+const KEY_NAMES =
+  words(`api[_-]?key secret token passwd password pwd passphrase private[_-]?key access[_-]?key
   credential bearer`)
-const SECRET_WORDS = words(String.raw`passwords? passwd passcodes? passphrase pass pwd pw pins? otp 2fa mfa cvv cvc csc
+const SECRET_WORDS =
+  words(String.raw`passwords? passwd passcodes? passphrase pass pwd pw pins? otp 2fa mfa cvv cvc csc
   wi-?fi secrets? apikey keys? tokens? login ssn social\ssecurity iban (?:routing|account)\snumber
   (?:access|security|verification|door|gate|one[\s-]time|recovery|backup)\scodes?`)
 const FILLERS = words('is was are = : - / for the my your our of admin root user number here now')
@@ -64,7 +69,9 @@ const SECRETS = [
   pattern()`(?<!${ALNUM})[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){3,7}(?: ?[A-Z\d]{1,3})?(?!${ALNUM})`,
 ]
 
-const PASSWORD_WORD = pattern('i')`${wholeWord(words('password passwd passcode pass pwd pw pin login'))}|パスワード|暗証番号`
+const PASSWORD_WORD = pattern(
+  'i',
+)`${wholeWord(words('password passwd passcode pass pwd pw pin login'))}|パスワード|暗証番号`
 
 const SOURCE_CODE = [
   /\w *[!=]==? *\w/,
@@ -108,6 +115,7 @@ export function surroundingTextToSend(
   before: string,
   field: { category: AppCategory; host: string | null; hostRefused?: boolean; secure: boolean },
 ): string | undefined {
-  const staysHere = field.secure || isTechnical(field.category) || field.hostRefused || isPrivateHost(field.host)
+  const staysHere =
+    field.secure || isTechnical(field.category) || field.hostRefused || isPrivateHost(field.host)
   return !before.trim() || staysHere || isSensitiveText(before) ? undefined : before
 }

@@ -2,7 +2,14 @@ import { isRecord } from '../../values.ts'
 import type { DictationPlatform } from '../types.ts'
 import { MODIFIER_ORDER, type ModifierName, macKeyCodes, winKeyCodes } from './key-codes.ts'
 
-export const BINDING_ACTIONS = ['hold', 'handsFree', 'quickNote', 'command', 'cancel', 'pauseRecording'] as const
+export const BINDING_ACTIONS = [
+  'hold',
+  'handsFree',
+  'quickNote',
+  'command',
+  'cancel',
+  'pauseRecording',
+] as const
 export type BindingAction = (typeof BINDING_ACTIONS)[number]
 export type BindingStyle = 'hold' | 'toggle'
 
@@ -62,14 +69,17 @@ export function dictationActions(platform: DictationPlatform): BindingAction[] {
   return BINDING_ACTIONS.filter(action => platform === 'darwin' || action !== 'command')
 }
 
-const isCode = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0 && Number(value) < 1024
+const isCode = (value: unknown): value is number =>
+  Number.isInteger(value) && Number(value) >= 0 && Number(value) < 1024
 
 /** Null is "no key"; undefined says that the value is no trigger. */
 export function normalizeTrigger(value: unknown): HotkeyTrigger | null | undefined {
   if (value === null) return null
   if (!isRecord(value)) return undefined
   const { kind, code, button } = value
-  const mods = Array.isArray(value.mods) && [...new Set(value.mods.filter(name => MODIFIER_ORDER.includes(name)))]
+  const mods = Array.isArray(value.mods) && [
+    ...new Set(value.mods.filter(name => MODIFIER_ORDER.includes(name))),
+  ]
   const label = typeof value.label === 'string' && value.label.length <= 40 ? { label: value.label } : {}
   if ((kind === 'modifier' || kind === 'doubleTap') && isCode(code)) return { kind, code, ...label }
   if (kind === 'chord' && mods && mods.length >= 2) return { kind, mods, ...label }
@@ -86,28 +96,48 @@ export function mergeBindings(stored: unknown, platform: DictationPlatform): Hot
     const trigger = normalizeTrigger(given.trigger)
     if (!binding || trigger === undefined) continue
     binding.trigger = trigger
-    binding.style = given.style === 'hold' || given.style === 'toggle' ? given.style : ACTION_STYLE_FALLBACK[binding.action]
+    binding.style =
+      given.style === 'hold' || given.style === 'toggle' ? given.style : ACTION_STYLE_FALLBACK[binding.action]
   }
   return bindings
 }
 
-export function bindingOf(bindings: readonly HotkeyBinding[], action: BindingAction): HotkeyBinding | undefined {
+export function bindingOf(
+  bindings: readonly HotkeyBinding[],
+  action: BindingAction,
+): HotkeyBinding | undefined {
   return bindings.find(binding => binding.action === action)
 }
 
-function changeBinding(bindings: readonly HotkeyBinding[], action: BindingAction, changes?: Partial<HotkeyBinding>) {
+function changeBinding(
+  bindings: readonly HotkeyBinding[],
+  action: BindingAction,
+  changes?: Partial<HotkeyBinding>,
+) {
   return bindings.map(binding => (binding.action === action ? { ...binding, ...changes } : binding))
 }
 
-export function setBindingTrigger(bindings: readonly HotkeyBinding[], action: BindingAction, trigger: HotkeyTrigger | null) {
+export function setBindingTrigger(
+  bindings: readonly HotkeyBinding[],
+  action: BindingAction,
+  trigger: HotkeyTrigger | null,
+) {
   return changeBinding(bindings, action, { trigger })
 }
 
-export function setBindingStyle(bindings: readonly HotkeyBinding[], action: BindingAction, style: BindingStyle) {
+export function setBindingStyle(
+  bindings: readonly HotkeyBinding[],
+  action: BindingAction,
+  style: BindingStyle,
+) {
   return changeBinding(bindings, action, { style })
 }
 
-export function resetBinding(bindings: readonly HotkeyBinding[], action: BindingAction, platform: DictationPlatform) {
+export function resetBinding(
+  bindings: readonly HotkeyBinding[],
+  action: BindingAction,
+  platform: DictationPlatform,
+) {
   return changeBinding(bindings, action, bindingOf(defaultBindings(platform), action))
 }
 

@@ -17,12 +17,16 @@ export const otherDictationApps = [
 const FN_USES = [undefined, 'input', 'emoji', 'dictation'] as const
 
 export function usesFnKey(trigger: HotkeyTrigger): boolean {
-  return 'mods' in trigger ? trigger.mods.includes('fn') : 'code' in trigger && trigger.code === macKeyCodes.fn
+  return 'mods' in trigger
+    ? trigger.mods.includes('fn')
+    : 'code' in trigger && trigger.code === macKeyCodes.fn
 }
 
 export function runningDictationApps({ platform, running = [] }: SystemFacts): string[] {
   return otherDictationApps
-    .filter(app => running.some(name => (platform === 'darwin' ? app.ids.includes(name) : app.process.test(name))))
+    .filter(app =>
+      running.some(name => (platform === 'darwin' ? app.ids.includes(name) : app.process.test(name))),
+    )
     .map(app => app.name)
 }
 
@@ -34,7 +38,8 @@ export function findHotkeyConflicts(
 ): HotkeyConflict[] {
   if (!trigger) return []
   const conflicts: HotkeyConflict[] = []
-  const isCombo = (code: number, mod: ModifierName) => sameTrigger(trigger, { kind: 'combo', code, mods: [mod] })
+  const isCombo = (code: number, mod: ModifierName) =>
+    sameTrigger(trigger, { kind: 'combo', code, mods: [mod] })
   if (facts.platform === 'darwin') {
     const use = FN_USES[facts.fnUsage ?? 0]
     if (isCombo(macKeyCodes.space, 'command')) conflicts.push({ kind: 'spotlight' })

@@ -44,13 +44,21 @@ export function stepHotkeyCapture(
   const isModifier = modifierOfKey(code, platform) !== undefined
   if (event.type === 'down') {
     if (isModifier) return { state }
-    if (isEscapeKey(code, platform) && event.mods.length === 0) return { state: emptyCaptureState, result: 'cancel' }
-    const step = found({ kind: 'combo', code, mods: distinct(event.mods), ...(event.label && { label: event.label }) })
+    if (isEscapeKey(code, platform) && event.mods.length === 0)
+      return { state: emptyCaptureState, result: 'cancel' }
+    const step = found({
+      kind: 'combo',
+      code,
+      mods: distinct(event.mods),
+      ...(event.label && { label: event.label }),
+    })
     return { ...step, state: { ...emptyCaptureState, held: state.held, sawKey: true } }
   }
   if (!isModifier) return { state }
   if (event.down) {
-    return { state: { ...state, held: distinct([...state.held, code]), peak: distinct([...state.peak, code]) } }
+    return {
+      state: { ...state, held: distinct([...state.held, code]), peak: distinct([...state.peak, code]) },
+    }
   }
 
   const held = state.held.filter(each => each !== code)

@@ -41,8 +41,27 @@ export const MAC_CHARACTERS = "ASDFHGZXCV BQWERYT123465=97-80]OU[IP LJ'K;\\,/NM.
 export const MAC_FUNCTION_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
 
 const MODIFIER_KEYS: Record<DictationPlatform, Record<number, ModifierName>> = {
-  darwin: { 63: 'fn', 58: 'option', 61: 'option', 55: 'command', 54: 'command', 56: 'shift', 60: 'shift', 59: 'control', 62: 'control' },
-  win32: { 91: 'win', 92: 'win', 162: 'control', 163: 'control', 164: 'alt', 165: 'alt', 160: 'shift', 161: 'shift' },
+  darwin: {
+    63: 'fn',
+    58: 'option',
+    61: 'option',
+    55: 'command',
+    54: 'command',
+    56: 'shift',
+    60: 'shift',
+    59: 'control',
+    62: 'control',
+  },
+  win32: {
+    91: 'win',
+    92: 'win',
+    162: 'control',
+    163: 'control',
+    164: 'alt',
+    165: 'alt',
+    160: 'shift',
+    161: 'shift',
+  },
 }
 
 /** Undefined for an ordinary key. */
@@ -55,8 +74,38 @@ export function isEscapeKey(code: number, platform: DictationPlatform): boolean 
 }
 
 const pageKeyCodes: Record<DictationPlatform, Record<string, number>> = {
-  darwin: { AltLeft: 58, AltRight: 61, MetaLeft: 55, MetaRight: 54, ControlLeft: 59, ControlRight: 62, ShiftLeft: 56, ShiftRight: 60, Escape: 53, Space: 49, Enter: 36, Tab: 48, Backspace: 51, Lang2: 102, Lang1: 104 },
-  win32: { AltLeft: 164, AltRight: 165, MetaLeft: 91, MetaRight: 92, ControlLeft: 162, ControlRight: 163, ShiftLeft: 160, ShiftRight: 161, Escape: 27, Space: 32, Enter: 13, Tab: 9, Backspace: 8 },
+  darwin: {
+    AltLeft: 58,
+    AltRight: 61,
+    MetaLeft: 55,
+    MetaRight: 54,
+    ControlLeft: 59,
+    ControlRight: 62,
+    ShiftLeft: 56,
+    ShiftRight: 60,
+    Escape: 53,
+    Space: 49,
+    Enter: 36,
+    Tab: 48,
+    Backspace: 51,
+    Lang2: 102,
+    Lang1: 104,
+  },
+  win32: {
+    AltLeft: 164,
+    AltRight: 165,
+    MetaLeft: 91,
+    MetaRight: 92,
+    ControlLeft: 162,
+    ControlRight: 163,
+    ShiftLeft: 160,
+    ShiftRight: 161,
+    Escape: 27,
+    Space: 32,
+    Enter: 13,
+    Tab: 9,
+    Backspace: 8,
+  },
 }
 
 /** The system's code for the `code` of a page's key event. */

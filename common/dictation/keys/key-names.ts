@@ -26,7 +26,10 @@ const winKeyNames: Names = {
   ...numbered(48, '0123456789'),
   ...numbered(65, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'),
   ...numbered(91, ['Left Win', 'Right Win']),
-  ...numbered(112, MAC_FUNCTION_KEYS.map((_, index) => `F${index + 1}`)),
+  ...numbered(
+    112,
+    MAC_FUNCTION_KEYS.map((_, index) => `F${index + 1}`),
+  ),
   ...numbered(160, ['Left Shift', 'Right Shift', 'Left Ctrl', 'Right Ctrl', 'Left Alt', 'Right Alt']),
   8: 'Backspace',
   9: 'Tab',
@@ -48,9 +51,25 @@ const linuxKeyNames: Names = {
 }
 
 const modifierNames: Record<string, Record<ModifierName, string>> = {
-  darwin: { fn: 'Fn', control: 'Control', win: 'Command', option: 'Option', alt: 'Option', shift: 'Shift', command: 'Command' },
+  darwin: {
+    fn: 'Fn',
+    control: 'Control',
+    win: 'Command',
+    option: 'Option',
+    alt: 'Option',
+    shift: 'Shift',
+    command: 'Command',
+  },
   win32: { fn: 'Fn', control: 'Ctrl', win: 'Win', option: 'Alt', alt: 'Alt', shift: 'Shift', command: 'Win' },
-  linux: { fn: 'Right Ctrl', control: 'Left Ctrl', win: 'Super', option: 'Alt', alt: 'Alt', shift: 'Shift', command: 'Super' },
+  linux: {
+    fn: 'Right Ctrl',
+    control: 'Left Ctrl',
+    win: 'Super',
+    option: 'Alt',
+    alt: 'Alt',
+    shift: 'Shift',
+    command: 'Super',
+  },
 }
 
 export function keyName(code: number, system: string): string {
@@ -69,7 +88,11 @@ export interface TriggerTexts {
   mouse: (button: number) => string
 }
 
-export function describeTrigger(trigger: HotkeyTrigger | null | undefined, system: string, texts: TriggerTexts): string {
+export function describeTrigger(
+  trigger: HotkeyTrigger | null | undefined,
+  system: string,
+  texts: TriggerTexts,
+): string {
   switch (trigger?.kind) {
     case undefined:
       return texts.none

@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import { defaultDictationSettings, normalizeDictationSettings } from '../settings.ts'
 import { defaultBindings, mergeBindings } from './bindings.ts'
 import { findHotkeyConflicts } from './conflicts.ts'
-import { type CaptureEvent, type CaptureStep, emptyCaptureState, flushHotkeyCapture, stepHotkeyCapture } from './key-capture.ts'
+import {
+  type CaptureEvent,
+  type CaptureStep,
+  emptyCaptureState,
+  flushHotkeyCapture,
+  stepHotkeyCapture,
+} from './key-capture.ts'
 import { describeTrigger } from './key-names.ts'
 
 const texts = { none: 'none', doubleTap: (key: string) => `twice ${key}`, mouse: (n: number) => `mouse ${n}` }
@@ -16,12 +22,20 @@ test.each<[string, CaptureEvent[]]>([
   ['Left Shift', [flags(56, true), ...tap(60), flags(56, false)]],
   ['Control + Option + P', [{ type: 'down', code: 35, mods: ['option', 'control'] }]],
   ['cancel', [{ type: 'down', code: 53, mods: [] }]],
-  ['mouse 4', [{ type: 'mouse', button: 1 }, { type: 'mouse', button: 4 }]],
+  [
+    'mouse 4',
+    [
+      { type: 'mouse', button: 1 },
+      { type: 'mouse', button: 4 },
+    ],
+  ],
 ])('captures %s', (expected, events) => {
   let step: CaptureStep = { state: emptyCaptureState }
   for (const event of events) step = stepHotkeyCapture(step.state, event, 0, 'darwin')
   const result = step.result ?? flushHotkeyCapture(step.state, 301).result
-  expect(typeof result === 'object' ? describeTrigger(result.trigger, 'darwin', texts) : result).toBe(expected)
+  expect(typeof result === 'object' ? describeTrigger(result.trigger, 'darwin', texts) : result).toBe(
+    expected,
+  )
 })
 
 test('the default key has a name that a PC keyboard shows', () => {
@@ -44,14 +58,26 @@ test('stored bindings are laid over the defaults', () => {
 
 test('warns of the system and of a key used twice', () => {
   const trigger = { kind: 'modifier', code: 63 } as const
-  expect(findHotkeyConflicts('command', trigger, defaultBindings('darwin'), { platform: 'darwin', fnUsage: 2 })).toEqual([
+  expect(
+    findHotkeyConflicts('command', trigger, defaultBindings('darwin'), { platform: 'darwin', fnUsage: 2 }),
+  ).toEqual([
     { kind: 'fnSystem', use: 'emoji' },
     { kind: 'duplicate', action: 'hold' },
   ])
 })
 
 test('wrong settings take their defaults', () => {
-  const given = { historyEnabled: false, saveAudio: true, historyRetentionDays: '30', verbatim: true, warmSeconds: 1000, languageHints: ['en', 'EN', 'en', 'e'], styles: { code: 'loud' }, micDeviceId: '', other: 1 }
+  const given = {
+    historyEnabled: false,
+    saveAudio: true,
+    historyRetentionDays: '30',
+    verbatim: true,
+    warmSeconds: 1000,
+    languageHints: ['en', 'EN', 'en', 'e'],
+    styles: { code: 'loud' },
+    micDeviceId: '',
+    other: 1,
+  }
   expect(normalizeDictationSettings(given, 'win32')).toEqual({
     ...defaultDictationSettings('win32'),
     historyEnabled: false,

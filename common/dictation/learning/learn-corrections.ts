@@ -41,7 +41,8 @@ export function wordDiff(a: readonly string[], b: readonly string[]): Hunk[] {
   const common = Array.from({ length: a.length + 1 }, () => new Uint16Array(b.length + 1))
   for (let i = a.length - 1; i >= 0; i--) {
     for (let j = b.length - 1; j >= 0; j--) {
-      common[i]![j] = a[i] === b[j] ? common[i + 1]![j + 1]! + 1 : Math.max(common[i + 1]![j]!, common[i]![j + 1]!)
+      common[i]![j] =
+        a[i] === b[j] ? common[i + 1]![j + 1]! + 1 : Math.max(common[i + 1]![j]!, common[i]![j + 1]!)
     }
   }
   const hunks: Hunk[] = [{ from: [], to: [] }]
@@ -51,7 +52,8 @@ export function wordDiff(a: readonly string[], b: readonly string[]): Hunk[] {
       hunks.push({ from: [], to: [] })
       i++
       j++
-    } else if (j < b.length && (i === a.length || common[i]![j + 1]! >= common[i + 1]![j]!)) open.to.push(b[j++]!)
+    } else if (j < b.length && (i === a.length || common[i]![j + 1]! >= common[i + 1]![j]!))
+      open.to.push(b[j++]!)
     else open.from.push(a[i++]!)
   }
   return hunks.filter(hunk => hunk.from.length > 0 && hunk.to.length > 0)
@@ -74,11 +76,15 @@ export function widenCorrection(before: string[], after: string[], from: string[
   let right = 0
   while (widens(before[i - left - 1], after[j - left - 1])) left++
   while (widens(before[i + from.length + right], after[j + to.length + right])) right++
-  return { from: before.slice(i - left, i + from.length + right), to: after.slice(j - left, j + to.length + right) }
+  return {
+    from: before.slice(i - left, i + from.length + right),
+    to: after.slice(j - left, j + to.length + right),
+  }
 }
 
 export const startsWithUppercase = (text: string): boolean => /^\p{Lu}/u.test(text)
-export const hasNonWordSymbols = (text: string): boolean => /\p{L}/u.test(text) && /[^\p{L}\p{M}\s'’]/u.test(text)
+export const hasNonWordSymbols = (text: string): boolean =>
+  /\p{L}/u.test(text) && /[^\p{L}\p{M}\s'’]/u.test(text)
 
 export function atSentenceStart(text: string, token: string): boolean {
   const first = diffTokens(text).find(each => each.t === token)
@@ -96,7 +102,8 @@ export function learnCorrections(inserted: string, edited: string): CorrectionCa
     if (!japanese && hunk.from.length > MAX_HEARD_WORDS) return []
     const from = joinDiffTokens(hunk.from)
     const to = joinDiffTokens(hunk.to)
-    if (/^\d+$/.test(to) || [from, to].some(text => text.length > MAX_TERM_CHARS || hasNonWordSymbols(text))) return []
+    if (/^\d+$/.test(to) || [from, to].some(text => text.length > MAX_TERM_CHARS || hasNonWordSymbols(text)))
+      return []
     const onlyCase = from.toLowerCase() === to.toLowerCase()
     if (onlyCase && atSentenceStart(edited, hunk.to[0]!)) return []
     const oneWord = hunk.from.length === 1 && hunk.to.length === 1

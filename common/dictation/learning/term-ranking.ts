@@ -21,7 +21,12 @@ export interface TermPoolEntry {
 // a term may be called "constructor"
 const usageOf = (use: TermUseMap, key: string) => (Object.hasOwn(use, key) ? use[key] : undefined)
 
-export function recordTermUse(use: TermUseMap, terms: readonly string[], category: AppCategory, now: number): TermUseMap {
+export function recordTermUse(
+  use: TermUseMap,
+  terms: readonly string[],
+  category: AppCategory,
+  now: number,
+): TermUseMap {
   const counted = [...new Set(terms.map(termKey))].map(key => {
     const { n = 0, apps = {} } = usageOf(use, key) ?? {}
     return [key, { n: n + 1, at: now, apps: { ...apps, [category]: (apps[category] ?? 0) + 1 } }]
@@ -33,8 +38,12 @@ export function normalizeTermUse(value: unknown): TermUseMap {
   const isCount = (count: unknown) => typeof count === 'number' && count > 0
   const entries = Object.entries(isRecord(value) ? value : {}).flatMap(([term, use]) => {
     if (!isRecord(use)) return []
-    const apps = Object.fromEntries(Object.entries(isRecord(use.apps) ? use.apps : {}).filter(([, n]) => isCount(n)))
-    return [[termKey(term), { n: isCount(use.n) ? use.n : 0, at: typeof use.at === 'number' ? use.at : 0, apps }]]
+    const apps = Object.fromEntries(
+      Object.entries(isRecord(use.apps) ? use.apps : {}).filter(([, n]) => isCount(n)),
+    )
+    return [
+      [termKey(term), { n: isCount(use.n) ? use.n : 0, at: typeof use.at === 'number' ? use.at : 0, apps }],
+    ]
   })
   return Object.fromEntries(entries)
 }
@@ -42,7 +51,14 @@ export function normalizeTermUse(value: unknown): TermUseMap {
 export function buildTermPool(lexicon: Lexicon, people: readonly string[], use: TermUseMap): TermPoolEntry[] {
   const pool = lexicon.entries.map(({ to, from, starred, usedAt, createdAt }) => {
     const used = usageOf(use, termKey(to))
-    return { term: to, from, starred, uses: used?.n ?? 0, appUses: used?.apps ?? {}, usedAt: used?.at ?? usedAt ?? createdAt }
+    return {
+      term: to,
+      from,
+      starred,
+      uses: used?.n ?? 0,
+      appUses: used?.apps ?? {},
+      usedAt: used?.at ?? usedAt ?? createdAt,
+    }
   })
   const known = new Set(pool.map(entry => termKey(entry.term)))
   return [...pool, ...people.filter(name => !known.has(termKey(name))).map(term => ({ term }))]
@@ -68,7 +84,10 @@ export function estimateTermTokens(term: string): number {
 type TermLists = Partial<Record<'starred' | 'recent' | 'people' | 'app', readonly string[]>>
 
 /** A term that doesn't fit is skipped; a later, shorter one may still fit. */
-export function packTerms({ starred = [], recent = [], people = [], app = [] }: TermLists, budget = TERM_TOKEN_BUDGET): string[] {
+export function packTerms(
+  { starred = [], recent = [], people = [], app = [] }: TermLists,
+  budget = TERM_TOKEN_BUDGET,
+): string[] {
   const taken = new Map<string, string>()
   let spent = 0
   for (const term of [...starred, ...recent, ...people, ...app]) {
@@ -86,7 +105,8 @@ export function termOccursIn(text: string, term: string): boolean {
   const field = termKey(text)
   const wholeWordOnly = /^[\p{sc=Latin}\d]/u.test(wanted)
   for (let at = field.indexOf(wanted); at >= 0; at = field.indexOf(wanted, at + 1)) {
-    if (!wholeWordOnly || !/[\p{L}\p{N}]/u.test(field.charAt(at - 1) + field.charAt(at + wanted.length))) return true
+    if (!wholeWordOnly || !/[\p{L}\p{N}]/u.test(field.charAt(at - 1) + field.charAt(at + wanted.length)))
+      return true
   }
   return false
 }

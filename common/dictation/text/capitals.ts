@@ -4,7 +4,8 @@ import { wordKey, wordSet } from './word-lists.ts'
 
 const LOWER_CASE_WORDS = wordSet('npm npx pnpm kubectl macos ios ipados watchos visionos')
 /** Doubling these is a stumble; "very very" and "that that" are meant. */
-const COLLAPSIBLE_WORDS = wordSet(`the a an i and of we they with for but or this our your their from as if would
+const COLLAPSIBLE_WORDS =
+  wordSet(`the a an i and of we they with for but or this our your their from as if would
   could should i'm it's we're you're they're`)
 
 export function keepsLowerCase(rest: string, terms: readonly string[]): boolean {
@@ -13,7 +14,9 @@ export function keepsLowerCase(rest: string, terms: readonly string[]): boolean 
   return (
     /^[a-z]+[A-Z]|\d/.test(head) ||
     LOWER_CASE_WORDS.has(head) ||
-    terms.some(term => term === head || (/^\p{Ll}/u.test(term) && term.toLowerCase() === head.toLowerCase())) ||
+    terms.some(
+      term => term === head || (/^\p{Ll}/u.test(term) && term.toLowerCase() === head.toLowerCase()),
+    ) ||
     hasJapanese(rest.charAt(head.length))
   )
 }
@@ -22,7 +25,9 @@ export function capitalizeSentences(text: string, terms: readonly string[] = [])
   return text
     .replace(/(^|[.!?]\s+)([a-z])/g, (match, lead: string, letter: string, at: number) => {
       const continues = lead.startsWith('.') && (text[at - 1] === '.' || isNonSentencePeriod(text, at))
-      return continues || keepsLowerCase(text.slice(at + lead.length), terms) ? match : lead + letter.toUpperCase()
+      return continues || keepsLowerCase(text.slice(at + lead.length), terms)
+        ? match
+        : lead + letter.toUpperCase()
     })
     .replace(/(?<![\p{L}\p{N}'’\uE000\uE001])i(?=['’\s,.!?]|$)/gu, 'I')
 }

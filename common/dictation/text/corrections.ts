@@ -5,7 +5,15 @@ const MAX_CORRECTIONS = 8
 const MAX_RESTARTS = 12
 
 const HARD = ['scratch that', 'scratch this', 'scratch all that', 'scratch all of that', 'strike that']
-const SOFT = ['never ?mind', 'forget that', 'forget it', 'cancel that', 'delete that', 'no,? wait', 'wait,? no']
+const SOFT = [
+  'never ?mind',
+  'forget that',
+  'forget it',
+  'cancel that',
+  'delete that',
+  'no,? wait',
+  'wait,? no',
+]
 const PHRASE = pattern('gi')`(?<![\p{L}\p{N}'’])(?:(${anyOf(HARD)})|${anyOf(SOFT)})(?![\p{L}\p{N}'’])`
 /** After one of these, "delete that" is what the speaker wants written. */
 const INSTRUCTION_WORDS = wordSet(
@@ -25,7 +33,10 @@ interface Word {
 const WORD = /\uE000\d+\uE001|[\p{L}\p{N}][\p{L}\p{N}'’-]*/gu
 
 function wordsOf(text: string, from = 0): Word[] {
-  return [...text.slice(from).matchAll(WORD)].map(match => ({ key: wordKey(match[0]), at: from + match.index }))
+  return [...text.slice(from).matchAll(WORD)].map(match => ({
+    key: wordKey(match[0]),
+    at: from + match.index,
+  }))
 }
 
 const sentenceStart = (text: string) => Math.max(...SENTENCE_ENDS.map(end => text.lastIndexOf(end))) + 1
@@ -52,7 +63,8 @@ function correctOnce(text: string): string | undefined {
   for (const match of text.matchAll(PHRASE)) {
     const before = text.slice(0, match.index)
     const rest = text.slice(match.index + match[0].length)
-    const standsAlone = /^\s*(?:$|[.,!?;:。、！？])/.test(rest) && !INSTRUCTION_WORDS.has(lastWord(before.trimEnd()))
+    const standsAlone =
+      /^\s*(?:$|[.,!?;:。、！？])/.test(rest) && !INSTRUCTION_WORDS.has(lastWord(before.trimEnd()))
     if (!match[1] && !standsAlone) continue
 
     const after = withoutLeadingMarks(rest)
@@ -99,5 +111,7 @@ function restartWord(said: Word[], again: Word[]): Word | undefined {
     if (index >= Math.max(offset, said.length - 3)) return said[index - offset]
   }
   const [first, second] = again
-  return second && said.findLast((word, index) => word.key === first?.key && said[index + 1]?.key === second.key)
+  return (
+    second && said.findLast((word, index) => word.key === first?.key && said[index + 1]?.key === second.key)
+  )
 }

@@ -10,7 +10,8 @@ const NUMBER = String.raw`\d(?:[ \t]?[AaPp]\.?[Mm]\.?)?%?`
 const AMOUNT = String.raw`[$¥€£]?\d`
 
 const DASH_TALK = /\be[mn][ -]?dash|\bhyphen\b|エムダッシュ|エンダッシュ|ダッシュ記号|ハイフン/i
-const CALENDAR_WORDS = wordSet(`monday tuesday wednesday thursday friday saturday sunday mon tue tues wed thu thur
+const CALENDAR_WORDS =
+  wordSet(`monday tuesday wednesday thursday friday saturday sunday mon tue tues wed thu thur
   thurs fri sat sun january february march april may june july august september october november december jan feb
   mar apr jun jul aug sep sept oct nov dec`)
 
@@ -20,10 +21,16 @@ const JAPANESE_RANGE = pattern('g')`(?<=\d\p{sc=Han}?)${GAP}(?:${DASH}|-)${GAP}(
 const WORD_PAIR = pattern('g')`(?<!${ALNUM})([A-Za-z]+)[ \t]+(?:${DASH}|--?)[ \t]+(?=([A-Za-z]+))`
 const TIGHT_SHORT_DASH = pattern('g')`(?<=(${ALNUM}))[‒–](?=(${ALNUM}))`
 const TIGHT_LONG_DASH = pattern('g')`[—―](?<=(${ALNUM}+).)(?=(${ALNUM}+))`
-const JAPANESE_PAUSE = pattern('g')`(?<=${JAPANESE})(?:${GAP}(?:${DASH}+|-{2,})${GAP}|[ \t]+[-ー][ \t]+)(?=${JAPANESE})`
+const JAPANESE_PAUSE = pattern(
+  'g',
+)`(?<=${JAPANESE})(?:${GAP}(?:${DASH}+|-{2,})${GAP}|[ \t]+[-ー][ \t]+)(?=${JAPANESE})`
 const ANY_DASHES = `(?:${DASH}+|-+)`
-const BESIDE_JAPANESE = pattern('g')`(?<=${JAPANESE})${GAP}${ANY_DASHES}(?:[ \t]+|$)|(?:^|[ \t]+)${ANY_DASHES}${GAP}(?=${JAPANESE})`
-const PAUSE = pattern('g')`${GAP}${DASH}+${GAP}|(?<=\S)[ \t]+-{1,3}[ \t]+(?=\S)|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
+const BESIDE_JAPANESE = pattern(
+  'g',
+)`(?<=${JAPANESE})${GAP}${ANY_DASHES}(?:[ \t]+|$)|(?:^|[ \t]+)${ANY_DASHES}${GAP}(?=${JAPANESE})`
+const PAUSE = pattern(
+  'g',
+)`${GAP}${DASH}+${GAP}|(?<=\S)[ \t]+-{1,3}[ \t]+(?=\S)|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
 
 const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerCase())
 const isShortToken = (token: string) =>

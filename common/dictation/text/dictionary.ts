@@ -6,7 +6,10 @@ import { ALNUM, escapePattern } from './word-lists.ts'
 export type SnippetRule = Pick<Snippet, 'trigger' | 'text'>
 
 export function snippetKey(text: string): string {
-  return toHalfWidth(text.normalize('NFKC')).toLowerCase().replace(/[\p{P}\p{S}\s]+/gu, ' ').trim()
+  return toHalfWidth(text.normalize('NFKC'))
+    .toLowerCase()
+    .replace(/[\p{P}\p{S}\s]+/gu, ' ')
+    .trim()
 }
 
 /** The snippet whose trigger is all that was said. */
@@ -28,7 +31,11 @@ const spacedKey = (text: string) => text.toLowerCase().replace(/\s+/g, ' ')
 const heardForm = (text: string) => toHalfWidth(text.normalize('NFKC')).trim()
 
 /** Replaces heard forms, the longest first. */
-function replaceForms(text: string, forms: Array<{ heard: string; to: string }>, write: (to: string) => string) {
+function replaceForms(
+  text: string,
+  forms: Array<{ heard: string; to: string }>,
+  write: (to: string) => string,
+) {
   // compiling a pattern for each of a thousand words would be felt; only those in the text need one
   const haystack = spacedKey(text)
   const present = forms
@@ -42,14 +49,22 @@ function replaceForms(text: string, forms: Array<{ heard: string; to: string }>,
   })
 }
 
-export function applySnippetTriggers(text: string, snippets: readonly SnippetRule[], holder: PlaceholderHolder): string {
+export function applySnippetTriggers(
+  text: string,
+  snippets: readonly SnippetRule[],
+  holder: PlaceholderHolder,
+): string {
   return snippets
     .map(snippet => ({ heard: toHalfWidth(snippet.trigger).trim(), to: snippet.text }))
     .sort((a, b) => b.heard.length - a.heard.length)
     .reduce((result, form) => replaceForms(result, [form], to => holder.hold(to)), text)
 }
 
-export function applyDictionary(text: string, dictionary: readonly CleanupTerm[], holder: PlaceholderHolder): string {
+export function applyDictionary(
+  text: string,
+  dictionary: readonly CleanupTerm[],
+  holder: PlaceholderHolder,
+): string {
   const forms = dictionary
     .filter(({ to }) => to.trim())
     .flatMap(({ to, from }) => [to, ...from].map(form => ({ heard: heardForm(form), to })))

@@ -6,7 +6,8 @@ import { endsUnfinished, isCompleteSentence, withoutClosingMarks } from './sente
 import { isTechnical, upperFirst, wordSet } from './word-lists.ts'
 
 /** Written in lower case inside a sentence; any other capitalised word may be a name. */
-const COMMON_WORDS = wordSet(`a an the and but or so then also just maybe probably actually really still even only
+const COMMON_WORDS =
+  wordSet(`a an the and but or so then also just maybe probably actually really still even only
   now here there this that these those it its we you he she they my our your his her their what which who when
   where why how if because as at in on to for with from by of about after before is are was were be been do does
   did have has had can could would should will may might must let lets please thanks thank yes yeah no not all any
@@ -15,7 +16,8 @@ const COMMON_WORDS = wordSet(`a an the and but or so then also just maybe probab
   basically obviously anyway anyways otherwise though however perhaps definitely hopefully apparently luckily
   unfortunately fortunately sorry okay ok well`)
 export const NAME_WORDS = wordSet('may will mark bill sue pat grace hope joy rose june april august')
-const AFTER_A_NAME = /^(?:\s+(?:is|was|has|had|and|or|said|says|told|will|would|can|could)\b|\s*['’]s\b|[\s.!?,;:]*$)/i
+const AFTER_A_NAME =
+  /^(?:\s+(?:is|was|has|had|and|or|said|says|told|will|would|can|could)\b|\s*['’]s\b|[\s.!?,;:]*$)/i
 
 const SENTENCE_END = /[.!?。！？…]$/
 /** Field text this long was cut by the helper, so a longer paste shows only its tail in it. */
@@ -43,7 +45,12 @@ export function continuesOwnPaste(before: string | undefined, pasted: string, fi
   return joint === undefined || /[\s\p{P}]/u.test(joint) || hasKana(joint + whole[0])
 }
 
-export function insertSeparator(text: string, before: string | undefined, category: AppCategory, ownPaste = false): string {
+export function insertSeparator(
+  text: string,
+  before: string | undefined,
+  category: AppCategory,
+  ownPaste = false,
+): string {
   const last = [...(before ?? '')].at(-1)
   const [first] = text
   if (!before || !last || !first || isTechnical(category)) return ''
@@ -65,7 +72,11 @@ export function adjustFirstWord(text: string, { category, before, ownPaste }: Po
   return NAME_WORDS.has(word) && AFTER_A_NAME.test(rest) ? text : word + rest
 }
 
-export function startsWithUncommonCapital(text: string, before: string | undefined, ownPaste = false): boolean {
+export function startsWithUncommonCapital(
+  text: string,
+  before: string | undefined,
+  ownPaste = false,
+): boolean {
   const word = /^[A-Z][a-z]+(?![\p{L}\p{N}])/u.exec(text.trim())?.[0]
   return midSentence(before, ownPaste) && word !== undefined && !COMMON_WORDS.has(word.toLowerCase())
 }

@@ -1,7 +1,8 @@
 import { wordSet, words } from './word-lists.ts'
 
 /** Never names, also in the middle of an English sentence. */
-export const COMMON_JAPANESE_WORDS = wordSet(`ありがとう ありがと ありがとうございます どうも よろしく よろしくおねがいします
+export const COMMON_JAPANESE_WORDS =
+  wordSet(`ありがとう ありがと ありがとうございます どうも よろしく よろしくおねがいします
   おねがい おねがいします すごい すごく おいしい うまい かわいい きれい やばい たのしい うれしい さびしい かっこいい おめでとう
   こんにちは こんばんは おはよう おはようございます さようなら じゃあね またね おやすみ おつかれ おつかれさま おつかれさまです
   いただきます ごちそうさま ごちそうさまでした がんばって がんばれ すみません すいません ごめん ごめんなさい だいじょうぶ
@@ -13,7 +14,8 @@ export const COMMON_JAPANESE_WORDS = wordSet(`ありがとう ありがと あ�
   失礼します 宜しく 乾杯 気持ち 了解 承知 確認 連絡 予定 お願い お願いします 宜しくお願いします 有難う 御免`)
 
 // a reading that is also an everyday word is left out: 秋田 as あきた, 大分 as だいぶ
-const PLACES = words(`Hokkaido:北海道:ほっかいどう Aomori:青森:あおもり Iwate:岩手:いわて Miyagi:宮城:みやぎ Akita:秋田
+const PLACES =
+  words(`Hokkaido:北海道:ほっかいどう Aomori:青森:あおもり Iwate:岩手:いわて Miyagi:宮城:みやぎ Akita:秋田
   Yamagata:山形:やまがた Fukushima:福島:ふくしま Ibaraki:茨城:いばらき Tochigi:栃木:とちぎ Gunma:群馬:ぐんま
   Saitama:埼玉:さいたま Chiba:千葉:ちば Tokyo:東京:とうきょう Kanagawa:神奈川:かながわ Niigata:新潟:にいがた
   Toyama:富山:とやま Ishikawa:石川:いしかわ Fukui:福井:ふくい Yamanashi:山梨:やまなし Nagano:長野:ながの Gifu:岐阜:ぎふ

@@ -62,5 +62,7 @@ export function joinJapaneseClauses(text: string): string {
 const FULL_WIDTH = pattern('g')`(?!(?<=${JAPANESE})－${JAPANESE})[\uFF01-\uFF5E]`
 
 export function toHalfWidth(text: string): string {
-  return text.replace(FULL_WIDTH, form => String.fromCharCode(form.charCodeAt(0) - 0xfee0)).replaceAll('\u3000', ' ')
+  return text
+    .replace(FULL_WIDTH, form => String.fromCharCode(form.charCodeAt(0) - 0xfee0))
+    .replaceAll('\u3000', ' ')
 }

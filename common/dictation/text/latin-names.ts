@@ -14,7 +14,19 @@ export interface NameCandidate {
   katakana: boolean
 }
 
-const HONORIFICS: Record<string, string> = { ちゃん: 'chan', せんせい: 'sensei', 先生: 'sensei', せんぱい: 'senpai', 先輩: 'senpai', さま: 'sama', 様: 'sama', さん: 'san', くん: 'kun', 君: 'kun', 氏: 'shi' }
+const HONORIFICS: Record<string, string> = {
+  ちゃん: 'chan',
+  せんせい: 'sensei',
+  先生: 'sensei',
+  せんぱい: 'senpai',
+  先輩: 'senpai',
+  さま: 'sama',
+  様: 'sama',
+  さん: 'san',
+  くん: 'kun',
+  君: 'kun',
+  氏: 'shi',
+}
 const HONORIFIC = anyOf(Object.keys(HONORIFICS))
 const SPACED_HONORIFIC = pattern()`^[ \t]+(${HONORIFIC})(?!${HAN_OR_KANA})`
 const ATTACHED_HONORIFIC = pattern()`(?<=.)${HONORIFIC}$`
@@ -26,7 +38,9 @@ const MAX_NAME_CHARS = 8
 
 const isKanaOnly = (text: string) => /^[\p{sc=Hiragana}\p{sc=Katakana}ー]+$/u.test(text)
 const isEverydayWord = (text: string) =>
-  COMMON_JAPANESE_WORDS.has(text) || COMMON_JAPANESE_WORDS.has(toHiragana(text)) || VERB_ENDING.test(toHiragana(text))
+  COMMON_JAPANESE_WORDS.has(text) ||
+  COMMON_JAPANESE_WORDS.has(toHiragana(text)) ||
+  VERB_ENDING.test(toHiragana(text))
 
 function isMostlyEnglish(sentence: string): boolean {
   const latin = sentence.match(/[A-Za-z][A-Za-z'’]*/g) ?? []
@@ -74,7 +88,9 @@ export function applyLatinNames(text: string, dictionary: readonly CleanupTerm[]
   return findJapaneseNameCandidates(text).reduceRight((result, { index, run, base, honorific }) => {
     const name = resolveLatinName(base, dictionary)
     if (!name) return result
-    return result.slice(0, index) + name + (honorific ? `-${honorific}` : '') + result.slice(index + run.length)
+    return (
+      result.slice(0, index) + name + (honorific ? `-${honorific}` : '') + result.slice(index + run.length)
+    )
   }, text)
 }
 
@@ -82,7 +98,8 @@ export function applyLatinNames(text: string, dictionary: readonly CleanupTerm[]
 
 export function hasUnresolvedJapaneseName(text: string, dictionary: readonly CleanupTerm[] = []): boolean {
   return findJapaneseNameCandidates(text).some(
-    ({ base, katakana }) => !katakana && (hasHan(base) || isKanaOnly(base)) && !resolveLatinName(base, dictionary),
+    ({ base, katakana }) =>
+      !katakana && (hasHan(base) || isKanaOnly(base)) && !resolveLatinName(base, dictionary),
   )
 }
 

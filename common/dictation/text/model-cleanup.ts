@@ -30,7 +30,9 @@ const SIGNALS = [
   /まあ|あの|なんか|(?:^|[、,，\s])いや|じゃなくて|ではなくて|じゃない[、,]|間違え|訂正/,
   /[一二三四五六七八九十\p{Nd}]つ目/u,
 ]
-const LIST_WORD = pattern('gi')`${wholeWord(['(?:first|second|third)(?:ly)?', 'finally', 'number (?:one|two)'])}`
+const LIST_WORD = pattern(
+  'gi',
+)`${wholeWord(['(?:first|second|third)(?:ly)?', 'finally', 'number (?:one|two)'])}`
 
 /** Whether the model is worth the wait. */
 export function needsLlmCleanup(text: string, context: CleanupContext): boolean {

@@ -24,13 +24,19 @@ const docs: CleanupContext = {
 
 /** Lines of "given => expected"; a line without an arrow must stay as it is. */
 function cases(name: string, rule: (text: string) => string, table: string) {
-  const rows = table.trim().split('\n').map(line => line.split('=>').map(side => side.trim().replaceAll('⏎', '\n')))
+  const rows = table
+    .trim()
+    .split('\n')
+    .map(line => line.split('=>').map(side => side.trim().replaceAll('⏎', '\n')))
   describe(name, () => {
     for (const [given = '', expected = given] of rows) test(given, () => expect(rule(given)).toBe(expected))
   })
 }
 
-cases('in a document', text => cleanForInsert(text, docs), `
+cases(
+  'in a document',
+  text => cleanForInsert(text, docs),
+  `
   um uh =>
   My address. => 1 Main St⏎springfield
   please send my address => Please send 1 Main St⏎springfield
@@ -55,21 +61,41 @@ cases('in a document', text => cleanForInsert(text, docs), `
   I think. That we should leave early. => I think that we should leave early.
   I wonder. If it will rain tomorrow. => I wonder if it will rain tomorrow.
   I think. No.
-  Are you free. I have a question. => Are you free? I have a question.`)
+  Are you free. I have a question. => Are you free? I have a question.`,
+)
 
-cases('in an e-mail', text => cleanForInsert(text, { ...docs, category: 'email' }), `
+cases(
+  'in an e-mail',
+  text => cleanForInsert(text, { ...docs, category: 'email' }),
+  `
   The meeting went well => The meeting went well.
-  We should meet on`)
-cases('in a chat', text => cleanForInsert(text, { ...docs, category: 'chat' }), "I'm on my way. => I'm on my way")
+  We should meet on`,
+)
+cases(
+  'in a chat',
+  text => cleanForInsert(text, { ...docs, category: 'chat' }),
+  "I'm on my way. => I'm on my way",
+)
 cases('in code', text => cleanForInsert(text, { ...docs, category: 'code' }), 'run a -- b. => run a -- b')
-cases('inside a sentence', text => cleanForInsert(text, { ...docs, before: 'I think' }), `
+cases(
+  'inside a sentence',
+  text => cleanForInsert(text, { ...docs, before: 'I think' }),
+  `
   It works => it works.
-  Will is out today. => Will is out today.`)
-cases('verbatim', text => verbatimCleanup(text, docs), `
+  Will is out today. => Will is out today.`,
+)
+cases(
+  'verbatim',
+  text => verbatimCleanup(text, docs),
+  `
   um I think, scratch that => I think, scratch that
-  Um, so cooper netties => So Kubernetes`)
+  Um, so cooper netties => So Kubernetes`,
+)
 
-cases('corrections', text => applyRestarts(applySpokenCorrections(text)), `
+cases(
+  'corrections',
+  text => applyRestarts(applySpokenCorrections(text)),
+  `
   Let's meet on Monday, no wait, Tuesday => Let's meet on Tuesday
   The total is 50 dollars, scratch that, 60 dollars. => The total is 60 dollars.
   I'll be there at five. Never mind. =>
@@ -81,9 +107,13 @@ cases('corrections', text => applyRestarts(applySpokenCorrections(text)), `
   Can you send the— send the file => Can you send the file
   He went to the sto- went to the shop => He went to the shop
   Send the quarterly report to finance and– the quarterly report today => Send the quarterly report today
-  I think we- they said no => I think we... they said no`)
+  I think we- they said no => I think we... they said no`,
+)
 
-cases('dashes', text => normalizeDashes(text, docs), `
+cases(
+  'dashes',
+  text => normalizeDashes(text, docs),
+  `
   - milk⏎- eggs⏎thanks⏎- bread => 1. milk⏎2. eggs⏎thanks⏎1. bread
   Open Monday — Friday, 9am – 5pm => Open Monday-Friday, 9am-5pm
   -5 – -10 => -5 to -10
@@ -94,40 +124,61 @@ cases('dashes', text => normalizeDashes(text, docs), `
   the plan—the whole plan— => the plan, the whole plan
   会議 — 資料 => 会議、資料
   資料 – PDFです => 資料PDFです
-  a well-known e-mail`)
+  a well-known e-mail`,
+)
 
-cases('capitals', text => collapseRepeatedWords(capitalizeSentences(text, ['tmux'])), `
+cases(
+  'capitals',
+  text => collapseRepeatedWords(capitalizeSentences(text, ['tmux'])),
+  `
   hello there. how are you => Hello there. How are you
   see you at 5 p.m. tomorrow... maybe => See you at 5 p.m. tomorrow... maybe
   npm failed. tmux too
   i i think i'm on the the wi-fi => I think I'm on the wi-fi
-  Very very good, the The`)
+  Very very good, the The`,
+)
 
-cases('Japanese spacing', japaneseSpacing, `
+cases(
+  'Japanese spacing',
+  japaneseSpacing,
+  `
   今日は 会議が あります. => 今日は会議があります。
   資料は PDF で送ります, よろしく. => 資料はPDFで送ります、よろしく。
   これは great idea だと思う.
-  東京タワー, 大阪城. => 東京タワー、大阪城。`)
+  東京タワー, 大阪城. => 東京タワー、大阪城。`,
+)
 
-cases('Latin names', text => applyLatinNames(text, docs.dictionary), `
+cases(
+  'Latin names',
+  text => applyLatinNames(text, docs.dictionary),
+  `
   I talked to 田中 さん about it => I talked to Tanaka-san about it
   Please ask さとうさん in 大阪 about it => Please ask Sato-san in Osaka about it
   Thanks, ありがとう for the help
   田中さんに連絡します
-  Please call 田中san tomorrow`)
+  Please call 田中san tomorrow`,
+)
 
-cases('romaji', kana => normalizeRomaji(romanizeKana(kana) ?? '?'), `
+cases(
+  'romaji',
+  kana => normalizeRomaji(romanizeKana(kana) ?? '?'),
+  `
   まっちゃ => maccha
   きょうこ => kyoko
   ティファニー => tifani
-  ウィシェ => wishe`)
+  ウィシェ => wishe`,
+)
 
-cases("the model's answer", text => finishModelAnswer(text, "Will said let's meet on Monday", docs), `
+cases(
+  "the model's answer",
+  text => finishModelAnswer(text, "Will said let's meet on Monday", docs),
+  `
   了解です. 明日送ります. => 了解です。明日送ります。
   資料はPDFです. OK.
   will said monday, see a.example/monday.pdf => Will said Monday, see a.example/monday.pdf
   Use cooper netties. => Use Kubernetes.
-  Use it. Can you come. => Use it. Can you come?`)
+  Use it. Can you come. => Use it. Can you come?`,
+)
 
 test.each([
   ['Send it to Mary.', false],
@@ -147,7 +198,9 @@ test('the model is sent only the field text that may leave', () => {
 })
 
 test('sentences are counted', () => {
-  expect(['Hi. How are you?', 'Wait... what', 'Meet at 5 p.m.', '晴れ。雨。'].map(countSentences)).toEqual([2, 2, 1, 1])
+  expect(['Hi. How are you?', 'Wait... what', 'Meet at 5 p.m.', '晴れ。雨。'].map(countSentences)).toEqual([
+    2, 2, 1, 1,
+  ])
 })
 
 test.each([

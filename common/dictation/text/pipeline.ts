@@ -66,10 +66,17 @@ export function verbatimCleanup(spoken: string, context: CleanupContext): string
   return holder.restore(/^\s*\p{Lu}/u.test(spoken) ? upperFirst(text) : text).trim()
 }
 
-function applyLexicon(heard: string, context: CleanupContext, holder: PlaceholderHolder, dictionary: boolean): string {
+function applyLexicon(
+  heard: string,
+  context: CleanupContext,
+  holder: PlaceholderHolder,
+  dictionary: boolean,
+): string {
   let text = applySnippetTriggers(protectTerms(heard, holder), context.snippets, holder)
   if (dictionary) text = applyDictionary(text, context.dictionary, holder)
-  return context.latinNames && !isTechnical(context.category) ? applyLatinNames(text, context.dictionary) : text
+  return context.latinNames && !isTechnical(context.category)
+    ? applyLatinNames(text, context.dictionary)
+    : text
 }
 
 /** The text still holds placeholders. Undefined when nothing was said. */
@@ -86,8 +93,15 @@ export function localCleanup(
     .replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
-  text = text.replace(/\s+(?=[,.!?;:])/g, '').replace(/,(?=[.!?])/g, '').trim()
-  if (!isTechnical(category)) text = capitalizeSentences(text, context.dictionary.map(term => term.to))
+  text = text
+    .replace(/\s+(?=[,.!?;:])/g, '')
+    .replace(/,(?=[.!?])/g, '')
+    .trim()
+  if (!isTechnical(category))
+    text = capitalizeSentences(
+      text,
+      context.dictionary.map(term => term.to),
+    )
   return { text, holder }
 }
 

@@ -27,7 +27,9 @@ export class PlaceholderHolder {
       const index = Number(number) % DICTIONARY_BASE
       const held = this.saved[index] ?? ''
       // a web address may have swallowed an e-mail address that was held before it
-      return held.replace(PLACEHOLDER, (inner, earlier) => (Number(earlier) < index ? this.restore(inner) : inner))
+      return held.replace(PLACEHOLDER, (inner, earlier) =>
+        Number(earlier) < index ? this.restore(inner) : inner,
+      )
     })
   }
 }

@@ -1,7 +1,7 @@
 import { midSentence, NAME_WORDS } from './insertion-point.ts'
 import { hasJapanese, JAPANESE } from './japanese.ts'
-import { endsWithProtected, hasPlaceholder } from './placeholders.ts'
 import type { PolishContext } from './pipeline.ts'
+import { endsWithProtected, hasPlaceholder } from './placeholders.ts'
 import { isWholeQuestion, looksLikeQuestion, markInnerQuestions } from './questions.ts'
 import {
   countSentences,
@@ -39,7 +39,8 @@ export function ensureSentenceEnd(given: string, context: PolishContext): string
   const mayAsk = !isProtected && !abbreviated && (SINGLE_PERIOD.test(text) || !MARKED_END.test(text))
   if (mayAsk && sentenceMark(bare) === '.' && isWholeQuestion(lastSentence(bare))) return `${bare}?`
   if (shortChat) return bare
-  if (isProtected || PERIOD_END.test(text) || /[\n:;]$/.test(text) || NUMBERED_LAST_LINE.test(text)) return text
+  if (isProtected || PERIOD_END.test(text) || /[\n:;]$/.test(text) || NUMBERED_LAST_LINE.test(text))
+    return text
 
   const mark = sentenceMark(text)
   // a question that the rules can't confirm is left to the model
@@ -67,7 +68,9 @@ function markFinalQuestion(given: string): string {
   const period = SINGLE_PERIOD.test(text) && !isNonSentencePeriod(text, text.length - 1)
   const bare = period ? text.slice(0, -1) : text
   const last = lastSentence(bare)
-  return (open || period) && !hasJapanese(last) && !hasPlaceholder(last) && isWholeQuestion(last) ? `${bare}?` : given
+  return (open || period) && !hasJapanese(last) && !hasPlaceholder(last) && isWholeQuestion(last)
+    ? `${bare}?`
+    : given
 }
 
 function restoreWeekdays(text: string, spoken: string): string {
@@ -80,7 +83,10 @@ function restoreWeekdays(text: string, spoken: string): string {
 
 /** "Will said…" is about a person. */
 function restoreLeadingName(text: string, spoken: string): string {
-  const subjectOf = (sentence: string) => /^([A-Z][a-z]+)\s+(?:is|was|has|had|said|says|told)\b/.exec(sentence)?.[1]
+  const subjectOf = (sentence: string) =>
+    /^([A-Z][a-z]+)\s+(?:is|was|has|had|said|says|told)\b/.exec(sentence)?.[1]
   const name = subjectOf(spoken.trim())
-  return name && NAME_WORDS.has(name.toLowerCase()) && subjectOf(upperFirst(text)) === name ? upperFirst(text) : text
+  return name && NAME_WORDS.has(name.toLowerCase()) && subjectOf(upperFirst(text)) === name
+    ? upperFirst(text)
+    : text
 }

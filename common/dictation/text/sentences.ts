@@ -1,22 +1,33 @@
 // Where sentences begin and end, and whether one is whole.
-import { hasAsciiWord, hasHiragana, hasJapanese, hasKana, hasLatinPhrase, isJapaneseLine } from './japanese.ts'
+import {
+  hasAsciiWord,
+  hasHiragana,
+  hasJapanese,
+  hasKana,
+  hasLatinPhrase,
+  isJapaneseLine,
+} from './japanese.ts'
 import { placeholdersAsLetters } from './placeholders.ts'
 import { looseWordCount } from './tokens.ts'
 import { ALNUM, anyOf, CLOSING_MARKS, lastWord, pattern, wordKey, wordSet, words } from './word-lists.ts'
 
-export const FUNCTION_WORDS = wordSet(`a an the to of and or but so than that with for from on in at by about into
+export const FUNCTION_WORDS =
+  wordSet(`a an the to of and or but so than that with for from on in at by about into
   like if because as is are was were be can could would should will we i they he she my your our their this these
   those just then maybe which who what when where how um uh`)
 const PARTICLE_AT_END = /(?:[をにでがはのへもてや]|(?<![こあも])と|から|けど|けれど|とか|より)$/
-const CLAUSE_WORDS = wordSet(`i i'm i've i'll i'd you we they he she it it's that's there this these those me us
+const CLAUSE_WORDS =
+  wordSet(`i i'm i've i'll i'd you we they he she it it's that's there this these those me us
   them my our your is are was were be been am do does did don't doesn't didn't have has had can can't could will
   won't would should must may might let's not no please`)
-const IMPERATIVES = wordSet(`remember don't do be buy ping text email message follow grab order note ship deploy
+const IMPERATIVES =
+  wordSet(`remember don't do be buy ping text email message follow grab order note ship deploy
   merge test push sign share print save delete change set leave come help think consider ask send call book check
   make add remove fix write give tell show list find get put take bring keep let go try use move open close pay
   reply forward schedule cancel update review read draft create translate explain summarize summarise plan pick
   meet remind look stop start turn run wait see`)
-const ABBREVIATIONS = words(`etc vs approx incl inc ltd co corp llc mr mrs ms dr prof jr sr vol fig dept jan feb apr
+const ABBREVIATIONS =
+  words(`etc vs approx incl inc ltd co corp llc mr mrs ms dr prof jr sr vol fig dept jan feb apr
   jun jul aug sep sept oct nov dec tue tues thu thur thurs fri`)
 
 // a single letter also covers "p.m.", "e.g." and "U.S."; the "t" of "don't" is no initial
@@ -45,7 +56,9 @@ export function lastSentence(text: string): string {
 export function countSentences(given: string): number {
   const text = placeholdersAsLetters(given).trim()
   if (!text) return 0
-  const ends = [...text.matchAll(SENTENCE_END)].filter(end => end[0] !== '.' || !isNonSentencePeriod(text, end.index))
+  const ends = [...text.matchAll(SENTENCE_END)].filter(
+    end => end[0] !== '.' || !isNonSentencePeriod(text, end.index),
+  )
   const last = ends.at(-1)
   const closed = last && last.index + last[0].length === withoutClosingMarks(text).length
   return ends.length + (closed ? 0 : 1)

@@ -3,7 +3,8 @@ import { ALNUM, pattern } from './word-lists.ts'
 
 /** Two Japanese characters count as one word. */
 const wordCounter = (characters: RegExp, word: RegExp) => (text: string) =>
-  (text.replace(characters, ' ').match(word)?.length ?? 0) + Math.ceil((text.match(characters)?.length ?? 0) / 2)
+  (text.replace(characters, ' ').match(word)?.length ?? 0) +
+  Math.ceil((text.match(characters)?.length ?? 0) / 2)
 
 export const countWords = wordCounter(pattern('g')`${JAPANESE}`, pattern('g')`${ALNUM}+(?:['’]${ALNUM}+)?`)
 
@@ -24,5 +25,8 @@ export function diffTokens(text: string): Array<{ t: string; at: number }> {
 export const diffTokenTexts = (text: string): string[] => diffTokens(text).map(token => token.t)
 
 export function joinDiffTokens(tokens: readonly string[]): string {
-  return tokens.reduce((text, token) => text + (!text || hasJapanese(text.slice(-1) + token[0]) ? '' : ' ') + token, '')
+  return tokens.reduce(
+    (text, token) => text + (!text || hasJapanese(text.slice(-1) + token[0]) ? '' : ' ') + token,
+    '',
+  )
 }

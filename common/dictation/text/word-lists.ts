@@ -30,4 +30,5 @@ export const lastWord = (text: string): string => wordKey(LAST_WORD.exec(text.sl
 export const upperFirst = (text: string): string => text.replace(/^\p{Ll}/u, letter => letter.toUpperCase())
 
 /** The rules for prose leave such text alone. */
-export const isTechnical = (category: AppCategory | undefined): boolean => category === 'code' || category === 'terminal'
+export const isTechnical = (category: AppCategory | undefined): boolean =>
+  category === 'code' || category === 'terminal'
