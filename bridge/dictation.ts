@@ -46,14 +46,14 @@ export const dictation = {
   recorder: {
     start: request<[], boolean>('dictation:record:start'),
     stop: request<[], boolean>('dictation:record:stop'),
-    onKey: listener<RecordedKey>('dictation:recorded'),
+    onKey: listener<RecordedKey, 'dictation:recorded'>('dictation:recorded'),
   },
   onPauseToggle: signal(),
   systemFacts: request<[], SystemFacts>('dictation:conflicts'),
   onOpenHistory: signal(),
   /** For the pill's page, which is dictation's microphone. */
   capture: {
-    onStart: listener<{ deviceId: string | null }>('dictation:captureStart'),
+    onStart: listener<{ deviceId: string | null }, 'dictation:captureStart'>('dictation:captureStart'),
     onStop: signal('dictation:captureStop'),
     audio: send<[pcm: Uint8Array, rms: number, meta: { at: number; ctx: number }]>('dictation:captureAudio'),
     failed: send<[errorName: string]>('dictation:captureFailed'),
@@ -65,7 +65,7 @@ export const dictation = {
     expired: send('dictation:pillExpired'),
     finish: send('dictation:pillFinish'),
     undo: send<[undoId: string]>('dictation:pillUndo'),
-    onView: listener<PillView>('dictation:pill'),
-    onSound: listener<DictationSound>('dictation:sound'),
+    onView: listener<PillView, 'dictation:pill'>('dictation:pill'),
+    onSound: listener<DictationSound, 'dictation:sound'>('dictation:sound'),
   },
 }
