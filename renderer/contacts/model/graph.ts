@@ -1,0 +1,193 @@
+import type { VaultEntityKind } from '../../../common/identity/vault-store.ts'
+import { append } from './multimap.ts'
+import { distinctSorted, sortBy } from './text-order.ts'
+
+export type GraphNodeType = VaultEntityKind | 'meeting'
+
+export interface GraphNode {
+  id: string
+  /** The entity id, or the plain meeting id. */
+  sourceId: string
+  type: GraphNodeType
+  label: string | null
+  date: string | null
+  timestamp: number | null
+  isSelf: boolean
+  /** Stands for a meeting that is missing from the meeting list. */
+  isFallback: boolean
+  mergedFromIds: string[]
+  meetingCount: number
+  degree: number
+  sizeMetric: number
+  groups: { organizationIds: string[]; recentMeeting: boolean }
+}
+
+/** "attended" and "mentioned" run from an entity to a meeting; "sharedMeeting" joins two people. */
+export interface GraphEdge {
+  id: string
+  kind: 'attended' | 'mentioned' | 'relationship' | 'sharedMeeting'
+  source: string
+  target: string
+  relationType: string | null
+  directed: boolean
+  weight: number
+  meetingIds: string[]
+}
+
+export interface VaultGraphModel {
+  nodes: GraphNode[]
+  edges: GraphEdge[]
+}
+
+export type NewGraphEdge = Pick<GraphEdge, 'kind' | 'source' | 'target'> & Partial<GraphEdge>
+
+const TYPE_RANK: Record<GraphNodeType, number> = { person: 0, org: 1, tool: 2, project: 3, meeting: 4 }
+const KIND_RANK: Record<GraphEdge['kind'], number> = {
+  attended: 0,
+  mentioned: 1,
+  relationship: 2,
+  sharedMeeting: 3,
+}
+
+export function meetingNodeId(meetingId: string): string {
+  return `meeting:${meetingId}`
+}
+
+export function graphEdgeKey({ kind, source, target, relationType }: NewGraphEdge): string {
+  return `${kind}|${source}|${target}|${relationType ?? ''}`
+}
+
+export function graphEdge(
+  kind: GraphEdge['kind'],
+  source: string,
+  target: string,
+  meetingIds: string[],
+  weight = 1,
+  relationType: string | null = null,
+): GraphEdge {
+  const id = graphEdgeKey({ kind, source, target, relationType })
+  return { id, kind, source, target, relationType, directed: kind === 'relationship', weight, meetingIds }
+}
+
+/** An edge with the same key gains the weight and the meetings of the new one. */
+export function addGraphEdge(edges: Map<string, GraphEdge>, edge: NewGraphEdge): void {
+  const { kind, source, target, relationType, weight = 1, meetingIds = [] } = edge
+  const added = graphEdge(kind, source, target, distinctSorted(meetingIds), weight, relationType)
+  const known = edges.get(added.id)
+  edges.set(
+    added.id,
+    known
+      ? {
+          ...known,
+          weight: known.weight + weight,
+          meetingIds: distinctSorted([...known.meetingIds, ...meetingIds]),
+        }
+      : added,
+  )
+}
+
+export function linksMeeting({ kind }: GraphEdge): boolean {
+  return kind === 'attended' || kind === 'mentioned'
+}
+
+/** The node that an entity id, a former id or a meeting id stands for. */
+export function findGraphNode({ nodes }: VaultGraphModel, id: string): GraphNode | undefined {
+  return nodes.find(node => node.id === id || node.sourceId === id || node.mergedFromIds.includes(id))
+}
+
+/** The other end of each edge of each node; a neighbour repeats when several edges lead to it. */
+export function adjacency(edges: readonly GraphEdge[]): Map<string, string[]> {
+  const neighbors = new Map<string, string[]>()
+  for (const { source, target } of edges) {
+    append(neighbors, source, target)
+    append(neighbors, target, source)
+  }
+  return neighbors
+}
+
+export function graphMetrics({ nodes, edges }: VaultGraphModel): VaultGraphModel {
+  const neighbors = adjacency(edges)
+  const meetings = new Map<string, string[]>()
+  for (const edge of edges) if (linksMeeting(edge)) append(meetings, edge.source, edge.target)
+  return {
+    nodes: nodes.map(node => {
+      const degree = new Set(neighbors.get(node.id)).size
+      const meetingCount = new Set(meetings.get(node.id)).size
+      return { ...node, degree, meetingCount, sizeMetric: node.type === 'person' ? meetingCount : degree }
+    }),
+    edges: [...edges],
+  }
+}
+
+/** Gives each node its organisations, and says whether a recent meeting touches it. */
+export function graphGroups(
+  { nodes, edges }: VaultGraphModel,
+  recentMeetingIds: Iterable<string>,
+): VaultGraphModel {
+  const types = new Map(nodes.map(({ id, type }) => [id, type]))
+  const relationships = edges.filter(
+    ({ kind, source, target }) => kind === 'relationship' && types.has(source) && types.has(target),
+  )
+  const meetingLinks = edges.filter(linksMeeting)
+
+  const organizations = new Map(nodes.filter(({ type }) => type === 'org').map(({ id }) => [id, [id]]))
+  for (const [id, others] of adjacency(relationships)) {
+    if (types.get(id) === 'meeting') continue
+    for (const other of others) if (types.get(other) === 'org') append(organizations, id, other)
+  }
+  for (const { source, target } of meetingLinks) {
+    for (const id of organizations.get(source) ?? []) append(organizations, target, id)
+  }
+
+  const recent = aroundMeetings({ nodes, edges }, new Set(recentMeetingIds))
+  return {
+    nodes: nodes.map(node => ({
+      ...node,
+      groups: {
+        organizationIds: distinctSorted(organizations.get(node.id) ?? []),
+        recentMeeting: recent.has(node.id),
+      },
+    })),
+    edges,
+  }
+}
+
+/** The node ids of these meetings, of the entities linked to them, and of what is one relationship further. */
+export function aroundMeetings(
+  { nodes, edges }: VaultGraphModel,
+  meetingIds: ReadonlySet<string>,
+): Set<string> {
+  const meetings = new Set(
+    nodes.filter(({ type, sourceId }) => type === 'meeting' && meetingIds.has(sourceId)).map(({ id }) => id),
+  )
+  const linked = new Set(
+    edges.filter(edge => linksMeeting(edge) && meetings.has(edge.target)).map(({ source }) => source),
+  )
+  const around = meetings.union(linked)
+  for (const { kind, source, target } of edges) {
+    if (kind === 'relationship' && (linked.has(source) || linked.has(target))) around.add(source).add(target)
+  }
+  return around
+}
+
+/** By type, then by label. */
+export function inNodeOrder(nodes: readonly GraphNode[]): GraphNode[] {
+  return sortBy(
+    nodes,
+    ({ type }) => TYPE_RANK[type],
+    ({ label, sourceId }) => label ?? sourceId,
+    ({ id }) => id,
+  )
+}
+
+/** Puts nodes and edges in order and computes the metrics. */
+export function finishGraph({ nodes, edges }: VaultGraphModel): VaultGraphModel {
+  // The order of the edges' ids, without comparing tens of thousands of long texts.
+  const rank = new Map(sortBy(nodes, ({ id }) => `${id}|`).map(({ id }, i) => [id, i]))
+  const position = ({ kind, source, target }: GraphEdge) =>
+    (KIND_RANK[kind] * nodes.length + (rank.get(source) ?? 0)) * nodes.length + (rank.get(target) ?? 0)
+  return graphMetrics({
+    nodes: inNodeOrder(nodes),
+    edges: sortBy(edges, position, edge => edge.relationType ?? ''),
+  })
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { createPersonOption, routeQuickInput } from './quick-input.ts'
+import { type PaletteItem, rankPaletteItems } from './ranking.ts'
+
+const person = (label: string, more: Partial<PaletteItem> = {}): PaletteItem => ({
+  id: label,
+  kind: 'person',
+  label,
+  ...more,
+})
+
+test.each([
+  ['anna', 892],
+  ['ＡＮＮＡ  Schmidt', 1000],
+  ['schmidt', 828],
+  ['nna', 779],
+  ['asc', 227],
+  ['タナカ', 940],
+  ['zz', undefined],
+])('the query "%s" has the relevance %s', (query, relevance) => {
+  expect(rankPaletteItems([person('Anna Schmidt', { keywords: ['たなか'] })], query)[0]?.relevance).toBe(
+    relevance,
+  )
+})
+
+test('usage orders equally good matches and never beats a better one', () => {
+  const items = [person('Anna'), person('Anne', { usageCount: 3 }), person('Joan', { usageCount: 500 })]
+  expect(rankPaletteItems(items, 'an').map(({ item, score }) => [item.id, score % 1000])).toEqual([
+    ['Anne', 120],
+    ['Anna', 0],
+    ['Joan', 399],
+  ])
+  expect(rankPaletteItems(items, '', { limit: -1 })).toEqual([])
+})
+
+test.each([
+  [' ', 'empty'],
+  ['Anna, CFO', 'sentencePunctuation'],
+  ['Anna 🎉', 'emoji'],
+  ['Anna is our CFO', 'verb'],
+  ['彼は営業部長', 'verb'],
+  ['会社を経営している', 'verb'],
+  ['彼は部長', 'nameShape'],
+  ['Anna Maria Rossi Bianchi', 'tooManyWords'],
+  ['a'.repeat(17), 'longUnbrokenText'],
+  ['Anna Rossi', 'nameShape'],
+])('"%s" is routed for the reason %s', (text, reason) => {
+  expect(routeQuickInput(text).reason).toBe(reason)
+})
+
+test('only an unknown name can be created', () => {
+  expect(createPersonOption(' Maria  Rossi', [])).toEqual({
+    kind: 'createPerson',
+    name: 'Maria Rossi',
+    key: 'maria rossi',
+  })
+  expect(createPersonOption('Maria Rossi', [person('M', { keywords: ['maria rossi'] })])).toBeNull()
+  expect(createPersonOption('Maria is here', [])).toBeNull()
+})

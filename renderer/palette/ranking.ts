@@ -1,0 +1,103 @@
+export const paletteKinds = ['person', 'meeting', 'action'] as const
+
+export interface PaletteItem {
+  id: string
+  kind: (typeof paletteKinds)[number]
+  label: string
+  keywords?: readonly string[]
+  usageCount?: number
+  /** 0 to 1; favours items that fit the current screen. */
+  contextWeight?: number
+}
+
+export interface RankedPaletteItem<Item = PaletteItem> {
+  item: Item
+  relevance: number
+  score: number
+}
+
+/** A keyword never beats the same match on the label. */
+const KEYWORD_PENALTY = 60
+
+/** Ignores width, case, the choice of kana and extra white space. */
+export function normalizePaletteText(text: string): string {
+  return text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\u30a1-\u30f6]/g, katakana => String.fromCharCode(katakana.charCodeAt(0) - 0x60))
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+const textsCache = new WeakMap<PaletteItem, { label: string; keywords: string[] }>()
+
+/** Cached, since every keystroke compares thousands of items. */
+export function normalizedTexts(item: PaletteItem): { label: string; keywords: string[] } {
+  let texts = textsCache.get(item)
+  if (!texts) {
+    texts = {
+      label: normalizePaletteText(item.label),
+      keywords: (item.keywords ?? []).map(normalizePaletteText),
+    }
+    textsCache.set(item, texts)
+  }
+  return texts
+}
+
+/** The matching items, best first. Usage only orders items of equal relevance. */
+export function rankPaletteItems<Item extends PaletteItem>(
+  items: readonly Item[],
+  query: string,
+  { limit }: { limit?: number } = {},
+): RankedPaletteItem<Item>[] {
+  const wanted = normalizePaletteText(query)
+  const ranked = items.flatMap(item => {
+    const { label, keywords } = normalizedTexts(item)
+    const relevance = wanted
+      ? Math.max(
+          matchScore(label, wanted),
+          ...keywords.map(keyword => matchScore(keyword, wanted) - KEYWORD_PENALTY),
+        )
+      : 1
+    return relevance > 0 ? { item, relevance, score: relevance * 1000 + usageBoost(item) } : []
+  })
+  ranked.sort(
+    (a, b) =>
+      b.score - a.score ||
+      byCodeUnit(normalizedTexts(a.item).label, normalizedTexts(b.item).label) ||
+      paletteKinds.indexOf(a.item.kind) - paletteKinds.indexOf(b.item.kind) ||
+      byCodeUnit(a.item.id, b.item.id),
+  )
+  return limit === undefined ? ranked : ranked.slice(0, Math.max(0, limit))
+}
+
+function matchScore(text: string, query: string): number {
+  if (text === query) return 1000
+  const position = text.indexOf(query)
+  if (position < 0) return subsequenceScore(text, query)
+  if (position === 0) return 900 - Math.min(text.length - query.length, 40)
+  if (text.split(' ').some(word => word.startsWith(query))) return 840 - Math.min(text.length, 40)
+  return 780 - Math.min(position, 40)
+}
+
+function subsequenceScore(text: string, query: string): number {
+  let score = 200
+  let previous: number | undefined
+  for (let i = 0; i < query.length; i++) {
+    const position = text.indexOf(query.charAt(i), previous === undefined ? 0 : previous + 1)
+    if (position < 0) return 0
+    score += previous === position - 1 ? 8 : 2
+    if (position === 0 || text[position - 1] === ' ') score += 12
+    previous = position
+  }
+  return score - Math.min(text.length - query.length, 100)
+}
+
+function usageBoost({ usageCount = 0, contextWeight = 0 }: PaletteItem): number {
+  const clamp = (value: number, max: number) => Math.min(Math.max(value, 0), max)
+  return Math.min(999, Math.round(Math.log2(clamp(usageCount, 100) + 1) * 60 + clamp(contextWeight, 1) * 400))
+}
+
+function byCodeUnit(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0
+}
