@@ -1,17 +1,177 @@
+import type { IpcResult } from '../../bridge/contract.ts'
 import { create } from 'zustand'
-import { resetOnAccountChange } from '../store/account.ts'
+import type { HistoryPassage } from '../../common/answers/citations.ts'
+import type { MeetingBriefing } from '../../common/memory/live.ts'
+import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
+import type { MemoryStatus } from '../../common/memory/status.ts'
+import type { MemoryHub } from '../../common/memory/views.ts'
+import { accountGuard, resetOnAccountChange } from '../store/account.ts'
+import { MemoryApi, ResearchApi } from './client/api.ts'
+import { isChatOpen, researchOriginOf } from './client/research-origins.ts'
+import { isTaskActive } from './client/research-status.ts'
 
-interface MemoryStore {
-  /** The drawer of background searches, whichever view shows. */
-  drawerOpen: boolean
-  openDrawer: () => void
-  closeDrawer: () => void
+/** A question that waits for the home chat. */
+export interface PendingAsk {
+  question: string
+  forceResearch: boolean
 }
 
-export const useMemoryStore = create<MemoryStore>()(set => ({
+interface Fields {
+  status: MemoryStatus | null
+  hub: MemoryHub | null
+  /** Counts the changes of the memory. `useMemoryQuery` reloads without it. */
+  changeTick: number
+  tasks: Record<string, ResearchTask>
+  drawerOpen: boolean
+  focusedTaskId: string | null
+  finishedToastId: string | null
+  /** By chat request: the research task that it became. */
+  dispatches: Record<string, string>
+  /** By chat request: the question for which research is offered. */
+  suggestions: Record<string, string>
+  liveBundles: Record<string, MeetingBriefing>
+  historyExtras: Record<string, HistoryPassage[]>
+  historyByRequest: Record<string, HistoryPassage[]>
+  pinnedProjects: Record<string, string | null>
+  pendingAsk: PendingAsk | null
+  /** The meeting whose chat opens when it is next shown. */
+  chatOpenRequest: string | null
+}
+
+interface Actions {
+  refreshStatus: () => Promise<void>
+  refreshHub: () => Promise<void>
+  loadResearch: () => Promise<void>
+  upsertTask: (task: ResearchTask) => void
+  startResearch: (request: ResearchStartRequest) => Promise<ResearchTask | null>
+  cancelResearch: (taskId: string) => Promise<boolean>
+  removeResearch: (taskId: string) => Promise<boolean>
+  pinResearch: (taskId: string, pinned: boolean) => Promise<boolean>
+  openDrawer: (taskId?: string | null) => void
+  closeDrawer: () => void
+  dismissToast: () => void
+  recordDispatch: (dispatch: { requestId: string; task: ResearchTask }) => void
+  recordSuggestion: (suggestion: { requestId?: string; question?: string }) => void
+  setLiveBundle: (briefing: MeetingBriefing) => void
+  addHistoryPassages: (meetingId: string, passages: HistoryPassage[], requestId?: string) => void
+  setPinnedProject: (meetingId: string, projectId: string | null) => void
+  setPendingAsk: (ask: PendingAsk | null) => void
+  consumePendingAsk: () => PendingAsk | null
+  noteChanged: () => void
+  requestChatOpen: (meetingId: string | null) => void
+}
+
+const MAX_MEETINGS = 3
+const MAX_REQUESTS = 100
+
+/** What the memory and research screens share. `wireMemoryEvents` keeps it current. */
+export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
+  status: null,
+  hub: null,
+  changeTick: 0,
+  tasks: {},
   drawerOpen: false,
-  openDrawer: () => set({ drawerOpen: true }),
+  focusedTaskId: null,
+  finishedToastId: null,
+  dispatches: {},
+  suggestions: {},
+  liveBundles: {},
+  historyExtras: {},
+  historyByRequest: {},
+  pinnedProjects: {},
+  pendingAsk: null,
+  chatOpenRequest: null,
+
+  refreshStatus: async () => {
+    const status = await dataForAccount(MemoryApi.status())
+    if (status) set({ status })
+  },
+  refreshHub: async () => {
+    const hub = await dataForAccount(MemoryApi.hub())
+    if (!hub) return
+    set({ hub, status: hub.memoryStatus })
+    for (const task of hub.recentResearch) get().upsertTask(task)
+  },
+  loadResearch: async () => {
+    const list = await dataForAccount(ResearchApi.list({ limit: 50 }))
+    if (list) set({ tasks: { ...get().tasks, ...Object.fromEntries(list.map(task => [task.id, task])) } })
+  },
+
+  upsertTask: task => {
+    const { tasks, drawerOpen, focusedTaskId } = get()
+    const justFinished = isTaskActive(tasks[task.id]) && !isTaskActive(task) && task.status !== 'cancelled'
+    const isInSight = (drawerOpen && focusedTaskId === task.id) || isChatOpen(researchOriginOf(task))
+    set({ tasks: { ...tasks, [task.id]: task }, ...(justFinished && !isInSight && { finishedToastId: task.id }) })
+  },
+  startResearch: async request => {
+    const task = await dataForAccount(ResearchApi.start(request))
+    // an update that overtook the response is newer
+    if (task && !get().tasks[task.id]) get().upsertTask(task)
+    return task
+  },
+  cancelResearch: async taskId => (await dataForAccount(ResearchApi.cancel(taskId))) === true,
+  removeResearch: async taskId => {
+    if (!(await dataForAccount(ResearchApi.remove(taskId)))) return false
+    set(({ tasks: { [taskId]: _removed, ...tasks }, focusedTaskId, finishedToastId }) => ({
+      tasks,
+      focusedTaskId: unless(focusedTaskId, taskId),
+      finishedToastId: unless(finishedToastId, taskId),
+    }))
+    return true
+  },
+  pinResearch: async (taskId, pinned) => {
+    if (!(await dataForAccount(ResearchApi.pin(taskId, pinned)))) return false
+    const task = get().tasks[taskId]
+    if (task) set({ tasks: { ...get().tasks, [taskId]: { ...task, pinned } } })
+    return true
+  },
+  openDrawer: taskId =>
+    set(({ finishedToastId }) => (taskId ? { drawerOpen: true, focusedTaskId: taskId, finishedToastId: unless(finishedToastId, taskId) } : { drawerOpen: true })),
   closeDrawer: () => set({ drawerOpen: false }),
+  dismissToast: () => set({ finishedToastId: null }),
+
+  recordDispatch: ({ requestId, task }) => {
+    get().upsertTask(task)
+    set({ dispatches: { ...get().dispatches, [requestId]: task.id } })
+  },
+  recordSuggestion: ({ requestId, question }) => {
+    if (requestId && question) set({ suggestions: { ...get().suggestions, [requestId]: question } })
+  },
+  setLiveBundle: briefing => set({ liveBundles: withNewest(get().liveBundles, briefing.meetingId, briefing, MAX_MEETINGS) }),
+  addHistoryPassages: (meetingId, passages, requestId) =>
+    set(({ historyExtras, historyByRequest }) => {
+      const byKey = new Map([...(historyExtras[meetingId] ?? []), ...passages].map(each => [each.key, each]))
+      return {
+        historyExtras: withNewest(historyExtras, meetingId, [...byKey.values()], MAX_MEETINGS),
+        ...(requestId && { historyByRequest: withNewest(historyByRequest, requestId, passages, MAX_REQUESTS) }),
+      }
+    }),
+  setPinnedProject: (meetingId, projectId) => set({ pinnedProjects: { ...get().pinnedProjects, [meetingId]: projectId } }),
+  setPendingAsk: pendingAsk => set({ pendingAsk }),
+  consumePendingAsk: () => {
+    const { pendingAsk } = get()
+    if (pendingAsk) set({ pendingAsk: null })
+    return pendingAsk
+  },
+  noteChanged: () => set({ changeTick: get().changeTick + 1 }),
+  requestChatOpen: chatOpenRequest => set({ chatOpenRequest }),
 }))
 
 resetOnAccountChange(useMemoryStore)
+
+/** Null for a failure, and for a response that arrives after the account has changed. */
+async function dataForAccount<Data>(request: Promise<IpcResult<Data>>): Promise<Data | null> {
+  const isSameAccount = accountGuard()
+  const result = await request
+  return result.success && isSameAccount() ? (result.data ?? null) : null
+}
+
+/** Stores an entry last, and drops the oldest beyond the limit. */
+function withNewest<Value>(map: Record<string, Value>, key: string, value: Value, limit: number): Record<string, Value> {
+  const others = Object.entries(map).filter(([each]) => each !== key)
+  return Object.fromEntries([...others.slice(1 - limit), [key, value]])
+}
+
+function unless(id: string | null, cleared: string): string | null {
+  return id === cleared ? null : id
+}

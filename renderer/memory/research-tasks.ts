@@ -1,25 +1,35 @@
-import { useEffect, useState } from 'react'
-import { bridge } from '../bridge/pellwyn.ts'
+import { useMemo } from 'react'
+import type { ResearchTask } from '../../common/memory/research.ts'
+import { isTaskActive, sortResearchTasks } from './client/research-status.ts'
+import { useMemoryStore } from './memory-store.ts'
 
-interface ResearchTask {
-  id: string
-  status: string
+/** The research tasks of this account, and how many of them are active. */
+export function useResearchTasks(): { tasks: ResearchTask[]; running: number } {
+  const byId = useMemoryStore(store => store.tasks)
+  return useMemo(() => {
+    const tasks = sortResearchTasks(Object.values(byId))
+    return { tasks, running: tasks.filter(isTaskActive).length }
+  }, [byId])
 }
 
-const runningStatuses = ['queued', 'planning', 'searching', 'reading', 'writing']
+export function useMeetingResearch(meetingId: string | null | undefined): ResearchTask[] {
+  const { tasks } = useResearchTasks()
+  return useMemo(() => (meetingId ? tasks.filter(task => task.originMeetingId === meetingId) : []), [tasks, meetingId])
+}
 
-/** The background searches of this account and how many of them are still at work. */
-export function useResearchTasks(): { tasks: ResearchTask[]; running: number } {
-  const [tasks, setTasks] = useState<ResearchTask[]>([])
-  useEffect(() => {
-    const research = bridge()?.research
-    const load = () =>
-      research
-        ?.list(null)
-        .then(result => setTasks(result.success && Array.isArray(result.data) ? result.data : []))
-        .catch(() => {})
-    void load()
-    return research?.onUpdate(() => void load())
-  }, [])
-  return { tasks, running: tasks.filter(task => runningStatuses.includes(task.status)).length }
+/** The id of the research task that a chat request became; null when none is reported in time. */
+export function waitForDispatch(requestId: string, timeoutMs = 1500): Promise<string | null> {
+  const known = useMemoryStore.getState().dispatches[requestId]
+  if (known) return Promise.resolve(known)
+  return new Promise(resolve => {
+    const finish = (taskId: string | null) => {
+      clearTimeout(timer)
+      unsubscribe()
+      resolve(taskId)
+    }
+    const timer = setTimeout(() => finish(null), timeoutMs)
+    const unsubscribe = useMemoryStore.subscribe(({ dispatches }) => {
+      if (dispatches[requestId]) finish(dispatches[requestId])
+    })
+  })
 }

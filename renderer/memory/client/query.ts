@@ -1,0 +1,30 @@
+import type { UseQueryResult } from '@tanstack/react-query'
+import type { IpcResult } from '../../../bridge/contract.ts'
+import { invalidate, useBridgeQuery } from '../../bridge/query.ts'
+import { resultOf } from '../../bridge/result.ts'
+import { showToast } from '../../kit/toast.ts'
+import { refusalText } from '../../texts/refusal.ts'
+import { MemoryApi } from './api.ts'
+
+/** Data of the memory. It is loaded again whenever the memory changes or opens. */
+export function useMemoryQuery<Data>(key: readonly unknown[], request: (memory: typeof MemoryApi) => Promise<IpcResult<Data>>, options?: Parameters<typeof useBridgeQuery>[2]): UseQueryResult<Data> {
+  return useBridgeQuery(['memory', ...key], () => request(MemoryApi), options)
+}
+
+export function reloadMemory(): Promise<void> {
+  return invalidate(['memory'])
+}
+
+/** Waits for a write, says so when it failed, and reloads what the screens show either way. */
+export async function changeMemory<Data>(request: Promise<IpcResult<Data>>): Promise<IpcResult<Data>> {
+  const result = await resultOf(request)
+  if (!result.success) showToast(saveFailureText(result), 'error')
+  await reloadMemory()
+  return result
+}
+
+/** The memory's own reasons are codes such as "item-not-found", which mean nothing to the user. */
+export function saveFailureText(result: IpcResult<unknown> & { success: false }): string {
+  const isCode = /^[a-z]+(?:-[a-z]+)*$/.test(result.error ?? '')
+  return refusalText('failures.save', isCode ? { ...result, error: undefined } : result)
+}

@@ -1,0 +1,39 @@
+import type { ResearchTask } from '../../common/memory/research.ts'
+import { reloadVault } from '../store/vault.ts'
+import { MemoryApi, ResearchApi } from './client/api.ts'
+import { reloadMemory } from './client/query.ts'
+import { isTaskSettled } from './client/research-status.ts'
+import { useMemoryStore } from './memory-store.ts'
+
+/** Feeds the memory store from the main process until the returned function is called. */
+export function wireMemoryEvents(onTaskSettled?: (task: ResearchTask) => unknown): () => void {
+  const store = useMemoryStore.getState()
+  const reloadScreens = () => {
+    store.noteChanged()
+    void store.refreshHub()
+    void reloadMemory()
+    void reloadVault()
+  }
+  const subscriptions = [
+    ResearchApi.onUpdate(task => {
+      store.upsertTask(task)
+      if (isTaskSettled(task)) onTaskSettled?.(task)
+    }),
+    ResearchApi.onDispatched(store.recordDispatch),
+    ResearchApi.onSuggested(store.recordSuggestion),
+    MemoryApi.onStatus(status => {
+      const hasOpened = status.ready && !useMemoryStore.getState().status?.ready
+      useMemoryStore.setState({ status })
+      if (!hasOpened) return
+      // whatever was asked before got "not-ready"
+      reloadScreens()
+      void store.loadResearch()
+    }),
+    MemoryApi.onChanged(reloadScreens),
+  ]
+  void store.refreshStatus()
+  void store.loadResearch()
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe()
+  }
+}
