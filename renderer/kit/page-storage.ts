@@ -1,4 +1,4 @@
-/** The page's persistent storage, for what may be lost: a full or disabled storage never fails the caller. */
+/** Small preferences of this computer. Storage may be full or switched off, which must never break a page. */
 
 export function readStored(key: string): string | null {
   try {
@@ -8,20 +8,20 @@ export function readStored(key: string): string | null {
   }
 }
 
-export function readStoredJson(key: string): unknown {
+export function writeStored(key: string, value: string): void {
   try {
-    return JSON.parse(readStored(key) ?? 'null')
+    localStorage.setItem(key, value)
   } catch {
-    return null
+    // the choice still holds until the window closes
   }
 }
 
-/** Null removes the entry. */
-export function writeStored(key: string, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, value)
-  } catch {
-    // the caller's copy in memory still holds
-  }
+/** One of a few choices; anything else in the storage gives the default. */
+export function readStoredChoice<Choice extends string>(
+  key: string,
+  allowed: readonly Choice[],
+  fallback: Choice,
+): Choice {
+  const stored = readStored(key)
+  return allowed.find(choice => choice === stored) ?? fallback
 }

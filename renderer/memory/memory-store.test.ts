@@ -10,7 +10,8 @@ import { useMemoryStore } from './memory-store.ts'
 import { waitForDispatch } from './research-tasks.ts'
 
 const store = useMemoryStore.getState
-const task = (status: ResearchStatus, id = 't') => ({ id, status, origin: 'live_chat', originMeetingId: 'm' }) as ResearchTask
+const task = (status: ResearchStatus, id = 't') =>
+  ({ id, status, origin: 'live_chat', originMeetingId: 'm' }) as ResearchTask
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -66,7 +67,8 @@ test('briefings, passages and origins are bounded', () => {
   for (const meetingId of 'ABCDB') store().setLiveBundle({ meetingId } as MeetingBriefing)
   expect(Object.keys(store().liveBundles)).toEqual(['C', 'D', 'B'])
 
-  const passages = (...texts: string[]) => texts.map(text => ({ key: text.slice(0, 2), text }) as HistoryPassage)
+  const passages = (...texts: string[]) =>
+    texts.map(text => ({ key: text.slice(0, 2), text }) as HistoryPassage)
   store().addHistoryPassages('m', passages('H1', 'H2'))
   store().addHistoryPassages('m', passages('H3', 'H2 new'), 'r')
   expect(store().historyExtras.m).toEqual(passages('H1', 'H2 new', 'H3'))

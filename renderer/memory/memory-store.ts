@@ -1,5 +1,5 @@
-import type { IpcResult } from '../../bridge/contract.ts'
 import { create } from 'zustand'
+import type { IpcResult } from '../../bridge/contract.ts'
 import type { HistoryPassage } from '../../common/answers/citations.ts'
 import type { MeetingBriefing } from '../../common/memory/live.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
@@ -101,7 +101,10 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
     const { tasks, drawerOpen, focusedTaskId } = get()
     const justFinished = isTaskActive(tasks[task.id]) && !isTaskActive(task) && task.status !== 'cancelled'
     const isInSight = (drawerOpen && focusedTaskId === task.id) || isChatOpen(researchOriginOf(task))
-    set({ tasks: { ...tasks, [task.id]: task }, ...(justFinished && !isInSight && { finishedToastId: task.id }) })
+    set({
+      tasks: { ...tasks, [task.id]: task },
+      ...(justFinished && !isInSight && { finishedToastId: task.id }),
+    })
   },
   startResearch: async request => {
     const task = await dataForAccount(ResearchApi.start(request))
@@ -126,7 +129,11 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
     return true
   },
   openDrawer: taskId =>
-    set(({ finishedToastId }) => (taskId ? { drawerOpen: true, focusedTaskId: taskId, finishedToastId: unless(finishedToastId, taskId) } : { drawerOpen: true })),
+    set(({ finishedToastId }) =>
+      taskId
+        ? { drawerOpen: true, focusedTaskId: taskId, finishedToastId: unless(finishedToastId, taskId) }
+        : { drawerOpen: true },
+    ),
   closeDrawer: () => set({ drawerOpen: false }),
   dismissToast: () => set({ finishedToastId: null }),
 
@@ -137,16 +144,20 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
   recordSuggestion: ({ requestId, question }) => {
     if (requestId && question) set({ suggestions: { ...get().suggestions, [requestId]: question } })
   },
-  setLiveBundle: briefing => set({ liveBundles: withNewest(get().liveBundles, briefing.meetingId, briefing, MAX_MEETINGS) }),
+  setLiveBundle: briefing =>
+    set({ liveBundles: withNewest(get().liveBundles, briefing.meetingId, briefing, MAX_MEETINGS) }),
   addHistoryPassages: (meetingId, passages, requestId) =>
     set(({ historyExtras, historyByRequest }) => {
       const byKey = new Map([...(historyExtras[meetingId] ?? []), ...passages].map(each => [each.key, each]))
       return {
         historyExtras: withNewest(historyExtras, meetingId, [...byKey.values()], MAX_MEETINGS),
-        ...(requestId && { historyByRequest: withNewest(historyByRequest, requestId, passages, MAX_REQUESTS) }),
+        ...(requestId && {
+          historyByRequest: withNewest(historyByRequest, requestId, passages, MAX_REQUESTS),
+        }),
       }
     }),
-  setPinnedProject: (meetingId, projectId) => set({ pinnedProjects: { ...get().pinnedProjects, [meetingId]: projectId } }),
+  setPinnedProject: (meetingId, projectId) =>
+    set({ pinnedProjects: { ...get().pinnedProjects, [meetingId]: projectId } }),
   setPendingAsk: pendingAsk => set({ pendingAsk }),
   consumePendingAsk: () => {
     const { pendingAsk } = get()
@@ -167,7 +178,12 @@ async function dataForAccount<Data>(request: Promise<IpcResult<Data>>): Promise<
 }
 
 /** Stores an entry last, and drops the oldest beyond the limit. */
-function withNewest<Value>(map: Record<string, Value>, key: string, value: Value, limit: number): Record<string, Value> {
+function withNewest<Value>(
+  map: Record<string, Value>,
+  key: string,
+  value: Value,
+  limit: number,
+): Record<string, Value> {
   const others = Object.entries(map).filter(([each]) => each !== key)
   return Object.fromEntries([...others.slice(1 - limit), [key, value]])
 }

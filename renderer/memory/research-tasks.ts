@@ -14,7 +14,10 @@ export function useResearchTasks(): { tasks: ResearchTask[]; running: number } {
 
 export function useMeetingResearch(meetingId: string | null | undefined): ResearchTask[] {
   const { tasks } = useResearchTasks()
-  return useMemo(() => (meetingId ? tasks.filter(task => task.originMeetingId === meetingId) : []), [tasks, meetingId])
+  return useMemo(
+    () => (meetingId ? tasks.filter(task => task.originMeetingId === meetingId) : []),
+    [tasks, meetingId],
+  )
 }
 
 /** The id of the research task that a chat request became; null when none is reported in time. */

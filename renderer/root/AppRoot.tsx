@@ -11,6 +11,7 @@ import { CameraBubble } from '../live/CameraBubble.tsx'
 import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
 import { RecordingPill } from '../live/RecordingPill.tsx'
 import { ResearchDrawer } from '../memory/ResearchDrawer.tsx'
+import { ResearchLayer } from '../memory/ResearchLayer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -66,6 +67,7 @@ function Frame() {
     <>
       <TestBuildBadge />
       <ToastHost />
+      <ResearchLayer />
       <EncryptionGate />
       <HandoffSwitchDialog />
       <RecoveryReminderPrompt />

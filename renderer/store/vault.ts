@@ -4,12 +4,9 @@ import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 
 const VAULT_KEY = ['vault', 'get'] as const
 
-/** The identity store: people, organisations and how they are related. */
+/** The identity store: people, organisations and how they are related. Reloaded when the memory changes. */
 export function useVault(enabled = true): UseQueryResult<VaultStore> {
-  return useBridgeQuery(VAULT_KEY, ({ vault }) => vault.get(), {
-    enabled,
-    refetchOn: ({ memory }, refetch) => [memory.onChanged(refetch)],
-  })
+  return useBridgeQuery(VAULT_KEY, ({ vault }) => vault.get(), { enabled })
 }
 
 export function reloadVault(): Promise<void> {

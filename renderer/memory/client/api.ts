@@ -20,7 +20,10 @@ export function isMemoryUnavailable(outcome: IpcResult<unknown> | Error | null |
 
 type Call = (...args: unknown[]) => unknown
 
-function tolerantClient<Name extends 'memory' | 'research'>(namespace: Name, members: Members): Pellwyn[Name] {
+function tolerantClient<Name extends 'memory' | 'research'>(
+  namespace: Name,
+  members: Members,
+): Pellwyn[Name] {
   const entries = Object.entries(members).map(([name, member]) => {
     const find = () => {
       const found = (bridge()?.[namespace] as Record<string, unknown> | undefined)?.[name]

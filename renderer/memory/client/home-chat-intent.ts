@@ -26,7 +26,17 @@ export function requestRestoreHomeChat(convId: string): void {
 }
 
 /** Without an intent, the newest conversation continues while it is at most an hour old. */
-export function chooseHomeConversation({ newestMeta, now, intent }: { newestMeta: { id: string; updatedAt: string } | null | undefined; now: number; intent: HomeChatIntent | null }): 'new' | { restore: string } {
+export function chooseHomeConversation({
+  newestMeta,
+  now,
+  intent,
+}: {
+  newestMeta: { id: string; updatedAt: string } | null | undefined
+  now: number
+  intent: HomeChatIntent | null
+}): 'new' | { restore: string } {
   if (intent) return intent.mode === 'new' ? 'new' : { restore: intent.convId }
-  return newestMeta && now - Date.parse(newestMeta.updatedAt) <= RESUME_WITHIN_MS ? { restore: newestMeta.id } : 'new'
+  return newestMeta && now - Date.parse(newestMeta.updatedAt) <= RESUME_WITHIN_MS
+    ? { restore: newestMeta.id }
+    : 'new'
 }

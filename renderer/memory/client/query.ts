@@ -7,7 +7,11 @@ import { refusalText } from '../../texts/refusal.ts'
 import { MemoryApi } from './api.ts'
 
 /** Data of the memory. It is loaded again whenever the memory changes or opens. */
-export function useMemoryQuery<Data>(key: readonly unknown[], request: (memory: typeof MemoryApi) => Promise<IpcResult<Data>>, options?: Parameters<typeof useBridgeQuery>[2]): UseQueryResult<Data> {
+export function useMemoryQuery<Data>(
+  key: readonly unknown[],
+  request: (memory: typeof MemoryApi) => Promise<IpcResult<Data>>,
+  options?: Parameters<typeof useBridgeQuery>[2],
+): UseQueryResult<Data> {
   return useBridgeQuery(['memory', ...key], () => request(MemoryApi), options)
 }
 

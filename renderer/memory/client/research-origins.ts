@@ -16,7 +16,11 @@ export function rememberResearchOrigin(taskId: string, origin: ResearchOrigin): 
   writeStored(STORAGE_KEY, JSON.stringify(Object.fromEntries(origins)))
 }
 
-export function researchOriginOf({ id, origin, originMeetingId }: Pick<ResearchTask, 'id' | 'origin' | 'originMeetingId'>): ResearchOrigin | null {
+export function researchOriginOf({
+  id,
+  origin,
+  originMeetingId,
+}: Pick<ResearchTask, 'id' | 'origin' | 'originMeetingId'>): ResearchOrigin | null {
   const isFromMeeting = originMeetingId && (origin === 'meeting_chat' || origin === 'live_chat')
   return loadOrigins().get(id) ?? (isFromMeeting ? { kind: 'meeting', meetingId: originMeetingId } : null)
 }

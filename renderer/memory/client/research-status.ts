@@ -21,5 +21,7 @@ export const isResearchSettled = isTaskSettled
 export function sortResearchTasks(tasks: readonly ResearchTask[]): ResearchTask[] {
   const group = (task: ResearchTask) => (isTaskActive(task) ? 0 : task.pinned ? 1 : 2)
   const time = (task: ResearchTask) => task.finishedAt ?? task.createdAt
-  return tasks.toSorted((a, b) => group(a) - group(b) || Number(time(a) < time(b)) - Number(time(a) > time(b)))
+  return tasks.toSorted(
+    (a, b) => group(a) - group(b) || Number(time(a) < time(b)) - Number(time(a) > time(b)),
+  )
 }

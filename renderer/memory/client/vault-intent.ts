@@ -3,7 +3,9 @@ import { readStoredJson, writeStored } from '../../kit/page-storage.ts'
 import { onAccountChange } from '../../store/account.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 
-export type VaultIntent = { type: 'add' | 'graph' | 'duplicateReview' | 'cleanup' | 'rebuild' | 'browser' } | { type: 'person'; entityId: string }
+export type VaultIntent =
+  | { type: 'add' | 'graph' | 'duplicateReview' | 'cleanup' | 'rebuild' | 'browser' }
+  | { type: 'person'; entityId: string }
 
 /** Something for the vault page to do, kept until that page has loaded. */
 export interface VaultUiIntent {
@@ -60,6 +62,11 @@ function setPending(record: VaultUiIntent | null): void {
 }
 
 function validIntent(value: unknown): VaultUiIntent | null {
-  const isValid = isRecord(value) && typeof value.id === 'string' && typeof value.createdAt === 'number' && isRecord(value.intent) && typeof value.intent.type === 'string'
+  const isValid =
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.createdAt === 'number' &&
+    isRecord(value.intent) &&
+    typeof value.intent.type === 'string'
   return isValid ? (value as unknown as VaultUiIntent) : null
 }

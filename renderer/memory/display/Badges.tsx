@@ -8,13 +8,22 @@ import styles from './display.module.css'
 /** Where a memory comes from. */
 export function OriginBadge({ origin }: { origin: MemoryOrigin }) {
   const t = useTranslate()
-  if (origin === 'user_stated') return <Tag tone="accent" icon={UserCheck}>{t('memory.common.youSaid')}</Tag>
+  if (origin === 'user_stated')
+    return (
+      <Tag tone="accent" icon={UserCheck}>
+        {t('memory.common.youSaid')}
+      </Tag>
+    )
   if (origin === 'imported') return <Tag icon={Import}>{t('memory.common.imported')}</Tag>
   return <Tag icon={Sparkles}>{t('memory.common.fromAi')}</Tag>
 }
 
 export function ResearchBadge() {
-  return <Tag tone="accent" icon={Telescope}>{useTranslate()('memory.research.badge')}</Tag>
+  return (
+    <Tag tone="accent" icon={Telescope}>
+      {useTranslate()('memory.research.badge')}
+    </Tag>
+  )
 }
 
 /** Says that the next question searches all past meetings. */

@@ -7,7 +7,10 @@ export const liveContextRefreshMs = 90_000
 export const LIVE_CONTEXT_REFRESH_LINES = 20
 
 /** What was said last, for the memory to look things up by. */
-export function recentTranscriptExcerpt(utterances: readonly Utterance[], speakerLabel: (speakerId: number) => string): string {
+export function recentTranscriptExcerpt(
+  utterances: readonly Utterance[],
+  speakerLabel: (speakerId: number) => string,
+): string {
   const lines = utterances.filter(line => line.is_final !== false && line.text.trim())
   const from = (lines.at(-1)?.start ?? 0) - liveExcerptSeconds
   return lines
@@ -17,12 +20,19 @@ export function recentTranscriptExcerpt(utterances: readonly Utterance[], speake
     .slice(-liveExcerptMaxChars)
 }
 
-export function speakerEntityLinks(participants: ReadonlyMap<number, ResolvedParticipant>): Array<{ speakerId: number; entityId: string }> {
-  return [...participants].flatMap(([speakerId, { entityId }]) => (entityId ? { speakerId, entityId } : [])).sort((a, b) => a.speakerId - b.speakerId)
+export function speakerEntityLinks(
+  participants: ReadonlyMap<number, ResolvedParticipant>,
+): Array<{ speakerId: number; entityId: string }> {
+  return [...participants]
+    .flatMap(([speakerId, { entityId }]) => (entityId ? { speakerId, entityId } : []))
+    .sort((a, b) => a.speakerId - b.speakerId)
 }
 
 /** Whether the two best guesses are too close to pick one for the user. */
-export function needsProjectChooser([first, second]: ReadonlyArray<{ score: number }>, pinned: string | boolean | null | undefined): boolean {
+export function needsProjectChooser(
+  [first, second]: ReadonlyArray<{ score: number }>,
+  pinned: string | boolean | null | undefined,
+): boolean {
   return !pinned && first !== undefined && second !== undefined && first.score - second.score < 0.1
 }
 

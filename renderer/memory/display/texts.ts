@@ -1,7 +1,7 @@
-import type { TextParams, UiLanguage } from '../../../common/text-lookup.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
 import type { ResearchTask } from '../../../common/memory/research.ts'
 import type { SearchCoverage, SearchStatus } from '../../../common/memory/search.ts'
+import type { TextParams, UiLanguage } from '../../../common/text-lookup.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
@@ -16,11 +16,18 @@ export function formatUsd(amount: number | null | undefined): string {
   return `$${amount.toFixed(amount < 0.01 ? 3 : 2)}`
 }
 
-export function relationLabelText({ label, type }: Pick<MemoryRelation, 'label' | 'type'>, t: Translate): string {
+export function relationLabelText(
+  { label, type }: Pick<MemoryRelation, 'label' | 'type'>,
+  t: Translate,
+): string {
   return label?.trim() || t(`memory.relation.types.${type}`)
 }
 
-export function useValidityRangeText(): (from: string | null | undefined, to: string | null | undefined, language: UiLanguage) => string {
+export function useValidityRangeText(): (
+  from: string | null | undefined,
+  to: string | null | undefined,
+  language: UiLanguage,
+) => string {
   const t = useTranslate()
   return (validFrom, validTo, language) => {
     const [from, to] = [validFrom, validTo].map(date => date && formatShortDate(date, language))
@@ -31,22 +38,35 @@ export function useValidityRangeText(): (from: string | null | undefined, to: st
 }
 
 /** How much of the user's history a search has seen. */
-export function coverageMessage(coverage: SearchCoverage | null | undefined, resultStatus?: SearchStatus | null): TextWithParams | null {
+export function coverageMessage(
+  coverage: SearchCoverage | null | undefined,
+  resultStatus?: SearchStatus | null,
+): TextWithParams | null {
   if (!coverage) return null
   const n = coverage.meetingsInScope || coverage.totalMeetings
   const k = coverage.meetingsInScope - coverage.indexedInScope
   if (k > 0) return { key: 'memory.coverage.incomplete', params: { k, n } }
   if (resultStatus === 'incomplete') return { key: 'memory.coverage.incompleteGeneric', params: { n } }
-  return { key: resultStatus === 'nothing_found' ? 'memory.coverage.nothingFound' : 'memory.coverage.searchedAll', params: { n } }
+  return {
+    key: resultStatus === 'nothing_found' ? 'memory.coverage.nothingFound' : 'memory.coverage.searchedAll',
+    params: { n },
+  }
 }
 
 type TaskProgress = Pick<ResearchTask, 'status' | 'progress'>
 
 export function researchStatusText({ status, progress }: TaskProgress, t: Translate): string {
-  return t(`memory.research.status.${status}`, { searched: progress.meetingsSearched, total: progress.meetingsTotal, n: progress.meetingsRead })
+  return t(`memory.research.status.${status}`, {
+    searched: progress.meetingsSearched,
+    total: progress.meetingsTotal,
+    n: progress.meetingsRead,
+  })
 }
 
-export function researchProgressPercent({ status, progress: { meetingsSearched, meetingsTotal, meetingsRead } }: TaskProgress): number {
+export function researchProgressPercent({
+  status,
+  progress: { meetingsSearched, meetingsTotal, meetingsRead },
+}: TaskProgress): number {
   switch (status) {
     case 'queued':
       return 3
@@ -64,9 +84,14 @@ export function researchProgressPercent({ status, progress: { meetingsSearched, 
 }
 
 /** "59s", "1m 01s". */
-export function formatTurnElapsed({ createdAt, startedAt, finishedAt }: Pick<ResearchTask, 'createdAt' | 'startedAt' | 'finishedAt'>, now: number): string {
+export function formatTurnElapsed(
+  { createdAt, startedAt, finishedAt }: Pick<ResearchTask, 'createdAt' | 'startedAt' | 'finishedAt'>,
+  now: number,
+): string {
   const elapsed = (finishedAt ? Date.parse(finishedAt) : now) - Date.parse(startedAt ?? createdAt)
   if (Number.isNaN(elapsed)) return ''
   const seconds = Math.max(0, Math.round(elapsed / 1000))
-  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
+  return seconds < 60
+    ? `${seconds}s`
+    : `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
 }

@@ -1,5 +1,6 @@
 export const failures = {
   load: 'Could not load this.',
+  save: 'Could not save the change.',
   retry: 'Try again',
   summary: 'Could not generate the summary.',
   summaryAfterRename: 'Could not update the summary after the rename.',

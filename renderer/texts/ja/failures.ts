@@ -2,6 +2,7 @@ import type { failures as English } from '../en/failures.ts'
 
 export const failures: typeof English = {
   load: '読み込めませんでした。',
+  save: '変更を保存できませんでした。',
   retry: '再試行',
   summary: '要約を作成できませんでした。',
   summaryAfterRename: '名前の変更を要約に反映できませんでした。',
