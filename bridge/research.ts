@@ -1,13 +1,21 @@
+import type { ResearchStartRequest, ResearchStatus, ResearchTask } from '../common/memory/research.ts'
 import { listener, request } from './contract.ts'
 
 export const research = {
-  start: request<[unknown], unknown>(),
-  list: request<[unknown], unknown>(),
-  get: request<[unknown], unknown>(),
-  cancel: request<[unknown], unknown>(),
-  remove: request<[unknown], unknown>('research:delete'),
-  pin: request<[unknown, unknown], unknown>(),
-  onUpdate: listener<unknown>(),
-  onDispatched: listener<unknown, 'chat:researchDispatched'>('chat:researchDispatched'),
-  onSuggested: listener<unknown, 'chat:researchSuggested'>('chat:researchSuggested'),
+  start: request<[ResearchStartRequest], ResearchTask>(),
+  list: request<
+    [filter?: { limit?: number; originMeetingId?: string; status?: ResearchStatus }],
+    ResearchTask[]
+  >(),
+  get: request<[taskId: string], ResearchTask | null>(),
+  cancel: request<[taskId: string], boolean>(),
+  remove: request<[taskId: string], boolean>('research:delete'),
+  pin: request<[taskId: string, pinned: boolean], boolean>(),
+  onUpdate: listener<ResearchTask>(),
+  onDispatched: listener<{ requestId: string; task: ResearchTask }, 'chat:researchDispatched'>(
+    'chat:researchDispatched',
+  ),
+  onSuggested: listener<{ requestId: string; question: string }, 'chat:researchSuggested'>(
+    'chat:researchSuggested',
+  ),
 }

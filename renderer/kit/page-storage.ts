@@ -25,3 +25,11 @@ export function readStoredChoice<Choice extends string>(
   const stored = readStored(key)
   return allowed.find(choice => choice === stored) ?? fallback
 }
+
+export function removeStored(key: string): void {
+  try {
+    localStorage.removeItem(key)
+  } catch {
+    // then nothing was stored either
+  }
+}

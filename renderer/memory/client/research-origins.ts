@@ -1,6 +1,6 @@
 import type { ResearchTask } from '../../../common/memory/research.ts'
-import { isRecord } from '../../../common/values.ts'
-import { readStoredJson, writeStored } from '../../kit/page-storage.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { readStored, writeStored } from '../../kit/page-storage.ts'
 
 /** The chat in which the answer of a research task belongs. */
 export type ResearchOrigin = { kind: 'meeting'; meetingId: string } | { kind: 'home'; convId: string }
@@ -47,7 +47,7 @@ function originKey(origin: ResearchOrigin): string {
 
 function loadOrigins(): Map<string, ResearchOrigin> {
   if (!origins) {
-    const stored = readStoredJson(STORAGE_KEY)
+    const stored = parseJson(readStored(STORAGE_KEY) ?? '')
     origins = new Map(isRecord(stored) ? (Object.entries(stored) as Array<[string, ResearchOrigin]>) : [])
   }
   return origins

@@ -1,5 +1,5 @@
-import { isRecord } from '../../../common/values.ts'
-import { readStoredJson, writeStored } from '../../kit/page-storage.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { readStored, removeStored, writeStored } from '../../kit/page-storage.ts'
 import { onAccountChange } from '../../store/account.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 
@@ -51,14 +51,15 @@ export function clearVaultIntent(id: string): void {
 }
 
 function readPending(): VaultUiIntent | null {
-  pending ??= validIntent(readStoredJson(STORAGE_KEY))
+  pending ??= validIntent(parseJson(readStored(STORAGE_KEY) ?? ''))
   if (pending && Date.now() - pending.createdAt > LIFETIME_MS) setPending(null)
   return pending
 }
 
 function setPending(record: VaultUiIntent | null): void {
   pending = record
-  writeStored(STORAGE_KEY, record && JSON.stringify(record))
+  if (record) writeStored(STORAGE_KEY, JSON.stringify(record))
+  else removeStored(STORAGE_KEY)
 }
 
 function validIntent(value: unknown): VaultUiIntent | null {

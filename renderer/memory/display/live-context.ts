@@ -40,6 +40,7 @@ export function useIsLiveMeetingOnScreen(): boolean {
   return useMeetingStore(isLiveMeetingOnScreen)
 }
 
-export function isLiveMeetingOnScreen({ currentView, state } = useMeetingStore.getState()): boolean {
+export function isLiveMeetingOnScreen(): boolean {
+  const { currentView, state } = useMeetingStore.getState()
   return currentView === 'meeting' && state === 'recording'
 }
