@@ -6,10 +6,16 @@ export interface PullResult {
   total: number
 }
 
+export interface MediaSyncCounts {
+  uploaded: number
+  downloaded: number
+}
+
 export const sync = {
   pullNow: request<[], PullResult>(),
-  onPulled: listener<unknown>(),
-  onRecordings: listener<unknown>(),
+  onPulled: listener<{ pulled: number }>(),
+  onRecordings: listener<MediaSyncCounts>(),
+  onPushed: listener<{ meetingId: string }>(),
   onUpdated: listener<{ ids: string[] }>(),
-  onRemovedElsewhere: listener<unknown>(),
+  onRemovedElsewhere: listener<{ ids: string[] }>(),
 }

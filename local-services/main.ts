@@ -11,9 +11,9 @@ import { controlRoutes } from './control.ts'
 import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
-import { meetingRoutes } from './meetings.ts'
 import { Router } from './router.ts'
 import { speechService } from './speech/routes.ts'
+import { meetingRoutes } from './sync/meetings.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
@@ -35,7 +35,7 @@ const router: Router = new Router(
     ...(values.control ? controlRoutes(() => router) : []),
     ...accountRoutes(accounts, values.control),
     ...keyRoutes(accounts),
-    ...meetingRoutes(accounts),
+    ...meetingRoutes(blobs),
     ...languageModelRoutes(values.control),
     ...speech.routes,
     ...blobRoutes(blobs),

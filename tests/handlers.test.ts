@@ -10,14 +10,7 @@ import { Desktop } from '../platform/desktop.ts'
 import { systemFolders } from '../platform/folders.ts'
 
 /** Nobody answers these, and the pages that ask know it. */
-const unanswered = [
-  'enable-loopback-audio',
-  'disable-loopback-audio',
-  'e2ee:migrate',
-  'e2ee:migrationStatus',
-  'e2ee:revokeOldShares',
-  'e2ee:failedDetails',
-]
+const unanswered = ['enable-loopback-audio', 'disable-loopback-audio', 'e2ee:revokeOldShares']
 
 /** Whose service is still to come. A namespace leaves this list when it is built. */
 const notBuiltYet = [

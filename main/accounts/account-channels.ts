@@ -30,7 +30,7 @@ export interface AuthChannelServices {
 }
 
 /**
- * Sign-in, keys and the manual pull for the pages. Register it after the services that follow the account: the
+ * Sign-in and keys for the pages. Register it after the services that follow the account: the
  * window hears of a change last, when they all have switched.
  */
 export function registerAuthHandlers(handle: Handle, services: AuthChannelServices): void {
@@ -107,17 +107,6 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
     signOut: () => auth.signOut(),
     resetPassword: (email, lang) => auth.resetPassword(email, lang === 'ja' ? 'ja' : 'en'),
     changePassword: (current, next) => auth.changePassword(signedInEmail(), current, next),
-  })
-
-  handle('sync', {
-    pullNow: async () => {
-      try {
-        return await pullAll()
-      } catch (error) {
-        logError('sync', 'manual pull failed', error)
-        throw error
-      }
-    },
   })
 
   handle('e2ee', {

@@ -92,7 +92,8 @@ export async function keepCopy(path: string): Promise<void> {
   await rm(temporary, { force: true }).catch(() => {})
 }
 
-function temporaryName(path: string): string {
+/** `removeLeftovers` knows a file of this name after a crash. */
+export function temporaryName(path: string): string {
   return `${path}.${thisRun}-${++temporaries}.tmp`
 }
 

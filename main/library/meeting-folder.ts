@@ -11,6 +11,11 @@ import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
 /** A saved meeting has this text until its summary is written. */
 export const SUMMARY_PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
 
+/** Null while there is only the placeholder. */
+export function writtenSummary(summary: string | null): string | null {
+  return summary?.includes('_Generating summary..._') ? null : summary
+}
+
 /** A mobile recording's stated length may be off by this much before its lines know better. */
 const MOBILE_DURATION_TOLERANCE_SECONDS = 5
 

@@ -14,7 +14,11 @@ type Listener = (kind: MeetingEventKind, meetingId: string) => void
 export interface Edit {
   files: Replacement[]
   row?: Partial<MeetingIndexEntry>
+  /** Nothing that the user's other devices need. */
+  isLocalOnly?: boolean
 }
+
+export type ChangeHook = (meetingId: string, ownerUserId: UserId, kind: 'edit' | 'delete') => Promise<void>
 
 /**
  * Which meetings the open account has, and where their folders are. Every change of a meeting goes through
@@ -29,6 +33,8 @@ export class MeetingRegister {
   readonly #names = new KeyedLock()
   readonly #listeners = new Set<Listener>()
   userId: UserId = null
+  /** Runs before a change is written, so that no crash can come between the change and its push. */
+  beforeChange: ChangeHook = async () => {}
 
   constructor(userData: string, saveFolder: () => string) {
     this.index = new MeetingIndex(userData, saveFolder)
@@ -77,7 +83,8 @@ export class MeetingRegister {
       if (!folder && otherwise) await otherwise()
       if (!row || (!folder && otherwise)) return false
       if (!folder) throw new Error(mainText('errors.meetingNotFound'))
-      const { files, row: patch } = await plan(folder)
+      const { files, row: patch, isLocalOnly } = await plan(folder)
+      if (files.length && !isLocalOnly) await this.beforeChange(meetingId, userId, 'edit')
       await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'edit' })
       if (patch) await this.index.patchIndexEntry(userId, meetingId, patch, files)
       else await replaceFiles(files, { backup: false })
@@ -91,6 +98,7 @@ export class MeetingRegister {
     const userId = this.userId
     return this.withMeetingLock(meetingId, async () => {
       const folder = (await this.find(meetingId, userId))?.folder_path
+      await this.beforeChange(meetingId, userId, 'delete')
       // older builds could put two meetings into one folder
       const isShared = folder && ((await readMetadata(folder))?.meeting_id ?? meetingId) !== meetingId
       if (folder && !isShared) {

@@ -119,15 +119,36 @@ export class MeetingTrash {
       }
       if (!this.#cloudRestore) throw new Error(mainText('trash.restoreUnavailable'))
       await this.#cloudRestore(meetingId)
-
-      const leaving = await this.#library.withFolderNameLock(() => this.#moveOut(manifest, entry))
-      await this.#library.reattachMeeting({ ...entry.item, folder_path: leaving.original_path })
-      await manifest.replace(leaving, null)
-      await dropEmptyTrashRoot(entry)
-      console.log('[Trash] restored', meetingId)
+      await this.#bringBack(manifest, entry)
       return true
     })
     if (!isSignedIn) throw new Error(mainText('trash.signInToRestore'))
+  }
+
+  async holds(meetingId: string): Promise<boolean> {
+    return (
+      (await this.#withManifest(async ({ entries }) => entries.some(({ id }) => id === meetingId))) ?? false
+    )
+  }
+
+  /** For a meeting that another device restored; false when it isn't here. */
+  async takeBack(meetingId: string): Promise<boolean> {
+    const take = async (manifest: Manifest) => {
+      const entry = manifest.entries.find(({ id }) => id === meetingId)
+      const isThere = entry !== undefined && (await exists(entry.trash_path))
+      if (isThere) await this.#bringBack(manifest, entry)
+      else if (entry) await manifest.replace(entry, null)
+      return isThere
+    }
+    return (await this.#withManifest(take)) ?? false
+  }
+
+  async #bringBack(manifest: Manifest, entry: TrashEntry): Promise<void> {
+    const leaving = await this.#library.withFolderNameLock(() => this.#moveOut(manifest, entry))
+    await this.#library.reattachMeeting({ ...entry.item, folder_path: leaving.original_path })
+    await manifest.replace(leaving, null)
+    await dropEmptyTrashRoot(entry)
+    console.log('[Trash] restored', entry.id)
   }
 
   async #moveIn(manifest: Manifest, item: MeetingIndexEntry, now: Date): Promise<boolean> {

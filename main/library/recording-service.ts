@@ -20,6 +20,7 @@ import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { ActiveRecording } from './active-recording.ts'
+import { CloudCopies, changesCloudFields } from './cloud-copies.ts'
 import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
   exists,
@@ -66,6 +67,7 @@ export interface SaveOptions {
  * list does nothing. A change that can't be written raises, and leaves every file as it was.
  */
 export class RecordingService {
+  readonly cloud: CloudCopies
   readonly #options: RecordingServiceOptions
   readonly #register: MeetingRegister
   readonly #partials: PartialTranscripts
@@ -77,6 +79,7 @@ export class RecordingService {
   constructor(options: RecordingServiceOptions) {
     this.#options = options
     this.#register = new MeetingRegister(options.userData, () => this.getSavePath())
+    this.cloud = new CloudCopies(this.#register, () => this.ensureSaveDirectory())
     this.#partials = new PartialTranscripts(options.userData)
   }
 
@@ -127,6 +130,7 @@ export class RecordingService {
       const chat = this.#partialSidePath(meetingId, 'chat')
       const notes = this.#partialSidePath(meetingId, 'notes')
       let placed: string[] = []
+      await this.#register.beforeChange(meetingId, ownerUserId, 'edit')
       const folder = await this.#register.fillFolder(meetingId, ownerUserId, wanted, async folder => {
         const recorded = { audioBytes: options.audioBytes, video, chat, notes }
         placed = await writeMeeting(folder, saved, lines, recorded)
@@ -199,7 +203,15 @@ export class RecordingService {
     meetingId: string,
     edit: (metadata: MeetingMetadata) => MeetingMetadata,
   ): Promise<void> {
-    await this.#register.edit(meetingId, async folder => ({ files: [await editedMetadata(folder, edit)] }))
+    await this.#register.edit(meetingId, async folder => {
+      let isLocalOnly = true
+      const file = await editedMetadata(folder, before => {
+        const after = edit(structuredClone(before))
+        isLocalOnly = !changesCloudFields(before, after)
+        return after
+      })
+      return { files: [file], isLocalOnly }
+    })
   }
 
   async updateMeetingTitle(
@@ -261,7 +273,7 @@ export class RecordingService {
       return await this.#register.edit(meetingId, async folder => {
         const backup = join(folder, 'transcript.pre-reprocess.json')
         if (await exists(backup)) return { files: [] }
-        return { files: [[backup, await readFile(join(folder, 'transcript.json'))]] }
+        return { files: [[backup, await readFile(join(folder, 'transcript.json'))]], isLocalOnly: true }
       })
     } catch (error) {
       console.error('[RecordingService] backupTranscript failed:', error)

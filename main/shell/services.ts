@@ -21,6 +21,9 @@ import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
+import { transcribeBytes } from '../speech/transcribe-bytes.ts'
+import { BlobClient } from '../sync/blobs/blob-client.ts'
+import { createSyncSubsystem } from '../sync/sync-subsystem.ts'
 import type { Track } from '../usage/track.ts'
 import { Windows } from './windows.ts'
 
@@ -77,7 +80,20 @@ export async function createServices(
 
   const speech = createSpeechSubsystem({ endpoints, settings, backend, sendToMainWindow })
 
-  const pullAll = async () => ({ pulled: 0, total: 0 })
+  const blobs = new BlobClient(hosts)
+  const sync = createSyncSubsystem({
+    ...library,
+    userData,
+    blobs,
+    webBase: hosts.webBase,
+    keys: accounts.keys,
+    getClient: () => accounts.auth.getClient(),
+    getSupabaseBearer: () => backend.getSupabaseBearer(),
+    transcribeBytes: audio => transcribeBytes({ ...accounts, webBase: hosts.webBase }, audio),
+    tombstonedAt: () => null,
+    notify: sendToMainWindow,
+  })
+  const { pullAll } = sync
 
   /** In the order in which they follow the account and start; they quit in the reverse order. */
   const subsystems: Subsystem[] = [
@@ -89,13 +105,14 @@ export async function createServices(
       mediaFolders,
       sendToMainWindow,
       recoveryReminder: accounts.reminder,
-      cloud: { deleteCloudMeeting: async () => {}, downloadCloudRecordings: async () => {} },
+      cloud: sync,
       shares: { enqueueRevocation: () => {}, drainPendingRevocations: async () => {} },
       liveRelay: { start: () => {}, pushUtterance: () => {}, stop: () => {} },
     }),
     createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
     speech,
     ai,
+    sync,
 
     createAccountsSubsystem({ ...accounts, pullAll, openOutside, sendToMainWindow }),
   ]

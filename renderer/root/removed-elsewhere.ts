@@ -12,7 +12,7 @@ export function useRemovedElsewhere(): void {
     const unsubscribe = [
       sync?.onPulled(() => void reloadMeetings()),
       sync?.onUpdated(() => void reloadMeetings()),
-      sync?.onRemovedElsewhere(event => closeRemoved((event as { ids: string[] }).ids)),
+      sync?.onRemovedElsewhere(({ ids }) => closeRemoved(ids)),
     ]
     return () => {
       for (const end of unsubscribe) end?.()

@@ -20,7 +20,7 @@ export function MeetingTrashSection() {
     error,
     refetch,
   } = useBridgeQuery(['trash', 'list'], ({ trash }) => trash.list(), {
-    refetchOn: ({ sync }, refetch) => [sync.onRemovedElsewhere(refetch)],
+    refetchOn: ({ sync }, refetch) => [sync.onRemovedElsewhere(refetch), sync.onUpdated(refetch)],
   })
   const [restoring, setRestoring] = useState<string | null>(null)
   const [outcome, setOutcome] = useState<'restored' | 'failed' | null>(null)

@@ -7,9 +7,10 @@ import type { KeyModeResult, UnlockResult } from '../../../bridge/e2ee.ts'
 import { AAD_MK_RECOVERY, aadContentKey, KDF_RECORD, MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
 import { Accounts } from '../../../local-services/accounts/accounts.ts'
 import { accountRoutes } from '../../../local-services/accounts/routes.ts'
+import { BlobStore } from '../../../local-services/blobs/blob-store.ts'
 import { keyRoutes } from '../../../local-services/keys/routes.ts'
-import { meetingRoutes } from '../../../local-services/meetings.ts'
 import { type Fault, Router } from '../../../local-services/router.ts'
+import { meetingRoutes } from '../../../local-services/sync/meetings.ts'
 import { AuthClient } from '../auth-client.ts'
 import { AuthService } from '../auth-service.ts'
 import { answerOf, createBackendClient } from '../hosted-tables.ts'
@@ -35,7 +36,11 @@ let printed: unknown[][]
 beforeEach(async () => {
   accounts = new Accounts(mkdtempSync(join(tmpdir(), 'tavrine-services-')))
   router = new Router(
-    [...accountRoutes(accounts), ...keyRoutes(accounts), ...meetingRoutes(accounts)],
+    [
+      ...accountRoutes(accounts),
+      ...keyRoutes(accounts),
+      ...meetingRoutes(new BlobStore(accounts, mkdtempSync(join(tmpdir(), 'tavrine-blobs-')))),
+    ],
     [],
     true,
   )

@@ -1,0 +1,252 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type {
+  ChatMessage,
+  MeetingMetadata,
+  MeetingNotes,
+  MeetingSpeaker,
+  ShareInfo,
+  StoredLine,
+  TranscriptFile,
+} from '../../common/meeting.ts'
+import { messageOf } from '../../common/values.ts'
+import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.ts'
+import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
+import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
+import { claimedExtension } from '../sync/media/rules.ts'
+import { mainText } from '../texts/main-text.ts'
+import { editedMetadata } from './edit-meeting.ts'
+import {
+  getMeetingFolderName,
+  indexEntry,
+  readMetadata,
+  readRecord,
+  realDurationForMobile,
+  transcriptFiles,
+} from './meeting-folder.ts'
+import { checkMeetingId } from './meeting-id.ts'
+import type { ChangeHook, MeetingRegister } from './meeting-register.ts'
+
+export const UNTITLED = 'Untitled Meeting'
+
+/** A meeting as it comes from the cloud or a share, opened. Anything but the id may be missing. */
+export interface CloudMeeting {
+  id: string
+  title?: string | null
+  date?: string | null
+  duration_seconds?: number | null
+  languages_detected?: string[] | null
+  speakers?: MeetingSpeaker[] | null
+  utterances?: StoredLine[] | null
+  summary?: string | null
+  chat?: ChatMessage[] | null
+  notes?: MeetingNotes | null
+  origin?: string | null
+  audio_url?: string | null
+  video_url?: string | null
+  content_key?: string
+  share_id?: string | null
+  share_url?: string | null
+  created_at?: string | null
+  updated_at?: string | null
+}
+
+/** The library's side of the sync. Nothing that is written here counts as a change to be pushed. */
+export class CloudCopies {
+  readonly #register: MeetingRegister
+  readonly #saveFolder: () => Promise<string>
+
+  constructor(register: MeetingRegister, saveFolder: () => Promise<string>) {
+    this.#register = register
+    this.#saveFolder = saveFolder
+  }
+
+  /** The hook is awaited before every save, edit and deletion that the user's other devices must learn of. */
+  beforeChange(hook: ChangeHook): void {
+    this.#register.beforeChange = hook
+  }
+
+  /** Creates the meeting without its recordings, and returns its folder. */
+  async materializeCloudMeeting(row: CloudMeeting, extra: Partial<MeetingMetadata> = {}): Promise<string> {
+    const register = this.#register
+    const { userId } = register
+    const id = checkMeetingId(row.id)
+    const stated = metadataOf(row, null)
+    const lines = listOf(row.utterances)
+    const isMobile = ['mp4', 'm4a'].includes(claimedExtension(row.audio_url ?? ''))
+    const metadata: MeetingMetadata = {
+      ...stated,
+      duration_seconds: realDurationForMobile(isMobile, stated.duration_seconds, lines),
+      source: isMobile ? 'mobile' : undefined,
+      audio_url: row.audio_url ?? undefined,
+      ...extra,
+    }
+    const wanted = join(await this.#saveFolder(), getMeetingFolderName(metadata.date))
+    const folder = await register.withMeetingLock(id, () =>
+      register.fillFolder(id, userId, wanted, async folder => {
+        const files = [...transcriptFiles(folder, stated, lines), ...(await sideFiles(folder, row))]
+        await replaceFiles([...files, metadataFile(folder, metadata)], { backup: false })
+        await register.index.addToIndex(
+          { ...indexEntry(metadata, folder), created_at: enteredAtForPulledRow(row) },
+          userId,
+        )
+      }),
+    )
+    if (register.userId === userId) register.emit('materialized', id)
+    return folder
+  }
+
+  /**
+   * Writes the row over the local meeting; files that it doesn't carry stay. `isWanted` is asked while no edit
+   * can come in between. Returns whether the meeting was overwritten.
+   */
+  async reconcileMeetingFromCloud(
+    row: CloudMeeting,
+    isWanted: (local: Partial<MeetingMetadata>) => boolean = () => true,
+  ): Promise<boolean> {
+    let isWritten = false
+    try {
+      await this.#register.edit(row.id, async folder => {
+        const local = await readMetadata(folder)
+        if (!isWanted(local ?? {})) return { files: [], isLocalOnly: true }
+        isWritten = true
+        const metadata = metadataOf(row, local)
+        const lines = listOf(row.utterances).map(({ translation: _, ...line }) => line)
+        const {
+          id: _id,
+          folder_path: _folder,
+          created_at: _created,
+          ...listed
+        } = indexEntry(metadata, folder)
+        const files = [...transcriptFiles(folder, metadata, lines), ...(await sideFiles(folder, row))]
+        // last, because its "synced_at" says that the rest is there
+        return { files: [...files, metadataFile(folder, metadata)], row: listed, isLocalOnly: true }
+      })
+      return isWritten
+    } catch (error) {
+      console.error('[Sync] reconcileMeetingFromCloud failed:', row.id, messageOf(error))
+      return false
+    }
+  }
+
+  /** Untouched and empty: any row with content may replace it. */
+  async isGhostMeeting(meetingId: string): Promise<boolean> {
+    const folder = (await this.#register.find(meetingId))?.folder_path
+    return folder !== undefined && this.isGhostFolder(folder, await readMetadata(folder))
+  }
+
+  async isGhostFolder(folder: string, metadata: MeetingMetadata | null): Promise<boolean> {
+    if (!metadata || !isUntitled(metadata.title) || metadata.title_source === 'user') return false
+    if (
+      metadata.expected_speakers != null ||
+      metadata.in_person ||
+      metadata.rediarized ||
+      metadata.reprocessed_at
+    )
+      return false
+    if ((await readFile(join(folder, 'summary.md'), 'utf8').catch(() => '')).trim()) return false
+    return !(await readRecord<TranscriptFile>(join(folder, 'transcript.json')))?.utterances?.length
+  }
+
+  setSyncedAt(meetingId: string, synced_at: string): Promise<void> {
+    return this.#stamp(meetingId, metadata => ({ ...metadata, synced_at }))
+  }
+
+  setGhostCheckedAt(meetingId: string, ghost_checked_at: string): Promise<void> {
+    return this.#stamp(meetingId, metadata => ({ ...metadata, ghost_checked_at }))
+  }
+
+  async getContentKey(meetingId: string): Promise<Uint8Array | null> {
+    const folder = (await this.#register.find(meetingId))?.folder_path
+    return folder ? contentKeyForFolder(folder) : null
+  }
+
+  /** The first key stays for good. */
+  async setContentKey(meetingId: string, key: string): Promise<void> {
+    if (await this.getContentKey(meetingId)) return
+    await this.#stamp(meetingId, metadata =>
+      decodeKey(metadata.content_key) ? metadata : { ...metadata, content_key: key },
+    )
+  }
+
+  /** Returns only a key that is on disk: what another one encrypted could never be opened. */
+  async getOrCreateContentKey(meetingId: string): Promise<Uint8Array> {
+    await this.setContentKey(meetingId, base64UrlEncode(newContentKey()))
+    const key = await this.getContentKey(meetingId)
+    if (!key) throw new Error(mainText('errors.meetingNotFound'))
+    return key
+  }
+
+  /** A stamp that couldn't be written only makes the sync do its work again. */
+  async #stamp(meetingId: string, edit: (metadata: MeetingMetadata) => MeetingMetadata): Promise<void> {
+    await this.#register
+      .edit(meetingId, async folder => ({ files: [await editedMetadata(folder, edit)], isLocalOnly: true }))
+      .catch(error => console.warn('[Sync] could not update the metadata of', meetingId, messageOf(error)))
+  }
+}
+
+export function isUntitled(title: string | null | undefined): boolean {
+  return !title || title === UNTITLED
+}
+
+export async function contentKeyForFolder(folder: string): Promise<Uint8Array | null> {
+  return decodeKey((await readMetadata(folder))?.content_key)
+}
+
+/** Whether an edit of the metadata touched anything that a cloud row carries. */
+export function changesCloudFields(before: MeetingMetadata, after: MeetingMetadata): boolean {
+  const fields = ['title', 'date', 'duration_seconds', 'languages_detected', 'origin', 'speakers'] as const
+  return fields.some(field => JSON.stringify(before[field]) !== JSON.stringify(after[field]))
+}
+
+export function enteredAtForPulledRow({ created_at, origin, date }: CloudMeeting): string {
+  const time = Date.parse(created_at ?? '') || (origin !== 'uploaded' && Date.parse(date ?? '')) || Date.now()
+  return new Date(time).toISOString()
+}
+
+function decodeKey(text: string | undefined): Uint8Array | null {
+  try {
+    const key = base64UrlDecode(text ?? '')
+    return key.length === KEY_BYTES ? key : null
+  } catch {
+    return null
+  }
+}
+
+function listOf<T>(value: T[] | null | undefined): T[] {
+  return Array.isArray(value) ? value : []
+}
+
+function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMetadata {
+  return {
+    ...local,
+    meeting_id: row.id,
+    title: row.title || UNTITLED,
+    date: row.date ?? local?.date ?? new Date().toISOString(),
+    duration_seconds: row.duration_seconds || local?.duration_seconds || 0,
+    languages_detected: row.languages_detected ? listOf(row.languages_detected) : ['en'],
+    speakers: listOf(row.speakers),
+    origin: row.origin || local?.origin,
+    content_key: local?.content_key ?? row.content_key,
+    synced_at: row.updated_at ?? undefined,
+  }
+}
+
+function metadataFile(folder: string, metadata: MeetingMetadata): Replacement {
+  return [join(folder, 'metadata.json'), () => jsonBytes(metadata)]
+}
+
+async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement[]> {
+  const { id, summary, notes, share_id, share_url, updated_at } = row
+  const files: Replacement[] = []
+  const addJson = (name: string, value: object) => files.push([join(folder, name), () => jsonBytes(value)])
+  if (summary) files.push([join(folder, 'summary.md'), summary])
+  if (listOf(row.chat).length) addJson('chat.json', { meeting_id: id, updated_at, messages: row.chat })
+  if (notes) addJson('notes.json', notes)
+  // the file of the same share has its key and media, which no row carries
+  const isNewShare =
+    share_id && share_url && (await readRecord<ShareInfo>(join(folder, 'share.json')))?.share_id !== share_id
+  if (isNewShare) addJson('share.json', { share_id, url: share_url, shared_at: updated_at })
+  return files
+}

@@ -1,0 +1,43 @@
+export interface BackoffOptions {
+  baseMs?: number
+  maxMs?: number
+  /** Spreads the retries of many devices; without it the delays are exact. */
+  random?: () => number
+}
+
+export function backoffDelay(
+  failures: number,
+  { baseMs = 25_000, maxMs = 600_000, random }: BackoffOptions = {},
+): number {
+  const doublings = Math.max(0, Math.floor(failures))
+  if (doublings === 0) return baseMs
+  const jitter = random ? 0.8 + 0.2 * Math.min(1, Math.max(0, random())) : 1
+  return Math.max(baseMs, Math.round(Math.min(baseMs * 2 ** doublings, maxMs) * jitter))
+}
+
+/** Holds automatic attempts back after failures. What the user asks for runs anyway, and counts too. */
+export class Backoff {
+  failures = 0
+  nextAttemptAt = 0
+  readonly #options: BackoffOptions
+
+  constructor(options: BackoffOptions = {}) {
+    this.#options = options
+  }
+
+  canAttempt(now = Date.now()): boolean {
+    return now >= this.nextAttemptAt
+  }
+
+  /** Returns the delay. */
+  recordFailure(now = Date.now()): number {
+    const delay = backoffDelay(++this.failures, this.#options)
+    this.nextAttemptAt = now + delay
+    return delay
+  }
+
+  recordSuccess(): void {
+    this.failures = 0
+    this.nextAttemptAt = 0
+  }
+}

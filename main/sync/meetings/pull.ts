@@ -1,0 +1,143 @@
+import { setImmediate } from 'node:timers/promises'
+import type { PullResult } from '../../../bridge/sync.ts'
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { messageOf } from '../../../common/values.ts'
+import { isUntitled } from '../../library/cloud-copies.ts'
+import { readMetadata } from '../../library/meeting-folder.ts'
+import { inBatches } from '../../library/meeting-index.ts'
+import { applyRow } from './apply-row.ts'
+import type { ListedRow } from './meeting-table.ts'
+import { batchIdsByDuration, type CloudMeetingRow, isEncryptedRow, openMeetingRow } from './rows.ts'
+import { fetchableRows, type LocalVersions, rowsSetBack, rowsToFetch } from './rules.ts'
+import type { SyncSession } from './session.ts'
+import { deletedHere, needsTranscriptHeal, trashDeletedElsewhere } from './side-passes.ts'
+
+const PULLED_EVENT_INTERVAL_MS = 200
+
+/** What a pull did, and what it leaves to be done in the background. */
+export interface PullOutcome extends PullResult {
+  local: MeetingIndexEntry[]
+  listedIds: Set<string>
+  toDelete: string[]
+  /** Without those whose newer row couldn't be looked at. */
+  toPush: string[]
+  toHeal: CloudMeetingRow[]
+  created: Array<{ row: CloudMeetingRow; folder: string }>
+  /** The rows read before it were still applied. */
+  fetchError?: Error
+}
+
+export async function doPull(session: SyncSession): Promise<PullOutcome> {
+  await session.pending.loaded
+  // read before the listing, so that a push in between doesn't look like a row that was set back
+  const local = await session.library.getMeetingsList()
+  const versions = await localVersions(session, local)
+  const listed = await session.table.listLive()
+  const listedIds = new Set(listed.map(({ id }) => id))
+  const localIds = new Set(versions.syncedAt.keys())
+
+  const toDelete = await deletedHere(
+    session,
+    listed.filter(({ id }) => !localIds.has(id)),
+  )
+  const trashed = await trashDeletedElsewhere(session, localIds, listedIds).catch(error => {
+    console.warn('[Sync] deleted elsewhere check failed:', messageOf(error))
+    return []
+  })
+  await setImmediate()
+  const live = listed.filter(({ id }) => !toDelete.has(id))
+  const fetchable = fetchableRows(live, session.masterKey() !== null)
+  if (fetchable.length < live.length) {
+    const reason = 'encryption locked (skipped before download; they appear on unlock)'
+    console.log(`[Sync] ${live.length - fetchable.length} encrypted meetings not fetched — ${reason}`)
+  }
+  const { unread, ...fetched } = await fetchFullRows(session, rowsToFetch(fetchable, versions), fetchable)
+
+  for (const id of trashed) localIds.delete(id)
+  const toPush = new Set(rowsSetBack(fetchable, versions))
+  for (const [id, change] of session.pending.entries()) {
+    if (localIds.has(id)) toPush.add(id)
+    else if (change.kind === 'delete' && !listedIds.has(id) && change.at < Date.now() - LATE_REQUEST_MS) {
+      await session.pending.clear(id, change)
+    }
+  }
+  return {
+    ...fetched,
+    pulled: fetched.created.length,
+    total: fetchable.length,
+    local,
+    listedIds,
+    toDelete: [...toDelete],
+    toPush: [...toPush].filter(id => !unread.has(id)),
+  }
+}
+
+/** So long after a deletion no push of that meeting can still be on its way. */
+const LATE_REQUEST_MS = 600_000
+
+async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): Promise<LocalVersions> {
+  const ghosts = new Map<string, string | undefined>()
+  const unknown = local.filter(({ id, title }) => !session.syncedAt.has(id) || isUntitled(title))
+  await inBatches(unknown, async ({ id, folder_path }) => {
+    const metadata = await readMetadata(folder_path)
+    if (!session.syncedAt.has(id)) session.syncedAt.set(id, metadata?.synced_at)
+    if (await session.library.cloud.isGhostFolder(folder_path, metadata))
+      ghosts.set(id, metadata?.ghost_checked_at)
+  })
+  await setImmediate()
+  return { syncedAt: new Map(local.map(({ id }) => [id, session.syncedAt.get(id)])), ghosts }
+}
+
+/** Applies each batch as it arrives, so that a first pull never holds all transcripts in memory. */
+async function fetchFullRows(session: SyncSession, ids: string[], listed: ListedRow[]) {
+  const created: PullOutcome['created'] = []
+  const toHeal: CloudMeetingRow[] = []
+  const updated: string[] = []
+  const unread = new Set(ids)
+  const durations = new Map(ids.length ? listed.map(row => [row.id, row.duration_seconds]) : [])
+  let fetchError: Error | undefined
+  let lastEventAt = -Infinity
+  let locked = 0
+
+  const apply = async (sealed: CloudMeetingRow) => {
+    const masterKey = session.masterKey()
+    if (isEncryptedRow(sealed) && !masterKey) return void locked++
+    const row = masterKey && isEncryptedRow(sealed) ? await openOrSkip(masterKey, sealed) : sealed
+    if (!row) return
+    const result = await applyRow(session, row)
+    if (result.kind === 'updated') updated.push(row.id)
+    const { id, audio_url, video_url } = row
+    if (result.kind === 'created') created.push({ row: { id, audio_url, video_url }, folder: result.folder })
+    if (result.kind === 'created' && performance.now() - lastEventAt > PULLED_EVENT_INTERVAL_MS) {
+      lastEventAt = performance.now()
+      session.notify('sync:pulled', { pulled: created.length })
+    }
+    if (needsTranscriptHeal(session, row)) toHeal.push({ id, audio_url })
+  }
+
+  for (const batch of batchIdsByDuration(ids, durations)) {
+    const rows = await session.table.readLive(batch).catch(error => {
+      const progress = `${ids.length - unread.size} of ${ids.length} rows`
+      fetchError = new Error(`full-row fetch stopped after ${progress}: ${messageOf(error)}`)
+    })
+    if (!rows) break
+    for (const id of batch) unread.delete(id)
+    for (const row of rows) {
+      session.signal.throwIfAborted()
+      await apply(row).catch(error => console.error('[Sync] failed to sync', row.id, messageOf(error)))
+    }
+  }
+  if (locked) console.log(`[Sync] ${locked} encrypted meetings skipped — encryption locked`)
+  if (created.length) session.notify('sync:pulled', { pulled: created.length })
+  if (updated.length) session.notify('sync:updated', { ids: updated })
+  return { created, toHeal, unread, fetchError }
+}
+
+async function openOrSkip(masterKey: Uint8Array, row: CloudMeetingRow): Promise<CloudMeetingRow | null> {
+  try {
+    return (await openMeetingRow(masterKey, row)).row
+  } catch (error) {
+    console.warn('[Sync] failed to decrypt row', row.id, messageOf(error))
+    return null
+  }
+}

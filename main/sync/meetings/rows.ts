@@ -1,0 +1,109 @@
+import { aadContentKey, aadMeetingBlob, aadMeetingMeta } from '../../../common/key-labels.ts'
+import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
+import {
+  openSealedJson,
+  type SealedString,
+  sealJson,
+  unwrapKey,
+  wrapKey,
+} from '../../accounts/sealing/sealed.ts'
+import type { CloudMeeting } from '../../library/cloud-copies.ts'
+
+/**
+ * A row of the table "meetings". Version 2 leaves in plain text only what the backend needs to list, order and
+ * soft-delete; version 1 has the content in plain columns.
+ */
+export interface CloudMeetingRow extends CloudMeeting {
+  user_id?: string
+  v?: number | null
+  enc_key?: SealedString | null
+  enc_meta?: SealedString | null
+  enc_blob?: SealedString | null
+  deleted_at?: string | null
+}
+
+export type MeetingContent = Omit<
+  CloudMeeting,
+  'id' | 'updated_at' | 'created_at' | 'content_key' | 'audio_url' | 'video_url'
+>
+
+export function isEncryptedRow(row: Pick<CloudMeetingRow, 'v' | 'enc_key'>): boolean {
+  return Boolean(row.enc_key) || (row.v ?? 1) >= 2
+}
+
+/** The row has no media, deletion or creation columns, so that an upsert keeps them. */
+export async function sealMeetingRow(
+  meetingId: string,
+  userId: string,
+  masterKey: Uint8Array,
+  contentKey: Uint8Array,
+  content: MeetingContent,
+  updatedAt: string,
+): Promise<CloudMeetingRow> {
+  const { title, speakers, languages_detected, utterances, summary = null, chat } = content
+  const origin = content.origin || undefined
+  const notes = content.notes ?? undefined
+  return {
+    id: meetingId,
+    user_id: userId,
+    date: content.date,
+    duration_seconds: Math.round(Number(content.duration_seconds)) || 0,
+    // these erase the plain content of a version 1 row
+    ...{ title: null, languages_detected: null, speakers: null, utterances: null, summary: null, chat: null },
+    ...(origin ? { origin } : {}),
+    share_id: content.share_id ?? null,
+    share_url: content.share_url ? stripFragment(content.share_url) : null,
+    updated_at: updatedAt,
+    v: 2,
+    enc_key: await wrapKey(masterKey, contentKey, aadContentKey(meetingId)),
+    enc_meta: await sealJson(
+      contentKey,
+      { title, speakers, languages_detected, origin },
+      aadMeetingMeta(meetingId),
+    ),
+    enc_blob: await sealJson(contentKey, { utterances, summary, chat, notes }, aadMeetingBlob(meetingId)),
+  }
+}
+
+export async function openMeetingRow(
+  masterKey: Uint8Array,
+  row: CloudMeetingRow,
+): Promise<{ contentKey: Uint8Array; row: CloudMeetingRow }> {
+  const { id, enc_key, enc_meta, enc_blob } = row
+  if (!enc_key || !enc_meta) throw new Error(`e2ee: v2 row ${id} is missing enc_key/enc_meta`)
+  const contentKey = await unwrapKey(masterKey, enc_key, aadContentKey(id))
+  const meta = await openSealedJson<MeetingContent>(contentKey, enc_meta, aadMeetingMeta(id))
+  const { utterances, summary, chat, notes }: MeetingContent = enc_blob
+    ? await openSealedJson<MeetingContent>(contentKey, enc_blob, aadMeetingBlob(id))
+    : { utterances: [], summary: null, chat: null }
+  const { speakers, languages_detected, origin } = meta
+  const title = typeof meta.title === 'string' ? meta.title : ''
+  const opened = { title, speakers, languages_detected, origin, utterances, summary, chat, notes }
+  return { contentKey, row: { ...row, ...opened, content_key: base64UrlEncode(contentKey) } }
+}
+
+/** The fragment of a share link is its key. */
+export function stripFragment(url: string): string {
+  return url.split('#', 1)[0] ?? url
+}
+
+/** Whole rows grow with the length of their meeting, so a request asks for a bounded amount of it. */
+export function batchIdsByDuration(
+  ids: readonly string[],
+  durations: ReadonlyMap<string, number | null | undefined>,
+  { maxRows = 10, maxSeconds = 7200, unknownSeconds = 1800 } = {},
+): string[][] {
+  const batches: string[][] = []
+  let sum = Infinity
+  for (const id of ids) {
+    const listed = durations.get(id) ?? Number.NaN
+    const seconds = Number.isFinite(listed) && listed >= 0 ? listed : unknownSeconds
+    const batch = batches.at(-1)
+    const fits =
+      batch && batch.length < Math.floor(maxRows) && seconds < maxSeconds && sum + seconds <= maxSeconds
+    if (fits) batch.push(id)
+    else batches.push([id])
+    sum = seconds >= maxSeconds ? Infinity : (fits ? sum : 0) + seconds
+  }
+  return batches
+}

@@ -1,0 +1,116 @@
+import { buffer } from 'node:stream/consumers'
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { messageOf } from '../../../common/values.ts'
+import { isEncryptedMediaUrl } from '../media/rules.ts'
+import { plainMedia } from '../media/transfer.ts'
+import type { ListedRow } from './meeting-table.ts'
+import type { CloudMeetingRow } from './rows.ts'
+import { missingIds, strandedCandidates } from './rules.ts'
+import type { SyncSession } from './session.ts'
+
+const HEAL_AUDIO_MAX_BYTES = 4 * 1024 * 1024
+
+/** Of live rows without a local meeting, those that were deleted here after the row last changed. */
+export async function deletedHere(session: SyncSession, notLocal: ListedRow[]): Promise<Set<string>> {
+  const deleted = new Set<string>()
+  for (const { id, updated_at } of notLocal) {
+    const change = session.pending.get(id)
+    const tombstone = Date.parse(session.deps.tombstonedAt(id) ?? '') || 0
+    const deletedAt = Math.max(change?.kind === 'delete' ? change.at : 0, tombstone)
+    if (deletedAt <= (Date.parse(updated_at ?? '') || 0)) continue
+    // going to the trash leaves a tombstone too, but that deletion was another device's
+    if (!(await session.deps.trash.holds(id))) deleted.add(id)
+  }
+  return deleted
+}
+
+/** Moves local meetings whose row another device soft-deleted to the trash; returns their ids. */
+export async function trashDeletedElsewhere(
+  session: SyncSession,
+  localIds: ReadonlySet<string>,
+  listedIds: ReadonlySet<string>,
+): Promise<string[]> {
+  const missing = missingIds(localIds, listedIds)
+  const key = missing.sort().join(',')
+  if (key === session.lastDeletedCheckKey) return []
+  const rows = await session.table.findAmong(missing)
+  // only "none of them has a row" stays true until this device does something about it
+  session.lastDeletedCheckKey = rows.length ? null : key
+  session.signal.throwIfAborted()
+  const ids = await session.deps.trash.moveToTrash(rows.filter(row => row.deleted_at).map(({ id }) => id))
+  for (const id of ids) await session.pending.clear(id, session.pending.get(id))
+  if (ids.length) session.notify('sync:removedElsewhere', { ids })
+  return ids
+}
+
+/** Young local meetings that have no row at all. Each is asked about once. */
+export async function findStranded(
+  session: SyncSession,
+  local: MeetingIndexEntry[],
+  listedIds: ReadonlySet<string>,
+): Promise<string[]> {
+  if (!session.masterKey()) return []
+  const { strandedChecked, pending } = session
+  const isKnown = (id: string) =>
+    listedIds.has(id) || strandedChecked.has(id) || pending.get(id) !== undefined
+  const candidates = strandedCandidates(local, isKnown, Date.now())
+  for (const id of candidates) strandedChecked.add(id)
+  try {
+    return missingIds(candidates, new Set((await session.table.findAmong(candidates)).map(({ id }) => id)))
+  } catch (error) {
+    for (const id of candidates) strandedChecked.delete(id)
+    throw error
+  }
+}
+
+export function needsTranscriptHeal(session: SyncSession, row: CloudMeetingRow): boolean {
+  return Boolean(row.audio_url) && !session.healAttempted.has(row.id) && !row.utterances?.length
+}
+
+/** Gives meetings that arrived with a recording but no transcript one from the backend. */
+export async function healTranscripts(session: SyncSession, rows: CloudMeetingRow[]): Promise<void> {
+  for (const row of rows) {
+    if (session.healAttempted.has(row.id) || session.signal.aborted) continue
+    session.healAttempted.add(row.id)
+    await heal(session, row).catch(error =>
+      console.warn('[Sync] transcript heal failed for', row.id, messageOf(error)),
+    )
+  }
+}
+
+async function heal(session: SyncSession, row: CloudMeetingRow): Promise<void> {
+  const { id } = row
+  const audio = await fetchPlainAudio(session, row)
+  const result = audio && (await session.deps.transcribeBytes(audio))
+  if (!result?.utterances.length) return
+  if ((await session.library.getMeetingData(id))?.utterances.length !== 0) return
+  await session.library.updateTranscript(id, result.utterances, result.speakers)
+  session.notify('sync:updated', { ids: [id] })
+  console.log(`[Sync] healed missing transcript for ${id} (${result.utterances.length} utterances)`)
+}
+
+async function fetchPlainAudio(
+  session: SyncSession,
+  { id, audio_url }: CloudMeetingRow,
+): Promise<Uint8Array | null> {
+  const { blobs } = session.deps
+  if (!blobs.isAppBlobUrl(audio_url)) return null
+  const key = await session.library.cloud.getContentKey(id)
+  if (!key && isEncryptedMediaUrl(audio_url)) {
+    console.warn('[Sync] cannot decrypt cloud audio for', id, '— no content key')
+    return null
+  }
+  const isTooLarge = (bytes: number) => {
+    if (bytes <= HEAL_AUDIO_MAX_BYTES) return false
+    const size = `${(bytes / 2 ** 20).toFixed(1)} MB > 4 MB cap`
+    console.log(
+      `[Sync] skipping background heal for ${id} — audio too large (${size}); will self-heal on next open`,
+    )
+    return true
+  }
+  // a long recording isn't downloaded just to be measured; a kilobyte is more than the encryption adds
+  if (isTooLarge(((await blobs.cloudObjectBytes(audio_url)) ?? 0) - 1024)) return null
+  const audio = await buffer(plainMedia(blobs, audio_url, key, { id, kind: 'audio' }, session.signal))
+  session.signal.throwIfAborted()
+  return isTooLarge(audio.length) ? null : audio
+}

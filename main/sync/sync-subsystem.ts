@@ -1,0 +1,76 @@
+import type { PullResult } from '../../bridge/sync.ts'
+import { messageOf } from '../../common/values.ts'
+import { BackendError } from '../accounts/backend-client.ts'
+import { UNREACHABLE } from '../accounts/hosted-service.ts'
+import type { KeyService } from '../accounts/keys/key-service.ts'
+import { isAbort } from '../basics/in-background.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import { logErrorOnce } from '../logs/error-log.ts'
+import { MeetingCloudSync } from './meetings/meeting-cloud-sync.ts'
+import type { MediaRow } from './meetings/meeting-table.ts'
+import type { MeetingSyncDeps } from './meetings/session.ts'
+import { E2eeMigration, NO_PROGRESS } from './migration/e2ee-migration.ts'
+
+export interface SyncDeps extends MeetingSyncDeps {
+  keys: MeetingSyncDeps['keys'] & Pick<KeyService, 'onUnlock'>
+  webBase: string
+}
+
+export interface SyncSubsystem extends Subsystem {
+  meetings: MeetingCloudSync
+  pullAll: () => Promise<PullResult>
+  deleteCloudMeeting: (meetingId: string) => Promise<void>
+  downloadCloudRecordings: (row: MediaRow, folder: string) => Promise<unknown>
+}
+
+/** The meetings and their recordings; the memory has its own sync in "records". */
+export function createSyncSubsystem(deps: SyncDeps): SyncSubsystem {
+  const meetings = new MeetingCloudSync(deps)
+  let migration: E2eeMigration | null = null
+  let isStarted = false
+
+  const catchUp = async () => {
+    try {
+      await meetings.pullAfresh()
+    } catch (error) {
+      return reportPullFailure(error)
+    }
+    await migration?.run().catch(error => console.warn('[E2EE-Migration] run failed:', messageOf(error)))
+  }
+
+  return {
+    meetings,
+    pullAll: () => meetings.pullAll(),
+    deleteCloudMeeting: meetingId => meetings.deleteCloudMeeting(meetingId),
+    downloadCloudRecordings: async (row, folder) =>
+      meetings.active()?.media.downloadCloudRecordings(row, folder),
+    registerHandlers: handle => {
+      handle('sync', { pullNow: () => meetings.pullAll() })
+      handle('e2ee', {
+        migrate: () => migration?.run() ?? NO_PROGRESS,
+        migrationStatus: () => migration?.getProgress() ?? NO_PROGRESS,
+        failedDetails: () => migration?.getFailedDetails() ?? [],
+      })
+    },
+    followAccount: scope => {
+      const before = meetings.active()
+      meetings.followAccount(scope)
+      const active = meetings.active()
+      if (active === before) return
+      migration = active && new E2eeMigration(meetings, active, deps.webBase)
+      if (isStarted) void catchUp()
+    },
+    startDeferred: () => {
+      isStarted = true
+      deps.keys.onUnlock(() => void catchUp())
+      meetings.startAutoSync(reportPullFailure)
+      return catchUp()
+    },
+    quit: () => meetings.stop(),
+  }
+}
+
+function reportPullFailure(error: unknown): void {
+  const isOffline = error instanceof BackendError && error.code === UNREACHABLE
+  if (!isOffline && !isAbort(error)) logErrorOnce('sync', 'automatic pull failed', error)
+}
