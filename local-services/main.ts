@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
 import { Accounts } from './accounts/accounts.ts'
@@ -11,8 +11,10 @@ import { controlRoutes } from './control.ts'
 import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
+import { relayFromEnvironment } from './relay/relay.ts'
 import { Router } from './router.ts'
 import { speechService } from './speech/routes.ts'
+import { requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
@@ -24,9 +26,10 @@ import { meetingRoutes } from './sync/meetings.ts'
 const { values } = parseArgs({
   options: { data: { type: 'string' }, port: { type: 'string' }, control: { type: 'boolean' } },
 })
-const folder = values.data ?? join(process.cwd(), 'local-services-data')
+const folder = resolve(values.data ?? 'local-services-data')
 mkdirSync(folder, { recursive: true, mode: 0o700 })
 
+const relay = relayFromEnvironment(process.env)
 const accounts = new Accounts(folder)
 const blobs = new BlobStore(accounts, folder)
 const speech = speechService(values.control)
@@ -36,13 +39,14 @@ const router: Router = new Router(
     ...accountRoutes(accounts, values.control),
     ...keyRoutes(accounts),
     ...meetingRoutes(blobs),
-    ...languageModelRoutes(values.control),
+    ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
+    ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
     ...blobRoutes(blobs),
     // last: it matches every table and procedure that no route above has
     ...unknownDatabaseRoutes(),
   ],
-  speech.sockets,
+  requireSpeechKey(accounts, speech.sockets, values.control === true),
   values.control,
 )
 
@@ -53,7 +57,7 @@ if (process.send) {
 } else {
   const port = await router.listen(Number(values.port ?? 0))
   writeFileSync(join(folder, 'port'), String(port))
-  console.log(JSON.stringify(localServiceHosts(port)))
+  console.log(JSON.stringify({ ...localServiceHosts(port), ticketFolder: accounts.ticketFolder }))
 }
 
 // Ctrl+C in a terminal reaches the application too, which may still need them for its last steps

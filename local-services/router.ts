@@ -47,6 +47,16 @@ export interface LoggedRequest {
   body: string
 }
 
+/** Thrown anywhere below a route to refuse the request; the message is the reply's JSON body. */
+export class HttpError extends Error {
+  readonly status: number
+
+  constructor(status: number, body: string) {
+    super(body)
+    this.status = status
+  }
+}
+
 const LOGGED_REQUESTS = 2000
 const LOGGED_BODY = 100_000
 
@@ -147,7 +157,7 @@ export class Router {
       ),
       ...(method === 'GET' ? {} : { body }),
     })
-    const response = await found.route.answer(request, { params: found.params, url })
+    const response = await replyOf(found.route, request, { params: found.params, url })
     outgoing.writeHead(response.status, Object.fromEntries(response.headers))
     await sendBody(response, outgoing, fault?.cutAfter)
   }
@@ -169,6 +179,18 @@ export class Router {
     const fault = this.faults.find(each => each.path === path || each.path === '*')
     if (fault?.times !== undefined && --fault.times <= 0) this.faults.splice(this.faults.indexOf(fault), 1)
     return fault
+  }
+}
+
+async function replyOf(route: Route, request: Request, context: RouteContext): Promise<Response> {
+  try {
+    return await route.answer(request, context)
+  } catch (error) {
+    if (!(error instanceof HttpError)) throw error
+    return new Response(error.message, {
+      status: error.status,
+      headers: { 'Content-Type': 'application/json' },
+    })
   }
 }
 

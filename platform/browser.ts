@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Readable, Writable } from 'node:stream'
 import { DevTools } from './devtools.ts'
+import { preferredLanguages } from './languages.ts'
 
 /** Addresses under this path show an empty page to everybody. */
 export const OPENING_PATH = '/opening/'
@@ -130,6 +131,7 @@ export class Browser {
       `--user-data-dir=${profileFolder}`,
       `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
       '--test-type',
+      `--accept-lang=${[...preferredLanguages(), 'en'].join(',')}`,
       '--no-first-run',
       '--no-default-browser-check',
       '--disable-background-networking',

@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import { resolve } from 'node:path'
+import { endWithThisProcess } from './child-processes.ts'
 
 export interface FileFilter {
   name: string
@@ -11,33 +13,42 @@ type Ask =
   | { kind: 'save'; title: string; proposal: string }
   | { kind: 'open'; title: string; filters: FileFilter[] }
 
-/** The system's own file dialogs. Each answers a path, or null when the user cancelled. */
+/** The system's own file dialogs. Each returns a path, or null when the user cancelled. */
 export class Dialogs {
-  chooseFolder(title: string): Promise<string | null> {
-    return ask({ kind: 'folder', title })
+  readonly #downloads: string
+  readonly #missingMessage: () => string
+
+  /** `missingMessage` says what to install when the system has no dialog program. */
+  constructor(downloads: string, missingMessage: () => string) {
+    this.#downloads = downloads
+    this.#missingMessage = missingMessage
   }
 
-  /** `proposal` is the proposed path. */
+  chooseFolder(title: string): Promise<string | null> {
+    return this.#ask({ kind: 'folder', title })
+  }
+
+  /** `proposal` is a path, or a file name in the downloads folder. */
   chooseSavePath(title: string, proposal: string): Promise<string | null> {
-    return ask({ kind: 'save', title, proposal })
+    return this.#ask({ kind: 'save', title, proposal: resolve(this.#downloads, proposal) })
   }
 
   chooseFile(title: string, filters: FileFilter[]): Promise<string | null> {
-    return ask({ kind: 'open', title, filters })
+    return this.#ask({ kind: 'open', title, filters })
   }
-}
 
-async function ask(question: Ask): Promise<string | null> {
-  for (const [program, args] of commands(question)) {
-    const answer = await run(program, args)
-    if (answer !== 'missing') return answer
+  async #ask(question: Ask): Promise<string | null> {
+    for (const [program, args] of commands(question)) {
+      const answer = await run(program, args)
+      if (answer !== 'missing') return answer
+    }
+    throw new Error(this.#missingMessage())
   }
-  throw new Error('No file dialog could be opened. Install zenity or kdialog and try again.')
 }
 
 function run(program: string, args: string[]): Promise<string | null | 'missing'> {
   return new Promise((resolve, reject) => {
-    execFile(program, args, { encoding: 'utf8' }, (error, stdout, stderr) => {
+    const dialog = execFile(program, args, { encoding: 'utf8' }, (error, stdout, stderr) => {
       const path = stdout.replace(/\r?\n$/, '')
       if (!error) resolve(path || null)
       else if (error.code === 'ENOENT') resolve('missing')
@@ -45,6 +56,7 @@ function run(program: string, args: string[]): Promise<string | null | 'missing'
       else if (error.code === 1) resolve(null)
       else reject(new Error(stderr.trim() || error.message))
     })
+    endWithThisProcess(dialog)
   })
 }
 

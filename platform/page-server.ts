@@ -74,13 +74,15 @@ export class PageServer {
       this.#answer(request, response).catch(() => response.destroy())
     })
     this.#server.on('upgrade', (request, socket, head) => {
-      if (!this.#isOurs(request) || request.headers.origin !== options.origin) {
+      // a stranger who resets the connection must not end the application
+      socket.on('error', () => {})
+      const url = URL.parse(request.url ?? '/', options.origin)
+      if (!url || !this.#isOurs(request) || request.headers.origin !== options.origin) {
         socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
         return
       }
-      const { searchParams } = new URL(request.url ?? '/', options.origin)
       this.#sockets.handleUpgrade(request, socket, head, connection =>
-        options.connected(searchParams.get('window') ?? '', connection),
+        options.connected(url.searchParams.get('window') ?? '', connection),
       )
     })
   }

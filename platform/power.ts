@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
+import { endWithThisProcess } from './child-processes.ts'
 
 const CHECK_MS = 5000
 /** The clock went on this much longer than our timer: the computer slept. */
@@ -34,6 +35,7 @@ export class Power extends EventEmitter<{ suspend: []; resume: [] }> {
     monitor.once('error', useClock)
     monitor.once('exit', useClock)
     monitor.unref()
+    endWithThisProcess(monitor)
     return () => {
       stopped = true
       monitor.kill()

@@ -182,7 +182,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     const { url } = params.request as { url: string }
     const requestId = params.requestId
     const page = await this.#page
-    const allowed = URL.parse(url)?.origin === this.#origin
+    const target = URL.parse(url)
+    const allowed = target?.origin === this.#origin && target.pathname === '/'
     const answer = allowed
       ? page?.send('Fetch.continueRequest', { requestId })
       : page?.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })

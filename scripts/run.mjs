@@ -24,6 +24,7 @@ const programs = {
   start: 'main/index.ts',
   test: 'scripts/test.ts',
   bench: 'scripts/bench.ts',
+  dev: 'scripts/dev.ts',
   build: null,
 }
 if (!Object.hasOwn(programs, command)) fail(`Unknown command "${command}".`)
@@ -61,12 +62,13 @@ function bringSystemPackages() {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
   }
+  const fileDialog = onPath('kdialog') ? {} : { zenity: 'zenity' }
   if (mayInstall)
-    install({ chromium: 'chromium', ...forMeetings, ...(command === 'start' ? {} : testPackages()) })
-  const missing = missingPackages(forMeetings)
+    install({ chromium: 'chromium', ...forMeetings, ...(command === 'start' ? fileDialog : testPackages()) })
+  const missing = missingPackages({ ...forMeetings, ...(command === 'start' ? fileDialog : {}) })
   if (missing.length === 0) return
   console.log(
-    `To have meetings written down, the other side of a call included: sudo apt install ${missing.join(' ')}`,
+    `For transcripts, the other side of a call and file dialogs: sudo apt install ${missing.join(' ')}`,
   )
 }
 

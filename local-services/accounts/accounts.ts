@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { promisify } from 'node:util'
 import { sameAddress } from '../../common/auth.ts'
+import { HttpError } from '../router.ts'
 
 export interface Account {
   id: string
@@ -12,6 +13,7 @@ export interface Account {
 
 const SCHEMA = `
   PRAGMA journal_mode = WAL;
+  PRAGMA secure_delete = ON;
   CREATE TABLE IF NOT EXISTS accounts (
     id TEXT PRIMARY KEY, email TEXT NOT NULL UNIQUE, password TEXT, provider TEXT NOT NULL, created_at TEXT NOT NULL
   );
@@ -42,6 +44,7 @@ interface AccountRow extends Account {
  */
 export class Accounts {
   readonly database: DatabaseSync
+  readonly ticketFolder: string
   readonly #signingKey: Buffer
   readonly #now: () => number
 
@@ -50,6 +53,7 @@ export class Accounts {
     this.database = new DatabaseSync(file)
     chmodSync(file, 0o600)
     this.database.exec(SCHEMA)
+    this.ticketFolder = join(folder, 'tickets')
     this.#now = now
     const stored = this.database.prepare('SELECT key FROM signing_key').get()
     this.#signingKey = stored ? Buffer.from(stored.key as Uint8Array) : randomBytes(32)
@@ -62,6 +66,12 @@ export class Accounts {
     const claims = token ? this.#readToken(token) : null
     if (!claims) return null
     return this.#account('SELECT user_id FROM sessions WHERE id = ?', claims.session_id)
+  }
+
+  requireAccount(request: Request): Account {
+    const account = this.accountOf(request)
+    if (!account) throw new HttpError(401, '{"error":"unauthorized"}')
+    return account
   }
 
   /** Null when the address is taken. */
@@ -147,6 +157,12 @@ export class Accounts {
     return token
   }
 
+  /** Checks a token without using it up. */
+  hasToken(token: string, purpose: string): boolean {
+    const query = 'SELECT 1 FROM one_time_tokens WHERE hash = ? AND purpose = ? AND expires >= ?'
+    return this.database.prepare(query).get(hashSecret(token), purpose, this.#now()) !== undefined
+  }
+
   redeemToken(token: string, purpose: string): { account: Account; data: Record<string, string> } | null {
     const row = this.database
       .prepare(
@@ -174,6 +190,8 @@ export class Accounts {
       this.database.exec('ROLLBACK')
       throw error
     }
+    // the write-ahead log still holds the pages that had the account's keys
+    this.database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
   }
 
   /** The account whose id the query gives. */

@@ -2,7 +2,8 @@ import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { json, type Route } from '../router.ts'
 import type { Account, Accounts } from './accounts.ts'
 import type { Letters } from './letters.ts'
-import { authorizePage } from './pages.ts'
+import { authorizePage, refusalPage } from './pages.ts'
+import { redeemTicket } from './tickets.ts'
 
 const BASE = '/backend/auth/v1'
 const RESET_LIFETIME_MS = 60 * 60_000
@@ -111,7 +112,7 @@ export function sendResetLetter(
   letters.send({ to: account.email, link: `${origin}/reset?lang=${lang}#token=${token}` })
 }
 
-/** What stands for the pages of Google and Apple: whoever is at this computer types an address and is in. */
+/** What stands for the pages of Google and Apple: whoever brings a ticket types an address and is in. */
 function authorizeRoutes(accounts: Accounts): Route[] {
   const path = `${BASE}/authorize`
   return [
@@ -130,9 +131,14 @@ function authorizeRoutes(accounts: Accounts): Route[] {
         const back = returnAddress(url)
         const email = String((await request.formData()).get('email') ?? '')
         if (!back || !ADDRESS.test(email.trim())) return new Response('Incomplete request', { status: 400 })
+        if (!redeemTicket(accounts.ticketFolder, url.searchParams.get('ticket'))) {
+          return refusalPage(request, 'incomplete')
+        }
         const provider = url.searchParams.get('provider') === 'apple' ? 'apple' : 'google'
         const account = accounts.find(email) ?? (await accounts.create(email, provider))
         if (!account) return new Response('Try again', { status: 409 })
+        if (accounts.userAnswer(account.id).app_metadata.provider !== provider)
+          return refusalPage(request, 'otherKind')
         const { access_token, refresh_token, expires_in, token_type } = accounts.openSession(account)
         const session = { access_token, refresh_token, expires_in: String(expires_in), token_type }
         return new Response(null, {
@@ -149,12 +155,7 @@ function returnAddress(url: URL): string | null {
   const back = url.searchParams.get('redirect_to') ?? ''
   const allowed =
     back === `${APP_URL_SCHEME}://auth-callback` || back.startsWith(`${url.origin}/app/desktop-link?`)
-  return allowed && isThisComputer(url) ? back : null
-}
-
-/** A foreign web site can't get here by giving its own name this computer's address. */
-function isThisComputer(url: URL): boolean {
-  return url.hostname === '127.0.0.1' || url.hostname === 'localhost'
+  return allowed ? back : null
 }
 
 function demandKey(route: Route): Route {

@@ -1,4 +1,4 @@
-import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { sameAddress } from '../../common/auth.ts'
 import { json, type Route } from '../router.ts'
 import type { Account, Accounts } from './accounts.ts'
@@ -6,7 +6,6 @@ import { fieldsOf, sendResetLetter } from './auth-routes.ts'
 import type { Letters } from './letters.ts'
 
 const HANDOFF_LIFETIME_MS = 10 * 60_000
-const SIGN_IN_LIFETIME_MS = 60_000
 
 /** The product's own account routes. */
 export function backendRoutes(accounts: Accounts, letters: Letters): Route[] {
@@ -14,9 +13,6 @@ export function backendRoutes(accounts: Accounts, letters: Letters): Route[] {
     const account = accounts.accountOf(request)
     return account ? work(account) : json({ error: 'unauthorized' }, 401)
   }
-  // the local speech services take any key that isn't empty
-  const speechKey: Route['answer'] = request =>
-    signedIn(request, () => json({ token: randomBytes(24).toString('base64url') }))
   return [
     {
       method: 'POST',
@@ -49,7 +45,7 @@ export function backendRoutes(accounts: Accounts, letters: Letters): Route[] {
         const challenge = createHash('sha256').update(verifier).digest('base64url')
         if (!redeemed || redeemed.data.challenge !== challenge) return json({ error: 'expired' }, 400)
         const { state, wrapped_mk, mk_check } = redeemed.data
-        const token_hash = accounts.issueToken(redeemed.account, 'magiclink', SIGN_IN_LIFETIME_MS)
+        const token_hash = accounts.issueToken(redeemed.account, 'magiclink', HANDOFF_LIFETIME_MS)
         return json({ token_hash, wrapped_mk, mk_check, state, email: redeemed.account.email })
       },
     },
@@ -77,8 +73,6 @@ export function backendRoutes(accounts: Accounts, letters: Letters): Route[] {
           return json({ ok: true, ticketId })
         }),
     },
-    { method: 'POST', path: '/api/token/soniox', answer: speechKey },
-    { method: 'POST', path: '/api/token/stt-backup', answer: speechKey },
     {
       method: 'POST',
       path: '/backend/rest/v1/rpc/client_flags',

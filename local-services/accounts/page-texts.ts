@@ -23,6 +23,7 @@ const en = {
   refused: 'That email and password do not match.',
   taken: 'This email already has an account. Sign in instead.',
   incomplete: 'This link is incomplete or too old. Go back to Tavrine and start again.',
+  otherKind: 'This email has an account that signs in another way. Go back to Tavrine and use that one.',
   locked: 'This account opens only with its recovery code. Go back to Tavrine and enter it there.',
   failed: 'That did not work. Please try again.',
 }
@@ -53,6 +54,8 @@ const ja: typeof en = {
   refused: 'メールアドレスまたはパスワードが正しくありません。',
   taken: 'このメールアドレスはすでに登録されています。サインインしてください。',
   incomplete: 'このリンクは不完全か、有効期限が切れています。Tavrineに戻って、もう一度やり直してください。',
+  otherKind:
+    'このメールアドレスは別の方法で登録されています。Tavrineに戻って、その方法でサインインしてください。',
   locked: 'このアカウントのロックを解除するにはリカバリーコードが必要です。Tavrineに戻って入力してください。',
   failed: '問題が発生しました。もう一度お試しください。',
 }

@@ -29,6 +29,10 @@ export function authorizePage(request: Request, url: URL): Response {
   }))
 }
 
+export function refusalPage(request: Request, reason: 'incomplete' | 'otherKind'): Response {
+  return page(request, t => ({ title: t.linkTitle, body: `<p>${t[reason]}</p>`, status: 403 }))
+}
+
 function desktopLinkPage(request: Request): Response {
   const isNew = new URL(request.url).searchParams.get('intent') === 'signup'
   return page(request, t => {
@@ -83,12 +87,13 @@ interface PageParts {
   title: string
   body: string
   script?: string
+  status?: number
 }
 
 function page(request: Request, parts: (t: PageTexts) => PageParts): Response {
   const lang = languageOf(request)
   const t = pageTexts[lang]
-  const { title, body, script: name } = parts(t)
+  const { title, body, script: name, status } = parts(t)
   const html = `<!doctype html>
 <html lang="${lang}">
 <meta charset="utf-8">
@@ -100,6 +105,7 @@ ${name ? `<script type="module" src="${SCRIPTS}/${name}"></script>` : ''}
 <footer>${t.localNote}</footer>
 </html>`
   return new Response(html, {
+    status,
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
       'Cache-Control': 'no-store',

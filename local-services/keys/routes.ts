@@ -98,6 +98,8 @@ export function keyRoutes(access: TableAccess): Route[] {
         // without this proof the account could be left with no way in
         if (row.enc_mk_rc !== encMkRc || row.mk_fp !== mkFp) return refuse(409, 'key_mismatch')
         const { changes } = database.prepare('DELETE FROM escrowed_keys WHERE user_id = ?').run(userId)
+        // the write-ahead log still holds the pages that had the key
+        database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
         setMode(userId, 'e2ee')
         return json(changes ? { ok: true } : { ok: true, replay: true })
       }),

@@ -9,6 +9,10 @@ export interface ReplyForm {
   name: string
   asks: (request: ModelRequest) => boolean
   reply: (request: ModelRequest) => string
+  /** A person reads the reply, so a line is added that says rules wrote it. */
+  isProse?: (request: ModelRequest) => boolean
+  /** Rules can't do it: refused, except in tests. */
+  needsModel?: boolean
 }
 
 /** The first that fits answers; the last fits everything. */

@@ -1,17 +1,24 @@
+import { randomUUID } from 'node:crypto'
 import { setTimeout } from 'node:timers/promises'
-import { json, type Route } from '../router.ts'
+import type { ModelRelay } from '../relay/model-relay.ts'
+import { HttpError, json, type Route } from '../router.ts'
 import { embed } from './embeddings.ts'
 import { type ChatBody, modelRequest, readChatBody, usageFigures } from './model-request.ts'
 import { replyForms } from './reply-forms.ts'
 import { type ScriptedReply, scriptedReplies } from './scripted-replies.ts'
+import { needsModel, withStandInNotice } from './stand-in-notice.ts'
 
 const PIECE_MS = 10
 
 /**
- * The language model, for users with a key of their own ("/models/…") and through the product's relay
- * ("/api/llm/…"). With `control`, tests may order replies at "/control/model-replies".
+ * The backend's language model routes ("/api/llm/…"): passed on to `relay`, else answered by rules. With `control`,
+ * "/models/…" plays the gateway of an own key, and tests may order replies at "/control/model-replies".
  */
-export function languageModelRoutes(control = false): Route[] {
+export function languageModelRoutes(
+  control: boolean | undefined,
+  relay: ModelRelay | null,
+  authenticate: (request: Request) => unknown,
+): Route[] {
   const scripted = scriptedReplies()
 
   async function chat(request: Request, headers: Record<string, string> = {}): Promise<Response> {
@@ -22,77 +29,83 @@ export function languageModelRoutes(control = false): Route[] {
     const form = replyForms.find(each => each.asks(asked))!
     const script = scripted.take(form.name, task)
     if (script?.status) return refusal(script)
-    return chatAnswer(body, script?.text ?? form.reply(asked), script?.pieceMs, {
-      ...headers,
-      ...script?.headers,
-    })
+    if (form.needsModel && !control) throw needsModel()
+    const reply = () => (form.isProse?.(asked) ? withStandInNotice(form.reply(asked)) : form.reply(asked))
+    return chatAnswer(body, script?.text ?? reply(), script?.pieceMs, { ...headers, ...script?.headers })
   }
 
-  async function embedding(
-    request: Request,
-    answer: (vectors: number[][], model: string | undefined, body: EmbeddingBody) => unknown,
-  ): Promise<Response> {
-    const body = (await request.json()) as EmbeddingBody
-    const texts = body.inputs ?? body.input
-    if (!Array.isArray(texts)) return json({ error: 'This is no embeddings request.' }, 400)
+  function embedByRules(input: unknown) {
     const script = scripted.take('embedding')
-    if (script?.status) return refusal(script)
-    return json(answer(texts.map(embed), script?.model, body))
+    if (script?.status) throw new HttpError(script.status, script.text ?? '{"error":"refused"}')
+    const vectors = textsOf(input).map(embed)
+    const usage = { prompt_tokens: vectors.length * 20, total_tokens: vectors.length * 20 }
+    return { model: script?.model, vectors, usage }
   }
 
-  return [
-    {
-      method: 'POST',
-      path: '/models/api/v1/chat/completions',
-      answer: signedIn(request => chat(request)),
-    },
+  const backend: Route[] = [
     {
       method: 'POST',
       path: '/api/llm/chat',
-      answer: signedIn(request => {
+      answer: async request => {
+        authenticate(request)
         const tier = request.headers.get('X-Tavrine-Tier')
-        return chat(request, tier ? { 'X-Tavrine-Tier-Served': tier } : {})
-      }),
-    },
-    {
-      method: 'POST',
-      path: '/models/api/v1/embeddings',
-      answer: signedIn(request =>
-        embedding(request, (vectors, model, body) => ({
-          model: model ?? body.model,
-          data: vectors.map((vector, index) => ({ index, embedding: vector })),
-          usage: { prompt_tokens: vectors.length * 20, total_tokens: vectors.length * 20 },
-        })),
-      ),
+        const headers: Record<string, string> = tier ? { 'X-Tavrine-Tier-Served': tier } : {}
+        if (!relay) return chat(request, headers)
+        const reply = await relay.chat((await request.json()) as ChatBody, tier ?? '')
+        const type = reply.headers.get('Content-Type') ?? 'application/json'
+        return new Response(reply.body, { headers: { ...headers, 'Content-Type': type } })
+      },
     },
     {
       method: 'POST',
       path: '/api/llm/embed',
-      answer: signedIn(request =>
-        embedding(request, (vectors, model = 'tvr-embed-1') => ({
-          model,
-          dims: vectors[0]?.length ?? 0,
-          vectors: vectors.map(vector => Buffer.from(Float32Array.from(vector).buffer).toString('base64')),
-          usage: { prompt_tokens: vectors.length * 20, total_tokens: vectors.length * 20 },
-        })),
-      ),
+      answer: async request => {
+        authenticate(request)
+        const { inputs } = (await request.json()) as { inputs?: unknown }
+        const {
+          model = 'tvr-embed-1',
+          vectors,
+          usage,
+        } = relay ? await relay.embed(textsOf(inputs)) : embedByRules(inputs)
+        return json({ model, dims: vectors[0]?.length ?? 0, vectors: vectors.map(asBase64), usage })
+      },
     },
-    ...(control ? scripted.routes : []),
   ]
+  const gateway: Route[] = [
+    { method: 'POST', path: '/models/api/v1/chat/completions', answer: withAnyKey(request => chat(request)) },
+    {
+      method: 'POST',
+      path: '/models/api/v1/embeddings',
+      answer: withAnyKey(async request => {
+        const body = (await request.json()) as { model?: string; input?: unknown; encoding_format?: string }
+        const { model = body.model, vectors, usage } = embedByRules(body.input)
+        const data = vectors.map((vector, index) => ({
+          object: 'embedding',
+          index,
+          embedding: body.encoding_format === 'base64' ? asBase64(vector) : vector,
+        }))
+        return json({ object: 'list', model, data, usage })
+      }),
+    },
+  ]
+  return control ? [...backend, ...gateway, ...scripted.routes] : backend
 }
 
-interface EmbeddingBody {
-  model?: string
-  /** The relay's field; `input` is the gateway's. */
-  inputs?: string[]
-  input?: string[]
+function textsOf(input: unknown): string[] {
+  const texts = [input].flat()
+  if (texts.every(text => typeof text === 'string')) return texts
+  throw new HttpError(400, '{"error":"Only texts can be embedded."}')
 }
 
-function signedIn(answer: Route['answer']): Route['answer'] {
+function asBase64(vector: number[]): string {
+  return Buffer.from(Float32Array.from(vector).buffer).toString('base64')
+}
+
+function withAnyKey(answer: Route['answer']): Route['answer'] {
   return (request, context) =>
     /^Bearer \S/.test(request.headers.get('Authorization') ?? '')
       ? answer(request, context)
-      : json({ error: 'Sign in or bring a key.' }, 401)
+      : json({ error: 'The key is missing.' }, 401)
 }
 
 function refusal({ status, headers, text }: ScriptedReply): Response {
@@ -106,16 +119,21 @@ function chatAnswer(
   headers: Record<string, string>,
 ): Response {
   const usage = usageFigures(messages, text)
+  const about = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model }
   if (!stream) {
-    return json({ model, choices: [{ message: { role: 'assistant', content: text } }], usage }, 200, headers)
+    const choices = [{ index: 0, message: { role: 'assistant', content: text }, finish_reason: 'stop' }]
+    return json({ ...about, object: 'chat.completion', choices, usage }, 200, headers)
   }
+  const chunk = (fields: object) =>
+    `data: ${JSON.stringify({ ...about, object: 'chat.completion.chunk', ...fields })}\n\n`
   async function* events() {
     yield ': the answer follows\n\n'
     for (const content of text.match(/\s*\S{1,12}|\s+$/g) ?? []) {
       await setTimeout(pieceMs)
-      yield `data: ${JSON.stringify({ model, choices: [{ delta: { content } }] })}\n\n`
+      yield chunk({ choices: [{ index: 0, delta: { role: 'assistant', content }, finish_reason: null }] })
     }
-    yield `data: ${JSON.stringify({ model, choices: [], usage })}\n\n`
+    yield chunk({ choices: [{ index: 0, delta: { role: 'assistant' }, finish_reason: 'stop' }] })
+    yield chunk({ choices: [], usage })
     yield 'data: [DONE]\n\n'
   }
   return new Response(ReadableStream.from(events()).pipeThrough(new TextEncoderStream()), {

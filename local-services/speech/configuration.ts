@@ -2,7 +2,6 @@ import { isRecord, parseJson } from '../../common/values.ts'
 
 /** The first frame of every connection; the service takes more than these. */
 export interface Configuration {
-  api_key: string
   language_hints?: string[]
 }
 
@@ -16,7 +15,7 @@ const SOUND = { audio_format: 'pcm_s16le', sample_rate: 16_000, num_channels: 1 
 export function readConfiguration(frame: string): Configuration | Refusal {
   const given = parseJson(frame)
   if (!isRecord(given)) return refusal(400, 'The first frame must be the configuration.')
-  if (typeof given.api_key !== 'string' || !given.api_key) return refusal(401, 'The key is missing.')
+  if ('api_key' in given) return refusal(400, 'The key belongs in the Authorization header.')
   const wrong = Object.entries(SOUND).find(([name, value]) => given[name] !== value)
   if (wrong) return refusal(400, `${wrong[0]} must be ${wrong[1]}.`)
   return given as unknown as Configuration

@@ -64,7 +64,7 @@ export class LiveConnection {
       this.#socket.close(POLICY_VIOLATION, configuration.error_message)
       return
     }
-    this.received.configuration = { ...configuration, api_key: '(hidden)' }
+    this.received.configuration = configuration
     this.#recogniser = this.#startRecogniser(
       configuration,
       heard => {

@@ -12,7 +12,6 @@ import { speechService } from './routes.ts'
 import type { ScriptedWords } from './scripted-words.ts'
 
 const CONFIGURATION = {
-  api_key: 'secret',
   audio_format: 'pcm_s16le',
   sample_rate: 16_000,
   num_channels: 1,
@@ -109,7 +108,7 @@ test('scripted words leave when as much sound has come in', async () => {
   ])
   const answer = await fetch(`http://127.0.0.1:${port}/control/speech-connections`)
   expect((await answer.json()).at(-1)).toMatchObject({
-    configuration: { api_key: '(hidden)', sample_rate: 16_000 },
+    configuration: { sample_rate: 16_000 },
     audioBytes: 48_000,
     keepalives: 1,
     isEnded: true,
@@ -117,9 +116,9 @@ test('scripted words leave when as much sound has come in', async () => {
 })
 
 test.each([
-  ['no key', { ...CONFIGURATION, api_key: '' }, 401],
+  ['a key in the message', { ...CONFIGURATION, api_key: 'secret' }, 400],
   ['another sample rate', { ...CONFIGURATION, sample_rate: 44_100 }, 400],
-  ['no configuration', { type: 'keepalive' }, 401],
+  ['no configuration', { type: 'keepalive' }, 400],
 ])('a connection with %s is refused', async (_, first, code) => {
   const { replies, closed } = await connect(first)
   expect(await closed).toMatch(/^1008 /)

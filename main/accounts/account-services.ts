@@ -13,6 +13,7 @@ import { RecoveryReminderService } from './keys/recovery-reminder.ts'
 import { OAuthSignIn } from './oauth-sign-in.ts'
 import { authSessionPath, SessionFileStorage } from './session-storage.ts'
 import type { UsageCounter } from './sign-in-reports.ts'
+import { withSignInTicket } from './sign-in-ticket.ts'
 
 export interface AccountsSetup {
   /** Where the sign-in and the keys lie. */
@@ -50,12 +51,15 @@ export function createAccountServices(setup: AccountsSetup) {
 
   const device = new Device(userData, version, locale)
   const { deviceContext } = device
+  const openOutside = (address: string) => setup.openOutside(withSignInTicket(address, hosts.ticketFolder))
   return {
+    /** Opens a sign-in page in the user's browser. */
+    openOutside,
     auth,
     keys,
     device,
     oauth: new OAuthSignIn(auth, session, keys, setup.scheme),
-    handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext }),
+    handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext, openOutside }),
     backend: new BackendApi(auth, device, hosts, endpoints),
     reminder: new RecoveryReminderService({
       keys,

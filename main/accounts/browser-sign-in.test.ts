@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { ask, type WebSession } from '../../local-services/accounts/pages/account.ts'
 import { fromBase64Url, masterKeyCheck, wrapForApp } from '../../local-services/accounts/pages/web-keys.ts'
 import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
+import { withSignInTicket } from './sign-in-ticket.ts'
 
 const REDEEM = '/api/auth/desktop-handoff/redeem'
 const masterKey = new Uint8Array(32).fill(7)
@@ -134,7 +135,7 @@ test('a key that does not verify ends a new session, but not the one of the same
 test('Google answers with one link for each start, and its tokens do not outlive it', async () => {
   const { auth, oauth, keys } = start()
   const authorize = async (): Promise<string> => {
-    const address = oauth.startGoogleOAuth('apple')
+    const address = withSignInTicket(oauth.startGoogleOAuth('apple'), backend.accounts.ticketFolder)
     const answer = await fetch(address, {
       method: 'POST',
       body: new URLSearchParams({ email: 'ann@example.org' }),

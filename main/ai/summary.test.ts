@@ -16,7 +16,11 @@ const PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
 let service: Router
 let base: string
 beforeAll(async () => {
-  service = new Router(languageModelRoutes(true), [], true)
+  service = new Router(
+    languageModelRoutes(true, null, () => {}),
+    [],
+    true,
+  )
   base = `http://127.0.0.1:${await service.listen(0)}`
 })
 afterAll(() => service.close())

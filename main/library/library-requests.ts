@@ -97,7 +97,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       if (!file || !isMediaFileName(file) || !(await isInside(file, mediaFolders()))) {
         throw new Error(mainText('errors.recordingNotFound'))
       }
-      const proposal = suggestedName || basename(path)
+      const proposal = basename(suggestedName || path)
       const target = await dialogs.chooseSavePath(mainText('dialog.downloadRecording'), proposal)
       if (target) await copyFile(file, target)
       return target
@@ -106,11 +106,12 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       const userId = recordings.libraryUserId()
       const share = await recordings.getShareInfo(meetingId)
       if (share) await shares.enqueueRevocation(share.share_id, userId)
-      await recordings.deleteMeeting(meetingId)
+      const folder = await recordings.deleteMeeting(meetingId)
       if (share) inBackground('share', 'revocation failed', () => shares.drainPendingRevocations(userId))
       cloud.deleteCloudMeeting(meetingId).catch(error => {
         console.warn('[Sync] cloud delete gave up:', meetingId, error.message)
       })
+      if (folder) throw new CodedError('files_left_behind', mainText('errors.filesLeftBehind', { folder }))
     },
     updateMeetingTitle: async (meetingId, title) => {
       await recordings.updateMeetingTitle(meetingId, textOf(title), 'user')

@@ -93,21 +93,30 @@ export class MeetingRegister {
     })
   }
 
-  /** Removes a meeting with its folder, also on a disk too full for a new list: the folder makes room first. */
-  remove(meetingId: string): Promise<void> {
+  /**
+   * Removes a meeting with its folder, also on a disk too full for a new list: the folder makes room first.
+   * Returns the folder when some of its files would not go; the next start tries again.
+   */
+  remove(meetingId: string): Promise<string | null> {
     const userId = this.userId
     return this.withMeetingLock(meetingId, async () => {
       const folder = (await this.find(meetingId, userId))?.folder_path
       await this.beforeChange(meetingId, userId, 'delete')
       // older builds could put two meetings into one folder
       const isShared = folder && ((await readMetadata(folder))?.meeting_id ?? meetingId) !== meetingId
+      let leftBehind: string | null = null
       if (folder && !isShared) {
         await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'delete' })
         await rm(join(folder, 'metadata.json'), { force: true })
-        await rm(folder, { recursive: true, force: true })
+        // without its metadata the meeting can't be opened, so it leaves the list in any case
+        leftBehind = await rm(folder, { recursive: true, force: true }).then(
+          () => null,
+          () => folder,
+        )
       }
       await this.removeRow(meetingId, userId)
-      await this.#changes.forget(meetingId)
+      if (!leftBehind) await this.#changes.forget(meetingId)
+      return leftBehind
     })
   }
 
@@ -154,7 +163,7 @@ export class MeetingRegister {
         const isNew = !(await exists(folder))
         if (!isNew && (await readMetadata(folder))?.meeting_id !== meetingId) continue
         await note(folder, 'save')
-        if (isNew) await mkdir(folder)
+        if (isNew) await mkdir(folder, { mode: 0o700 })
         return { folder, isNew }
       }
     })

@@ -102,7 +102,7 @@ export class RecordingService {
 
   async ensureSaveDirectory(): Promise<string> {
     const path = this.getSavePath()
-    await mkdir(path, { recursive: true })
+    await mkdir(path, { recursive: true, mode: 0o700 })
     return path
   }
 
@@ -283,10 +283,11 @@ export class RecordingService {
 
   // Leaving and coming back
 
-  /** Removes the meeting and its folder for good. */
-  async deleteMeeting(meetingId: string): Promise<void> {
-    await this.#register.remove(meetingId)
+  /** Removes the meeting and its folder for good. Returns the folder when some of its files would not go. */
+  async deleteMeeting(meetingId: string): Promise<string | null> {
+    const leftBehind = await this.#register.remove(meetingId)
     this.#register.emit('deleted', meetingId)
+    return leftBehind
   }
 
   /** Takes the meeting off the list and leaves its folder; returns the row that was removed. */

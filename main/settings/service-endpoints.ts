@@ -1,9 +1,13 @@
+import { DEFAULT_MODELS } from '../../common/providers.ts'
 import type { ServiceHosts } from './service-hosts.ts'
 
 /** Addresses and model ids of the speech and language services, fixed for the life of the process. */
 export interface ServiceEndpoints {
+  /** Reached only with the user's own key. */
   sttBatchApi: string
+  /** For keys from the backend. */
   sttLiveWs: string
+  sttOwnKeyLiveWs: string
   llmChatUrl: string
   sttBackupModel: string
   sttBackupWs: string
@@ -20,19 +24,12 @@ export interface ServiceEndpoints {
   modelTierResearch: string
 }
 
-export const models = {
-  modelSummary: 'openai/gpt-5.6-luna',
-  modelChat: 'openai/gpt-5.6-luna',
-  modelHome: 'openai/gpt-5.6-luna',
-  modelEmbed: 'baai/bge-m3',
-  modelTierFast: 'anthropic/claude-haiku-5.5',
-  modelTierResearch: 'anthropic/claude-sonnet-5.5',
-}
-
 export function serviceEndpoints(hosts: ServiceHosts): ServiceEndpoints {
+  const ownKey = hosts.ownKeySpeech ?? hosts
   return {
-    ...models,
-    sttBatchApi: hosts.sttApi,
+    ...DEFAULT_MODELS,
+    sttBatchApi: ownKey.sttApi,
+    sttOwnKeyLiveWs: `${ownKey.sttLive}/transcribe-websocket`,
     sttLiveWs: `${hosts.sttLive}/transcribe-websocket`,
     llmChatUrl: `${hosts.llmGateway}/api/v1/chat/completions`,
     llmEmbedUrl: `${hosts.llmGateway}/api/v1/embeddings`,
@@ -42,5 +39,6 @@ export function serviceEndpoints(hosts: ServiceHosts): ServiceEndpoints {
     sttTokenPath: '/api/token/soniox',
     sttDiarizePath: '/api/diarize/soniox',
     cspConnectExtra: [hosts.llmGateway, hosts.sttApi, hosts.sttLive].join(' '),
+    ...hosts.models,
   }
 }

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { legacyPrimaryLanguages } from '../../common/languages.ts'
+import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
 import { isRecord } from '../../common/values.ts'
 import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import { models } from './service-endpoints.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
 export interface SecretSealer {
@@ -21,7 +22,7 @@ const SEALED_KEY_PREFIX = 'sealed:v1:'
 const renamedKeys = { openrouterApiKey: 'llmApiKey', sonioxApiKey: 'sttApiKey' }
 const droppedKeys = ['liveEngine', 'transcriptVerification', 'reconciliationLlmModel']
 
-export function defaultSettings(savePath: string): Settings {
+export function defaultSettings(savePath: string, models = DEFAULT_MODELS): Settings {
   return {
     defaultMicrophoneId: 'default',
     audioFormat: 'mp3',
@@ -58,7 +59,8 @@ export function defaultSaveFolder(documents: string): string {
 /** What a settings file of any older build becomes when it is opened. */
 export function migrateSettings(stored: Record<string, unknown>): Record<string, unknown> {
   const settings = { ...stored }
-  if (settings.homeChatModel === models.modelSummary) settings.homeChatModel = models.modelChat
+  if (settings.homeChatModel === DEFAULT_MODELS.modelSummary)
+    settings.homeChatModel = DEFAULT_MODELS.modelChat
   for (const [before, now] of Object.entries(renamedKeys)) {
     if (settings[before] && !settings[now]) settings[now] = settings[before]
     delete settings[before]
@@ -82,7 +84,8 @@ export class SettingsStore {
   readonly #sealer: SecretSealer
   readonly #buildKeys: Partial<Record<SecretSlot, string>>
   readonly #writes = new KeyedLock()
-  readonly #openedKeys = new Map<SecretSlot, string | null>()
+  /** Cached by stored value, so a key that was replaced meanwhile is never returned. */
+  readonly #openedKeys = new Map<SecretSlot, { stored: unknown; key: string | null }>()
   #values: Record<string, unknown>
 
   private constructor(
@@ -104,11 +107,12 @@ export class SettingsStore {
     savePath: string,
     sealer: SecretSealer,
     buildKeys: Partial<Record<SecretSlot, string>> = {},
+    models = DEFAULT_MODELS,
   ): Promise<SettingsStore> {
     const file = join(userData, 'pellwyn-settings.json')
     const stored = (await readJsonFile(file, isRecord)) ?? {}
     const values = migrateSettings(stored)
-    const store = new SettingsStore(file, defaultSettings(savePath), sealer, buildKeys, values)
+    const store = new SettingsStore(file, defaultSettings(savePath, models), sealer, buildKeys, values)
     if (JSON.stringify(stored) !== JSON.stringify(values)) await store.#save()
     return store
   }
@@ -140,20 +144,22 @@ export class SettingsStore {
   }
 
   async setApiKey(slot: SecretSlot, value: string): Promise<void> {
-    this.#openedKeys.delete(slot)
     const sealed = value && (await this.#sealer.isAvailable())
     await this.#change(
       slot,
       sealed ? SEALED_KEY_PREFIX + (await this.#sealer.seal(value)) : value || undefined,
     )
+    // the backup is the file as it was before, with the earlier key
+    await rm(`${this.#file}.bak`, { force: true })
   }
 
   async getApiKey(slot: SecretSlot): Promise<string | null> {
     if (this.#buildKeys[slot]) return this.#buildKeys[slot]
+    const stored = this.#values[slot]
     const known = this.#openedKeys.get(slot)
-    if (known !== undefined) return known
-    const key = await this.#openKey(this.#values[slot])
-    this.#openedKeys.set(slot, key)
+    if (known && known.stored === stored) return known.key
+    const key = await this.#openKey(stored)
+    this.#openedKeys.set(slot, { stored, key })
     return key
   }
 

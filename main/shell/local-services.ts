@@ -6,15 +6,26 @@ import { join } from 'node:path'
 import { localServiceHosts } from '../../common/local-service-hosts.ts'
 import { messageOf } from '../../common/values.ts'
 import { packaged, root } from '../basics/build.ts'
-import { configuredHosts, type ServiceHosts } from '../settings/service-hosts.ts'
+import {
+  configuredHosts,
+  namesEveryHost,
+  type ServiceHosts,
+  withLocalHosts,
+} from '../settings/service-hosts.ts'
 import { StartError } from './start-error.ts'
 
-/** The configured outside services, or else the local ones, started with the application. */
+/** The configured outside services, and the local ones, started with the application, for the rest. */
 export async function startServiceHosts(userData: string, control: boolean): Promise<ServiceHosts> {
-  return hostsOfThisStart() ?? startLocalServices(join(userData, 'local-services'), control)
+  const configured = hostsOfThisStart()
+  if (namesEveryHost(configured)) return configured
+  const local = await startLocalServices(join(userData, 'local-services'), control)
+  return withLocalHosts(configured, local, {
+    offline: control,
+    relaysSpeech: Boolean(process.env.TAVRINE_SPEECH_KEY),
+  })
 }
 
-function hostsOfThisStart(): ServiceHosts | null {
+function hostsOfThisStart(): Partial<ServiceHosts> {
   try {
     return configuredHosts(packaged)
   } catch (error) {
@@ -59,7 +70,7 @@ async function startLocalServices(dataFolder: string, control: boolean): Promise
     })
   }
   run(FIRST_RESTART_MS)
-  return localServiceHosts(port)
+  return { ...localServiceHosts(port), ticketFolder: join(dataFolder, 'tickets') }
 }
 
 /** On the same port as last time when it is free, because addresses of an earlier start stand in files. */

@@ -24,6 +24,7 @@ import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
 import { transcribeBytes } from '../speech/transcribe-bytes.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
 import { createSyncSubsystem } from '../sync/sync-subsystem.ts'
+import { mainText } from '../texts/main-text.ts'
 import type { Track } from '../usage/track.ts'
 import { Windows } from './windows.ts'
 
@@ -38,8 +39,8 @@ export async function createServices(
   const endpoints = serviceEndpoints(hosts)
   const defaultSave = defaultSaveFolder(folders.documents)
   const secureStorage = new SecureStorage(() => systemKeyRing('Tavrine', userData))
-  const settings = await SettingsStore.open(userData, defaultSave, secureStorage)
-  const dialogs = new Dialogs()
+  const settings = await SettingsStore.open(userData, defaultSave, secureStorage, {}, endpoints)
+  const dialogs = new Dialogs(folders.downloads, () => mainText('dialog.missing'))
   const account = new AccountTracker()
   const track: Track = () => {}
 
@@ -114,7 +115,7 @@ export async function createServices(
     ai,
     sync,
 
-    createAccountsSubsystem({ ...accounts, pullAll, openOutside, sendToMainWindow }),
+    createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),
   ]
 
   return { hosts, endpoints, settings, accounts, account, windows, subsystems, mediaFolders, pullAll }

@@ -6,16 +6,19 @@ import { LiveTranscription, type LiveTranscriptionOptions } from './live-transcr
 
 let service: WebSocketServer
 /** Everything the service received, a list for each connection. */
+let upgrades: string[]
 let received: (string | Buffer)[][]
 /** What it answers to the end of the sound. */
 let finish: (socket: WebSocket) => void
 
 beforeEach(async () => {
   received = []
+  upgrades = []
   finish = socket => socket.send(JSON.stringify({ finished: true }))
   service = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   await once(service, 'listening')
-  service.on('connection', socket => {
+  service.on('connection', (socket, { url, headers }) => {
+    upgrades.push(`${url} ${headers.authorization}`)
     const frames: (string | Buffer)[] = []
     received.push(frames)
     socket.on('message', (data: Buffer, isBinary) => {
@@ -37,6 +40,7 @@ function live(options: { key?: string; token?: () => Promise<string>; url?: stri
   const pushed: [string, unknown?][] = []
   const session = new LiveTranscription({
     url: options.url ?? `ws://127.0.0.1:${(service.address() as AddressInfo).port}/`,
+    ownKeyUrl: `ws://127.0.0.1:${(service.address() as AddressInfo).port}/own`,
     languageHints: () => ['ja', 'en'],
     settings,
     backend: { proxyAvailable: () => true, fetchSttToken },
@@ -56,7 +60,6 @@ test('the service hears one lane of sound after the configuration, and its lines
 
   const [config, sound, end] = received[0]!
   expect(JSON.parse(String(config))).toEqual({
-    api_key: 'token',
     model: 'stt-rt-v5',
     audio_format: 'pcm_s16le',
     sample_rate: 16000,
@@ -84,7 +87,7 @@ test('with a key of their own, users need no token', async () => {
   const { session, fetchSttToken, push } = live({ key: 'own' })
   await session.start(push)
   await session.stop()
-  expect(JSON.parse(String(received[0]![0])).api_key).toBe('own')
+  expect(upgrades).toEqual(['/own Bearer own'])
   expect(fetchSttToken).not.toHaveBeenCalled()
 })
 

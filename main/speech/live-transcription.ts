@@ -9,6 +9,8 @@ import { fixChineseKana } from './kana-language.ts'
 import { RealtimeSttClient, type RealtimeSttOptions } from './realtime-client.ts'
 
 export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPerson' | 'refusals'> {
+  /** Where the user's own key goes; `url` takes the backend's keys. */
+  ownKeyUrl: string
   settings: Pick<SettingsStore, 'getApiKey'>
   backend: Pick<BackendApi, 'proxyAvailable' | 'fetchSttToken'>
 }
@@ -60,8 +62,8 @@ export class LiveTranscription {
 
     const ownKey = await settings.getApiKey('sttApiKey')
     if (!ownKey && !backend.proxyAvailable()) throw new Error(mainText('errors.signInForTranscription'))
-    if (ownKey) await client.connect(ownKey)
-    else await client.connect(await this.#fetchKey(), () => backend.fetchSttToken())
+    if (ownKey) await client.connect(ownKey, { url: this.#options.ownKeyUrl })
+    else await client.connect(await this.#fetchKey(), { renewKey: () => backend.fetchSttToken() })
     console.log(`[Live] engine = cloud STT (${ownKey ? 'local key' : 'proxy temp key'})`)
   }
 

@@ -5,6 +5,7 @@ import type { Utterance } from '../../common/meeting.ts'
 import { RealtimeSttClient } from './realtime-client.ts'
 
 class FakeSocket extends EventEmitter {
+  key = ''
   readyState: number = WebSocket.CONNECTING
   readonly sent: (string | Uint8Array)[] = []
 
@@ -48,8 +49,8 @@ function meeting(refusals = 0) {
     languageHints: () => undefined,
     inPerson: () => false,
     refusals,
-    openSocket: () => {
-      sockets.push(new FakeSocket())
+    openSocket: (_, key) => {
+      sockets.push(Object.assign(new FakeSocket(), { key }))
       return sockets.at(-1) as unknown as WebSocket
     },
   })
@@ -157,7 +158,7 @@ test('attempts that fail come less and less often, each with a new key if there 
   const { client, newest, sockets } = meeting()
   const keys = ['second', 'third']
   const renewKey = async () => keys.shift() ?? Promise.reject(new Error('no key'))
-  const first = client.connect('first', renewKey).catch(error => error.code)
+  const first = client.connect('first', { renewKey }).catch(error => error.code)
   newest().terminate()
   expect(await first).toBe('unreachable')
   const waits = []
@@ -171,7 +172,7 @@ test('attempts that fail come less and less often, each with a new key if there 
   expect(waits.at(-1)).toBe(30_000)
   expect(sockets).toHaveLength(15)
   await vi.advanceTimersToNextTimerAsync()
-  expect(newest().opens().sent[0]).toContain('"api_key":"third"')
+  expect(newest().key).toBe('third')
 })
 
 test('an attempt without an answer ends after 6 s', async () => {

@@ -4,7 +4,6 @@ import { WebSocket } from 'ws'
 import type { SttFatal } from '../../bridge/stt.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { messageOf } from '../../common/values.ts'
-import { CodedError } from '../basics/requests.ts'
 import { BYTES_PER_SECOND, downmixToMono } from './pcm.ts'
 import { ReplayBuffer } from './replay-buffer.ts'
 import {
@@ -16,6 +15,7 @@ import {
   sessionConfig,
 } from './service-protocol.ts'
 import { ServiceWatch } from './service-watch.ts'
+import { connectionFailure, openSpeechSocket } from './speech-socket.ts'
 import { isSpoken } from './tokens.ts'
 import { UtteranceAssembler } from './utterance-assembler.ts'
 
@@ -35,7 +35,7 @@ export interface RealtimeSttOptions {
   inPerson: () => boolean
   /** How often in a row the service had refused when the last meeting ended. */
   refusals?: number
-  openSocket?: (url: string) => WebSocket
+  openSocket?: (url: string, key: string) => WebSocket
 }
 
 interface RealtimeSttEvents {
@@ -66,6 +66,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   readonly #options: RealtimeSttOptions
   readonly #sound = new ReplayBuffer()
   readonly #watch = new ServiceWatch()
+  #url = ''
   #key = ''
   #renewKey?: () => Promise<string>
   #socket: WebSocket | null = null
@@ -99,8 +100,12 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
    * Resolves when the service listens. Also after a failure it goes on trying, each time with a new key where
    * `renewKey` gives one, until `close` or `abandon`.
    */
-  async connect(key: string, renewKey?: () => Promise<string>): Promise<void> {
+  async connect(
+    key: string,
+    { url = this.#options.url, renewKey }: { url?: string; renewKey?: () => Promise<string> } = {},
+  ): Promise<void> {
     if (this.#ending) throw new Error('The meeting ended before its live transcription began.')
+    this.#url = url
     this.#key = key
     this.#renewKey = renewKey
     await this.#open()
@@ -143,8 +148,9 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   #open(): Promise<void> {
     return new Promise((resolve, reject) => {
-      const socket = (this.#options.openSocket ?? openSocket)(this.#options.url)
+      const socket = (this.#options.openSocket ?? openSpeechSocket)(this.#url, this.#key)
       this.#socket = socket
+      let refusedUpgrade = false
       const limit = setTimeout(() => {
         reject(new Error('Live transcription connection timed out after 6 seconds'))
         socket.terminate()
@@ -163,13 +169,14 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
         }
       })
       socket.on('error', error => {
-        // the page has better words than "connect ECONNREFUSED"
-        reject(new CodedError('unreachable'))
+        const failure = connectionFailure(error)
+        refusedUpgrade = failure.code !== 'unreachable'
+        reject(failure)
         if (socket === this.#socket) this.emit('error', error)
       })
       socket.on('close', (code, reason) => {
         clearTimeout(limit)
-        if (socket === this.#socket) this.#lost({ code, reason: reason.toString() })
+        if (socket === this.#socket) this.#lost({ code, reason: reason.toString() }, refusedUpgrade)
       })
     })
   }
@@ -190,7 +197,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     }
     this.#attempts = 0
     this.#watch.newConnection()
-    socket.send(sessionConfig(this.#key, hints))
+    socket.send(sessionConfig(hints))
     for (const chunk of this.#sound.chunks) this.#send(chunk)
     this.#checkLater()
     console.log(`[STT-RT] Connected (stt-rt-v5) hints: ${hints.join(',') || 'auto'}`)
@@ -274,10 +281,10 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   }
 
   /** The socket closed, or never opened. */
-  #lost(close: SttFatal): void {
+  #lost(close: SttFatal, refusedUpgrade: boolean): void {
     console.warn(`[STT-RT] disconnected (code ${close.code}${close.reason && `, ${close.reason}`})`)
     clearTimeout(this.#nextCheck)
-    const wasRefused = this.#connection?.wasRefused || isRefusal(close.code)
+    const wasRefused = refusedUpgrade || this.#connection?.wasRefused || isRefusal(close.code)
     const atOnce = this.#reconnectAtOnce
     this.#reconnectAtOnce = false
     this.#forgetConnection(close)
@@ -351,11 +358,6 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     clearTimeout(this.#nextCheck)
     clearTimeout(this.#nextAttempt)
   }
-}
-
-function openSocket(url: string): WebSocket {
-  // compression would hold every batch back for a later turn
-  return new WebSocket(url, { perMessageDeflate: false })
 }
 
 function milliseconds(chunk: Uint8Array): number {

@@ -12,7 +12,6 @@ export const KEEPALIVE = JSON.stringify({ type: 'keepalive' })
 export const END_OF_SOUND = ''
 
 export interface SttSessionConfig {
-  api_key: string
   model: string
   audio_format: 'pcm_s16le'
   sample_rate: number
@@ -24,9 +23,8 @@ export interface SttSessionConfig {
   language_hints?: readonly string[]
 }
 
-export function sessionConfig(key: string, languageHints: readonly string[]): string {
+export function sessionConfig(languageHints: readonly string[]): string {
   return JSON.stringify({
-    api_key: key,
     model: 'stt-rt-v5',
     audio_format: 'pcm_s16le',
     sample_rate: SAMPLE_RATE,

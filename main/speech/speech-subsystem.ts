@@ -23,6 +23,7 @@ export function createSpeechSubsystem({
 }: SpeechDeps): Subsystem {
   const live = new LiveTranscription({
     url: endpoints.sttLiveWs,
+    ownKeyUrl: endpoints.sttOwnKeyLiveWs,
     languageHints: () => sttLanguageHints(settings, preferredLanguages),
     settings,
     backend,

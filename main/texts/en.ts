@@ -7,6 +7,7 @@ export const MainTextsEn = {
     speakerLabelingFailed: 'Speaker labeling did not finish. The transcript was saved with the live labels.',
   },
   dialog: {
+    missing: 'No file dialog could be opened. Install zenity or kdialog and try again.',
     exportDebugLog: 'Export debug log',
     chooseSaveLocation: 'Choose where to save meetings',
     saveMeetingTo: 'Save meeting to…',
@@ -59,6 +60,9 @@ export const MainTextsEn = {
     meetingIdRequired: 'A meeting id is required.',
     recordingNotFound: 'Recording file not found.',
     signInForTranscription: 'Transcription is unavailable. Please sign in to enable transcription.',
+    speechKeyRefused: 'The speech service refused the key. Check it in Settings under “Your own API keys”.',
+    speechNoCredit: 'The account at the speech service has no credit left.',
+    filesLeftBehind: 'The meeting was removed, but some of its files could not be deleted: {folder}',
     notSignedIn: 'Not signed in.',
     signInEnded: 'Your sign in ended. Please sign in again.',
     notesNotEnough: 'There was not enough of this meeting to write notes from.',

@@ -9,6 +9,8 @@ export const MainTextsJa: typeof MainTextsEn = {
       '話者の識別が完了しませんでした。文字起こしは録音中のラベルのまま保存されています。',
   },
   dialog: {
+    missing:
+      'ファイル選択画面を開けませんでした。zenityまたはkdialogをインストールして、もう一度お試しください。',
     exportDebugLog: 'デバッグログを書き出す',
     chooseSaveLocation: '会議の保存先を選択',
     saveMeetingTo: '会議の保存先…',
@@ -62,6 +64,10 @@ export const MainTextsJa: typeof MainTextsEn = {
     meetingIdRequired: '会議IDが必要です。',
     recordingNotFound: '録音ファイルが見つかりません。',
     signInForTranscription: '文字起こしを利用できません。サインインすると利用できるようになります。',
+    speechKeyRefused:
+      '文字起こしサービスがキーを受け付けませんでした。設定の「自分のAPIキー」を確認してください。',
+    speechNoCredit: '文字起こしサービスのアカウントに残高がありません。',
+    filesLeftBehind: '会議は削除しましたが、一部のファイルを削除できませんでした: {folder}',
     notSignedIn: 'サインインしていません。',
     signInEnded: 'サインインの有効期限が切れました。もう一度サインインしてください。',
     notesNotEnough: 'この会議の内容が少ないため、ノートを作成できませんでした。',

@@ -1,5 +1,6 @@
 import type { PageEnvironment } from '../../bridge/environment.ts'
 import { namespaces } from '../../bridge/namespaces.ts'
+import { blockBrowserControls } from './browser-controls.ts'
 import { buildNamespace } from './build-bridge.ts'
 import { Transport } from './transport.ts'
 
@@ -35,6 +36,7 @@ Object.defineProperty(globalThis, 'pellwyn', {
 
 window.addEventListener('focus', () => transport.notify({ t: 'window', event: 'focus' }))
 window.addEventListener('blur', () => transport.notify({ t: 'window', event: 'blur' }))
+blockBrowserControls()
 // a file dropped beside a drop target must not replace the page
 for (const type of ['dragover', 'drop']) window.addEventListener(type, event => event.preventDefault())
 

@@ -1,6 +1,10 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
+import { encodeWav } from '../../common/wav.ts'
 import { webmStartWithDuration } from '../../common/webm-duration.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { decodeSound } from './decode.ts'
 import { encodeBlobToMp3 } from './mp3.ts'
 import { RunningCapture } from './running-capture.ts'
 import { planAudioSave } from './save-plan.ts'
@@ -58,16 +62,27 @@ async function endRunning(): Promise<Ended | null> {
 async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise<Uint8Array | null> {
   if (!blob) return mp3
   const plan = planAudioSave({ recordedMs, blobBytes: blob.size, diskBytes })
-  if (plan === 'encode') {
+  const setting = await resultOf(bridge()?.settings.get('audioFormat'))
+  const format = setting.success ? setting.data : 'mp3'
+  if (plan === 'encode' && format !== 'webm') {
     // the recorder heard more than the encoder did when that one began late or stopped early
-    if (mp3 && mp3.length / MP3_BYTES_PER_MS > 0.98 * recordedMs - 1000) return mp3
+    if (format !== 'wav' && mp3 && mp3.length / MP3_BYTES_PER_MS > 0.98 * recordedMs - 1000) return mp3
     try {
-      return await withTimeout(ENCODE_MS, encodeBlobToMp3(blob), 'MP3 encoding timed out after 60s')
+      return await withTimeout(
+        ENCODE_MS,
+        format === 'wav' ? encodeBlobToWav(blob) : encodeBlobToMp3(blob),
+        'MP3 encoding timed out after 60s',
+      )
     } catch (error) {
       console.warn('[Capture] saved as it was recorded:', error)
     }
   } else console.info(`[Capture] ${Math.round(recordedMs / 60_000)} min, ${blob.size} bytes: ${plan}`)
   return plan === 'disk' ? null : withLength(blob, recordedMs)
+}
+
+async function encodeBlobToWav(blob: Blob): Promise<Uint8Array> {
+  const sound = await decodeSound(await blob.arrayBuffer())
+  return encodeWav(sound.getChannelData(0), sound.sampleRate)
 }
 
 async function withLength(blob: Blob, recordedMs: number): Promise<Uint8Array> {

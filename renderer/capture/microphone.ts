@@ -39,9 +39,10 @@ export class Microphone {
     }
   }
 
+  /** A remembered microphone that is unplugged gives way to the default one. */
   async open(id: string): Promise<void> {
     this.#preferredId = id
-    this.#currentId = id
+    if (id !== 'default') return this.reopen()
     this.#use(await openMicrophone(id))
   }
 

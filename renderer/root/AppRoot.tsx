@@ -18,6 +18,7 @@ import { useTranslate } from '../texts/language.tsx'
 import { CompanyTour } from '../tours/CompanyTour.tsx'
 import { DictationTour } from '../tours/DictationTour.tsx'
 import styles from './AppRoot.module.css'
+import { EditMenu } from './EditMenu.tsx'
 import { useRemovedElsewhere } from './removed-elsewhere.ts'
 import { shouldShowSignIn, useAccount } from './sign-in-gate.ts'
 import { TestBuildBadge } from './TestBuildBadge.tsx'
@@ -29,7 +30,12 @@ export function AppRoot() {
   const kind = windowKind(location.hash)
   if (kind === 'floating') return <FloatingRecordingBar />
   if (kind === 'camera') return <CameraBubble />
-  return kind === 'main' ? <MainWindow /> : null
+  return kind === 'main' ? (
+    <>
+      <MainWindow />
+      <EditMenu />
+    </>
+  ) : null
 }
 
 function MainWindow() {

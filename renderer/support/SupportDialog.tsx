@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { SupportRequest } from '../../bridge/support.ts'
+import { usesLocalServices } from '../bridge/local-services.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
@@ -67,7 +68,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
     <ModalDialog
       open
       title={t(state === 'sent' ? 'support.sentTitle' : 'support.title')}
-      description={state !== 'sent' && t('support.intro')}
+      description={state !== 'sent' && t(usesLocalServices() ? 'support.introLocal' : 'support.intro')}
       closeLabel={t('support.close')}
       onClose={onClose}
       initialFocusRef={messageField}
@@ -76,7 +77,11 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
       {state === 'sent' ? (
         <div className={styles.sent}>
           <Check size={28} aria-hidden />
-          <p>{t('support.sentBody', { email: replyEmail.trim() || accountEmail || '' })}</p>
+          <p>
+            {t(usesLocalServices() ? 'support.sentBodyLocal' : 'support.sentBody', {
+              email: replyEmail.trim() || accountEmail || '',
+            })}
+          </p>
           <Button onClick={onClose}>{t('support.close')}</Button>
         </div>
       ) : (

@@ -28,8 +28,11 @@ const temporary = () => {
   return folder
 }
 
+let ticketFolder: string
+
 async function startBackend(): Promise<string> {
   const accounts = new Accounts(temporary())
+  ticketFolder = accounts.ticketFolder
   accounts.database.exec(
     'CREATE TABLE meetings (id TEXT, user_id TEXT, enc_key TEXT, deleted_at TEXT, date TEXT)',
   )
@@ -46,7 +49,12 @@ async function startBackend(): Promise<string> {
 
 /** The application's accounts on a computer of their own. */
 function startComputer(webBase: string) {
-  const hosts = { webBase, backendUrl: `${webBase}/backend`, backendPublicKey: 'local' } as never
+  const hosts = {
+    webBase,
+    backendUrl: `${webBase}/backend`,
+    backendPublicKey: 'local',
+    ticketFolder,
+  } as never
   const opened: string[] = []
   const services = createAccountServices({
     userData: temporary(),
@@ -95,15 +103,35 @@ test('an account made in the browser opens the same key on every computer, howev
   const second = startComputer(webBase)
   await second.auth.signIn('ann@example.org', 'correct horse')
   expect(second.keys.getMasterKey()).toEqual(first.keys.getMasterKey())
+})
 
-  const third = startComputer(webBase)
-  third.handoff.startBrowserHandoff()
-  const other = await openPage(third.opened[0])
-  await other.getByRole('button', { name: 'Google' }).click()
-  await other.getByLabel('Email').fill('ann@example.org')
-  await other.getByRole('button', { name: 'Continue' }).click()
-  await third.handoff.completeBrowserHandoff(await linkOf(other))
-  expect(third.keys.getMasterKey()).toEqual(first.keys.getMasterKey())
+test('Google opens only accounts of its own, and only with a ticket of the application', async () => {
+  const webBase = await startBackend()
+  await startComputer(webBase).auth.signUp('ann@example.org', 'correct horse')
+  const withGoogle = async (email: string) => {
+    const computer = startComputer(webBase)
+    computer.handoff.startBrowserHandoff()
+    const page = await openPage(computer.opened[0])
+    await page.getByRole('button', { name: 'Google' }).click()
+    await page.waitForURL(/authorize/)
+    const address = page.url()
+    await page.getByLabel('Email').fill(email)
+    await page.getByRole('button', { name: 'Continue' }).click()
+    return { ...computer, page, address }
+  }
+  await (await withGoogle('ann@example.org')).page.getByText('signs in another way').waitFor()
+
+  const [first, second] = [await withGoogle('bo@example.org'), startComputer(webBase)]
+  await first.handoff.completeBrowserHandoff(await linkOf(first.page))
+  const again = await withGoogle('bo@example.org')
+  await again.handoff.completeBrowserHandoff(await linkOf(again.page))
+  expect(again.keys.requireMasterKey()).toEqual(first.keys.requireMasterKey())
+
+  const body = new URLSearchParams({ email: 'bo@example.org' })
+  const withoutTicket = second.oauth.startGoogleOAuth()
+  for (const address of [first.address, withoutTicket, `${withoutTicket}&ticket=../accounts.db`]) {
+    expect((await fetch(address, { method: 'POST', body, redirect: 'manual' })).status).toBe(403)
+  }
 })
 
 test('the link for a forgotten password sets a new one, once', async () => {

@@ -23,7 +23,7 @@ onSubmit(async ({ email = '', password = '' }, button) => {
 element('#google').addEventListener('click', () => {
   sessionStorage.setItem(KEPT, kx ?? '')
   const back = location.origin + location.pathname + location.search
-  location.href = `/backend/auth/v1/authorize?${new URLSearchParams({ provider: 'google', redirect_to: back })}`
+  location.href = `/backend/auth/v1/authorize?${new URLSearchParams({ provider: 'google', redirect_to: back, ticket: query.get('ticket') ?? '' })}`
 })
 
 const token = fragment.get('access_token')

@@ -1,4 +1,5 @@
 import { wordsOf } from '../embeddings.ts'
+import type { ModelRequest } from '../model-request.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { spokenLines, tellingSentences } from '../spoken-lines.ts'
 
@@ -9,8 +10,10 @@ import { spokenLines, tellingSentences } from '../spoken-lines.ts'
 export const general: ReplyForm = {
   name: 'general',
   asks: () => true,
-  reply: ({ stream, system, user }) => {
-    if (!stream && /\bJSON\b/.test(`${system}\n${user}`)) return '{}'
+  isProse: request => !wantsJson(request),
+  reply: request => {
+    if (wantsJson(request)) return '{}'
+    const { system, user } = request
     const asked = new Set(wordsOf(user.split('\n---\n')[0] ?? ''))
     const sentences = tellingSentences(spokenLines(`${system}\n${user}`))
     const ranked = sentences
@@ -24,4 +27,8 @@ export const general: ReplyForm = {
     if (best.length === 0) return 'Nothing was said about that.'
     return best.map(({ speaker, text, number }) => `- ${speaker}: ${text} [${number}]`).join('\n')
   },
+}
+
+function wantsJson({ stream, system, user }: ModelRequest): boolean {
+  return !stream && /\bJSON\b/.test(`${system}\n${user}`)
 }

@@ -12,6 +12,7 @@ import {
 export const summary: ReplyForm = {
   name: 'summary',
   asks: ({ user }) => user.startsWith('Here is the transcript to summarize:'),
+  isProse: () => true,
   reply: ({ user }) => {
     const lines = spokenLines(user)
     const sentences = tellingSentences(lines)

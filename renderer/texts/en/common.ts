@@ -1,4 +1,5 @@
 export const common = {
+  edit: { cut: 'Cut', copy: 'Copy', paste: 'Paste' },
   loading: 'Loading…',
   add: 'Add',
   cancel: 'Cancel',

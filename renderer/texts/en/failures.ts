@@ -9,10 +9,11 @@ export const failures = {
   /** Follows the sentence above. */
   speakersWorse:
     'There was no improvement found: a speaker would lose the last line, or one would get far more of the talk than before. To move all lines of a speaker, change the speaker’s name.',
-  modelKeyRefused: 'The language model service refused your key. Check it in Settings, under API keys.',
+  modelKeyRefused:
+    'The language model service refused your key. Check it in Settings under “Your own API keys”.',
   modelNoCredit: 'The account at the language model service has no credit left.',
   modelUnknown: "The language model service doesn't know the model that was asked for.",
-  modelNeeded: 'This needs a real language model. Enter a key in Settings, under API keys.',
+  modelNeeded: 'This needs a real language model. Enter a key in Settings under “Your own API keys”.',
   diskFull: 'The disk is full.',
   folderRefused: 'The folder can’t be written to.',
   deleteMeeting: 'Could not delete this meeting.',

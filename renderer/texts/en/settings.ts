@@ -78,6 +78,8 @@ export const settings = {
   serviceKeys: 'Your own API keys',
   serviceKeysDesc:
     'Optional. With a key of your own, Tavrine uses that service through your account there. Leave both empty and it works with your Tavrine account.',
+  serviceKeysDescLocal:
+    'Without keys, stand-ins on this computer do the work: rough English transcripts, and summaries made by simple rules. Enter a Soniox key for speech and an OpenRouter key for the language model to get real quality.',
   speechKey: 'Speech-to-text service',
   modelKey: 'Language model service',
   keyPlaceholder: 'API key',

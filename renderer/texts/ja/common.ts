@@ -1,6 +1,7 @@
 import type { common as English } from '../en/common.ts'
 
 export const common: typeof English = {
+  edit: { cut: '切り取り', copy: 'コピー', paste: '貼り付け' },
   loading: '読み込み中…',
   add: '追加',
   cancel: 'キャンセル',

@@ -10,10 +10,11 @@ export const failures: typeof English = {
   correction: '修正を保存できませんでした。',
   speakersWorse:
     '話者の最後の行がなくなるか、1人の発言が以前より大幅に増えてしまうためです。ある話者の行をすべて移すには、話者名を変更してください。',
-  modelKeyRefused: '言語モデルのサービスがキーを受け付けませんでした。設定の「APIキー」を確認してください。',
-  modelNoCredit: '言語モデルのサービスのアカウントに残高がありません。',
-  modelUnknown: '指定されたモデルは言語モデルのサービスにありません。',
-  modelNeeded: 'この機能には本物の言語モデルが必要です。設定の「APIキー」にキーを入力してください。',
+  modelKeyRefused:
+    'AIモデルのサービスがキーを受け付けませんでした。設定の「自分のAPIキー」を確認してください。',
+  modelNoCredit: 'AIモデルのサービスのアカウントに残高がありません。',
+  modelUnknown: '指定されたモデルはAIモデルのサービスにありません。',
+  modelNeeded: 'この機能には本物のAIモデルが必要です。設定の「自分のAPIキー」にキーを入力してください。',
   diskFull: 'ディスクの空き容量がありません。',
   folderRefused: 'フォルダーに書き込めません。',
   deleteMeeting: 'この会議を削除できませんでした。',

@@ -80,6 +80,8 @@ export const settings: typeof English = {
   serviceKeys: '自分のAPIキー',
   serviceKeysDesc:
     '任意の項目です。APIキーを登録すると、そのサービスをご自身の契約で利用します。空のままなら、Tavrineのアカウントで利用できます。',
+  serviceKeysDescLocal:
+    'キーがない場合は、このパソコン上の簡易機能で動作します（英語のみの大まかな文字起こしと、簡単なルールによる要約）。文字起こしにSoniox、AIモデルにOpenRouterのキーを入力すると、本来の品質で利用できます。',
   speechKey: '文字起こしサービス',
   modelKey: 'AIモデルのサービス',
   keyPlaceholder: 'APIキー',

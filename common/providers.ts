@@ -1,0 +1,16 @@
+/** The real speech and language model services. */
+export const PROVIDER_HOSTS = {
+  llmGateway: 'https://openrouter.ai',
+  sttApi: 'https://api.soniox.com',
+  sttLive: 'wss://stt-rt.soniox.com',
+  sttBackup: 'wss://api.deepgram.com',
+}
+
+export const DEFAULT_MODELS = {
+  modelSummary: 'openai/gpt-5.6-luna',
+  modelChat: 'openai/gpt-5.6-luna',
+  modelHome: 'openai/gpt-5.6-luna',
+  modelEmbed: 'baai/bge-m3',
+  modelTierFast: 'anthropic/claude-haiku-5.5',
+  modelTierResearch: 'anthropic/claude-sonnet-5.5',
+}

@@ -1,0 +1,18 @@
+import { HttpError } from '../router.ts'
+import { isCjk } from './spoken-lines.ts'
+
+const NOTICE = {
+  en: 'Simple rules wrote this, not a language model. For real results, enter a key in Settings under “Your own API keys”.',
+  ja: 'これはAIモデルではなく、簡単なルールで作成したものです。AIを使うには、設定の「自分のAPIキー」にキーを入力してください。',
+}
+
+/** For text that a person reads as if a model had written it. */
+export function withStandInNotice(text: string): string {
+  return `${text.trimEnd()}\n\n_${NOTICE[isCjk(text) ? 'ja' : 'en']}_`
+}
+
+/** For what rules can't do, such as translating or rewriting. */
+export function needsModel(): HttpError {
+  const message = 'This needs a real language model. Enter a key in Settings under “Your own API keys”.'
+  return new HttpError(501, JSON.stringify({ error: { code: 'needs_model', message } }))
+}

@@ -1,0 +1,66 @@
+import { DEFAULT_MODELS } from '../../common/providers.ts'
+import { jsonPost, providerRequest } from './provider-request.ts'
+
+export interface ModelServer {
+  /** The address before "/chat/completions". */
+  api: string
+  /** A server on this computer may need none. */
+  key: string | undefined
+  /** Used for every request in place of the model that was asked for. */
+  model: string | undefined
+  embedModel: string
+}
+
+export interface ChatRequest {
+  model?: string
+  messages: Array<{ role: string; content: string }>
+  stream?: boolean
+  max_tokens?: number
+}
+
+const TIER_MODELS = new Map([
+  ['memory', DEFAULT_MODELS.modelTierFast],
+  ['background', DEFAULT_MODELS.modelTierFast],
+  ['research', DEFAULT_MODELS.modelTierResearch],
+])
+
+/** Any server that speaks the chat-completions protocol. */
+export class ModelRelay {
+  readonly #server: ModelServer
+
+  constructor(server: ModelServer) {
+    this.#server = server
+  }
+
+  /** Returns the server's reply, streamed or whole. */
+  async chat(request: ChatRequest, tier = '', signal?: AbortSignal): Promise<Response> {
+    const model = this.#server.model || TIER_MODELS.get(tier) || request.model || DEFAULT_MODELS.modelChat
+    // the application's cache marks are meant for the backend, and strict servers refuse them
+    const messages = request.messages.map(({ role, content }) => ({ role, content }))
+    const usage = request.stream ? { stream_options: { include_usage: true } } : {}
+    return this.#post('/chat/completions', { ...request, ...usage, model, messages }, signal)
+  }
+
+  /** For backend routes that ask the model themselves. */
+  async complete(system: string, user: string, signal?: AbortSignal): Promise<string> {
+    const messages = [
+      { role: 'system', content: system },
+      { role: 'user', content: user },
+    ]
+    const reply = await this.chat({ messages }, '', signal)
+    const { choices } = (await reply.json()) as { choices?: Array<{ message?: { content?: string } }> }
+    return choices?.[0]?.message?.content ?? ''
+  }
+
+  async embed(input: string[]): Promise<{ model: string; vectors: number[][]; usage: unknown }> {
+    const model = this.#server.embedModel
+    const reply = await this.#post('/embeddings', { model, input })
+    const { data, usage } = (await reply.json()) as { data: Array<{ embedding: number[] }>; usage: unknown }
+    return { model: `relay:${model}`, vectors: data.map(({ embedding }) => embedding), usage }
+  }
+
+  #post(path: string, body: unknown, signal?: AbortSignal): Promise<Response> {
+    const { api, key } = this.#server
+    return providerRequest(api.replace(/\/$/, '') + path, { scheme: 'Bearer', key }, jsonPost(body, signal))
+  }
+}

@@ -1,0 +1,44 @@
+import type { Accounts } from '../accounts/accounts.ts'
+import type { Relay } from '../relay/relay.ts'
+import { json, type Route, type SocketRoute } from '../router.ts'
+
+/** Longer than a meeting, since a client that can't get a new key reconnects with the last one. */
+const KEY_LIFETIME_MS = 24 * 3_600_000
+const PURPOSE = 'speech'
+
+/** A key for a speech socket: the real provider's with a relay, else one that opens the local sockets. */
+export async function issueSpeechKey(accounts: Accounts, relay: Relay, request: Request): Promise<string> {
+  const account = accounts.requireAccount(request)
+  return relay.speech?.temporaryKey() ?? accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS)
+}
+
+export function speechKeyRoutes(accounts: Accounts, relay: Relay): Route[] {
+  return [
+    {
+      method: 'POST',
+      path: '/api/token/soniox',
+      answer: async request => json({ token: await issueSpeechKey(accounts, relay, request) }),
+    },
+    {
+      method: 'POST',
+      path: '/api/token/stt-backup',
+      answer: async request => {
+        const account = accounts.requireAccount(request)
+        return json(
+          (await relay.backupSpeech?.grant()) ?? {
+            token: accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS),
+          },
+        )
+      },
+    },
+  ]
+}
+
+/** Closes sockets to whoever has no key from an account. `anyKey` lets tests play a user's own key. */
+export function requireSpeechKey(accounts: Accounts, sockets: SocketRoute[], anyKey: boolean): SocketRoute[] {
+  const admits: SocketRoute['admits'] = ({ headers }) => {
+    const key = /^(?:Bearer|Token) (\S+)$/.exec(headers.authorization ?? '')?.[1]
+    return key !== undefined && (anyKey || accounts.hasToken(key, PURPOSE))
+  }
+  return sockets.map(socket => ({ ...socket, admits }))
+}

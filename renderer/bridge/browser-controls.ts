@@ -1,0 +1,31 @@
+const FUNCTION_KEYS = /^(F1|F5|F7|F12|BrowserBack|BrowserForward|BrowserRefresh|BrowserHome)$/
+/** With Ctrl or Cmd: reload, close, new windows and tabs, open, save, print, source, history, downloads. */
+const COMMAND_KEYS = /^(r|w|n|t|o|s|p|u|j|F4)$/i
+/** With Shift or Alt as well: developer tools, quit. */
+const TOOL_KEYS = /^[icq]$/i
+const MOUSE_BACK = 3
+
+/** The window is a browser's, and its shortcuts and menu would end a running recording. */
+export function blockBrowserControls(): void {
+  const block = <Type extends keyof WindowEventMap>(
+    type: Type,
+    when: (event: WindowEventMap[Type]) => boolean,
+  ) => window.addEventListener(type, event => when(event) && event.preventDefault(), { capture: true })
+  block('keydown', isBrowserShortcut)
+  block('mouseup', ({ button }) => button >= MOUSE_BACK)
+  block('contextmenu', () => true)
+}
+
+function isBrowserShortcut(event: KeyboardEvent): boolean {
+  const { key, code, altKey, shiftKey } = event
+  const isMac = navigator.platform.startsWith('Mac')
+  if (FUNCTION_KEYS.test(key)) return true
+  if (!isMac && altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) return true
+  // on Windows, AltGr arrives as Ctrl+Alt and types a character
+  if (isMac ? !event.metaKey : !event.ctrlKey || altKey) return false
+  // on layouts without Latin letters the browser goes by the key's position
+  const name = /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
+  return (
+    COMMAND_KEYS.test(name) || ((shiftKey || altKey) && TOOL_KEYS.test(name)) || (!isMac && /^h$/i.test(name))
+  )
+}
