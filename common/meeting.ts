@@ -185,6 +185,7 @@ export type MeetingEventKind =
   | 'restored'
   | 'summaryChanged'
   | 'titleChanged'
+  | 'notesChanged'
 
 /** Emitted by the library once a change of a meeting is on disk. */
 export type MeetingEvent = [kind: MeetingEventKind, meetingId: string]

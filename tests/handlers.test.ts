@@ -18,7 +18,6 @@ const notBuiltYet = [
   'import',
   'analytics',
   'chat',
-  'notes',
   'minutes',
   'share',
   'company',

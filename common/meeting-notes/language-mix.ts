@@ -1,4 +1,4 @@
-import { baseLanguage } from '../languages.ts'
+import { baseLanguage, languageName } from '../languages.ts'
 import type { StoredLine } from '../meeting.ts'
 
 /** What the notes' language switch always offers, and shows first. */
@@ -58,4 +58,10 @@ export function secondaryLanguage(mix: readonly LanguageShare[]): string | null 
 /** The language that notes are written in: the user's choice, or with "auto" the one spoken most. */
 export function notesLanguage(setting: string | undefined, mostSpoken: string | undefined): string {
   return baseLanguage(setting && setting !== 'auto' ? setting : mostSpoken) || BASE_LANGUAGE
+}
+
+/** How the notes prompt names a language; a code that has no name stays as it is. */
+export function notesLanguageName(code: string): string {
+  const name = languageName(code)
+  return name === code.toUpperCase() ? code : name
 }

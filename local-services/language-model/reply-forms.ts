@@ -1,7 +1,10 @@
 import type { ModelRequest } from './model-request.ts'
 import { general } from './replies/general.ts'
+import { meetingChat, suggestions } from './replies/meeting-chat.ts'
+import { finalNotes, rollingNotes } from './replies/meeting-notes.ts'
 import { summary } from './replies/summary.ts'
 import { title } from './replies/title.ts'
+import { itemTranslation, liveTranslation } from './replies/translation.ts'
 
 /** One kind of request and the form in which the application expects its answer. */
 export interface ReplyForm {
@@ -16,4 +19,14 @@ export interface ReplyForm {
 }
 
 /** The first that fits answers; the last fits everything. */
-export const replyForms: ReplyForm[] = [summary, title, general]
+export const replyForms: ReplyForm[] = [
+  meetingChat,
+  suggestions,
+  rollingNotes,
+  finalNotes,
+  liveTranslation,
+  itemTranslation,
+  summary,
+  title,
+  general,
+]

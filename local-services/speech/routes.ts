@@ -1,4 +1,5 @@
 import { json, type Route, type SocketRoute } from '../router.ts'
+import { serveBackup } from './backup-connection.ts'
 import type { Configuration } from './configuration.ts'
 import { speechFaults } from './faults.ts'
 import { LiveConnection } from './live-connection.ts'
@@ -10,7 +11,7 @@ const REMEMBERED = 200
 
 /**
  * Real-time speech recognition. With `control`, tests may order words for the next connection at
- * "/control/speech-scripts", faults at "/control/speech-faults", and read what came in at
+ * "/control/speech-scripts" (for the backup with "?engine=backup"), faults at "/control/speech-faults", and read what came in at
  * "/control/speech-connections".
  */
 export function speechService(control = false): { routes: Route[]; sockets: SocketRoute[] } {
@@ -24,7 +25,7 @@ export function speechService(control = false): { routes: Route[]; sockets: Sock
   const socketRoute: SocketRoute = {
     path: '/speech/transcribe-websocket',
     connect: socket => {
-      const script = scripts.take()
+      const script = scripts.take('main')
       const connection = new LiveConnection(socket, (configuration, report, lost) => {
         if (script) return playScript(script, report)
         return expectsEnglish(configuration) ? startPocketSphinx(report, lost) : hearNoWords(report)
@@ -51,7 +52,18 @@ export function speechService(control = false): { routes: Route[]; sockets: Sock
       },
     },
   ]
-  return { sockets: [socketRoute], routes: control ? controlRoutes : [] }
+  const backupRoute: SocketRoute = {
+    path: '/speech-backup/v1/listen',
+    connect: (socket, request) => {
+      // a script is spoken on the system's lane
+      const script = scripts.take('backup')
+      serveBackup(socket, request, (lane, language, report, lost) => {
+        if (script) return playScript(lane === 1 ? script : [], report)
+        return /^(?:en|multi)/.test(language) ? startPocketSphinx(report, lost) : hearNoWords(report)
+      })
+    },
+  }
+  return { sockets: [socketRoute, backupRoute], routes: control ? controlRoutes : [] }
 }
 
 /** The recogniser makes English words out of any language, which would fill the transcript with nonsense. */

@@ -17,16 +17,19 @@ const MS_PER_WORD = 300
 /** A word is a guess for as long as this after it was spoken. */
 const UNSETTLED_MS = 500
 
-export function scriptedWords(): { take: () => ScriptedWords[] | undefined; routes: Route[] } {
-  const waiting: ScriptedWords[][] = []
+type Engine = 'main' | 'backup'
+
+export function scriptedWords(): { take: (engine: Engine) => ScriptedWords[] | undefined; routes: Route[] } {
+  const waiting: Record<Engine, ScriptedWords[][]> = { main: [], backup: [] }
   return {
-    take: () => waiting.shift(),
+    take: engine => waiting[engine].shift(),
     routes: [
       {
         method: 'POST',
         path: '/control/speech-scripts',
-        answer: async request => {
-          waiting.push((await request.json()) as ScriptedWords[])
+        answer: async (request, { url }) => {
+          const engine = url.searchParams.get('engine') === 'backup' ? 'backup' : 'main'
+          waiting[engine].push((await request.json()) as ScriptedWords[])
           return json({})
         },
       },
@@ -34,7 +37,7 @@ export function scriptedWords(): { take: () => ScriptedWords[] | undefined; rout
         method: 'DELETE',
         path: '/control/speech-scripts',
         answer: () => {
-          waiting.length = 0
+          for (const scripts of Object.values(waiting)) scripts.length = 0
           return json({})
         },
       },

@@ -1,10 +1,12 @@
 import type { BackendApi } from '../accounts/backend-api.ts'
+import { inBackground } from '../basics/in-background.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import type { Track } from '../usage/track.ts'
+import { MeetingChatClient } from './chat/chat-client.ts'
 import { LlmClient } from './llm-client.ts'
 import { LlmGateway } from './llm-gateway.ts'
 import type { UsageReport } from './llm-usage.ts'
@@ -25,6 +27,7 @@ export interface AiSubsystem extends Subsystem {
   gateway: LlmGateway
   /** The one client that every subsystem shares. */
   llm: LlmClient
+  meetingChat: MeetingChatClient
   subscribeLlmUsage: (listener: (report: UsageReport) => void) => void
 }
 
@@ -38,12 +41,14 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
     getSupabaseBearer: () => backend.getSupabaseBearer(),
   })
   const usageListeners: Array<(report: UsageReport) => void> = []
+  const onUsage = (report: UsageReport) => {
+    for (const listener of usageListeners)
+      inBackground('llm', 'recording usage failed', () => listener(report))
+  }
   const llm = new LlmClient({
     gateway,
     defaultModel: () => settings.get('chatLlmModel') || endpoints.modelChat,
-    onUsage: report => {
-      for (const listener of usageListeners) listener(report)
-    },
+    onUsage,
   })
   const summaries = new SummaryGenerator({
     gateway,
@@ -54,6 +59,7 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
   return {
     gateway,
     llm,
+    meetingChat: new MeetingChatClient({ gateway, settings, onUsage }),
     subscribeLlmUsage: listener => usageListeners.push(listener),
     registerHandlers: handle => registerSummaryHandlers(handle, { summaries, library: recordings, track }),
   }

@@ -10,7 +10,8 @@ export interface MeetingRequest {
   model: string
   max_tokens: number
   temperature?: number
-  reasoning?: { effort?: 'low' | 'medium' | 'high'; enabled?: false }
+  reasoning?: { effort?: 'low' | 'medium' | 'high'; enabled?: false; exclude?: true }
+  provider?: { sort: 'throughput' }
 }
 
 /** One whole answer about a meeting, empty when the model said nothing. These calls leave no usage record. */

@@ -333,7 +333,28 @@ export class RecordingService {
   }
 
   saveNotes(meetingId: string, notes: MeetingNotes): Promise<void> {
-    return this.#saveSideFile(meetingId, 'notes', notes)
+    return this.editNotes(meetingId, () => notes)
+  }
+
+  /** Reads and replaces the notes in one step, so that no other change gets lost. Null leaves them as they are. */
+  async editNotes(
+    meetingId: string,
+    edit: (notes: MeetingNotes | null) => MeetingNotes | null,
+  ): Promise<void> {
+    const isSaved = await this.#register.edit(
+      meetingId,
+      async folder => {
+        const path = join(folder, 'notes.json')
+        const notes = edit(await readNotes(path))
+        return { files: notes ? [[path, () => jsonBytes(notes)]] : [] }
+      },
+      async () => {
+        const path = this.#partialSidePath(meetingId, 'notes')
+        const notes = edit(await readNotes(path))
+        if (notes) await replaceFile(path, await jsonBytes(notes), { backup: false })
+      },
+    )
+    if (isSaved) this.#register.emit('notesChanged', meetingId)
   }
 
   async getShareInfo(meetingId: string): Promise<ShareInfo | null> {

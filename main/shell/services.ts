@@ -10,6 +10,7 @@ import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
 import { createAccountsSubsystem } from '../accounts/accounts-subsystem.ts'
 import { createAiSubsystem } from '../ai/ai-subsystem.ts'
+import { createMeetingNotesSubsystem } from '../ai/notes/notes-subsystem.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
 import { root, version } from '../basics/build.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
@@ -69,6 +70,7 @@ export async function createServices(
   })
   const { sendToMainWindow } = windows
 
+  const selfName = () => null
   const ai = createAiSubsystem({
     endpoints,
     hosts,
@@ -76,10 +78,10 @@ export async function createServices(
     backend,
     recordings,
     track,
-    selfName: () => null,
+    selfName,
   })
 
-  const speech = createSpeechSubsystem({ endpoints, settings, backend, sendToMainWindow })
+  const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
 
   const blobs = new BlobClient(hosts)
   const sync = createSyncSubsystem({
@@ -113,6 +115,14 @@ export async function createServices(
     createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
     speech,
     ai,
+    createMeetingNotesSubsystem({
+      gateway: ai.gateway,
+      settings,
+      recordings,
+      account: account.current,
+      selfName,
+      sendToMainWindow,
+    }),
     sync,
 
     createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),

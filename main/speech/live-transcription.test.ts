@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { LiveTranscription, type LiveTranscriptionOptions } from './live-transcription.ts'
+import { LiveTranscription } from './live-transcription.ts'
 
 let service: WebSocketServer
 /** Everything the service received, a list for each connection. */
@@ -36,14 +36,15 @@ afterEach(() => {
 
 function live(options: { key?: string; token?: () => Promise<string>; url?: string } = {}) {
   const fetchSttToken = vi.fn(options.token ?? (async () => 'token'))
-  const settings: LiveTranscriptionOptions['settings'] = { getApiKey: async () => options.key ?? null }
   const pushed: [string, unknown?][] = []
   const session = new LiveTranscription({
     url: options.url ?? `ws://127.0.0.1:${(service.address() as AddressInfo).port}/`,
     ownKeyUrl: `ws://127.0.0.1:${(service.address() as AddressInfo).port}/own`,
     languageHints: () => ['ja', 'en'],
-    settings,
-    backend: { proxyAvailable: () => true, fetchSttToken },
+    settings: { getApiKey: async () => options.key ?? null, get: vi.fn(), set: vi.fn() },
+    backend: { proxyAvailable: () => true, fetchSttToken, fetchSttBackupAuth: vi.fn() },
+    backupModel: 'backup',
+    llm: { complete: async () => ({ text: '[1] Test', usage: null as never }) },
   })
   return { session, fetchSttToken, pushed, push: (...event: [string, unknown?]) => void pushed.push(event) }
 }
@@ -74,13 +75,15 @@ test('the service hears one lane of sound after the configuration, and its lines
   expect(end).toBe('')
   expect(pushed.map(([channel]) => channel)).toEqual([
     'stt:speakerEngine',
+    'stt:translationTarget',
     'stt:status',
     'stt:transcript',
     'stt:transcript',
     'stt:status',
+    'stt:translation',
   ])
   const line = { is_final: true, text: 'テスト', language: 'ja', words: [{ language: 'ja' }] }
-  expect(pushed[3]![1]).toMatchObject({ type: 'transcript', utterance: line })
+  expect(pushed[4]![1]).toMatchObject({ type: 'transcript', utterance: line })
 })
 
 test('with a key of their own, users need no token', async () => {

@@ -1,18 +1,32 @@
+import { baseLanguage } from '../../common/languages.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import type { AudioBatch } from '../../common/pcm.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
+import type { LlmClient } from '../ai/llm-client.ts'
 import type { Push } from '../basics/push.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
+import { BackupSttEngine } from './backup/backup-engine.ts'
+import { handOverWhilePaused } from './backup/hand-over.ts'
 import { fixChineseKana } from './kana-language.ts'
 import { RealtimeSttClient, type RealtimeSttOptions } from './realtime-client.ts'
+import { defaultTranslationTarget, LiveLineTranslator } from './translation/line-translator.ts'
 
 export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPerson' | 'refusals'> {
   /** Where the user's own key goes; `url` takes the backend's keys. */
   ownKeyUrl: string
-  settings: Pick<SettingsStore, 'getApiKey'>
-  backend: Pick<BackendApi, 'proxyAvailable' | 'fetchSttToken'>
+  settings: Pick<SettingsStore, 'getApiKey' | 'get' | 'set'>
+  backend: Pick<BackendApi, 'proxyAvailable' | 'fetchSttToken' | 'fetchSttBackupAuth'>
+  backupModel: string
+  llm: Pick<LlmClient, 'complete'>
+}
+
+/** What works on one meeting and ends with it. */
+interface Engines {
+  client: RealtimeSttClient
+  backup: BackupSttEngine
+  translator: LiveLineTranslator
 }
 
 /**
@@ -21,7 +35,8 @@ export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPe
  */
 export class LiveTranscription {
   readonly #options: LiveTranscriptionOptions
-  #client: RealtimeSttClient | null = null
+  #engines: Engines | null = null
+  #translationTarget = ''
   #inPerson = false
   /** A service that refused until the last meeting's end gets less patience at the start of the next. */
   #refusals = 0
@@ -31,7 +46,21 @@ export class LiveTranscription {
   }
 
   get isConnected(): boolean {
-    return this.#client?.isConnected ?? false
+    return this.#engines?.client.isConnected ?? false
+  }
+
+  get translationTarget(): string {
+    return this.#translationTarget
+  }
+
+  /** Returns the target now in force, which is also remembered for the next meeting. */
+  async setTranslationTarget(code: unknown): Promise<string> {
+    const target = baseLanguage(code) || this.#translationTarget
+    if (!target) return ''
+    this.#translationTarget = target
+    this.#engines?.translator.setTarget(target)
+    await this.#options.settings.set('translationTargetLanguage', target)
+    return target
   }
 
   async isAvailable(): Promise<boolean> {
@@ -50,18 +79,33 @@ export class LiveTranscription {
     await this.stop()
     // another start may have waited here too; the last one counts
     this.abandon()
-    const { settings, backend, ...options } = this.#options
+    const { settings, backend, backupModel, llm, ...options } = this.#options
     const client = new RealtimeSttClient({
       ...options,
       inPerson: () => this.#inPerson,
       refusals: this.#refusals,
     })
-    this.#client = client
-    this.#passOnEvents(client, push)
+    const backup = new BackupSttEngine({
+      model: backupModel,
+      resolveAuth: () => backend.fetchSttBackupAuth(),
+      languageHints: () => options.languageHints() ?? [],
+    })
+    const target = defaultTranslationTarget(
+      settings.get('translationTargetLanguage'),
+      settings.get('uiLanguage'),
+    )
+    const translator = new LiveLineTranslator(llm, target, update => push('stt:translation', update))
+    const engines = { client, backup, translator }
+    this.#engines = engines
+    this.#translationTarget = target
+    this.#passOnEvents(engines, push)
     push('stt:speakerEngine', { state: 'off' })
+    push('stt:translationTarget', { target })
 
     const ownKey = await settings.getApiKey('sttApiKey')
     if (!ownKey && !backend.proxyAvailable()) throw new Error(mainText('errors.signInForTranscription'))
+    // the backup's credentials come from the backend, which a user with a key of their own chose not to use
+    if (!ownKey) handOverWhilePaused(client, backup, () => this.#inPerson)
     if (ownKey) await client.connect(ownKey, { url: this.#options.ownKeyUrl })
     else await client.connect(await this.#fetchKey(), { renewKey: () => backend.fetchSttToken() })
     console.log(`[Live] engine = cloud STT (${ownKey ? 'local key' : 'proxy temp key'})`)
@@ -69,30 +113,38 @@ export class LiveTranscription {
 
   /** The last words come as lines before this resolves; returns how many seconds after them have no text. */
   async stop(): Promise<number> {
-    const client = this.#client
-    const missingSec = (await client?.close()) ?? 0
-    if (client === this.#client) this.#forget()
+    const engines = this.#engines
+    if (!engines) return 0
+    const [missingSec] = await Promise.all([engines.client.close(), engines.backup.stop()])
+    await engines.translator.drain()
+    if (engines === this.#engines) this.#forget()
     return missingSec
   }
 
   /** For a lost page and for quitting: drops the connection without waiting for anybody. */
   abandon(): void {
-    this.#client?.abandon()
+    this.#engines?.client.abandon()
+    this.#engines?.backup.abandon()
     this.#forget()
   }
 
   /** The computer slept. */
   resumeLiveTranscription(): void {
-    this.#client?.handlePowerResume()
+    this.#engines?.client.handlePowerResume()
   }
 
   sendAudio(batch: AudioBatch): void {
-    this.#client?.sendAudio(batch)
+    if (!this.#engines) return
+    const { client, backup } = this.#engines
+    client.sendAudio(batch)
+    backup.feed(batch)
+    if (backup.isStreaming) client.markHeardElsewhere()
   }
 
   #forget(): void {
-    this.#refusals = this.#client?.refusals ?? this.#refusals
-    this.#client = null
+    this.#refusals = this.#engines?.client.refusals ?? this.#refusals
+    this.#engines?.translator.end()
+    this.#engines = null
   }
 
   async #fetchKey(): Promise<string> {
@@ -104,17 +156,23 @@ export class LiveTranscription {
     }
   }
 
-  #passOnEvents(client: RealtimeSttClient, push: Push): void {
-    client.on('transcript', line => this.#deliver(line, push))
+  #passOnEvents({ client, backup, translator }: Engines, push: Push): void {
+    client.on('transcript', line => this.#deliver(line, translator, push))
+    backup.on('transcript', line => this.#deliver(line, translator, push))
+    backup.on('live', () => push('stt:resumed'))
     client.on('connected', () => push('stt:status', { connected: true }))
     client.on('disconnected', close => push('stt:status', { connected: false, ...close }))
     client.on('audio_dropped', () => push('stt:audio_dropped'))
     client.on('error', ({ message }) => push('stt:error', { message }))
     client.on('fatal', close => push('stt:fatal', close))
-    client.on('resumed', () => push('stt:resumed'))
+    client.on('resumed', () => {
+      if (!backup.isLive) push('stt:resumed')
+    })
   }
 
-  #deliver(line: Utterance, push: Push): void {
-    push('stt:transcript', { type: 'transcript', utterance: fixChineseKana(line) })
+  #deliver(line: Utterance, translator: LiveLineTranslator, push: Push): void {
+    const utterance = fixChineseKana(line)
+    push('stt:transcript', { type: 'transcript', utterance })
+    translator.push(utterance)
   }
 }

@@ -100,7 +100,7 @@ test('a new connection hears again what nobody wrote down yet, on the clock of t
   expect(events).toEqual([])
 })
 
-test('words that the service had not settled on survive the end of their connection', async () => {
+test('words that the service had not settled on are left to the next connection', async () => {
   const { client, lines, hear, newest } = meeting()
   void client.connect('key')
   newest().opens()
@@ -108,7 +108,7 @@ test('words that the service had not settled on survive the end of their connect
   const guess = (text: string, start: number) => ({ ...word(text, start, start + 1), is_final: false })
   newest().says({ tokens: [word('We', 1, 2), guess(' need', 2), guess(' mo', 3)], total_audio_proc_ms: 4000 })
   newest().closes(1006)
-  expect(lines.at(-1)).toMatchObject({ text: 'We need', is_final: true })
+  expect(lines.at(-1)).toMatchObject({ text: 'We', is_final: true })
 
   await vi.advanceTimersByTimeAsync(1000)
   newest()
@@ -116,8 +116,9 @@ test('words that the service had not settled on survive the end of their connect
     .says({ tokens: [guess('Good', 0), guess(' bye', 1)] })
   const ended = client.close()
   await vi.advanceTimersByTimeAsync(8000)
-  await ended
-  expect(lines.at(-1)).toMatchObject({ text: 'Good bye', is_final: true })
+  // the stretch without confirmed words is reported, and what was being said stays on the page as it is
+  expect(await ended).toBeGreaterThan(1)
+  expect(lines.at(-1)).toMatchObject({ text: 'Good bye', is_final: false })
 })
 
 test('after a long outage the next line tells how much is missing, however many attempts it took', async () => {

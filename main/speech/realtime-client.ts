@@ -15,8 +15,10 @@ import {
   sessionConfig,
 } from './service-protocol.ts'
 import { ServiceWatch } from './service-watch.ts'
+
 import { connectionFailure, openSpeechSocket } from './speech-socket.ts'
-import { isSpoken } from './tokens.ts'
+import { isSpoken, type SttToken, withdrawn } from './tokens.ts'
+
 import { UtteranceAssembler } from './utterance-assembler.ts'
 
 const ATTEMPT_MS = 6000
@@ -79,6 +81,8 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   #reconnectAtOnce = false
   /** Told with the next line. */
   #gapSec = 0
+  /** The backup engine has written the text up to here. */
+  #writtenElsewhereSec = 0
   #nextCheck?: NodeJS.Timeout
   #nextAttempt?: NodeJS.Timeout
 
@@ -94,6 +98,27 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   get refusals(): number {
     return this.#refusals
+  }
+
+  get transcribedUntil(): number {
+    return this.#sound.writtenUntilSec
+  }
+
+  /** From where the present connection writes the text. */
+  get sessionStartSec(): number {
+    return Math.max(this.#connection?.startSec ?? 0, this.#writtenElsewhereSec)
+  }
+
+  /** Another engine has written a final line up to here; words before it are not reported again. */
+  markTranscribedUntil(sec: number): void {
+    this.#writtenElsewhereSec = Math.max(this.#writtenElsewhereSec, sec)
+    this.#sound.writtenUntil(sec)
+  }
+
+  /** Another engine has heard everything so far, and marks its own gaps. */
+  markHeardElsewhere(): void {
+    this.#sound.heardUntil(this.#sound.startSec + this.#sound.keptSec)
+    this.#gapSec = 0
   }
 
   /**
@@ -253,7 +278,11 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       if (this.#isPaused) this.emit('resumed')
       this.#isPaused = false
     }
-    const { finals, interims } = connection.assembler.ingest(tokens)
+    const isOurs = ({ start_ms, end_ms = start_ms }: SttToken) =>
+      start_ms === undefined ||
+      end_ms === undefined ||
+      connection.startSec + (start_ms + end_ms) / 2000 >= this.#writtenElsewhereSec
+    const { finals, interims } = connection.assembler.ingest(tokens.filter(isOurs))
     for (const line of finals) this.#emitFinal(line)
     for (const line of interims) this.emit('transcript', line)
   }
@@ -296,10 +325,19 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   }
 
   #forgetConnection(close: SttFatal): void {
-    for (const line of this.#connection?.assembler.flush(this.#ending !== null) ?? []) this.#emitFinal(line)
+    if (this.#connection) this.#flush(this.#connection.assembler)
     this.#connection = null
     this.#socket = null
     this.emit('disconnected', close)
+  }
+
+  #flush(assembler: UtteranceAssembler): void {
+    if (assembler.hasGuess) this.#sound.forgetUnwritten()
+    // the page keeps the interim lines that are left at the meeting's end; before it, they would come twice
+    const guessed = this.#ending ? [] : assembler.guessedLines()
+    const line = assembler.flush()
+    if (line) this.#emitFinal(line)
+    for (const each of guessed) this.emit('transcript', withdrawn(each))
   }
 
   #pause(close: SttFatal): void {

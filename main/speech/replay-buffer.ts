@@ -30,6 +30,10 @@ export class ReplayBuffer {
     return this.#keptBytes / BYTES_PER_SECOND
   }
 
+  get writtenUntilSec(): number {
+    return this.#writtenUntilSec
+  }
+
   get skippedSec(): number {
     return this.#skippedSec
   }
@@ -50,6 +54,11 @@ export class ReplayBuffer {
   /** The service knows the sound up to here, though it may not have settled on a text. */
   heardUntil(sec: number): void {
     this.#heardUntilSec = Math.max(this.#heardUntilSec, sec)
+  }
+
+  /** What was heard but never confirmed has to be heard again, or else it counts as skipped. */
+  forgetUnwritten(): void {
+    this.#heardUntilSec = this.#writtenUntilSec
   }
 
   /** Leaves only the chunks that a new connection has to hear; returns the seconds that it never will. */

@@ -1,5 +1,6 @@
 import { preferredLanguages } from '../../platform/languages.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
+import type { LlmClient } from '../ai/llm-client.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
@@ -12,6 +13,7 @@ export interface SpeechDeps {
   endpoints: ServiceEndpoints
   settings: SettingsStore
   backend: BackendApi
+  llm: LlmClient
   sendToMainWindow: Push
 }
 
@@ -19,6 +21,7 @@ export function createSpeechSubsystem({
   endpoints,
   settings,
   backend,
+  llm,
   sendToMainWindow,
 }: SpeechDeps): Subsystem {
   const live = new LiveTranscription({
@@ -27,6 +30,8 @@ export function createSpeechSubsystem({
     languageHints: () => sttLanguageHints(settings, preferredLanguages),
     settings,
     backend,
+    backupModel: endpoints.sttBackupModel,
+    llm,
   })
   return {
     registerHandlers: handle => registerSttHandlers(handle, live, sendToMainWindow),

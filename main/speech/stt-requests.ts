@@ -10,10 +10,10 @@ export function registerSttHandlers(handle: Handle, live: LiveTranscription, sen
     stop: () => live.stop(),
     sendAudio: batch => live.sendAudio(batch),
     isConnected: () => live.isConnected,
-    // speakers are told apart by the service alone, and nothing is translated
+    // speakers are told apart by the service alone
     setMaxSpeakers: () => {},
     prewarmSpeakers: () => {},
-    getTranslationTarget: () => '',
-    setTranslationTarget: () => '',
+    getTranslationTarget: () => live.translationTarget,
+    setTranslationTarget: code => live.setTranslationTarget(code),
   })
 }

@@ -91,3 +91,8 @@ export function tokensToLine(
 function seconds(ms: number | undefined): number {
   return Number.isFinite(ms) ? Number(ms) / 1000 : 0
 }
+
+/** An empty final line, which takes the interim line of the same id off the page and adds nothing. */
+export function withdrawn(line: Utterance): Utterance {
+  return { ...line, text: '', words: [], end: line.start, is_final: true }
+}

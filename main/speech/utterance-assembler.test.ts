@@ -32,7 +32,7 @@ test('a guess, its settled words and the final line are one line that grows', ()
   const guess = lines.ingest([said('1? Good mor')]).interims[0]!
   const settled = lines.ingest([said('1 Good'), said('1?  morn', 100)]).interims[0]!
   lines.ingest([said('1  morn', 100), said('1 ing.', 200, 350)])
-  const final = lines.flush(true)[0]!
+  const final = lines.flush()!
   expect([guess.id, settled.id, final.id]).toEqual(['id0', 'id0', 'id0'])
   expect(texts([guess, settled, final])).toEqual(['Good mor', 'Good morn', 'Good morning.'])
   expect(final).toMatchObject({ start: 10, end: 10.35, is_final: true, speaker_id: 0, channel: 0 })
@@ -43,20 +43,12 @@ test('a guess, its settled words and the final line are one line that grows', ()
   ])
 })
 
-test('at the end of a connection the guess counts, but for a last word that the next one hears again', () => {
+test('at the end of a connection only what is settled becomes final', () => {
   const lines = assembler()
-  lines.ingest([
-    said('1 We'),
-    said('1?  need', 100),
-    said('1?  mo', 200),
-    said('1? ney', 300),
-    said('2? Yes', 400),
-  ])
-  expect(texts(lines.flush(true))).toEqual(['We need money', 'Yes'])
-  lines.ingest([said('1?  need', 100), said('1?  mo', 200), said('1? ney', 300)])
-  expect(texts(lines.flush(false))).toEqual(['We need'])
-  lines.ingest([said('1? これ', 100), said('1? は', 200)])
-  expect(texts(lines.flush(false))).toEqual(['Weこれ'])
+  lines.ingest([said('1 We'), said('1?  need', 100), said('2? Yes', 400)])
+  expect(texts(lines.guessedLines())).toEqual(['Yes'])
+  expect(lines.flush()?.text).toBe('We')
+  expect(lines.flush()).toBeNull()
 })
 
 test('a line ends with a pause of more than 1.2 s, or when somebody else speaks', () => {
@@ -108,13 +100,13 @@ test('marks, blanks and translations of the service are no lines', () => {
   const translated = { ...said('1 Bonjour'), translation_status: 'translation' }
   const silent = [said('1 <end>'), said('1 '), said('1  '), said('1 <fin>'), translated]
   expect(lines.ingest(silent)).toEqual({ finals: [], interims: [] })
-  expect(lines.flush(true)).toEqual([])
+  expect(lines.flush()).toBeNull()
 })
 
 test('in one room no voice is known to be the user', () => {
   const lines = assembler({ inPerson: true })
   lines.ingest([said('1 Hello')])
-  expect(lines.flush(true)).toMatchObject([{ speaker_id: 0, channel: 1 }])
+  expect(lines.flush()).toMatchObject({ speaker_id: 0, channel: 1 })
 })
 
 test('a finished recording has a line for each turn, whatever the pauses', () => {

@@ -47,13 +47,20 @@ export class UtteranceAssembler {
     return { finals, interims: this.#interims() }
   }
 
-  /**
-   * The connection ends, and with it every open line. Nobody will settle the guess any more, so it counts; but its last
-   * word may be half heard, and is left to the next connection unless this is the last.
-   */
-  flush(isLast: boolean): Utterance[] {
-    if (!isLast) this.#guess = this.#guess.slice(0, this.#guess.findLastIndex(beginsWord))
-    return this.#openLines(true)
+  /** Whether the service has heard words that it hasn't confirmed. */
+  get hasGuess(): boolean {
+    return this.#guess.length > 0
+  }
+
+  /** The connection ends: what is settled becomes a final line. The guess doesn't; the next connection hears it again. */
+  flush(): Utterance | null {
+    this.#guess = []
+    return this.#closeRun()
+  }
+
+  /** The interim lines that consist of nothing but a guess. */
+  guessedLines(): Utterance[] {
+    return this.#openLines().filter(line => line.id !== this.#run?.id)
   }
 
   /** Returns the line that this token ended. */
@@ -79,14 +86,14 @@ export class UtteranceAssembler {
   }
 
   #interims(): Utterance[] {
-    const interims = this.#openLines(false)
+    const interims = this.#openLines()
     const before = this.#shown
     this.#shown = new Map(interims.map(line => [line.speaker_id, line.text]))
     return interims.filter(line => before.get(line.speaker_id) !== line.text)
   }
 
   /** One a speaker: what is settled and still open, followed by the service's guess. */
-  #openLines(isFinal: boolean): Utterance[] {
+  #openLines(): Utterance[] {
     const lines = new Map<number, { id: string; tokens: SttToken[] }>()
     if (this.#run) lines.set(this.#run.speaker, { id: this.#run.id, tokens: [...this.#run.tokens] })
     let speaker = this.#speaker
@@ -97,7 +104,9 @@ export class UtteranceAssembler {
       lines.set(speaker, line)
     }
     return [...lines]
-      .map(([speaker, { id, tokens }]) => tokensToLine(tokens, { id, speaker, isFinal }, this.#context))
+      .map(([speaker, { id, tokens }]) =>
+        tokensToLine(tokens, { id, speaker, isFinal: false }, this.#context),
+      )
       .filter(line => line.text)
   }
 

@@ -97,7 +97,7 @@ function finalLine(id: string): Utterance | undefined {
 /** In one room everybody is heard through the microphone: there are no lanes to tell apart. */
 function onItsLane(lanes: LiveLaneMapper, line: Utterance): Utterance {
   const ring = currentLaneEnergyRing()
-  if (!ring || store().inPerson) return line
+  if (!ring || store().inPerson || !line.text) return line
   lanes.checkClock(line.start, newestLaneFrameTime(ring))
   return lanes.map(line, laneVote(ring, line.start, line.end) === 0 ? 0 : 1)
 }

@@ -152,12 +152,12 @@ function isDisplaced(present: Utterance, line: Utterance): boolean {
   return present.speaker_id === line.speaker_id || isCovered(present, line)
 }
 
-/** The same words, first heard from another speaker, and perhaps not quite right. */
+/** The same words, first heard from another speaker. */
 function isCovered(interim: Utterance, line: Utterance): boolean {
   return (
     line.is_final &&
     Math.round(Math.abs(interim.start - line.start) * 1000) < SAME_START_MS &&
-    (interim.end <= line.end || bareText(line.text).startsWith(bareText(interim.text)))
+    bareText(line.text).startsWith(bareText(interim.text))
   )
 }
 

@@ -48,13 +48,13 @@ test('a final line clears the interim lines it covers, a repeated one changes no
   store().updateInterimUtterance(line('y', 2, 'Good', 5.3, interim))
   store().updateInterimUtterance(line('z', 3, 'Could more', 5, interim))
   store().addUtterance(line('b', 0, 'Good morning.', 5))
-  expect(texts()).toEqual(['Good morning.', 'Good'])
+  expect(texts()).toEqual(['Could more', 'Good morning.', 'Good'])
   const before = store()
   store().addUtterance(line('c', 0, 'Good morning.', 5))
   expect(store().utterances).toBe(before.utterances)
   expect(store().speakers).toBe(before.speakers)
   store().addUtterance(line('b', 0, ' ', 5))
-  expect(texts()).toEqual(['Good'])
+  expect(texts()).toEqual(['Could more', 'Good'])
 })
 
 test('a name follows its speaker when the recogniser moves all lines elsewhere', () => {

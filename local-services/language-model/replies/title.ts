@@ -8,8 +8,12 @@ export const title: ReplyForm = {
   reply: ({ user }) => {
     const lines = spokenLines(user)
     const sentence = (tellingSentences(lines)[0] ?? lines[0])?.text ?? ''
-    return isCjk(sentence) ? japaneseSubject(sentence) : englishSubject(sentence)
+    return subjectOf(sentence)
   },
+}
+
+export function subjectOf(sentence: string): string {
+  return isCjk(sentence) ? japaneseSubject(sentence) : englishSubject(sentence)
 }
 
 const opening =

@@ -1,0 +1,41 @@
+import { lookupMarker } from '../../../common/answers/lookup-marker.ts'
+import { needsMeetingHistory } from '../../../common/questions/routing.ts'
+import type { ReplyForm } from '../reply-forms.ts'
+import { isCjk, tellingSentences } from '../spoken-lines.ts'
+import { general } from './general.ts'
+import { subjectOf } from './title.ts'
+
+/** Quotes the best lines, and asks for a lookup when the prompt offers one and the question looks back. */
+export const meetingChat: ReplyForm = {
+  name: 'meeting-chat',
+  asks: ({ system }) => system.includes("You are Tavrine's meeting assistant."),
+  reply: request => {
+    const { system, user } = request
+    const answer = general.reply(request)
+    if (!system.includes(lookupMarker) || !needsMeetingHistory(user)) return answer
+    const key = /^(?:- )?(\[H\d+\]) /m.exec(system)?.[1]
+    return `${answer}\n${key ? `An earlier meeting touches on it ${key}. ` : ''}I am looking into your past meetings.\n${lookupMarker}`
+  },
+}
+
+/** Offers to ask about the last thing that was said. */
+export const suggestions: ReplyForm = {
+  name: 'suggestions',
+  asks: ({ user }) => user === 'Suggest what I could say or ask next.',
+  reply: ({ system }) => {
+    const lines = Array.from(
+      system.matchAll(/^\([\dms ]+ ago\) ([^:]+): (.+)$/gm),
+      ([, speaker, text], number) => ({
+        number,
+        speaker: speaker!,
+        text: text!,
+      }),
+    )
+    const last = tellingSentences(lines).at(-1)
+    const subject = last && subjectOf(last.text)
+    const question =
+      subject &&
+      (isCjk(subject) ? `${subject}について詳しく教えてください` : `Can you say more about “${subject}”?`)
+    return JSON.stringify({ moment: subject ?? 'small talk', suggestions: question ? [question] : [] })
+  },
+}

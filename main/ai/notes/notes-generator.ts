@@ -1,0 +1,116 @@
+import type { RollingNotesRequest } from '../../../bridge/notes.ts'
+import type { MeetingData, MeetingNotes } from '../../../common/meeting.ts'
+import {
+  languageMix,
+  languageShares,
+  notesLanguage,
+  notesLanguageName,
+} from '../../../common/meeting-notes/language-mix.ts'
+import { applyNotesReply } from '../../../common/meeting-notes/merge.ts'
+import { NOTES_LIMITS, NOTES_MIN_CHARS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import { SingleFlight } from '../../basics/single-flight.ts'
+import type { RecordingService } from '../../library/recording-service.ts'
+import type { SettingsStore } from '../../settings/settings-store.ts'
+import { mainText } from '../../texts/main-text.ts'
+import { LlmReplyError } from '../llm-gateway.ts'
+import type { AskChatModel } from '../meeting-model.ts'
+import { finalNotesPrompt, rollingNotesPrompt } from './notes-prompts.ts'
+
+export interface NotesGeneratorDeps {
+  ask: AskChatModel
+  settings: Pick<SettingsStore, 'get'>
+  library: Pick<RecordingService, 'loadNotes' | 'saveNotes' | 'getMeetingData' | 'findMeeting'>
+  account: () => AccountScope
+  selfName: () => string | null
+  /** Final notes have been stored. */
+  onWritten: (meetingId: string) => void
+}
+
+/** Has a meeting's notes written. Stored notes are only ever replaced by a reply that could be read. */
+export class MeetingNotesGenerator {
+  readonly #deps: NotesGeneratorDeps
+  readonly #passes = new SingleFlight<MeetingNotes | null>()
+
+  constructor(deps: NotesGeneratorDeps) {
+    this.#deps = deps
+  }
+
+  async rollingUpdate(request: RollingNotesRequest): Promise<{ text: string; selfName: string | null }> {
+    const selfName = this.#deps.selfName()
+    try {
+      const text = await this.#deps.ask(
+        {
+          ...rollingNotesPrompt(request, selfName),
+          max_tokens: NOTES_LIMITS.UPDATE_MAX_TOKENS,
+          reasoning: { effort: 'low', exclude: true },
+        },
+        { background: true },
+      )
+      return { text, selfName }
+    } catch (error) {
+      throw error instanceof LlmReplyError ? new Error(`notes update failed (${error.status})`) : error
+    }
+  }
+
+  /** After a meeting is saved; a short one is left alone. */
+  async finalize(meetingId: string): Promise<void> {
+    await this.#passes.run(meetingId, () => this.#pass(meetingId, { minChars: NOTES_MIN_CHARS }))
+  }
+
+  async generate(meetingId: string, { force = false } = {}): Promise<MeetingNotes> {
+    const notes = await this.#passes.run(meetingId, () => this.#pass(meetingId, { force }))
+    if (!notes) throw new Error(mainText('errors.notesNotEnough'))
+    return notes
+  }
+
+  async #pass(meetingId: string, { force = false, minChars = 0 }): Promise<MeetingNotes | null> {
+    const { library, settings, account, onWritten } = this.#deps
+    const { signal } = account()
+    const existing = await library.loadNotes(meetingId)
+    if (!force && existing?.source === 'consolidated') return existing
+    const meeting = await library.getMeetingData(meetingId)
+    if (!meeting) return existing
+    const size = meeting.utterances.reduce((sum, { text }) => sum + (text?.length ?? 0), 0)
+    if (size === 0 || size < minChars) return existing
+
+    const mix = languageMix(meeting.utterances, meeting.metadata.languages_detected)
+    const language = notesLanguage(settings.get('notesLanguage'), mix[0]?.code)
+    const written = await this.#consolidate(meeting, language)
+    signal.throwIfAborted()
+    // of a meeting that was deleted meanwhile nothing may come back
+    if (!written || !(await library.findMeeting(meetingId))) return existing
+    const notes: MeetingNotes = {
+      version: 1,
+      meeting_id: meetingId,
+      generated_at: new Date().toISOString(),
+      source: existing?.sections.length ? 'consolidated' : 'backfill',
+      primary_language: language,
+      headline: written.headline ?? existing?.headline ?? null,
+      sections: written.sections,
+      language_mix: languageShares(mix),
+    }
+    await library.saveNotes(meetingId, notes)
+    onWritten(meetingId)
+    return notes
+  }
+
+  async #consolidate({ metadata, utterances }: MeetingData, language: string) {
+    const lines = utterances.filter(line => line.is_final !== false && line.text?.trim())
+    if (lines.length === 0) return null
+    const { speakers = [], title, duration_seconds = 0 } = metadata
+    const selfName = this.#deps.selfName()
+    const prompt = finalNotesPrompt(
+      { lines, speakers, title, language: notesLanguageName(language), minutes: duration_seconds / 60 },
+      selfName,
+    )
+    // a model can spend its whole budget on thinking
+    for (const reasoning of [{ effort: 'medium', exclude: true }, { enabled: false }] as const) {
+      const options = { max_tokens: NOTES_LIMITS.FINAL_MAX_TOKENS, temperature: 0.3, reasoning }
+      const reply = parseNotesReply(await this.#deps.ask({ ...prompt, ...options }), speakers, selfName)
+      const written = reply && applyNotesReply([], null, reply, Date.now())
+      if (written?.sections.length) return written
+    }
+    return null
+  }
+}

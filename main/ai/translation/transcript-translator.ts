@@ -1,0 +1,62 @@
+import type { MeetingData, StoredLine } from '../../../common/meeting.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import { SingleFlight } from '../../basics/single-flight.ts'
+import type { RecordingService } from '../../library/recording-service.ts'
+import { mainText } from '../../texts/main-text.ts'
+import type { AskChatModel } from '../meeting-model.ts'
+import { translateItems } from './translation-items.ts'
+
+export interface TranscriptTranslatorDeps {
+  ask: AskChatModel
+  library: Pick<RecordingService, 'getMeetingData' | 'updateTranscript' | 'withCorrectionLock'>
+  account: () => AccountScope
+}
+
+const lacksTranslation = (line: StoredLine) => Boolean(line.text?.trim()) && !line.translation?.trim()
+
+/** Translates the lines of a saved meeting that have no translation yet. A failure stores nothing. */
+export class TranscriptTranslator {
+  readonly #deps: TranscriptTranslatorDeps
+  readonly #runs = new SingleFlight<StoredLine[]>()
+
+  constructor(deps: TranscriptTranslatorDeps) {
+    this.#deps = deps
+  }
+
+  translate(meetingId: string, language: string): Promise<StoredLine[]> {
+    return this.#runs.run(`${meetingId}::${language}`, () => this.#run(meetingId, language))
+  }
+
+  async #run(meetingId: string, language: string): Promise<StoredLine[]> {
+    const { ask, library, account } = this.#deps
+    const { signal } = account()
+    const { utterances, metadata } = await this.#load(meetingId)
+    const items = utterances.flatMap((line, i) =>
+      lacksTranslation(line) ? { id: `${i}`, text: line.text } : [],
+    )
+    if (items.length === 0) return utterances
+    const received = new Map<string, string>()
+    const speakerLabels = (metadata.speakers ?? []).map(({ label }) => label)
+    await translateItems(ask, { items, language, speakerLabels }, received, signal)
+    if (received.size === 0) throw new Error(mainText('errors.translationUnusable'))
+
+    // the user may have corrected lines meanwhile: a translation goes only to the words it was made from
+    const keyOf = ({ start, text }: StoredLine) => `${start} ${text}`
+    const translations = new Map(utterances.map((line, i) => [keyOf(line), received.get(`${i}`)]))
+    return library.withCorrectionLock(meetingId, async () => {
+      const now = await this.#load(meetingId)
+      const lines = now.utterances.map(line => {
+        const translation = lacksTranslation(line) && translations.get(keyOf(line))
+        return translation ? { ...line, translation } : line
+      })
+      await library.updateTranscript(meetingId, lines, now.metadata.speakers)
+      return lines
+    })
+  }
+
+  async #load(meetingId: string): Promise<MeetingData> {
+    const meeting = await this.#deps.library.getMeetingData(meetingId)
+    if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
+    return meeting
+  }
+}

@@ -1,0 +1,74 @@
+import { languageName } from '../../../common/languages.ts'
+import type { TranslationItem } from '../../../common/meeting-notes/renderings.ts'
+import { withoutCodeFences } from '../../../common/meeting-notes/reply.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { mainText } from '../../texts/main-text.ts'
+import type { AskChatModel } from '../meeting-model.ts'
+
+const BATCH_SIZE = 60
+
+export interface TranslationOrder {
+  items: readonly TranslationItem[]
+  language: string
+  speakerLabels: readonly string[]
+}
+
+export function notesTranslationPrompt({ items, language, speakerLabels }: TranslationOrder) {
+  const name = languageName(language) || language
+  return {
+    system: `You translate meeting notes. The speaker labels are given so that you carry names correctly.
+
+SPEAKERS
+${speakerLabels.filter(label => label.trim()).join('\n') || '(none recorded)'}`,
+    user: `Translate these meeting note lines into ${name}.
+
+RULES
+- Translate the meaning, not the words. It must read as if a native speaker of ${name} had written the note while listening.
+- Keep every number, price, date, duration and measurement exactly.
+- Keep proper nouns in the form that the speaker labels use. Transliterate a person, company, product, place or file name only when ${name} has no other way to write it. Never invent a name, and leave one whose written form is uncertain as it arrived.
+- A term without a natural equivalent keeps its source-language form, with a short gloss in ${name}.
+- Never use a dash of any kind, and never write "not X, but Y".
+- Do not add, drop, merge, split or reorder items: one item in, one item out, same id, same order.
+
+OUTPUT
+Reply with one JSON object and nothing else (no prose, no code fence, no markdown):
+{"items": [{"id": string, "text": string}]}
+
+ITEMS
+${JSON.stringify(items)}`,
+  }
+}
+
+/** Id to translation; empty for a reply in any other form. */
+export function parseTranslationItems(reply: string): Map<string, string> {
+  const text = withoutCodeFences(reply)
+  const parsed = parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const translations = new Map<string, string>()
+  for (const item of isRecord(parsed) && Array.isArray(parsed.items) ? parsed.items : []) {
+    const { id, text } = isRecord(item) ? item : {}
+    if (typeof id === 'string' && id && typeof text === 'string' && text.trim())
+      translations.set(id, text.trim())
+  }
+  return translations
+}
+
+/** Adds to `received` batch by batch, so that the caller keeps what came before a failure. */
+export async function translateItems(
+  ask: AskChatModel,
+  order: TranslationOrder,
+  received: Map<string, string>,
+  signal: AbortSignal,
+): Promise<void> {
+  for (let from = 0; from < order.items.length; from += BATCH_SIZE) {
+    const items = order.items.slice(from, from + BATCH_SIZE)
+    const prompt = notesTranslationPrompt({ ...order, items })
+    const reply = await ask({ ...prompt, max_tokens: 8000, temperature: 0.3, reasoning: { exclude: true } })
+    signal.throwIfAborted()
+    const translations = parseTranslationItems(reply)
+    if (translations.size === 0) throw new Error(mainText('errors.translationEmpty'))
+    for (const { id } of items) {
+      const text = translations.get(id)
+      if (text) received.set(id, text)
+    }
+  }
+}
