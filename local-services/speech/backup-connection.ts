@@ -8,7 +8,12 @@ const LANES = [0, 1]
 const POLICY_VIOLATION = 1008
 const INTERNAL_ERROR = 1011
 
-type StartLane = (lane: number, language: string, report: (heard: Heard) => void, lost: () => void) => Recogniser
+type StartLane = (
+  lane: number,
+  language: string,
+  report: (heard: Heard) => void,
+  lost: () => void,
+) => Recogniser
 
 /** One connection to the backup service: stereo sound in, results for each lane out. */
 export function serveBackup(socket: WebSocket, request: IncomingMessage, startLane: StartLane): void {
@@ -52,14 +57,22 @@ function results(send: (tokens: Token[], isFinal: boolean) => void): (heard: Hea
 
 function resultFrame(lane: number, tokens: Token[], is_final: boolean): string {
   const words = tokens.map(({ text, start_ms, end_ms, confidence, language }) => ({
-    word: text.trim().toLowerCase().replace(/[.,!?]$/, ''),
+    word: text
+      .trim()
+      .toLowerCase()
+      .replace(/[.,!?]$/, ''),
     punctuated_word: text.trim(),
     start: start_ms / 1000,
     end: end_ms / 1000,
     confidence,
     language,
   }))
-  return JSON.stringify({ type: 'Results', channel_index: [lane, 2], is_final, channel: { alternatives: [{ words }] } })
+  return JSON.stringify({
+    type: 'Results',
+    channel_index: [lane, 2],
+    is_final,
+    channel: { alternatives: [{ words }] },
+  })
 }
 
 function laneOf(stereo: Buffer, lane: number): Buffer {
