@@ -1,4 +1,5 @@
 import type { ModelRequest } from './model-request.ts'
+import { entitySummary, extraction, noteExtraction } from './replies/extraction.ts'
 import { general } from './replies/general.ts'
 import { meetingChat, suggestions } from './replies/meeting-chat.ts'
 import { finalNotes, rollingNotes } from './replies/meeting-notes.ts'
@@ -20,6 +21,9 @@ export interface ReplyForm {
 
 /** The first that fits answers; the last fits everything. */
 export const replyForms: ReplyForm[] = [
+  extraction,
+  noteExtraction,
+  entitySummary,
   meetingChat,
   suggestions,
   rollingNotes,

@@ -1,0 +1,132 @@
+import { wordsOf } from '../embeddings.ts'
+import { withoutEnd } from '../spoken-lines.ts'
+
+export interface Sentence {
+  line: number
+  text: string
+  /** Who says it, as a reply refers to them, and their name for statements. */
+  speaker: string
+  name: string
+  listener: string | null
+  /** Whom "he" and "she" mean in a note. */
+  about?: string | null
+  day: string
+  openPromises: Array<{ key: string; text: string }>
+}
+
+export interface Entry {
+  list: 'items' | 'relations' | 'people' | 'projects' | 'completions' | 'reminders'
+  fields: Record<string, unknown>
+}
+
+const NAME = String.raw`\p{Lu}[\p{L}\d&'-]*(?: \p{Lu}[\p{L}\d&'-]*){0,3}`
+const JOB = new RegExp(
+  `(?<who>${NAME})(?:['’]m| am| is) (?:now )?(?:the|an?) (?<role>[\\p{L} ]{2,40}?) at (?<org>${NAME})`,
+  'u',
+)
+const EMPLOYER = new RegExp(
+  `(?<who>${NAME}) (?:now )?works? (?:at|for) (?<org>${NAME})(?: as (?:the |an? )?(?<role>[\\p{L} ]{2,40}))?`,
+  'u',
+)
+const INTRODUCTION = new RegExp(`(?:[Mm]y name is|[Pp]lease meet) (${NAME})`, 'u')
+const PROJECT = new RegExp(`\\b(Project ${NAME})|\\bthe (${NAME}) project\\b`, 'u')
+const PROMISE =
+  /\bI(?: will|['’]ll| am going to) ((?:send|share|prepare|write|draft|review|finish|introduce|book|check|update|deliver)\b.*)/i
+const PROMISE_JA = /までに.+(?:します|送ります)/
+const DELIVERY =
+  /\bI(?: have|['’]ve)?(?: just| already)? (?:sent|shared|finished|delivered)\b|(?:送り|共有し|提出し|完了し)ました/i
+const CHASE = /\bstill waiting\b|\bhaven['’]t (?:received|got|seen)\b|まだ届いて/i
+const PLAIN_KINDS: Array<[kind: string, pattern: RegExp]> = [
+  ['decision', /\bwe(?: have|['’]ve)? (?:decided|agreed)\b|に決(?:定|め|まり)/i],
+  ['price', /[$¥€]\s?\d|\d\s?(?:dollars|euros|yen|万?円)/i],
+  ['objection', /\b(?:I['’]m|I am) (?:worried|concerned)\b|\bmy concern\b|懸念/i],
+  ['preference', /\bprefers?\b/i],
+]
+const WEEKDAYS = [
+  'sunday|日曜',
+  'monday|月曜',
+  'tuesday|火曜',
+  'wednesday|水曜',
+  'thursday|木曜',
+  'friday|金曜',
+  'saturday|土曜',
+]
+
+export function findEntries(sentence: Sentence): Entry[] {
+  const { text, line } = sentence
+  const [, named, described] = PROJECT.exec(text) ?? []
+  const project = named ?? described ?? null
+  const person = INTRODUCTION.exec(text)?.[1]
+  const entries = employment(sentence) ?? promises(sentence) ?? plainStatement(sentence)
+  if (project) entries.push({ list: 'projects', fields: { name: project } })
+  if (person) entries.push({ list: 'people', fields: { name: person } })
+  const evidence = [{ u: line, quote: text.slice(0, 200) }]
+  return entries.map(({ list, fields }) => ({
+    list,
+    fields: { ...fields, project, confidence: 0.8, evidence },
+  }))
+}
+
+function employment({ text, speaker, name, about }: Sentence): Entry[] | null {
+  const { who, role, org } = (JOB.exec(text) ?? EMPLOYER.exec(text))?.groups ?? {}
+  if (!who || !org || /^(?:It|This|That|There|We|They|You)$/.test(who)) return null
+  const own = /\bI$/.test(who)
+  const subject = own ? speaker : /^(?:He|She)$/.test(who) ? about : who
+  if (!subject) return null
+  const entries: Entry[] = [{ list: 'relations', fields: { from: subject, to: org, type: 'works_at', role } }]
+  if (role) {
+    const statement = `${own ? name : subject} is ${role} at ${org}`
+    entries.push({
+      list: 'items',
+      fields: { kind: 'fact', subject, predicate: 'role', object: role, statement },
+    })
+  }
+  return entries
+}
+
+function promises(sentence: Sentence): Entry[] | null {
+  const { text, speaker, name, listener } = sentence
+  const statement = withoutEnd(text)
+  if (CHASE.test(text))
+    return [{ list: 'reminders', fields: { statement, commitment: promiseMeant(sentence) } }]
+  if (DELIVERY.test(text)) {
+    return [
+      { list: 'completions', fields: { statement, owner: speaker, commitment: promiseMeant(sentence) } },
+    ]
+  }
+  const deed = PROMISE.exec(statement)?.[1]
+  if (!deed && !PROMISE_JA.test(text)) return null
+  const fields = {
+    kind: 'commitment',
+    subject: speaker,
+    owner: speaker,
+    counterparty: listener,
+    predicate: 'deliverable',
+    statement: deed ? `${name} will ${deed}` : statement,
+    due: dueDate(sentence),
+  }
+  return [{ list: 'items', fields }]
+}
+
+function plainStatement({ text, speaker, about }: Sentence): Entry[] {
+  const kind = PLAIN_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? (about ? 'fact' : null)
+  if (!kind) return []
+  const subject = about && !/^(?:I|We)\b/.test(text) ? about : speaker
+  return [{ list: 'items', fields: { kind, subject, predicate: kind, statement: withoutEnd(text) } }]
+}
+
+function promiseMeant({ text, openPromises }: Sentence): string | null {
+  const said = new Set(wordsOf(text))
+  const scored = openPromises.map(({ key, text }) => ({
+    key,
+    shared: wordsOf(text).filter(word => said.has(word)).length,
+  }))
+  return scored.sort((a, b) => b.shared - a.shared).find(({ shared }) => shared >= 2)?.key ?? null
+}
+
+function dueDate({ text, day }: Sentence): string | null {
+  const date = new Date(day)
+  const weekday = WEEKDAYS.findIndex(names => new RegExp(names, 'i').test(text))
+  const days = weekday >= 0 ? ((weekday - date.getUTCDay() + 6) % 7) + 1 : /tomorrow|明日/i.test(text) ? 1 : 0
+  return days ? new Date(date.getTime() + days * 86_400_000).toISOString().slice(0, 10) : null
+}

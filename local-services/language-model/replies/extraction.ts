@@ -1,0 +1,84 @@
+import type { ReplyForm } from '../reply-forms.ts'
+import { tellingSentences } from '../spoken-lines.ts'
+import { type Entry, findEntries, type Sentence } from './extraction-rules.ts'
+
+const TRANSCRIPT_LINE = /^u(\d+) \[[\d:]+\] ([^:\n]{1,80}): (.+)$/gm
+const LISTS = ['items', 'relations', 'people', 'projects', 'completions', 'reminders', 'gists'] as const
+
+/** What a few plain rules find in a transcript window; every entry quotes its own sentence. */
+export const extraction: ReplyForm = {
+  name: 'extraction',
+  asks: ({ user }) => user.startsWith('MEETING: ') && user.endsWith('Extract now.'),
+  reply: ({ user }) => {
+    const [, selfLabel, selfName = 'The user'] =
+      /^- (.+?) = the user(?: \((.+)\))?; use subject/m.exec(user) ?? []
+    const day = / on (\d{4}-\d\d-\d\d)(?: \(window.*)?$/m.exec(user)?.[1] ?? ''
+    const openPromises = [...user.matchAll(/^(C\d+) \(.{10}\) (.+)$/gm)].map(([, key = '', text = '']) => ({
+      key,
+      text,
+    }))
+    const lines = [...user.matchAll(TRANSCRIPT_LINE)].map(([, n, speaker = '', text = '']) => ({
+      number: Number(n),
+      speaker,
+      text,
+    }))
+    const others = [...new Set(lines.map(({ speaker }) => speaker))].filter(label => label !== selfLabel)
+    return replyOf(
+      tellingSentences(lines).flatMap(({ number, speaker, text }) => {
+        const self = speaker === selfLabel
+        const listener = self ? (others.length === 1 ? others[0]! : null) : 'self'
+        const who = self ? { speaker: 'self', name: selfName } : { speaker, name: speaker }
+        return findEntries({ ...who, line: number, text, listener, day, openPromises })
+      }),
+    )
+  },
+}
+
+/** The same rules for a note; what they don't know of a note about somebody becomes a fact about them. */
+export const noteExtraction: ReplyForm = {
+  name: 'note_extraction',
+  asks: ({ user }) => user.includes('\nNOTE (line u1):\n') && user.endsWith('Extract now.'),
+  reply: ({ user }) => {
+    const about = /^THE NOTE IS ABOUT: (.+?)(?: \(\w+:.*\))?\. Pronouns/m.exec(user)?.[1] ?? null
+    const note = /^<data kind="note".*\nu1 ([\s\S]*)\n<\/data>/m.exec(user)?.[1] ?? ''
+    const author = {
+      speaker: 'self',
+      name: /^THE USER: (.+)$/m.exec(user)?.[1] ?? 'The user',
+      listener: about,
+    }
+    const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
+    const sentences = note.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(text => text.trim().length > 3)
+    return replyOf(
+      sentences.flatMap(text => {
+        const sentence: Sentence = { ...author, line: 1, text: text.trim(), day, openPromises: [], about }
+        return findEntries(sentence)
+      }),
+    )
+  },
+}
+
+/** The first facts about a contact, each as a sentence. */
+export const entitySummary: ReplyForm = {
+  name: 'consolidation',
+  asks: ({ system }) => system.startsWith('Write two to four plain sentences about this '),
+  reply: ({ user }) =>
+    user
+      .split('\n')
+      .slice(2, -1)
+      .slice(0, 4)
+      .map(fact =>
+        fact
+          .replace(/^Now \(.*?\):/, 'Now:')
+          .replace(/^User note: | \((?:current|\d{4}-.*)\)$/g, '')
+          .replace(/(?<![.。!?])$/, '.'),
+      )
+      .join(' '),
+}
+
+function replyOf(entries: Entry[]): string {
+  const lists = LISTS.map(name => [
+    name,
+    entries.filter(({ list }) => list === name).map(({ fields }) => fields),
+  ])
+  return JSON.stringify(Object.fromEntries(lists))
+}

@@ -1,0 +1,135 @@
+import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
+import { isRecord } from '../../../../common/values.ts'
+import { parseLlmJson, trimClip } from '../../prompts/llm-json.ts'
+import { quoteFoundIn } from '../../prompts/quotes.ts'
+import {
+  type CommitmentMention,
+  type ExtractedItem,
+  type ExtractedPerson,
+  type ExtractedRelation,
+  type ExtractionReply,
+  minExtractionConfidence,
+  type VerifiedQuote,
+} from './reply.ts'
+import type { ExtractionWindow } from './windows.ts'
+
+type Entry = Record<string, unknown>
+type Lines = Pick<ExtractionWindow, 'utterances'>
+
+/** Keeps the entries of a reply that are well-formed and quote the window truly. Never fails, never repairs. */
+export function parseExtraction(text: string, window: Lines): ExtractionReply {
+  const reply = parseLlmJson(text) ?? {}
+  const quoted = <T>(list: unknown, most: number, read: (entry: Entry) => T | null) =>
+    firstEntries(list, most).flatMap(entry => {
+      const fields = read(entry)
+      const evidence = fields ? verifiedEvidence(entry.evidence, window) : []
+      return fields && evidence.length ? [{ ...fields, evidence }] : []
+    })
+  return {
+    items: quoted(reply.items, 80, readItem),
+    relations: quoted(reply.relations, 40, readRelation),
+    people: quoted(reply.people, 30, readPerson),
+    projects: quoted(reply.projects, 20, readName),
+    completions: quoted(reply.completions, 20, readMention),
+    reminders: quoted(reply.reminders, 20, readMention),
+    gists: firstEntries(reply.gists, 20).flatMap(entry => {
+      const [speaker, gist] = [finiteNumber(entry.speaker), trimClip(entry.gist, 200)]
+      return speaker !== null && gist ? [{ speaker, gist }] : []
+    }),
+  }
+}
+
+/** Models miscount by one, so the lines before and after are tried too. */
+export function verifiedEvidence(entries: unknown, { utterances }: Lines): VerifiedQuote[] {
+  return firstEntries(entries, 6).flatMap(entry => {
+    const number = finiteNumber(typeof entry.u === 'string' ? Number(entry.u.replace(/^u/i, '')) : entry.u)
+    const quote = trimClip(entry.quote, 300)
+    if (number === null || !quote) return []
+    const at = Math.round(number) - 1
+    const line = [utterances[at], utterances[at - 1], utterances[at + 1]].find(
+      near => near && quoteFoundIn(quote, near.text),
+    )
+    if (!line) return []
+    const { id, speakerId, label, start, end } = line
+    return [{ utteranceId: id, speakerId, label, startSec: start, endSec: end, quote }]
+  })
+}
+
+export function normalizePartialDate(value: unknown): string | null {
+  const text = trimClip(value, 40) ?? ''
+  const date = /^\d{4}(?:-\d{1,2}){0,2}/.exec(text)?.[0]
+  if (date) return date.replace(/-(\d)(?!\d)/g, '-0$1')
+  return text.toLowerCase() === 'now' ? 'now' : null
+}
+
+export function normalizeCommitmentRef(value: unknown): string | null {
+  const digits = /^c?(\d{1,3})$/i.exec(
+    typeof value === 'number' ? String(value) : (trimClip(value, 12) ?? ''),
+  )?.[1]
+  return digits ? `C${Number(digits)}` : null
+}
+
+function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
+  const kind = oneOf(ITEM_KINDS, entry.kind)
+  const statement = trimClip(entry.statement, 500)
+  const subject = trimClip(entry.subject, 120)
+  const confidence = Math.min(1, finiteNumber(entry.confidence) ?? 0.75)
+  if (!kind || !statement || !subject || confidence < minExtractionConfidence) return null
+  return {
+    kind,
+    epistemic: oneOf(EPISTEMICS, entry.epistemic) ?? 'fact',
+    subject,
+    predicate: (trimClip(entry.predicate, 60) ?? kind).toLowerCase().replace(/\s+/g, '_'),
+    statement,
+    object: trimClip(entry.object, 300),
+    owner: trimClip(entry.owner, 120),
+    counterparty: trimClip(entry.counterparty, 120),
+    due: normalizePartialDate(entry.due),
+    project: trimClip(entry.project, 120),
+    validFrom: normalizePartialDate(entry.valid_from),
+    confidence,
+  }
+}
+
+function readRelation(entry: Entry): Omit<ExtractedRelation, 'evidence'> | null {
+  const type = oneOf(RELATION_TYPES, entry.type)
+  const [from, to] = [trimClip(entry.from, 120), trimClip(entry.to, 120)]
+  if (!type || !from || !to) return null
+  return {
+    from,
+    to,
+    type,
+    role: trimClip(entry.role, 120),
+    context: trimClip(entry.context, 120),
+    validFrom: normalizePartialDate(entry.valid_from),
+    validTo: normalizePartialDate(entry.valid_to),
+  }
+}
+
+function readName(entry: Entry): { name: string } | null {
+  const name = trimClip(entry.name, 120)
+  return name ? { name } : null
+}
+
+function readPerson(entry: Entry): Omit<ExtractedPerson, 'evidence'> | null {
+  const named = readName(entry)
+  return named && { ...named, speaker: finiteNumber(entry.speaker), org: trimClip(entry.org, 120) }
+}
+
+function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
+  const statement = trimClip(entry.statement, 400)
+  if (!statement) return null
+  return { statement, owner: trimClip(entry.owner, 120), ref: normalizeCommitmentRef(entry.commitment) }
+}
+
+function firstEntries(list: unknown, most: number): Entry[] {
+  return Array.isArray(list) ? list.slice(0, most).filter(isRecord) : []
+}
+
+function oneOf<T extends string>(allowed: readonly T[], value: unknown): T | undefined {
+  return allowed.find(known => known === trimClip(value, 30))
+}
+
+function finiteNumber(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null
+}

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { mergeExtractionWindows } from './merge-windows.ts'
+import { normalizeCommitmentRef, parseExtraction } from './parse-reply.ts'
+import { extractionWindows } from './windows.ts'
+
+const line = (id: string, text: string) => ({ id, speakerId: 1, label: 'Ana', text, start: 5, end: 9 })
+const window = {
+  utterances: [
+    line('a', 'Good morning.'),
+    line('b', 'Let us begin.'),
+    line('c', 'I’ll send the deck by Friday!!'),
+  ],
+}
+const item = (more: object = {}) => ({
+  kind: 'commitment',
+  subject: 'Ana',
+  statement: 'Ana sends the deck',
+  evidence: [{ u: 3, quote: "i'll send the deck" }],
+  ...more,
+})
+const itemsOf = (text: string) => parseExtraction(text, window).items
+const json = (...items: unknown[]) => JSON.stringify({ items })
+
+test.each([
+  ['plain', json(item()), 1],
+  ['fenced, with prose', `Here {it} is:\n\`\`\`json\n${json(item())}\n\`\`\` Enjoy`, 1],
+  ['cut off', json(item(), item()).slice(0, -20), 1],
+  ['one line off', json(item({ evidence: [{ u: 'u2', quote: 'send the deck by Friday!' }] })), 1],
+  ['two lines off', json(item({ evidence: [{ u: 1, quote: 'send the deck' }] })), 0],
+  ['a line that does not exist', json(item({ evidence: [{ u: 900, quote: 'send the deck' }] })), 0],
+  ['an invented quote', json(item({ evidence: [{ u: 3, quote: 'I will pay a million' }] })), 0],
+  ['unsure', json(item({ confidence: 0.59 })), 0],
+  ['an unknown kind', json(item({ kind: 'Commitment' }), null, 7), 0],
+  ['no JSON', 'I cannot help with that.', 0],
+  ['thousands of entries', json(...Array.from({ length: 5000 }, () => item())), 80],
+])('a reply that is %s', (_, text, count) => {
+  expect(itemsOf(text)).toHaveLength(count)
+})
+
+test('fields are brought into form, and the evidence takes the line that holds the quote', () => {
+  const [read] = itemsOf(
+    json(item({ due: '2024-3-5 or so', valid_from: 'Now', confidence: 1.4, predicate: 'Next Step' })),
+  )
+  expect(read).toMatchObject({ due: '2024-03-05', validFrom: 'now', confidence: 1, predicate: 'next_step' })
+  expect(read!.evidence).toMatchObject([{ utteranceId: 'c', startSec: 5 }])
+  expect([3, 'c03', 'C1000'].map(normalizeCommitmentRef)).toEqual(['C3', 'C3', null])
+})
+
+test('windows overlap by at most 30 lines, and an overlong line stands alone', () => {
+  const lines = Array.from({ length: 200 }, (_, i) => line(`l${i}`, 'x'.repeat(i === 199 ? 40_000 : 296)))
+  const windows = extractionWindows(lines)
+  expect(windows.slice(0, 2).map(({ utterances }) => [utterances[0]!.id, utterances.length])).toEqual([
+    ['l0', 100],
+    ['l70', 100],
+  ])
+  expect(windows[1]!.lines[0]).toMatch(/^u1 \[00:05\] Ana: x/)
+  expect(windows.at(-1)!.utterances.map(({ id }) => id)).toEqual(['l199'])
+  // no request is spent on lines that the window before held already
+  const ends = windows.map(({ utterances }) => utterances.at(-1)!.id)
+  expect(new Set(ends).size).toBe(ends.length)
+})
+
+test('what two windows both found is listed once, with the evidence of both', () => {
+  const other = item({ confidence: 0.9, subject: 'ANA', evidence: [{ u: 2, quote: 'Let us begin' }] })
+  const { items } = mergeExtractionWindows(
+    [item(), other, item()].map(one => parseExtraction(json(one), window)),
+  )
+  expect(items).toMatchObject([
+    { subject: 'Ana', confidence: 0.9, evidence: [{ utteranceId: 'c' }, { utteranceId: 'b' }] },
+  ])
+})

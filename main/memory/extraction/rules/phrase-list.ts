@@ -1,0 +1,18 @@
+const alternatives = (list: string) =>
+  list
+    .trim()
+    .split(/\s*(?:\n|, )\s*/)
+    .join('|')
+
+/**
+ * A pattern for any phrase of two lists, whose entries are patterns parted by line breaks or ", ".
+ * English ones match as whole words in any case, Japanese ones anywhere.
+ */
+export function phraseList(english: string, japanese = ''): RegExp {
+  const parts = [english && `\\b(?:${alternatives(english)})\\b`, japanese && alternatives(japanese)]
+  return new RegExp(parts.filter(Boolean).join('|'), 'i')
+}
+
+export const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/))
+
+export const hasKanaOrKanji = (text: string) => /[\u3040-\u30ff\u4e00-\u9fff]/.test(text)

@@ -1,0 +1,53 @@
+import { tokenize } from '../../../../common/search/tokenize.ts'
+import { tokenOverlap } from '../../../../common/search/tokenize.ts'
+import { hasKanaOrKanji, wordSet } from './phrase-list.ts'
+
+const PROMISE_STOP_WORDS = wordSet(`
+  the a an and or of for to by on in at with from about into this that these those it its his her their our my
+  your he she they we i you me him them us will would shall should can could may might must is are was were be
+  been being has have had do does did not no yet never still also again back send sent share shared give gave
+  provide provided prepare prepared deliver delivered set up get got make made bring brought put take took promise
+  promised promises commit committed commitment said says say told tell asked ask agreed agree confirm confirmed
+  check checked follow received receive arrived arrive come came waiting forget forgot sorry soon today tomorrow
+  week weeks month months next end right away raised raise mentioned mention pointed out noted complained complain
+  reminded remind chased chase wants want overdue due january february march april june july august september
+  october november december monday tuesday wednesday thursday friday project projects self user`)
+
+/** From this similarity on, two statements are about the same promise. */
+export const SAME_PROMISE = 0.6
+
+export const nameTokenSet = (names: readonly string[]) => new Set(names.flatMap(tokenize))
+
+export function withoutNameTokens(terms: readonly string[], nameTokens: ReadonlySet<string>): string[] {
+  return terms.filter(term => !nameTokens.has(term))
+}
+
+/** What was promised, without who, when and the words that every promise has. */
+export function promiseTerms(text: string, names: readonly string[]): string[] {
+  return withoutNameTokens([...new Set(tokenize(text))], nameTokenSet(names)).filter(
+    token => token.length >= 2 && !PROMISE_STOP_WORDS.has(token) && !/^\d+(?:st|nd|rd|th)?$/.test(token),
+  )
+}
+
+export const isStrongToken = (token: string) => token.length >= 4 || hasKanaOrKanji(token)
+
+export function sharesStrongTerm(a: readonly string[], b: readonly string[]): boolean {
+  return a.some(term => isStrongToken(term) && b.includes(term))
+}
+
+export function jaccardScore(a: readonly string[], b: readonly string[]): number {
+  const shared = a.filter(term => b.includes(term)).length
+  return shared && shared / (a.length + b.length - shared)
+}
+
+/** How well the report of a delivery fits a promise, from 0 to 1. */
+export function deliveryScore(
+  delivery: string,
+  promise: { statement: string; object_text: string | null },
+): number {
+  const delivered = tokenize(delivery)
+  return Math.max(
+    tokenOverlap(delivered, tokenize(`${promise.statement} ${promise.object_text ?? ''}`)),
+    tokenOverlap(tokenize(promise.object_text ?? promise.statement), delivered),
+  )
+}

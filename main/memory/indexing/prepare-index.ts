@@ -1,0 +1,82 @@
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
+import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { timeSlices, yieldToEventLoop } from '../db/time-slices.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { hasTombstone } from '../rows/tombstones.ts'
+import { findMentions, mentionKeys } from './mentions.ts'
+import {
+  finalUtterances,
+  type IndexUtterance,
+  segmentTranscript,
+  spokenText,
+  type TranscriptSegment,
+  transcriptContentHash,
+} from './segments.ts'
+import { meetingPeople } from './speakers.ts'
+
+export interface IndexRequest {
+  item: MeetingIndexEntry
+  data: MeetingData | null | undefined
+  store: VaultStore
+  force?: boolean
+}
+
+export interface PreparedSegment extends TranscriptSegment {
+  tokens: string
+  mentions: Map<string, number>
+}
+
+export interface PreparedIndex {
+  hash: string
+  segments: PreparedSegment[]
+}
+
+export function isExcluded({ item, store }: IndexRequest): boolean {
+  return store.excludedMeetingIds?.includes(item.id) ?? false
+}
+
+export function isIndexCurrent(db: MemoryDb, request: IndexRequest, hash: string): boolean {
+  const row = getMeetingRow(db, request.item.id)
+  return !request.force && row?.indexed_hash === hash && Boolean(row.excluded) === isExcluded(request)
+}
+
+export function* preparedSegments(
+  db: MemoryDb,
+  utterances: readonly IndexUtterance[],
+  attendees: ReadonlySet<string>,
+): Generator<PreparedSegment> {
+  const keys = mentionKeys(db)
+  for (const segment of segmentTranscript(utterances)) {
+    const mentions = findMentions(spokenText(segment.text), keys, attendees)
+    yield { ...segment, tokens: ftsTokenText(segment.text), mentions }
+  }
+}
+
+/** The slow half of indexing, done in slices so that the transaction only has rows to insert. Null: nothing to do. */
+export async function prepareMeetingIndex(
+  db: MemoryDb,
+  request: IndexRequest,
+  sliceMs = 12,
+): Promise<PreparedIndex | null> {
+  const { item, data, store } = request
+  if (!data || hasTombstone(db, 'meeting', item.id)) return null
+  const giveWay = timeSlices(db, sliceMs)
+  const utterances = finalUtterances(data)
+  const hash = transcriptContentHash(utterances)
+  if (isIndexCurrent(db, request, hash)) return null
+  const { attendees } = meetingPeople(db, store, item.id, data.metadata.speakers)
+  const segments: PreparedSegment[] = []
+  try {
+    for (const segment of preparedSegments(db, utterances, attendees)) {
+      segments.push(segment)
+      await giveWay()
+    }
+  } catch (error) {
+    if (db.isOpen) throw error
+  }
+  // the transaction gets a turn of its own
+  await yieldToEventLoop()
+  return db.isOpen ? { hash, segments } : null
+}

@@ -1,0 +1,172 @@
+import type { MeetingData, MeetingIndexEntry, MeetingSpeaker } from '../../../common/meeting.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { MeetingEntityRow } from '../db/row-types.ts'
+import { clearMeetingSegments } from '../rows/meetings.ts'
+import { hasTombstone } from '../rows/tombstones.ts'
+import { insertRow } from '../rows/write-row.ts'
+import {
+  type IndexRequest,
+  isExcluded,
+  isIndexCurrent,
+  type PreparedIndex,
+  type PreparedSegment,
+  preparedSegments,
+} from './prepare-index.ts'
+import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from './relink-speakers.ts'
+import { finalUtterances, speakerLabelOf, transcriptContentHash } from './segments.ts'
+import { meetingPeople } from './speakers.ts'
+
+export interface IndexResult {
+  meetingId: string
+  segments: number
+  changed: boolean
+  contentHash: string | null
+  skipped?: 'tombstoned' | 'missing'
+}
+
+type WriteRequest = IndexRequest & { now: string; prepared?: PreparedIndex | null }
+
+/** Replaces a meeting's segments, links and speakers in one transaction, unless they are current. */
+export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
+  const { item, data, store, prepared } = request
+  const meetingId = item.id
+  const nothing = { meetingId, segments: 0, changed: false, contentHash: null }
+  if (hasTombstone(db, 'meeting', meetingId)) return { ...nothing, skipped: 'tombstoned' }
+  const writeRow = () => upsertMeetingRow(db, item, data, isExcluded(request), request.now)
+  if (!data) {
+    writeRow()
+    return { ...nothing, skipped: 'missing' }
+  }
+  const utterances = finalUtterances(data)
+  const contentHash = transcriptContentHash(utterances)
+  if (isIndexCurrent(db, request, contentHash)) {
+    writeRow()
+    const segments = db.scalar('SELECT COUNT(*) FROM segments WHERE meeting_id = ?', meetingId) ?? 0
+    return { ...nothing, segments, contentHash }
+  }
+  return db.tx(() => {
+    writeRow()
+    clearMeetingSegments(db, meetingId)
+    const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, data.metadata.speakers)
+    writeSpeakers(db, meetingId, data.metadata.speakers, bySpeaker)
+    writeAttendees(db, meetingId, attendees)
+    const segments =
+      prepared?.hash === contentHash ? prepared.segments : [...preparedSegments(db, utterances, attendees)]
+    writeSegments(db, meetingId, segments, bySpeaker)
+    db.run(
+      'UPDATE meetings SET content_hash = ?, indexed_hash = ?, embedded_hash = NULL WHERE id = ?',
+      contentHash,
+      contentHash,
+      meetingId,
+    )
+    return { meetingId, segments: segments.length, changed: true, contentHash }
+  })
+}
+
+/** An existing row keeps its hashes. */
+export function upsertMeetingRow(
+  db: MemoryDb,
+  item: MeetingIndexEntry,
+  data: MeetingData | null | undefined,
+  excluded: boolean,
+  now: string,
+): void {
+  const facts = data?.metadata ?? item
+  const row = {
+    title: facts.title ?? item.title,
+    date: facts.date ?? item.date,
+    duration_sec: facts.duration_seconds,
+    folder_path: item.folder_path,
+    participants_json: JSON.stringify(item.participants ?? []),
+    origin: item.origin,
+    created_at: item.created_at,
+    language: facts.languages_detected?.[0] ?? item.languages_detected?.[0],
+    excluded,
+    updated_at: now,
+  }
+  const columns = Object.keys(row)
+  db.run(
+    `INSERT INTO meetings (id, ${columns.join(', ')}) VALUES (?${', ?'.repeat(columns.length)})
+     ON CONFLICT (id) DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
+    item.id,
+    ...Object.values(row),
+  )
+}
+
+function writeSpeakers(
+  db: MemoryDb,
+  meetingId: string,
+  speakers: MeetingSpeaker[],
+  bySpeaker: SpeakerEntities,
+): void {
+  db.run('DELETE FROM meeting_speakers WHERE meeting_id = ?', meetingId)
+  for (const speaker of speakers) {
+    db.run(
+      'INSERT OR REPLACE INTO meeting_speakers (meeting_id, speaker_id, label, entity_id) VALUES (?, ?, ?, ?)',
+      meetingId,
+      speaker.id,
+      speakerLabelOf(speaker),
+      bySpeaker.get(speaker.id),
+    )
+  }
+}
+
+/** The gists come from extraction, which doesn't run again for an unchanged transcript, so they are carried over. */
+function writeAttendees(db: MemoryDb, meetingId: string, attendees: ReadonlySet<string>): void {
+  const before = db.all<MeetingEntityRow>(
+    `DELETE FROM meeting_entities WHERE meeting_id = ? AND origin IN ('index', 'speaker', 'attendance') RETURNING *`,
+    meetingId,
+  )
+  for (const id of attendees) {
+    if (hasTombstone(db, 'entity', id)) continue
+    addAttendee(db, meetingId, id, before.find(row => row.entity_id === id && row.role === 'attendee')?.gist)
+  }
+}
+
+function writeSegments(
+  db: MemoryDb,
+  meetingId: string,
+  segments: PreparedSegment[],
+  bySpeaker: SpeakerEntities,
+): void {
+  const totals = new Map<string, { count: number; firstSec: number }>()
+  for (const segment of segments) {
+    const rid = insertSegment(db, meetingId, segment)
+    linkSegmentSpeakers(db, rid, segment.speakerIds, bySpeaker)
+    for (const [id, count] of segment.mentions) {
+      if (hasTombstone(db, 'entity', id)) continue
+      insertRow(db, 'segment_entities', { segment_rid: rid, entity_id: id, role: 'mentioned' }, 'OR IGNORE')
+      const total = totals.get(id) ?? { count: 0, firstSec: segment.startSec }
+      totals.set(id, { ...total, count: total.count + count })
+    }
+  }
+  for (const [id, { count, firstSec }] of totals) {
+    db.run(
+      `INSERT INTO meeting_entities (meeting_id, entity_id, role, mentions, first_sec, origin)
+       VALUES (?, ?, 'mentioned', ?, ?, 'index')
+       ON CONFLICT DO UPDATE SET mentions = excluded.mentions, first_sec = excluded.first_sec`,
+      meetingId,
+      id,
+      count,
+      firstSec,
+    )
+  }
+}
+
+function insertSegment(db: MemoryDb, meetingId: string, segment: PreparedSegment): number {
+  const { lastInsertRowid: rid } = db.run(
+    `INSERT INTO segments (meeting_id, seq, start_utterance_id, end_utterance_id, start_sec, end_sec,
+       speaker_ids_json, speaker_labels_json, text) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    meetingId,
+    segment.seq,
+    segment.startUtteranceId,
+    segment.endUtteranceId,
+    segment.startSec,
+    segment.endSec,
+    JSON.stringify(segment.speakerIds),
+    JSON.stringify(segment.speakerLabels),
+    segment.text,
+  )
+  db.run('INSERT INTO segments_fts (rowid, tok) VALUES (?, ?)', rid, segment.tokens)
+  return rid
+}

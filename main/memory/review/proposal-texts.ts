@@ -1,0 +1,110 @@
+import { predicateLabel } from '../../../common/memory/predicates.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
+
+/** For each relation type: English while it holds, English once it ended, the Japanese noun. */
+const RELATION_WORDS = new Map([
+  ['works_at', ['works at', 'worked at', '勤務先']],
+  ['client_of', ['is a client of', 'was a client of', '顧客']],
+  ['partner_of', ['is a partner of', 'was a partner of', 'パートナー']],
+  ['investor_in', ['invests in', 'invested in', '出資先']],
+  ['friend_of', ['is a friend of', 'was a friend of', '友人']],
+  ['colleague_of', ['is a colleague of', 'was a colleague of', '同僚']],
+  ['reports_to', ['reports to', 'reported to', '上司']],
+  ['member_of', ['is a member of', 'was a member of', 'メンバー']],
+  ['owner_of', ['owns', 'owned', 'オーナー']],
+  ['introduced_by', ['was introduced by', 'was introduced by', '紹介者']],
+  ['family_of', ['is family of', 'is family of', '家族']],
+  ['knows', ['knows', 'knew', '知人']],
+])
+const CUSTOM_RELATION_WORDS = ['is related to', 'was related to', '関係']
+
+const ENTITY_KIND_WORDS = { person: 'person', org: 'organization', project: 'project' }
+const ENTITY_KIND_WORDS_JA = { person: '人物', org: '組織', project: 'プロジェクト' }
+
+export function clipText(text: string | null | undefined, limit = 140): string {
+  const line = (text ?? '').replace(/\s+/g, ' ').trim()
+  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line
+}
+
+const short = (text: string) => clipText(text, 60)
+const day = (date: string) => date.slice(0, 10)
+const wordsFor = (type: string) => RELATION_WORDS.get(type) ?? CUSTOM_RELATION_WORDS
+
+function relationWord(type: string, label: string | null, lang: MemoryLanguage): string {
+  return label || wordsFor(type)[lang === 'ja' ? 2 : 0]!
+}
+
+const whichPerson = (name: string, lang: MemoryLanguage) =>
+  lang === 'ja' ? `どの${name}さんですか？` : `Which ${name}?`
+
+/** Stored inside a proposal, which so keeps the language that it was written in. */
+export const ProposalTexts = {
+  relationWord,
+  whichPerson,
+  identityTitle: whichPerson,
+  fromMeeting: (date: string, lang: MemoryLanguage) =>
+    lang === 'ja' ? `${day(date)}のミーティングより` : `From the meeting on ${day(date)}`,
+  fromNote: (lang: MemoryLanguage) => (lang === 'ja' ? 'あなたのメモより' : 'From your note'),
+  addItem: (statement: string) => clipText(statement),
+  supersede: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `${name}の${predicateLabel(predicate)}: ${short(before)}から${short(after)}に変更`
+      : `${name} ${predicateLabel(predicate)}: ${short(after)} (was ${short(before)})`,
+  conflict: (entered: string, heard: string, date: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `あなたの入力: ${short(entered)}／${day(date)}のミーティング: ${short(heard)}`
+      : `You said ${short(entered)}; the meeting on ${day(date)} says ${short(heard)}`,
+  complete: (statement: string, lang: MemoryLanguage) =>
+    `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
+  createRelation: (from: string, type: string, label: string | null, to: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `${from}と${to}: ${relationWord(type, label, lang)}`
+      : `${from} ${relationWord(type, label, lang)} ${to}`,
+  createPastRelation: (
+    from: string,
+    type: string,
+    label: string | null,
+    to: string,
+    end: string,
+    lang: MemoryLanguage,
+  ) =>
+    lang === 'ja'
+      ? `${from}と${to}: 以前の${relationWord(type, label, lang)}（${day(end)}までに終了）`
+      : `${from} ${label ? `was related to (${label})` : wordsFor(type)[1]} ${to} (ended by ${day(end)})`,
+  endRelation: (
+    from: string,
+    type: string,
+    label: string | null,
+    to: string,
+    end: string,
+    lang: MemoryLanguage,
+  ) =>
+    lang === 'ja'
+      ? `${from}と${to}の関係（${relationWord(type, label, lang)}）を${day(end)}で終了`
+      : `${from} ${relationWord(type, label, lang)} ${to} until ${day(end)}`,
+  newEntity: (kind: keyof typeof ENTITY_KIND_WORDS, name: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `新しい${ENTITY_KIND_WORDS_JA[kind]}: ${name}`
+      : `New ${ENTITY_KIND_WORDS[kind]}: ${name}`,
+  deletedName: (date: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `${day(date)}に削除した連絡先と同じ名前です`
+      : `You deleted a contact with this name on ${day(date)}`,
+  linkProject: (title: string, project: string, lang: MemoryLanguage) =>
+    lang === 'ja' ? `「${short(title)}」を${project}に紐付け` : `Link "${short(title)}" to ${project}`,
+  meetingUpdatesTitle: (title: string, lang: MemoryLanguage) =>
+    lang === 'ja' ? `「${short(title)}」からの更新` : `Updates from ${short(title)}`,
+  noteTitle: (name: string | null, lang: MemoryLanguage) => {
+    if (lang === 'ja') return name ? `${name}さんについてのメモ` : 'メモからの更新'
+    return name ? `Your note about ${name}` : 'Updates from your note'
+  },
+  projectTitle: (lang: MemoryLanguage) => (lang === 'ja' ? 'プロジェクトの紐付け' : 'Project links'),
+  reasonConsequential: (lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? '重要な変更なので確認してください'
+      : 'This changes something important, so it waits for you',
+  reasonConflict: (lang: MemoryLanguage) =>
+    lang === 'ja' ? 'あなたの入力と食い違っています' : 'This disagrees with what you entered',
+  reasonAmbiguous: (lang: MemoryLanguage) =>
+    lang === 'ja' ? '同じ名前の人が複数います' : 'More than one person has this name',
+}

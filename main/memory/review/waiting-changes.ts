@@ -1,0 +1,62 @@
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
+import { newId } from '../db/ids.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ProposalRow } from '../db/row-types.ts'
+import { changesOf, isUndecided } from '../rows/proposals.ts'
+
+/** Proposals that still wait for a decision and whose stored changes hold `text`; newest first. */
+function waitingProposals(db: MemoryDb, text: string): ProposalRow[] {
+  return db.all<ProposalRow>(
+    `SELECT * FROM proposals WHERE status IN ('pending', 'partial') AND instr(changes_json, ?) ORDER BY created_at DESC`,
+    text,
+  )
+}
+
+/** The undecided changes of those proposals. `text` only narrows the search: check what you get. */
+export function waitingChanges(db: MemoryDb, text: string): ProposalChange[] {
+  return waitingProposals(db, text).flatMap(changesOf).filter(isUndecided)
+}
+
+/** Adds evidence to a change that waits already, so that the user isn't asked twice. False when there is none. */
+export function corroborateWaitingChange(
+  db: MemoryDb,
+  text: string,
+  isSame: (change: ProposalChange) => boolean,
+  evidence: readonly EvidenceRef[],
+): boolean {
+  for (const proposal of waitingProposals(db, text)) {
+    const changes = changesOf(proposal)
+    const same = changes.find(change => isUndecided(change) && isSame(change))
+    if (!same) continue
+    same.evidence = mergeEvidence(same.evidence ?? [], evidence)
+    db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), proposal.id)
+    return true
+  }
+  return false
+}
+
+/** Each transcript line once. */
+export function mergeEvidence(
+  known: readonly EvidenceRef[],
+  more: readonly EvidenceRef[],
+  limit = 6,
+): EvidenceRef[] {
+  const all = [...known]
+  for (const entry of more) {
+    if (
+      !all.some(
+        ({ meetingId, utteranceId }) => meetingId === entry.meetingId && utteranceId === entry.utteranceId,
+      )
+    )
+      all.push(entry)
+  }
+  return all.slice(0, limit)
+}
+
+type ChangeDetails = Pick<ProposalChange, 'action' | 'summary' | 'reason'> & Partial<ProposalChange>
+
+export function newChange(details: ChangeDetails): ProposalChange {
+  const changeId = `chg_${newId('c').slice(-10)}`
+  return { changeId, consequential: false, ambiguous: false, evidence: [], ...details, decision: 'pending' }
+}

@@ -1,0 +1,76 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { EvidenceRef, MemoryItem } from '../../../common/memory/records.ts'
+import type { Passage } from '../../../common/memory/search.ts'
+import type { MemoryContext } from '../context.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { newestFirst } from '../db/times.ts'
+import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
+import { waitingChanges } from '../review/waiting-changes.ts'
+import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
+import { getItemRow } from '../rows/items.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { pendingCompletionIds } from '../rows/proposals.ts'
+import { itemView } from '../rows/record-views.ts'
+import { passageFromSegment, segmentAt } from './passages/segment-rows.ts'
+
+/** The passage that shows that a promise was kept. */
+export interface DeliveryPassage {
+  passage: Passage
+  rid: number
+  quote: string
+}
+
+/** The user's commitments whose completion waits for review. */
+export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
+  const { db, names, nowIso } = ctx.readCtx()
+  return db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE id IN ${ID_LIST} AND kind = 'commitment' AND status = 'active'
+       AND ? IN (owner_id, counterparty_id, subject_id) ORDER BY observed_at DESC LIMIT 12`,
+      idList([...pendingCompletionIds(db)].slice(0, 30)),
+      SELF_ID,
+    )
+    .map(row => itemView(db, row, names, nowIso))
+}
+
+/** By item id; an item without such a passage is left out. */
+export function deliveryPassages(
+  { db }: MemoryContext,
+  itemIds: readonly string[],
+): Map<string, DeliveryPassage> {
+  const completions = waitingChanges(db, '"action":"complete_item"').filter(
+    ({ action }) => action === 'complete_item',
+  )
+  const deliveries = new Map<string, DeliveryPassage>()
+  for (const id of itemIds) {
+    const item = getItemRow(db, id)
+    if (!item) continue
+    const proposed = completions
+      .flatMap(change => (change.targetItemId === id ? change.evidence : []))
+      .filter(hasMoment)
+    const fromSource = ({ meetingId }: EvidenceRef) => Number(meetingId === item.source_meeting_id)
+    const delivery = (proposed.length ? proposed : completionEventEvidence(db, item))
+      .sort((a, b) => fromSource(a) - fromSource(b) || newestFirst(a.meetingDate, b.meetingDate))
+      .map(evidence => deliveryAt(db, evidence))
+      .find(Boolean)
+    if (delivery) deliveries.set(id, delivery)
+  }
+  return deliveries
+}
+
+const hasMoment = ({ meetingId, startSec }: EvidenceRef) => Boolean(meetingId) && typeof startSec === 'number'
+
+function completionEventEvidence(db: MemoryDb, commitment: ItemRow): EvidenceRef[] {
+  const event = findCompletionEvent(db, commitment)
+  return event ? evidenceViews(db, evidenceForTarget(db, 'item', event.id)).filter(hasMoment) : []
+}
+
+function deliveryAt(db: MemoryDb, { meetingId, startSec, quote }: EvidenceRef): DeliveryPassage | undefined {
+  const meeting = getMeetingRow(db, meetingId!)
+  const segment = meeting && !meeting.excluded ? segmentAt(db, meeting.id, startSec!) : undefined
+  return (
+    segment && { passage: passageFromSegment(db, segment, meeting, '', 0, ['item']), rid: segment.rid, quote }
+  )
+}

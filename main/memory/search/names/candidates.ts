@@ -1,0 +1,77 @@
+import type { NameVerdict, PersonCandidate } from '../../../../common/memory/search.ts'
+import { newestFirst } from '../../db/times.ts'
+
+/** What is known about one of the people whom a name may mean. */
+export interface CandidateEvidence {
+  entityId: string
+  name: string
+  disambiguator: string | null
+  lastMetAt: string | null
+  sharedMeetings: number
+  /** The name is one of their full names or aliases, not only their first name. */
+  exact: boolean
+  attendee: boolean
+  explicitLink: boolean
+  /** How many of the other people in question they have been in a meeting with. */
+  coAttendeeOverlap: number
+  orgMatch: boolean
+  projectMatch: boolean
+  voiceScore: number | null
+}
+
+const RECENT_MS = 90 * 86_400_000
+const CLEAR_LEAD = 0.35
+
+export const roundScore = (score: number) => Math.round(score * 1000) / 1000
+
+export function candidateScore(evidence: CandidateEvidence, nowIso: string): number {
+  const metRecently = Date.parse(nowIso) - Date.parse(evidence.lastMetAt ?? '') <= RECENT_MS
+  return roundScore(
+    (evidence.exact ? 0.2 : 0.1) +
+      (evidence.attendee || evidence.explicitLink ? 0.5 : 0) +
+      0.1 * Math.min(3, evidence.coAttendeeOverlap) +
+      (evidence.orgMatch ? 0.3 : 0) +
+      (evidence.projectMatch ? 0.2 : 0) +
+      (metRecently ? 0.1 : 0) +
+      0.4 * Math.min(1, Math.max(0, evidence.voiceScore ?? 0)),
+  )
+}
+
+/** Best first. */
+export function scoreCandidates(evidence: readonly CandidateEvidence[], nowIso: string): PersonCandidate[] {
+  return evidence
+    .map(known => {
+      const { entityId, name, disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore } =
+        known
+      const score = candidateScore(known, nowIso)
+      return {
+        entityId,
+        name,
+        disambiguator,
+        lastMetAt,
+        sharedMeetings,
+        coAttendeeOverlap,
+        voiceScore,
+        score,
+      }
+    })
+    .sort(
+      (a, b) => b.score - a.score || newestFirst(a.lastMetAt, b.lastMetAt) || a.name.localeCompare(b.name),
+    )
+}
+
+export function candidateVerdict(
+  scored: readonly PersonCandidate[],
+  evidence: readonly CandidateEvidence[],
+  mode: 'speaker' | 'mention',
+): NameVerdict {
+  const [best, second] = scored
+  if (!best) return 'none'
+  if (!second) return 'unique'
+  const known = evidence.find(({ entityId }) => entityId === best.entityId)
+  const standsOut =
+    mode === 'speaker'
+      ? known?.exact && evidence.filter(({ exact }) => exact).length === 1
+      : known?.attendee || known?.explicitLink
+  return standsOut && roundScore(best.score - second.score) >= CLEAR_LEAD ? 'unique' : 'ambiguous'
+}

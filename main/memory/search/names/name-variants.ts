@@ -1,0 +1,32 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+
+export const ROMANISED_HONORIFIC = /[\s-](?:san|sama|kun|chan|sensei|senpai)$/i
+const LATIN_LETTERS = /^[a-z0-9\u00c0-\u024f]+$/
+
+export function nameKeyWithoutHonorific(name: string): string {
+  return normalizeNameKey(name).replace(ROMANISED_HONORIFIC, '').trim()
+}
+
+/** Whether two different spellings are likely one name, as a transcript mishears it. */
+export function isNameVariant(a: string, b: string): boolean {
+  const [keyA, keyB] = [nameKeyWithoutHonorific(a), nameKeyWithoutHonorific(b)]
+  if (keyA === keyB) return keyA !== '' && normalizeNameKey(a) !== normalizeNameKey(b)
+  const [x, y] = [compact(keyA), compact(keyB)]
+  if (x === y || Math.min(x.length, y.length) < 5) return false
+  if (x[0] !== y[0] || LATIN_LETTERS.test(x) !== LATIN_LETTERS.test(y)) return false
+  return editDistance(x, y) <= (Math.max(x.length, y.length) >= 9 ? 2 : 1)
+}
+
+const compact = (key: string) => key.replace(/[\s._'-]/g, '')
+
+function editDistance(a: string, b: string): number {
+  let row = Array.from({ length: b.length + 1 }, (_, j) => j)
+  for (let i = 0; i < a.length; i++) {
+    const next = [i + 1]
+    for (let j = 0; j < b.length; j++) {
+      next.push(Math.min(row[j + 1]! + 1, next[j]! + 1, row[j]! + (a[i] === b[j] ? 0 : 1)))
+    }
+    row = next
+  }
+  return row[b.length]!
+}

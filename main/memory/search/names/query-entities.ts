@@ -1,0 +1,99 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import type { QueryEntity } from '../../../../common/memory/search.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { EntityRow } from '../../db/row-types.ts'
+import { rowAliases } from '../../rows/entities.ts'
+import type { NameResolver } from '../../rows/names.ts'
+import { candidateVerdict, scoreCandidates } from './candidates.ts'
+import { containsName, firstWord, isLatinText, isSearchableKey } from './name-in-text.ts'
+import { candidateEvidence, roleDisambiguator } from './role-line.ts'
+
+interface NamedInQuestion {
+  name: string
+  exact: string[]
+  byFirstName: string[]
+}
+
+type Holders = Map<string, EntityRow[]>
+
+/** The people, organisations and projects that a question names. */
+export function resolveQueryEntities(
+  db: MemoryDb,
+  question: string,
+  names: NameResolver,
+  nowIso: string,
+  { attendees, linked }: { attendees?: ReadonlySet<string>; linked?: ReadonlySet<string> } = {},
+): QueryEntity[] {
+  const entities = db.all<EntityRow>('SELECT * FROM entity_index WHERE NOT archived AND id <> ?', SELF_ID)
+  return namesInQuestion(normalizeNameKey(question), entities).map(({ name, exact, byFirstName }) => {
+    const evidence = [...exact, ...byFirstName].map(id =>
+      candidateEvidence(db, names, id, {
+        disambiguator: roleDisambiguator(db, id, names),
+        exact: exact.includes(id),
+        attendee: attendees?.has(id) ?? false,
+        explicitLink: linked?.has(id) ?? false,
+      }),
+    )
+    const candidates = scoreCandidates(evidence, nowIso)
+    const status = candidateVerdict(candidates, evidence, 'mention')
+    return { name, status, candidates, ids: candidates.map(({ entityId }) => entityId) }
+  })
+}
+
+/** Settles an ambiguous name when exactly one of its candidates is among the preferred ones. */
+export function preferEntities(entities: QueryEntity[], preferredIds: Iterable<string>): QueryEntity[] {
+  const preferred = new Set(preferredIds)
+  return entities.map(entity => {
+    const [chosen, another] = entity.candidates.filter(({ entityId }) => preferred.has(entityId))
+    if (entity.status !== 'ambiguous' || !chosen || another) return entity
+    const setAside = entity.candidates.filter(candidate => candidate !== chosen)
+    return { ...entity, status: 'unique', candidates: [chosen], ids: [chosen.entityId], setAside }
+  })
+}
+
+function namesInQuestion(question: string, entities: EntityRow[]): NamedInQuestion[] {
+  const { byKey, byFirstName } = matchingNames(question, entities)
+  const found: NamedInQuestion[] = []
+  const keyOf = ({ name }: NamedInQuestion) => normalizeNameKey(name)
+  const unclaimed = (holders: EntityRow[]) =>
+    holders.filter(
+      ({ id }) => !found.some(named => named.exact.includes(id) || named.byFirstName.includes(id)),
+    )
+
+  for (const [key, holders] of [...byKey].sort(([a], [b]) => b.length - a.length)) {
+    const free = unclaimed(holders)
+    if (free.length === 0 || found.map(keyOf).some(longer => longer !== key && longer.includes(key))) continue
+    found.push({
+      name: (free.length === 1 && free[0]!.name) || key,
+      exact: free.map(({ id }) => id),
+      byFirstName: [],
+    })
+  }
+  for (const [first, holders] of byFirstName) {
+    const ids = unclaimed(holders).map(({ id }) => id)
+    if (ids.length === 0) continue
+    if (byKey.has(first)) {
+      const same = found.find(named => keyOf(named) === first)
+      if (same) Object.assign(same, { name: first, byFirstName: ids })
+    } else if (!found.some(named => firstWord(keyOf(named)) === first)) {
+      found.push({ name: first[0]!.toUpperCase() + first.slice(1), exact: [], byFirstName: ids })
+    }
+  }
+  return found
+}
+
+function matchingNames(question: string, entities: EntityRow[]): { byKey: Holders; byFirstName: Holders } {
+  const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
+  const record = (holders: Holders, key: string, entity: EntityRow) => {
+    if (containsName(question, key) && isSearchableKey(key))
+      holders.set(key, [...(holders.get(key) ?? []), entity])
+  }
+  for (const entity of entities) {
+    for (const key of new Set([entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]))
+      record(byKey, key, entity)
+    const first = firstWord(entity.name_key)
+    if (entity.kind === 'person' && isLatinText(first)) record(byFirstName, first, entity)
+  }
+  return { byKey, byFirstName }
+}

@@ -1,0 +1,80 @@
+import type { ItemKind } from '../../../../common/memory/records.ts'
+import type { QueryIntent } from '../../../../common/memory/search.ts'
+import { synonymGroupOf } from './terms.ts'
+
+const forms = (english: string, anywhere: string) => new RegExp(`\\b(?:${english})\\b|${anywhere}`, 'is')
+
+/** The first that matches wins. */
+const INTENT_FORMS: Array<[QueryIntent, RegExp]> = [
+  [
+    'first_time',
+    forms(
+      'first (?:time|discuss|talk|mention|brought)|originally|initially|when did we first|how did.*start',
+      '最初に|最初の|初めて|はじめて|当初',
+    ),
+  ],
+  [
+    'change_over_time',
+    forms('changed?|evolved?|over time|shift(?:ed)?|position on|stance', '変わった|変化|変遷|推移|立場'),
+  ],
+  [
+    'commitments',
+    forms(
+      'promise[sd]?|commitments?|committed|owes?|follow[- ]?ups?|action items?|still open|unfulfilled|deliver(?:ed)?|todo',
+      '約束|未完了|宿題|対応事項|フォローアップ',
+    ),
+  ],
+  [
+    'objections',
+    forms(
+      'objections?|concerns?|push(?:ed)? back|disagree[sd]?|complain(?:ed|ts?)?|raised.*(?:issue|concern)s?',
+      '反対|懸念|異論|不満|クレーム',
+    ),
+  ],
+  ['decisions', forms('decide[ds]?|decisions?|agreed|why did we', '決定|決めた|決まった|合意')],
+  [
+    'price',
+    forms('price|pricing|fee|cost|budget|retainer|rate|how much|yen', '[$¥]|価格|料金|費用|予算|金額|円'),
+  ],
+  [
+    'summary',
+    forms('summari[sz]e|summary|overview|everything (?:on|about)|recap', 'まとめ|要約|概要|全部|すべて'),
+  ],
+  [
+    'quote',
+    forms('exact(?:ly)?|verbatim|word for word|quote|find the conversation', '正確に|そのまま|発言を'),
+  ],
+  ['last_time', forms('last time|most recent(?:ly)?|latest|the other day', '前回|この前|最近|先日')],
+  ['who', /^\s*whom?\b|どなた|誰/i],
+]
+
+const INTENT_WORDS: Partial<Record<QueryIntent, string[]>> = {
+  commitments: ['promise', 'open'],
+  objections: ['objection', 'open'],
+  decisions: ['decide'],
+  price: ['price'],
+}
+
+const INTENT_KINDS: Partial<Record<QueryIntent, ItemKind[]>> = {
+  commitments: ['commitment'],
+  objections: ['objection'],
+  decisions: ['decision'],
+  price: ['price'],
+  change_over_time: ['price', 'status', 'fact', 'preference', 'decision'],
+  summary: ['decision', 'commitment', 'open_question', 'status', 'goal', 'price', 'objection'],
+}
+
+export function classifyIntent(question: string): QueryIntent {
+  const text = question.normalize('NFKC')
+  return INTENT_FORMS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'lookup'
+}
+
+/** "What did I promise?" asks for the intent's items, not for passages with the word. */
+export function intentOnlyTerms(intent: QueryIntent, terms: readonly string[]): boolean {
+  const groups = (INTENT_WORDS[intent] ?? []).map(synonymGroupOf)
+  return terms.length > 0 && terms.every(term => groups.includes(synonymGroupOf(term)))
+}
+
+export function intentItemKinds(intent: QueryIntent): readonly ItemKind[] {
+  return INTENT_KINDS[intent] ?? []
+}

@@ -1,0 +1,69 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { hash64 } from '../../../common/memory/hash64.ts'
+import type { MemoryContext } from '../context.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
+import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
+import { nameAliasKey, nameWithAliases, type OwnerIdentity } from '../prompts/self-references.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { entitySummaryFacts } from './summary-facts.ts'
+
+const VERSION_KEY = 'entity_summary_prompt_version'
+
+export function ownerIdentity(ctx: MemoryContext): OwnerIdentity | null {
+  const self = ctx.identity.store.entities[SELF_ID]
+  return nameWithAliases(ctx.ownerDisplayName(), self ? [...self.aliases, self.name] : [])
+}
+
+export function queueEntitySummary(
+  ctx: MemoryContext,
+  entityId: string,
+  priority: number,
+  delayMs = 0,
+): void {
+  ctx.jobs.enqueue('entity-summary', `esum:${entityId}`, { entityId }, priority, delayMs)
+}
+
+/** Has the model write an entity's summary, unless the facts behind the stored one are unchanged. */
+export async function runEntitySummary(ctx: MemoryContext, entityId: string): Promise<void> {
+  const { db } = ctx
+  const entity = getEntityRow(db, entityId)
+  if (!entity || entity.archived || ctx.settings.paused) return
+  const owner = ownerIdentity(ctx)
+  const facts = entitySummaryFacts(db, entityId, ctx.names(), owner)
+  const hash = hash64([`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n'))
+  if (
+    facts.length === 0 ||
+    hash === db.scalar<string>('SELECT inputs_hash FROM entity_summaries WHERE entity_id = ?', entityId)
+  )
+    return
+  const reply = await ctx.llm.complete({
+    ...buildEntitySummaryPrompt(entity.name, entity.kind, facts, owner),
+    task: 'consolidation',
+    ref: entityId,
+    maxTokens: 400,
+    effort: 'low',
+    signal: ctx.signal,
+  })
+  const text = reply.text.trim().replace(/[—–]/g, ',').slice(0, 1_200)
+  if (!text || !db.isOpen || !getEntityRow(db, entityId)) return
+  // What the user deleted while the model wrote must not live on in the summary.
+  const current = entitySummaryFacts(db, entityId, ctx.names(), owner)
+  if (!facts.every(fact => current.includes(fact))) return queueEntitySummary(ctx, entityId, 70)
+  db.run(
+    'INSERT OR REPLACE INTO entity_summaries (entity_id, text, inputs_hash, updated_at) VALUES (?, ?, ?, ?)',
+    entityId,
+    text,
+    hash,
+    ctx.nowIso(),
+  )
+  ctx.emitChanged([entityId])
+}
+
+export function refreshSummariesForPromptVersion(ctx: MemoryContext): void {
+  const version = String(entitySummaryPromptVersion)
+  if (getMeta(ctx.db, VERSION_KEY) === version) return
+  for (const id of ctx.db.column('SELECT entity_id FROM entity_summaries')) {
+    if (id !== SELF_ID && !id.startsWith('project:')) queueEntitySummary(ctx, id, 80)
+  }
+  setMeta(ctx.db, VERSION_KEY, version)
+}

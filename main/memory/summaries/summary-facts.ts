@@ -1,0 +1,77 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { relationDetails, relationToUserSentence } from '../prompts/relation-sentences.ts'
+import { type OwnerIdentity, rewriteSelfReferences } from '../prompts/self-references.ts'
+import type { NameResolver } from '../rows/names.ts'
+import { currentEmployment } from '../rows/relations.ts'
+import { roleDisambiguator } from '../search/names/role-line.ts'
+
+const JOB_PREDICATES = ['role', 'title', 'job_title', 'position', 'employer']
+
+/** The lines that an entity's summary is written from; the user is "you" in them. */
+export function entitySummaryFacts(
+  db: MemoryDb,
+  entityId: string,
+  names: NameResolver,
+  owner: OwnerIdentity | null,
+): string[] {
+  const addressed = (text: string, firstName = false) => rewriteSelfReferences(text, owner, { firstName })
+  const job = currentEmployment(db, entityId)
+  const now = nowLine(db, entityId, job, names)
+  const relations = db.all<RelationRow>(
+    `SELECT * FROM relations WHERE (from_id = ? OR to_id = ?) AND status <> 'pending'
+     ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 20`,
+    entityId,
+    entityId,
+  )
+  const isOutdatedJob = (item: ItemRow) =>
+    job?.role && item.subject_id === entityId && !item.sticky && JOB_PREDICATES.includes(item.predicate)
+  const items = db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE (subject_id = ? OR owner_id = ? OR counterparty_id = ?) AND status = 'active'
+       ORDER BY sticky DESC, observed_at DESC LIMIT 30`,
+      entityId,
+      entityId,
+      entityId,
+    )
+    .filter(item => !isOutdatedJob(item))
+  const notes = db.column(
+    'SELECT text FROM notes WHERE entity_id = ? AND deleted_at IS NULL ORDER BY created_at DESC LIMIT 3',
+    entityId,
+  )
+  return [
+    ...(now ? [addressed(now)] : []),
+    ...relations.map(relation => relationLine(relation, names)),
+    ...items.map(item => {
+      const withUser = [item.subject_id, item.owner_id, item.counterparty_id].includes(SELF_ID)
+      const state = item.kind === 'commitment' ? `, commitment ${item.status}` : ''
+      return `${addressed(item.statement, withUser)} (${dayOf(item.observed_at)}${state})`
+    }),
+    ...notes.map(text => `User note: ${addressed(text.slice(0, 600))}`),
+  ]
+}
+
+function nowLine(
+  db: MemoryDb,
+  entityId: string,
+  job: RelationRow | undefined,
+  names: NameResolver,
+): string | null {
+  if (!job) {
+    const role = roleDisambiguator(db, entityId, names)
+    return role && `Now: ${role}`
+  }
+  const since = job.valid_from ? ` since ${job.valid_from}` : ''
+  return `Now (current, overrides older facts): ${job.role ? `${job.role}, ` : ''}${names.name(job.to_id)}${since}`
+}
+
+function relationLine(relation: RelationRow, names: NameResolver): string {
+  const { from_id, to_id, label, type, status, valid_to } = relation
+  const former = status === 'ended' || status === 'superseded' || Boolean(valid_to)
+  return (
+    relationToUserSentence(relation, id => names.name(id), former) ??
+    `${names.name(from_id)} ${label || type.replace('_', ' ')} ${names.name(to_id)}${relationDetails(relation, former)}`
+  )
+}
