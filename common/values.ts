@@ -15,3 +15,23 @@ export function parseJson(text: string): unknown {
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
+
+/** The values that aren't empty, each once, in the order first seen. */
+export function distinctValues<T>(values: Iterable<T | null | undefined>): T[] {
+  return [...new Set(values)].filter((value): value is T => Boolean(value))
+}
+
+/** A copy as it would come back from a JSON file: fields without a value vanish. */
+export function deepCopy<T>(value: T): T {
+  return value === undefined ? value : JSON.parse(JSON.stringify(value))
+}
+
+/** Equal as JSON text, so the order of keys counts. */
+export function jsonEqual(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
+
+/** Own keys only: a key that comes from outside may be "constructor". */
+export function ownValue<T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined {
+  return record && Object.hasOwn(record, key) ? record[key] : undefined
+}

@@ -1,4 +1,4 @@
-import { parseJson } from '../../../common/values.ts'
+import { distinctValues, parseJson } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow, SegmentRow } from '../db/row-types.ts'

@@ -1,6 +1,7 @@
 import { formatElapsed } from '../../../common/clock.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { cjkRatio } from '../../../common/memory/token-budget.ts'
+import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
 import { sha256Hex } from '../db/digests.ts'
 
 /** A final line of a transcript, as the memory reads it. */
@@ -29,7 +30,7 @@ const LONGEST_PIECE = 2_400
 const LINE_PREFIX = 12
 
 export function speakerLabelOf({ id, label }: { id: number; label?: string }): string {
-  return label || `Speaker ${id + 1}`
+  return label || defaultSpeakerLabel(id)
 }
 
 export function finalUtterances({ metadata, utterances }: MeetingData): IndexUtterance[] {

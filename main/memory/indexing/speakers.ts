@@ -1,6 +1,8 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
+import { isGenericSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta } from '../db/meta.ts'
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
@@ -37,7 +39,7 @@ export function isOwnerSpeaker(speaker: Speaker, owner: OwnerNames): boolean {
   if (speaker.entityId === SELF_ID || isOwnLabelKey(key) || full.includes(key)) return true
   // Speaker 0 is the microphone, so there a first name is enough.
   if (speaker.id !== 0) return false
-  if (!first || isUnnamedSpeakerLabel(speaker.label ?? '')) return true
+  if (!first || isGenericSpeakerLabel(speaker.label ?? '')) return true
   const called = firstWord(key)
   return called === first || (called.length >= 3 && first.startsWith(called))
 }

@@ -1,4 +1,5 @@
 import type { SearchAnswer, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import { getMeta } from '../db/meta.ts'
 import { findEntitiesByName } from '../rows/entities.ts'

@@ -1,5 +1,4 @@
-import { tokenize } from '../../../../common/search/tokenize.ts'
-import { tokenOverlap } from '../../../../common/search/tokenize.ts'
+import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
 import { hasKanaOrKanji, wordSet } from './phrase-list.ts'
 
 const PROMISE_STOP_WORDS = wordSet(`

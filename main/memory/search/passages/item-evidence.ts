@@ -1,4 +1,5 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
+import { distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { itemView } from '../../rows/record-views.ts'
 import { itemMatchesContent, searchItems } from '../items/item-search.ts'

@@ -1,6 +1,7 @@
 import { ftsPhraseQuery } from '../../../../common/memory/full-text.ts'
 import type { SearchCoverage } from '../../../../common/memory/search.ts'
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
+import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'
 import { timeSlices } from '../../db/time-slices.ts'
