@@ -1,8 +1,10 @@
+import type { ChatConversation, ChatSummary } from '../common/memory/home-chat.ts'
 import { request } from './contract.ts'
 
+/** The home chat's conversations. Lists come newest change first. */
 export const chats = {
-  list: request<[], unknown>(),
-  get: request<[unknown], unknown>(),
-  save: request<[unknown], unknown>(),
-  delete: request<[unknown], unknown>(),
+  list: request<[], ChatSummary[]>(),
+  get: request<[id: string], ChatConversation | null>(),
+  save: request<[conversation: ChatConversation], ChatSummary[]>(),
+  delete: request<[id: string], ChatSummary[]>(),
 }

@@ -1,19 +1,40 @@
-import type { VaultStore } from '../common/identity/vault-store.ts'
-import { listener, request } from './contract.ts'
+import type { MergeSuggestion } from '../common/identity/merge-candidates.ts'
+import type { VaultOp } from '../common/identity/vault-op.ts'
+import type { VaultEntityKind, VaultStore } from '../common/identity/vault-store.ts'
+import type { HomeAnswer, VaultAskRequest } from '../common/memory/home-chat.ts'
+import { type ByteSource, listener, request } from './contract.ts'
+
+export interface RemovalCandidate {
+  id: string
+  name: string
+  kind: VaultEntityKind
+  reason: string
+}
+
+export interface CleanupScan {
+  removalCandidates: RemovalCandidate[]
+  mergeSuggestions: MergeSuggestion[]
+}
+
+type WithStore<T> = T & { store: VaultStore }
 
 export const vault = {
   get: request<[], VaultStore>(),
-  ask: request<[unknown], unknown>(),
-  cancel: request<[unknown], unknown>(),
-  onDelta: listener<unknown>(),
-  applyEdit: request<[operations: Array<{ op: string; [field: string]: unknown }>], VaultStore>(),
-  createFromText: request<[unknown], unknown>(),
-  transcribeVoiceNote: request<[unknown, unknown], unknown>(),
-  cleanupScan: request<[], unknown>(),
-  cleanupApply: request<[unknown], unknown>(),
-  undoLast: request<[], unknown>(),
-  smartNote: request<[unknown, unknown], unknown>(),
-  extractMeeting: request<[meetingId: string], unknown>(),
-  rebuild: request<[], unknown>(),
-  onRebuildProgress: listener<unknown>(),
+  ask: request<[VaultAskRequest], WithStore<HomeAnswer>>(),
+  /** False when no such question is being answered. */
+  cancel: request<[requestId: string], boolean>(),
+  onDelta: listener<{ requestId: string; delta: string }>(),
+  applyEdit: request<[operations: VaultOp[]], VaultStore>(),
+  /** `changes` are the names of the people and organisations that the note describes. */
+  createFromText: request<[text: string], WithStore<{ appliedOps: number; changes: string[] }>>(),
+  /** The samples are 32-bit floats, mono, at 16 kHz. */
+  transcribeVoiceNote: request<[samples: ByteSource, language?: string], string>(),
+  cleanupScan: request<[], CleanupScan>(),
+  cleanupApply: request<[entityIds: string[]], WithStore<{ removed: string[] }>>(),
+  /** Takes back the last clean-up or entry note; null when there is none. */
+  undoLast: request<[], VaultStore | null>(),
+  smartNote: request<[entity: string, note: string], WithStore<{ changes: string[] }>>(),
+  extractMeeting: request<[meetingId: string], VaultStore>(),
+  rebuild: request<[], VaultStore>(),
+  onRebuildProgress: listener<{ done: number; total: number }>(),
 }

@@ -1,8 +1,6 @@
+import { compareIds } from './entity-ids.ts'
 import { normalizeNameKey } from './name-key.ts'
 import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
-
-/** A fixed locale: pages and main process must find the same entity first. */
-const byId = new Intl.Collator('en')
 
 /** The entity that an id, a name, an alias, a former id or name, or "self" means. An exact name wins over every
  * alias and former identity; among those, the lowest id wins. */
@@ -18,7 +16,7 @@ export function resolveEntityId(store: VaultStore, reference: string, kind?: Vau
 
   const isNamed = (name: string) => normalizeNameKey(name) === key
   const entities = Object.values(store.entities).filter(isAsked)
-  const lowest = (matches: VaultEntity[]) => matches.sort((a, b) => byId.compare(a.id, b.id))[0]?.id ?? null
+  const lowest = (matches: VaultEntity[]) => matches.sort((a, b) => compareIds(a.id, b.id))[0]?.id ?? null
   return (
     lowest(entities.filter(entity => isNamed(entity.name))) ??
     lowest(

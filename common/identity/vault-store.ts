@@ -1,7 +1,15 @@
+import type { VaultOp } from './vault-op.ts'
+
 /** The user is always this entity. */
 export const SELF_ID = 'person:self'
 
 export type VaultEntityKind = 'person' | 'org' | 'project' | 'tool'
+
+export interface FormerIdentity {
+  id: string
+  name: string
+  at: string
+}
 
 /** Somebody or something the user deals with. */
 export interface VaultEntity {
@@ -18,7 +26,7 @@ export interface VaultEntity {
   notAttendedMeetingIds?: string[]
   /** The user only: names that certainly mean the user. */
   confirmedSelfAliases?: string[]
-  mergedFrom?: Array<{ id: string; name: string; at: string }>
+  mergedFrom?: FormerIdentity[]
   notSameAs?: string[]
   archived?: true
   createdAt: string
@@ -52,13 +60,23 @@ export interface VaultProfile {
   about?: string
 }
 
+export interface VaultAuditEntry {
+  at: string
+  source: string
+  summary: string
+  op: VaultOp | { op: 'syncPutEntity'; entity: Pick<VaultEntity, 'id' | 'kind' | 'name'> }
+  /** What the operation replaced; for a merge its `MergeSnapshot`. */
+  prev?: unknown
+}
+
 /** What an account knows of people, organisations, projects and tools. */
 export interface VaultStore {
   version: number
   entities: Record<string, VaultEntity>
   facts: Record<string, VaultFact>
   relationships: Record<string, VaultRelationship>
-  audit: unknown[]
+  /** Oldest first; an entry is never changed once it is written. */
+  audit: VaultAuditEntry[]
   updatedAt: string
   profile?: VaultProfile
   excludedMeetingIds?: string[]

@@ -1,4 +1,5 @@
 import { logError } from '../logs/error-log.ts'
+import { CodedError } from './requests.ts'
 
 /**
  * One user's time in the application. A long task takes the scope when it begins, passes `signal` to what it
@@ -45,4 +46,23 @@ export class AccountTracker {
       }
     }
   }
+}
+
+export class AccountChangedError extends CodedError {
+  override readonly name = 'AccountChangedError'
+
+  constructor() {
+    super('account-changed', 'account-changed')
+  }
+}
+
+/** For work whose caller is told why it stopped. */
+export function throwIfAccountChanged({ signal }: AccountScope): void {
+  if (signal.aborted) throw new AccountChangedError()
+}
+
+/** An id that goes into a file name as it is. It comes from the sign-in service, so it is checked. */
+export function checkedAccountId(userId: string): string {
+  if (!/^[A-Za-z0-9_-]{1,128}$/.test(userId)) throw new Error('The account id is not valid.')
+  return userId
 }

@@ -47,7 +47,7 @@ async function linkPerson(
   const isUser = ['me', 'myself', ownName.trim().toLowerCase()].includes(label.toLowerCase())
   let entityId = isUser ? SELF_ID : null
   if (isNamedSpeaker({ id: speakerId, label })) {
-    const person = { op: 'upsertEntity', kind: 'person', name: label, meetingId }
+    const person = { op: 'upsertEntity' as const, kind: 'person' as const, name: label, meetingId }
     const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
     if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId
   }

@@ -1,0 +1,56 @@
+import { deepCopy } from '../../values.ts'
+import { entityById } from '../resolve-entity.ts'
+import type { VaultStore } from '../vault-store.ts'
+import { moveFacts, moveNotSameAs, moveRelationships, putRecord } from './move-references.ts'
+import type { EntityMergeSnapshot, InversionSnapshot, MergeSnapshot } from './snapshot.ts'
+import { dropUntouched, restoreRecords, threeWayEntity, threeWayOptionalList } from './three-way.ts'
+
+export function restoreMergeSnapshot(store: VaultStore, snapshot: EntityMergeSnapshot): void {
+  const { intoId, fromId } = snapshot
+  const current = entityById(store, intoId)
+  if (current)
+    store.entities[intoId] = threeWayEntity(snapshot.intoEntity, snapshot.afterEntity, current, intoId)
+  store.entities[fromId] = deepCopy(snapshot.fromEntity)
+  restoreRecords(store.facts, snapshot.facts, snapshot.factsAfter)
+  restoreRecords(store.relationships, snapshot.relationships, snapshot.relationshipsAfter)
+  restoreNotSameAs(store, snapshot, [intoId, fromId])
+}
+
+export function undoIdentityInversion(store: VaultStore, snapshot: InversionSnapshot): void {
+  const { beforeId, afterId } = snapshot
+  const current = entityById(store, afterId)
+  if (current) {
+    delete store.entities[afterId]
+    store.entities[beforeId] = threeWayEntity(snapshot.beforeEntity, snapshot.afterEntity, current, beforeId)
+  }
+  restoreInvertedFacts(store, snapshot)
+  restoreInvertedRelationships(store, snapshot)
+  restoreNotSameAs(store, snapshot, [beforeId, afterId])
+  moveNotSameAs(store, afterId, beforeId)
+}
+
+function restoreInvertedFacts(store: VaultStore, snapshot: InversionSnapshot): void {
+  dropUntouched(store.facts, snapshot.factsAfter)
+  moveFacts(store, [snapshot.afterId], snapshot.beforeId)
+  for (const fact of Object.values(snapshot.facts)) putRecord(store.facts, deepCopy(fact))
+}
+
+function restoreInvertedRelationships(store: VaultStore, snapshot: InversionSnapshot): void {
+  dropUntouched(store.relationships, snapshot.relationshipsAfter)
+  moveRelationships(store, [snapshot.afterId], snapshot.beforeId)
+  for (const link of Object.values(snapshot.relationships)) putRecord(store.relationships, deepCopy(link))
+}
+
+function restoreNotSameAs(
+  store: VaultStore,
+  { notSameAs, notSameAsAfter }: MergeSnapshot,
+  skipped: string[],
+): void {
+  for (const id of Object.keys({ ...notSameAs, ...notSameAsAfter })) {
+    const entity = entityById(store, id)
+    if (!entity || skipped.includes(id)) continue
+    const list = threeWayOptionalList(notSameAs[id], notSameAsAfter[id], entity.notSameAs)
+    if (list) entity.notSameAs = list
+    else delete entity.notSameAs
+  }
+}

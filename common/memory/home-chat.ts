@@ -1,0 +1,53 @@
+import type { Citation } from '../answers/citations.ts'
+import type { ChatMessage } from '../meeting.ts'
+
+/** A conversation of the home chat. Fields that the page adds, here or on a message, are stored with it. */
+export interface ChatConversation {
+  id: string
+  /** Left blank, it is made from the first question. */
+  title: string
+  createdAt: string
+  updatedAt: string
+  messages: ChatMessage[]
+}
+
+export interface ChatSummary extends Omit<ChatConversation, 'messages'> {
+  messageCount: number
+}
+
+export interface VaultAskRequest {
+  requestId: string
+  question: string
+  /** The earlier turns of the conversation. */
+  messages: ChatMessage[]
+  /** The answer may suggest a research task. */
+  allowResearch?: boolean
+  /** Starts a research task instead of answering. */
+  forceResearch?: boolean
+}
+
+export interface NoteCitation {
+  key: string
+  noteId: string
+  title: string
+  quote: string
+}
+
+/** What an answer from the memory brings besides its text. */
+export interface HomeAnswerExtras {
+  citations: Citation[]
+  noteCitations: NoteCitation[]
+  resultStatus: 'found' | 'nothing_found' | 'incomplete'
+  researchTaskId: string | null
+  researchSuggestion: string | null
+  /** The same question about another person of the name that was asked about. */
+  otherPerson: { name: string; detail: string | null; question: string } | null
+}
+
+/** The extras are missing while the memory database isn't ready. */
+export interface HomeAnswer extends Partial<HomeAnswerExtras> {
+  display: string
+  appliedOps: number
+  /** What the user's own statements changed in the contacts. */
+  changes: string[]
+}

@@ -1,0 +1,34 @@
+import { normalizeNameKey } from '../../common/identity/name-key.ts'
+import type { VaultStore } from '../../common/identity/vault-store.ts'
+import { distinctValues, isRecord } from '../../common/values.ts'
+
+/** The store without the audit entries and "different person" marks that name an entity which is gone for good. */
+export function withoutTraces(store: VaultStore, gone: { id: string; names: readonly string[] }): VaultStore {
+  const keys = distinctValues(gone.names.map(normalizeNameKey))
+  const namesIt = (value: unknown): boolean => {
+    if (typeof value === 'string') {
+      return value.split('|').includes(gone.id) || keys.some(key => holdsName(normalizeNameKey(value), key))
+    }
+    if (Array.isArray(value)) return value.some(namesIt)
+    return isRecord(value) && (Object.hasOwn(value, gone.id) || Object.values(value).some(namesIt))
+  }
+  const entities = Object.values(store.entities).map(entity =>
+    entity.notSameAs?.includes(gone.id)
+      ? { ...entity, notSameAs: entity.notSameAs.filter(id => id !== gone.id) }
+      : entity,
+  )
+  return {
+    ...store,
+    entities: Object.fromEntries(entities.map(entity => [entity.id, entity])),
+    audit: store.audit.filter(entry => !namesIt(entry)),
+  }
+}
+
+/** "Ann" is not in "Anna"; scripts without spaces have no such word ends. */
+function holdsName(text: string, key: string): boolean {
+  const isLatin = (character = '') => /\p{Script=Latin}/u.test(character)
+  for (let at = text.indexOf(key); at >= 0; at = text.indexOf(key, at + 1)) {
+    if (!isLatin(text[at - 1]) && !isLatin(text[at + key.length])) return true
+  }
+  return false
+}
