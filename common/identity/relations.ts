@@ -1,23 +1,7 @@
+import { RELATION_TYPES, type RelationType } from '../memory/records.ts'
 import { ownValue } from '../values.ts'
 
-export const RELATION_TYPES = [
-  'works_at',
-  'client_of',
-  'partner_of',
-  'investor_in',
-  'friend_of',
-  'colleague_of',
-  'reports_to',
-  'member_of',
-  'owner_of',
-  'introduced_by',
-  'family_of',
-  'knows',
-] as const
-
-type KnownRelationType = (typeof RELATION_TYPES)[number]
-
-const SYNONYMS: Record<string, KnownRelationType> = {
+const SYNONYMS: Record<string, RelationType> = {
   employed_by: 'works_at',
   employee_of: 'works_at',
   works_for: 'works_at',
@@ -41,7 +25,7 @@ const SYNONYMS: Record<string, KnownRelationType> = {
 
 /** "Employed-By" is "works_at"; a text that names no known type becomes the label of a "custom" relation. */
 export function canonicalRelationType(text: string): {
-  type: KnownRelationType | 'custom'
+  type: RelationType
   label: string | null
 } {
   const word = text

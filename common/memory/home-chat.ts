@@ -1,5 +1,5 @@
-import type { Citation } from '../answers/citations.ts'
 import type { ChatMessage } from '../meeting.ts'
+import type { Citation, NoteCitation, SearchCoverage, SearchStatus } from './search.ts'
 
 /** A conversation of the home chat. Fields that the page adds, here or on a message, are stored with it. */
 export interface ChatConversation {
@@ -26,18 +26,12 @@ export interface VaultAskRequest {
   forceResearch?: boolean
 }
 
-export interface NoteCitation {
-  key: string
-  noteId: string
-  title: string
-  quote: string
-}
-
 /** What an answer from the memory brings besides its text. */
 export interface HomeAnswerExtras {
   citations: Citation[]
   noteCitations: NoteCitation[]
-  resultStatus: 'found' | 'nothing_found' | 'incomplete'
+  coverage: SearchCoverage
+  resultStatus: SearchStatus
   researchTaskId: string | null
   researchSuggestion: string | null
   /** The same question about another person of the name that was asked about. */

@@ -15,6 +15,8 @@ import { AccountTracker } from '../basics/account-scope.ts'
 import { root, version } from '../basics/build.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
 import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
+import { createIdentitySubsystem } from '../identity/identity-subsystem.ts'
+import { VaultManager } from '../identity/vault-manager.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
@@ -71,6 +73,8 @@ export async function createServices(
   const { sendToMainWindow } = windows
 
   const selfName = () => null
+  const vault = new VaultManager({ userData, account: account.current })
+
   const ai = createAiSubsystem({
     endpoints,
     hosts,
@@ -79,6 +83,7 @@ export async function createServices(
     recordings,
     track,
     selfName,
+    selfName: () => vault.selfName(),
   })
 
   const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
@@ -97,6 +102,18 @@ export async function createServices(
     notify: sendToMainWindow,
   })
   const { pullAll } = sync
+
+  const identity = createIdentitySubsystem({
+    userData,
+    vault,
+    recordings,
+    gateway: ai.gateway,
+    settings,
+    keys: accounts.keys,
+    pullAll,
+    transcribe: () => Promise.reject(new Error('Voice notes cannot be transcribed yet.')),
+    sendToMainWindow,
+  })
 
   /** In the order in which they follow the account and start; they quit in the reverse order. */
   const subsystems: Subsystem[] = [
@@ -124,6 +141,7 @@ export async function createServices(
       sendToMainWindow,
     }),
     sync,
+    identity,
 
     createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),
   ]

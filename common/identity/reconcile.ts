@@ -1,0 +1,121 @@
+/** Whether a new fact or relation repeats what is known, contradicts it, is older history, or is new. */
+import { hash64 } from '../memory/hash64.ts'
+import { isSingleValuedPredicate, SINGLE_CURRENT_RELATION_TYPES, validityDate } from '../memory/predicates.ts'
+
+interface Dated {
+  validFrom?: string | null
+  observedAt: string
+}
+
+export interface FactCandidate extends Dated {
+  dedupeKey: string
+  predicate: string
+}
+
+export interface ExistingFact extends Dated {
+  id: string
+  status: string
+  sticky: boolean
+  dedupeKey: string
+  conflictGroup?: string | null
+}
+
+export type FactDecision =
+  | { action: 'corroborate'; targetId: string }
+  | { action: 'blocked'; reason: 'retracted' }
+  | { action: 'insert' }
+  | { action: 'conflict_with_sticky'; targetId: string; conflictGroup: string }
+  | { action: 'insert_history'; validTo: string; supersededBy: string }
+  | { action: 'propose_supersede'; targetId: string }
+
+export interface RelationCandidate extends Dated {
+  fromId: string
+  toId: string
+  type: string
+  validTo?: string | null
+}
+
+export interface ExistingRelation extends RelationCandidate {
+  id: string
+  status: string
+}
+
+export type RelationDecision =
+  | { action: 'corroborate'; targetId: string; fillValidFrom: string | null }
+  | { action: 'propose_end'; targetId: string; validTo: string; alsoCreate: boolean }
+  | { action: 'insert'; status: 'active' | 'ended' }
+  | { action: 'insert_history'; validTo: string }
+
+/** `existing` are the items of the same subject and predicate. */
+export function reconcileFact(candidate: FactCandidate, existing: readonly ExistingFact[]): FactDecision {
+  const same = existing.filter(
+    ({ dedupeKey, status }) => dedupeKey === candidate.dedupeKey && status !== 'pending',
+  )
+  const standing = same.find(({ status }) => status !== 'retracted')
+  if (standing) return { action: 'corroborate', targetId: standing.id }
+  if (same.length > 0) return { action: 'blocked', reason: 'retracted' }
+
+  const rivals = existing.filter(({ status }) => status === 'active')
+  const newest = newestOf(rivals)
+  if (!newest || !isSingleValuedPredicate(candidate.predicate)) return { action: 'insert' }
+  const sticky = rivals.find(rival => rival.sticky)
+  if (sticky) {
+    return {
+      action: 'conflict_with_sticky',
+      targetId: sticky.id,
+      conflictGroup: sticky.conflictGroup || `cg_${hash64(sticky.id)}`,
+    }
+  }
+  if (dateOf(candidate) < dateOf(newest))
+    return { action: 'insert_history', validTo: startOf(newest), supersededBy: newest.id }
+  return { action: 'propose_supersede', targetId: newest.id }
+}
+
+export function reconcileRelation(
+  candidate: RelationCandidate,
+  existing: readonly ExistingRelation[],
+): RelationDecision {
+  const alike = existing.filter(
+    ({ fromId, type, status }) =>
+      fromId === candidate.fromId && type === candidate.type && status !== 'pending',
+  )
+  const isCurrent = ({ status, validTo }: ExistingRelation) => status === 'active' && !validTo
+  const same = alike.find(({ toId }) => toId === candidate.toId)
+  if (same && candidate.validTo && isCurrent(same)) {
+    return { action: 'propose_end', targetId: same.id, validTo: candidate.validTo, alsoCreate: false }
+  }
+  if (same)
+    return {
+      action: 'corroborate',
+      targetId: same.id,
+      fillValidFrom: same.validFrom ? null : (candidate.validFrom ?? null),
+    }
+  if (candidate.validTo) return { action: 'insert', status: 'ended' }
+
+  const current = SINGLE_CURRENT_RELATION_TYPES.has(candidate.type)
+    ? newestOf(alike.filter(isCurrent))
+    : undefined
+  if (!current) return { action: 'insert', status: 'active' }
+  if (dateOf(candidate) < dateOf(current)) return { action: 'insert_history', validTo: startOf(current) }
+  return {
+    action: 'propose_end',
+    targetId: current.id,
+    validTo: candidate.validFrom || candidate.observedAt.slice(0, 10),
+    alsoCreate: true,
+  }
+}
+
+function dateOf({ validFrom, observedAt }: Dated): string {
+  return validityDate(validFrom, observedAt)
+}
+
+function startOf(record: Dated): string {
+  return record.validFrom && /^\d{4}/.test(record.validFrom) ? record.validFrom : dateOf(record)
+}
+
+function newestOf<T extends Dated>(records: readonly T[]): T | undefined {
+  return records.reduce<T | undefined>(
+    (newest, record) => (newest && dateOf(newest) >= dateOf(record) ? newest : record),
+    undefined,
+  )
+}

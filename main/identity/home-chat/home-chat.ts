@@ -1,0 +1,69 @@
+import type { HomeAnswer, VaultAskRequest } from '../../../common/memory/home-chat.ts'
+import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
+import { opMatchesUserMessage } from '../model/grounding.ts'
+import { splitVaultOps } from '../model/model-ops.ts'
+import type { VaultContext } from '../vault-context.ts'
+import { TranscriptAnswers } from './transcript-answer.ts'
+
+/** Answers questions about all meetings, and records what the user states in them about people. */
+export class HomeChat {
+  readonly #context: VaultContext
+  readonly #fromTranscripts: TranscriptAnswers
+  readonly #running = new Map<string, AbortController>()
+
+  constructor(context: VaultContext) {
+    this.#context = context
+    this.#fromTranscripts = new TranscriptAnswers(context)
+  }
+
+  async askHome(
+    request: VaultAskRequest,
+    onDelta: (text: string) => void,
+    scope: AccountScope,
+  ): Promise<HomeAnswer> {
+    const controller = new AbortController()
+    this.#running.set(request.requestId, controller)
+    const signal = AbortSignal.any([controller.signal, scope.signal])
+    try {
+      const { full, extras } = await this.#answer(
+        request,
+        text => signal.aborted || onDelta(text),
+        signal,
+        scope,
+      )
+      const { display, ops } = splitVaultOps(full)
+      const grounded = signal.aborted ? [] : ops.filter(op => opMatchesUserMessage(op, request.question))
+      const changes =
+        grounded.length > 0 ? (await this.#context.vault.applyRouted(grounded, 'chat', scope)).changes : []
+      return { ...extras, display, appliedOps: changes.length, changes }
+    } catch (error) {
+      throwIfAccountChanged(scope)
+      throw error
+    } finally {
+      this.#running.delete(request.requestId)
+    }
+  }
+
+  cancel(requestId: string): boolean {
+    const controller = this.#running.get(requestId)
+    controller?.abort()
+    return controller !== undefined
+  }
+
+  cancelAll(): void {
+    for (const controller of this.#running.values()) controller.abort()
+  }
+
+  async #answer(
+    request: VaultAskRequest,
+    onDelta: (text: string) => void,
+    signal: AbortSignal,
+    scope: AccountScope,
+  ) {
+    const { vault } = this.#context
+    const store = await vault.getProjectedStore(scope)
+    const memory = vault.bridge(scope)
+    if (memory) return memory.answerHome(request, onDelta, signal, store)
+    return { full: await this.#fromTranscripts.answer(request, onDelta, signal, store), extras: {} }
+  }
+}

@@ -1,0 +1,61 @@
+import type { KeyService } from '../accounts/keys/key-service.ts'
+import type { LlmGateway } from '../ai/llm-gateway.ts'
+import { inBackground } from '../basics/in-background.ts'
+import { textOf } from '../basics/requests.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { ChatHistoryStore } from './home-chat/chat-history-store.ts'
+import { HomeChat } from './home-chat/home-chat.ts'
+import { MeetingExtraction } from './learning/meeting-extraction.ts'
+import { SpeakerBackfill } from './learning/speaker-backfill.ts'
+import type { MeetingSource } from './meeting-summaries.ts'
+import { createVaultModel } from './model/vault-model.ts'
+import type { VaultManager } from './vault-manager.ts'
+import { registerVaultHandlers, type VaultServices } from './vault-requests.ts'
+
+export interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendToMainWindow'> {
+  userData: string
+  vault: VaultManager
+  recordings: MeetingSource
+  gateway: LlmGateway
+  settings: Pick<SettingsStore, 'get'>
+  keys: Pick<KeyService, 'onUnlock' | 'isUnlocked'>
+  pullAll: () => Promise<unknown>
+}
+
+export interface IdentitySubsystem extends Subsystem {
+  chats: ChatHistoryStore
+}
+
+export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
+  const { userData, vault, recordings, gateway, settings, keys, pullAll, transcribe, sendToMainWindow } = deps
+  const context = { vault, library: recordings, model: createVaultModel(gateway, settings) }
+  const homeChat = new HomeChat(context)
+  const extraction = new MeetingExtraction(context)
+  const backfill = new SpeakerBackfill(context, userData)
+  const chats = new ChatHistoryStore(userData, vault.account)
+  keys.onUnlock(() => {
+    if (!keys.isUnlocked()) return
+    // the back-fill runs only once, so the meetings of other devices must be here first
+    inBackground('vault', 'speaker backfill pull failed', async () => {
+      await pullAll()
+      inBackground('vault', 'speaker backfill failed', () => backfill.backfillMissingSpeakersOnce())
+    })
+  })
+  return {
+    chats,
+    registerHandlers: handle => {
+      registerVaultHandlers(handle, { context, homeChat, extraction, transcribe, sendToMainWindow })
+      handle('chats', {
+        list: () => chats.list(),
+        get: id => chats.get(textOf(id)),
+        save: conversation => chats.upsert(conversation),
+        delete: id => chats.remove(textOf(id)),
+      })
+    },
+    // loaded ahead, so that the user's own name is at hand
+    followAccount: () => inBackground('vault', 'loading failed', () => vault.getStore()),
+    pageLost: () => homeChat.cancelAll(),
+    quit: () => Promise.all([vault.idle(), chats.idle()]),
+  }
+}

@@ -1,0 +1,56 @@
+import type { VaultDraft } from '../../../common/identity/apply-vault-op.ts'
+import { compareIds } from '../../../common/identity/entity-ids.ts'
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MeetingSpeaker } from '../../../common/meeting.ts'
+import { isNamedSpeaker, isOwnSpeaker } from '../../../common/speaker-labels.ts'
+import { distinctValues } from '../../../common/values.ts'
+
+/** The names of the speakers other than the user, each once whatever its letter case. */
+export function namedSpeakerLabels(speakers: readonly MeetingSpeaker[]): string[] {
+  const labels = speakers.filter(isNamedSpeaker).map(({ label }) => label.trim())
+  return [...Map.groupBy(labels, label => label.toLowerCase()).values()].map(spellings => spellings[0]!)
+}
+
+/** Makes the meeting's attendees exactly its named speakers and the user; unknown ones are created. */
+export function attendanceOps(
+  store: VaultStore,
+  meetingId: string,
+  speakers: readonly MeetingSpeaker[],
+): VaultOp[] {
+  const named = namedSpeakerLabels(speakers).map(name => ({
+    name,
+    id: resolveEntityId(store, name, 'person'),
+  }))
+  const self = speakers.some(isOwnSpeaker) && store.entities[SELF_ID] ? SELF_ID : null
+  return [
+    ...named
+      .filter(({ id }) => !id)
+      .map(({ name }): VaultOp => ({ op: 'upsertEntity', kind: 'person', name, meetingId })),
+    {
+      op: 'setMeetingAttendance',
+      meetingId,
+      attendees: distinctValues([self, ...named.map(({ id, name }) => id ?? name)]),
+    },
+  ]
+}
+
+/** People who spoke in one meeting are no duplicates of each other. */
+export function notSameAsOps(store: VaultStore, labels: readonly string[]): VaultOp[] {
+  const ids = distinctValues(labels.map(label => resolveEntityId(store, label, 'person'))).sort(compareIds)
+  return ids.flatMap((entity, i) =>
+    ids.slice(i + 1).map((other): VaultOp => ({ op: 'markNotSameAs', entity, other })),
+  )
+}
+
+export function groundMeeting(
+  draft: VaultDraft,
+  meetingId: string,
+  speakers: readonly MeetingSpeaker[],
+  now: string,
+): void {
+  const context = { now, source: 'meeting', meetingId }
+  for (const op of attendanceOps(draft.store, meetingId, speakers)) draft.apply(op, context)
+  for (const op of notSameAsOps(draft.store, namedSpeakerLabels(speakers))) draft.apply(op, context)
+}

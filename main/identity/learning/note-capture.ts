@@ -1,0 +1,43 @@
+import { resolveEntity } from '../../../common/identity/entities.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { distinctValues } from '../../../common/values.ts'
+import { parseOpsArray } from '../model/model-ops.ts'
+import type { VaultContext } from '../vault-context.ts'
+import { buildEntryNotesPrompt, buildNoteOpsPrompt } from './note-prompts.ts'
+import { EXTRACT_NOW } from './prompt-parts.ts'
+
+/** Turns a spoken or typed description into contacts. `changes` names the people and organisations in it. */
+export async function createFromText({ vault, model }: VaultContext, text: string) {
+  const scope = vault.account()
+  const { profile } = await vault.getStore(scope)
+  const note = text.trim()
+  const ops = note
+    ? parseOpsArray(await model.complete(buildNoteOpsPrompt(note, profile), EXTRACT_NOW, scope.signal))
+    : []
+  const store =
+    ops.length > 0 ? await vault.applyEdit(ops, 'voice-create', scope) : await vault.getStore(scope)
+  const changes = distinctValues(ops.map(op => (op.op === 'upsertEntity' ? op.name : null)))
+  return { appliedOps: ops.length, changes, store }
+}
+
+/** Saves an entry's notes and takes over what they state. The notes are saved also when the model fails. */
+export async function smartNote({ vault, model }: VaultContext, reference: string, note: string) {
+  const scope = vault.account()
+  const before = await vault.getStore(scope)
+  const entity = resolveEntity(before, reference)
+  if (!entity) return { changes: [], store: before }
+  vault.keepUndoSnapshot(before, scope)
+
+  let ops: VaultOp[] = []
+  try {
+    const prompt = buildEntryNotesPrompt(entity, before, note.trim())
+    if (note.trim()) ops = parseOpsArray(await model.complete(prompt, EXTRACT_NOW, scope.signal))
+  } catch (error) {
+    console.warn('[Vault] smart-note extraction failed (raw note still saved):', error)
+  }
+  const { changes } = await vault.applyRouted(ops, 'manual', scope)
+  return {
+    changes,
+    store: await vault.applyEdit([{ op: 'setNote', entity: entity.id, note }], 'manual', scope),
+  }
+}

@@ -1,0 +1,102 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { VaultDraft } from '../../../common/identity/apply-vault-op.ts'
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import type { MeetingSpeaker } from '../../../common/meeting.ts'
+import { isOwnSpeaker } from '../../../common/speaker-labels.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import { replaceFile } from '../../basics/atomic-file.ts'
+import type { VaultContext } from '../vault-context.ts'
+import { groundMeeting, namedSpeakerLabels } from './attendance.ts'
+
+export interface BackfillResult {
+  /** The speakers who had no contact before. */
+  added: string[]
+}
+
+/** Grounds the attendance of all meetings, once for each account: older and synchronised ones have none. */
+export class SpeakerBackfill {
+  readonly #context: VaultContext
+  readonly #userData: string
+  readonly #runs = new Map<AbortSignal, Promise<BackfillResult>>()
+
+  constructor(context: VaultContext, userData: string) {
+    this.#context = context
+    this.#userData = userData
+  }
+
+  /** A run that fails leaves no marker, so the next call tries again. */
+  async backfillMissingSpeakersOnce(): Promise<BackfillResult> {
+    const scope = this.#context.vault.account()
+    if (scope.userId === null) return { added: [] }
+    const marker = join(
+      this.#userData,
+      `vault-speaker-attendance-v2-${encodeURIComponent(scope.userId)}.done`,
+    )
+    if (existsSync(marker)) return { added: [] }
+    const run =
+      this.#runs.get(scope.signal) ?? this.#run(scope, marker).finally(() => this.#runs.delete(scope.signal))
+    this.#runs.set(scope.signal, run)
+    return run
+  }
+
+  async #run(scope: AccountScope, marker: string): Promise<BackfillResult> {
+    const { added } = await this.#backfillMissingSpeakers(scope)
+    await replaceFile(marker, JSON.stringify({ completedAt: this.#context.vault.nowIso(), added }), {
+      mode: 0o600,
+      backup: false,
+    })
+    console.log(`[Vault] speaker backfill complete: ${added.length} added`)
+    return { added }
+  }
+
+  /** The slow reading holds no lock; the result is applied to the store as it is by then. */
+  async #backfillMissingSpeakers(scope: AccountScope): Promise<BackfillResult> {
+    const { vault } = this.#context
+    const rosters = await this.#readRosters(scope)
+    const added: string[] = []
+    let isChanged = false
+    const store = await vault.update(async before => {
+      const draft = new VaultDraft(before)
+      const isKnown = (label: string) => resolveEntityId(draft.store, label, 'person') !== null
+      for (const [meetingId, roster] of rosters) {
+        const speakers = roster.filter(
+          speaker => isOwnSpeaker(speaker) || !vault.bridge(scope)?.isNameTombstoned(speaker.label),
+        )
+        const unknown = namedSpeakerLabels(speakers).filter(label => !isKnown(label))
+        groundMeeting(draft, meetingId, speakers, vault.nowIso())
+        added.push(...unknown.filter(isKnown))
+        await setImmediate()
+      }
+      isChanged = draft.store !== before
+      return draft.store
+    }, scope)
+    stopIfAccountChanged(scope)
+    if (isChanged) vault.bridge(scope)?.identityChanged(store, [])
+    return { added }
+  }
+
+  async #readRosters(scope: AccountScope): Promise<Map<string, MeetingSpeaker[]>> {
+    const { vault, library } = this.#context
+    const excluded = new Set((await vault.getStore(scope)).excludedMeetingIds)
+    const rosters = new Map<string, MeetingSpeaker[]>()
+    let failures = 0
+    for (const { id } of await library.getMeetingsList()) {
+      stopIfAccountChanged(scope)
+      try {
+        const meeting = excluded.has(id) ? null : await library.getMeetingData(id)
+        if (meeting) rosters.set(id, meeting.metadata.speakers ?? [])
+      } catch (error) {
+        console.warn(`[Vault] speaker backfill failed for ${id}:`, error)
+        failures++
+      }
+    }
+    if (failures > 0) throw new Error(`Speaker backfill could not process ${failures} meeting(s)`)
+    return rosters
+  }
+}
+
+function stopIfAccountChanged({ signal }: AccountScope): void {
+  if (signal.aborted) throw new Error('Vault account changed during speaker backfill')
+}

@@ -1,0 +1,68 @@
+import { normalizeVaultOp, type VaultOp } from '../../../common/identity/vault-op.ts'
+import { isRecord, ownValue, parseJson } from '../../../common/values.ts'
+
+type Check = (value: unknown) => boolean
+
+const text: Check = value => typeof value === 'string' && value.trim() !== ''
+const kind: Check = value => ['person', 'org', 'project', 'tool'].includes(value as string)
+const texts: Check = value => Array.isArray(value) && value.every(text)
+const textRecord: Check = value =>
+  isRecord(value) && Object.values(value).every(field => typeof field === 'string')
+const optional =
+  (check: Check): Check =>
+  value =>
+    value === undefined || check(value)
+
+/** The operations that a model may propose, with the fields they take. */
+const MODEL_VAULT_OPS: Partial<Record<VaultOp['op'], Record<string, Check>>> = {
+  upsertEntity: { kind, name: text, aliases: optional(texts), attributes: optional(textRecord) },
+  setAttribute: { entity: text, key: text, value: text, kind: optional(kind) },
+  setFact: { subject: text, predicate: text, object: text, kind: optional(kind) },
+  addRelationship: { from: text, to: text, type: text },
+  addNote: { entity: text, note: text },
+  setProfile: { profile: textRecord },
+}
+
+export const VAULT_OPS_EXAMPLE = [
+  '```vault-ops',
+  '[{"op":"upsertEntity","kind":"person","name":"Dana Whitlock"},{"op":"setAttribute","entity":"Dana Whitlock","key":"role","value":"CEO"}]',
+  '```',
+].join('\n')
+
+/** The well-formed operations of a reply that should be a JSON array; it may stand in a fence or in prose. */
+export function parseOpsArray(reply: string): VaultOp[] {
+  return modelOpsOf(jsonBetween(reply, '[', ']'))
+}
+
+/** Parts a home answer into what is shown and the operations of its "vault-ops" block. */
+export function splitVaultOps(answer: string): { display: string; ops: VaultOp[] } {
+  const block = /```vault-ops([\s\S]*?)```/i.exec(answer)
+  if (!block) return { display: answer.trim(), ops: [] }
+  return { display: answer.replace(block[0], '').trim(), ops: modelOpsOf(parseJson(block[1]!)) }
+}
+
+/** The JSON from the first `open` to the last `close` of a reply, or of its first fenced block. */
+export function jsonBetween(reply: string, open: string, close: string): unknown {
+  const body = /```(?:json)?([\s\S]*?)```/i.exec(reply)?.[1] ?? reply
+  return parseJson(body.slice(body.indexOf(open), body.lastIndexOf(close) + 1))
+}
+
+function modelOpsOf(list: unknown): VaultOp[] {
+  if (!Array.isArray(list)) return []
+  return list.flatMap(entry => {
+    const op = normalizeVaultOp(tidied(entry)) as Record<string, unknown> | null
+    const fields = op && ownValue(MODEL_VAULT_OPS, op.op as string)
+    if (!fields || !Object.entries(fields).every(([name, check]) => check(op[name]))) return []
+    const known = Object.entries(op).filter(([name]) => name === 'op' || Object.hasOwn(fields, name))
+    return [Object.fromEntries(known) as VaultOp]
+  })
+}
+
+/** Models write amounts as numbers and unknown fields as null. */
+function tidied(value: unknown): unknown {
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value)
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).flatMap(([name, field]) => (field === null ? [] : [[name, tidied(field)]])),
+  )
+}

@@ -1,0 +1,84 @@
+/** How passages, memory items, notes and the search's coverage are written into answer prompts. */
+import { formatElapsed } from '../../../common/clock.ts'
+import type { MemoryItem } from '../../../common/memory/records.ts'
+import type { Passage, SearchCoverage, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
+import { estimateTokens } from '../../../common/memory/token-budget.ts'
+import { dayOf } from '../db/times.ts'
+import { dataBlock, neutralizeQuoted } from './data-block.ts'
+import { labelSelfLines, selfSpeakerLabel } from './self-references.ts'
+
+export interface AnswerNote {
+  key: string
+  noteId: string
+  title: string
+  updatedAt: string
+  text: string
+}
+
+const STATUS_TEXTS: Record<SearchStatus, string> = {
+  found: 'matches found',
+  nothing_found: 'NOTHING FOUND, and the search was complete',
+  incomplete: 'SEARCH INCOMPLETE',
+}
+
+const LIKELY_DONE = 'delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue'
+
+/** "S1", "S2", … in their order. */
+export function numberPassages<P extends Passage>(passages: readonly P[], prefix = 'S'): P[] {
+  return passages.map((passage, i) => ({ ...passage, key: `${prefix}${i + 1}` }))
+}
+
+export function passagesByKey(passages: readonly Passage[]): Map<string, Passage> {
+  return new Map(passages.map(passage => [passage.key, passage]))
+}
+
+/** With its header and fence. */
+export function passageTokens({ text }: Passage): number {
+  return estimateTokens(text) + 30
+}
+
+export function passageHeader({ key, meetingDate, meetingTitle, startSec }: Passage): string {
+  return `[${key}] ${dayOf(meetingDate)} | ${oneLine(meetingTitle)} | ${formatElapsed(startSec)}`
+}
+
+export function passagesBlock(passages: readonly Passage[], selfName: string | null): string {
+  const blocks = passages.map(passage => {
+    const labels = passage.speakerLabels.map(label => (/^(?:me|myself)$/i.test(label.trim()) ? selfSpeakerLabel(selfName) : label))
+    const speakers = labels.length > 0 ? ` | ${oneLine(labels.join(', '))}` : ''
+    return `${passageHeader(passage)}${speakers}\n${dataBlock('transcript', passage.key, labelSelfLines(passage.text, selfName))}`
+  })
+  return blocks.join('\n\n') || '(no passages)'
+}
+
+/** `saidIn` holds, for each item, the keys of the passages in which it was said. */
+export function memoryItemLines(items: readonly MemoryItem[], saidIn: ReadonlyArray<readonly string[]> = []): string {
+  const lines = items.map((item, i) => {
+    const date = item.evidence[0]?.meetingDate?.slice(0, 10) || item.validFrom
+    const state = item.commitmentState === 'likely_done' ? LIKELY_DONE : (item.commitmentState ?? (item.status !== 'active' && item.status))
+    const traits = [item.kind, item.epistemic, item.origin === 'user_stated' ? 'user stated' : 'inferred', state].filter(Boolean)
+    const said = saidIn[i]?.length ? ` said in ${saidIn[i].map(key => `[${key}]`).join(', ')}` : ''
+    return `[I${i + 1}] ${neutralizeQuoted(`${item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`
+  })
+  return lines.join('\n') || '(none)'
+}
+
+export function buildCoverageBlock(coverage: SearchCoverage, status: SearchStatus, timeRange: TimeRange | null): string {
+  const { meetingsInScope, totalMeetings, indexedInScope, semantic, embeddedInScope, excludedMeetings, droppedForBudget } = coverage
+  const embedded = semantic === 'off' ? '' : ` (${embeddedInScope} embedded)`
+  return [
+    `Status: ${STATUS_TEXTS[status]}`,
+    `Meetings in scope: ${meetingsInScope} of ${totalMeetings}; text indexed: ${indexedInScope}; semantic: ${semantic}${embedded}`,
+    timeRange && `Date range searched: ${timeRange.from || 'start'} to ${timeRange.to || 'now'}`,
+    excludedMeetings && `Excluded by the user: ${excludedMeetings} meetings`,
+    droppedForBudget && `Not shown for length: ${droppedForBudget} further passages`,
+  ].filter(Boolean).join('\n')
+}
+
+export function notesBlock(notes: readonly AnswerNote[]): string {
+  return notes.map(({ key, updatedAt, title, text }) => `[${key}] ${dayOf(updatedAt)} | ${oneLine(title)}\n${dataBlock('note', key, text)}`).join('\n\n')
+}
+
+/** For quoted text that stands outside a data block. */
+export function oneLine(text: string): string {
+  return neutralizeQuoted(text).replace(/\s+/g, ' ').trim()
+}
