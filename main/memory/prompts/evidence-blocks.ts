@@ -21,7 +21,8 @@ const STATUS_TEXTS: Record<SearchStatus, string> = {
   incomplete: 'SEARCH INCOMPLETE',
 }
 
-const LIKELY_DONE = 'delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue'
+const LIKELY_DONE =
+  'delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue'
 
 /** "S1", "S2", … in their order. */
 export function numberPassages<P extends Passage>(passages: readonly P[], prefix = 'S'): P[] {
@@ -43,7 +44,9 @@ export function passageHeader({ key, meetingDate, meetingTitle, startSec }: Pass
 
 export function passagesBlock(passages: readonly Passage[], selfName: string | null): string {
   const blocks = passages.map(passage => {
-    const labels = passage.speakerLabels.map(label => (/^(?:me|myself)$/i.test(label.trim()) ? selfSpeakerLabel(selfName) : label))
+    const labels = passage.speakerLabels.map(label =>
+      /^(?:me|myself)$/i.test(label.trim()) ? selfSpeakerLabel(selfName) : label,
+    )
     const speakers = labels.length > 0 ? ` | ${oneLine(labels.join(', '))}` : ''
     return `${passageHeader(passage)}${speakers}\n${dataBlock('transcript', passage.key, labelSelfLines(passage.text, selfName))}`
   })
@@ -51,19 +54,42 @@ export function passagesBlock(passages: readonly Passage[], selfName: string | n
 }
 
 /** `saidIn` holds, for each item, the keys of the passages in which it was said. */
-export function memoryItemLines(items: readonly MemoryItem[], saidIn: ReadonlyArray<readonly string[]> = []): string {
+export function memoryItemLines(
+  items: readonly MemoryItem[],
+  saidIn: ReadonlyArray<readonly string[]> = [],
+): string {
   const lines = items.map((item, i) => {
     const date = item.evidence[0]?.meetingDate?.slice(0, 10) || item.validFrom
-    const state = item.commitmentState === 'likely_done' ? LIKELY_DONE : (item.commitmentState ?? (item.status !== 'active' && item.status))
-    const traits = [item.kind, item.epistemic, item.origin === 'user_stated' ? 'user stated' : 'inferred', state].filter(Boolean)
+    const state =
+      item.commitmentState === 'likely_done'
+        ? LIKELY_DONE
+        : (item.commitmentState ?? (item.status !== 'active' && item.status))
+    const traits = [
+      item.kind,
+      item.epistemic,
+      item.origin === 'user_stated' ? 'user stated' : 'inferred',
+      state,
+    ].filter(Boolean)
     const said = saidIn[i]?.length ? ` said in ${saidIn[i].map(key => `[${key}]`).join(', ')}` : ''
     return `[I${i + 1}] ${neutralizeQuoted(`${item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`
   })
   return lines.join('\n') || '(none)'
 }
 
-export function buildCoverageBlock(coverage: SearchCoverage, status: SearchStatus, timeRange: TimeRange | null): string {
-  const { meetingsInScope, totalMeetings, indexedInScope, semantic, embeddedInScope, excludedMeetings, droppedForBudget } = coverage
+export function buildCoverageBlock(
+  coverage: SearchCoverage,
+  status: SearchStatus,
+  timeRange: TimeRange | null,
+): string {
+  const {
+    meetingsInScope,
+    totalMeetings,
+    indexedInScope,
+    semantic,
+    embeddedInScope,
+    excludedMeetings,
+    droppedForBudget,
+  } = coverage
   const embedded = semantic === 'off' ? '' : ` (${embeddedInScope} embedded)`
   return [
     `Status: ${STATUS_TEXTS[status]}`,
@@ -71,11 +97,18 @@ export function buildCoverageBlock(coverage: SearchCoverage, status: SearchStatu
     timeRange && `Date range searched: ${timeRange.from || 'start'} to ${timeRange.to || 'now'}`,
     excludedMeetings && `Excluded by the user: ${excludedMeetings} meetings`,
     droppedForBudget && `Not shown for length: ${droppedForBudget} further passages`,
-  ].filter(Boolean).join('\n')
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 export function notesBlock(notes: readonly AnswerNote[]): string {
-  return notes.map(({ key, updatedAt, title, text }) => `[${key}] ${dayOf(updatedAt)} | ${oneLine(title)}\n${dataBlock('note', key, text)}`).join('\n\n')
+  return notes
+    .map(
+      ({ key, updatedAt, title, text }) =>
+        `[${key}] ${dayOf(updatedAt)} | ${oneLine(title)}\n${dataBlock('note', key, text)}`,
+    )
+    .join('\n\n')
 }
 
 /** For quoted text that stands outside a data block. */

@@ -15,7 +15,13 @@ export function parseLookupAction(reply: string): LookupAction | null {
   const [query, meeting, answer] = [value.query, value.meeting, value.answer].map(text)
   switch (value.action) {
     case 'meetings':
-      return { action: 'meetings', person: text(value.person), title: text(value.title), from: text(value.from), to: text(value.to) }
+      return {
+        action: 'meetings',
+        person: text(value.person),
+        title: text(value.title),
+        from: text(value.from),
+        to: text(value.to),
+      }
     case 'search':
       return query ? { action: 'search', query, meeting } : null
     case 'read': {

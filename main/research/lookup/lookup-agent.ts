@@ -58,7 +58,9 @@ export class LookupAgent {
     const id = `lk-${now.toString(36)}-${sequence.toString(36)}`
     const controller = new AbortController()
     this.#running.set(id, controller)
-    inBackground('research', 'lookup failed', () => this.#run({ id, request, signal: controller.signal, cost: NO_COST }))
+    inBackground('research', 'lookup failed', () =>
+      this.#run({ id, request, signal: controller.signal, cost: NO_COST }),
+    )
     return id
   }
 
@@ -78,13 +80,24 @@ export class LookupAgent {
       // the caller learns the id before the first update
       await setImmediate()
       this.#send(lookup, { step: 'start' })
-      const tools = new LookupTools(sources, lookup.request, now().toISOString(), step => this.#send(lookup, { step }))
+      const tools = new LookupTools(sources, lookup.request, now().toISOString(), step =>
+        this.#send(lookup, { step }),
+      )
       const answer = await this.#converse(lookup, tools)
       if (answer === null) return this.#send(lookup, { status: 'done' })
       const cited = parseLookupSources(answer, tools.refs).map(source => tools.withQuote(source))
-      this.#send(lookup, { status: 'done', answer: rewriteLookupCitations(answer, tools.refs), sources: cited })
+      this.#send(lookup, {
+        status: 'done',
+        answer: rewriteLookupCitations(answer, tools.refs),
+        sources: cited,
+      })
     } catch (error) {
-      this.#send(lookup, lookup.signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: messageOf(error).slice(0, 200) })
+      this.#send(
+        lookup,
+        lookup.signal.aborted
+          ? { status: 'cancelled' }
+          : { status: 'failed', error: messageOf(error).slice(0, 200) },
+      )
     } finally {
       this.#running.delete(lookup.id)
     }
@@ -95,13 +108,26 @@ export class LookupAgent {
     const { llm, now, ownerName } = this.#deps
     const { id, request, signal } = lookup
     let history: Array<{ role: string; content: string }> = []
-    let pending = lookupFirstMessage(request, { today: dayOf(now().toISOString()), ownerName: ownerName(), ...tools.background() })
+    let pending = lookupFirstMessage(request, {
+      today: dayOf(now().toISOString()),
+      ownerName: ownerName(),
+      ...tools.background(),
+    })
 
     for (let step = 0; step < LOOKUP_MAX_STEPS + FORCED_STEPS; step++) {
       signal.throwIfAborted()
       const isForced = step >= LOOKUP_MAX_STEPS || lookup.cost.inputTokens > LOOKUP_INPUT_TOKENS
       const user = isForced ? `${pending}\n\n${NO_STEPS_LEFT}` : pending
-      const { text, usage } = await llm.complete({ task: 'lookup', ref: id, system: lookupSystemPrompt, history, user, maxTokens: 2_000, effort: 'medium', signal })
+      const { text, usage } = await llm.complete({
+        task: 'lookup',
+        ref: id,
+        system: lookupSystemPrompt,
+        history,
+        user,
+        maxTokens: 2_000,
+        effort: 'medium',
+        signal,
+      })
       lookup.cost = withCall(lookup.cost, usage)
       signal.throwIfAborted()
       history = [...history, { role: 'user', content: user }, { role: 'assistant', content: text }]
@@ -116,6 +142,17 @@ export class LookupAgent {
   }
 
   #send({ id, request: { requestId, meetingId }, cost }: Lookup, change: Partial<LookupUpdate>): void {
-    this.#deps.send({ lookupId: id, requestId, meetingId, status: 'running', step: null, answer: null, sources: [], error: null, cost, ...change })
+    this.#deps.send({
+      lookupId: id,
+      requestId,
+      meetingId,
+      status: 'running',
+      step: null,
+      answer: null,
+      sources: [],
+      error: null,
+      cost,
+      ...change,
+    })
   }
 }

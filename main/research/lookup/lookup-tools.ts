@@ -7,7 +7,13 @@ import type { LookupAction } from './actions.ts'
 import type { ListedMeeting, MeetingFilter } from './meeting-reads.ts'
 import { CURRENT_REF, type MeetingRef, MeetingRefs } from './meeting-refs.ts'
 import type { LookupBackground } from './prompts.ts'
-import { currentLinesWindow, fitLines, keywordLines, type MeetingLines, parseClockTime } from './transcript-lines.ts'
+import {
+  currentLinesWindow,
+  fitLines,
+  keywordLines,
+  type MeetingLines,
+  parseClockTime,
+} from './transcript-lines.ts'
 
 /** What a lookup reads of the memory. */
 export interface LookupSources {
@@ -33,7 +39,12 @@ export class LookupTools {
   readonly #peopleMeetings = new Map<string, ListedMeeting>()
   readonly #transcripts = new Map<string, string[]>()
 
-  constructor(sources: LookupSources, request: LookupRequest, nowIso: string, onStep: (step: string) => void) {
+  constructor(
+    sources: LookupSources,
+    request: LookupRequest,
+    nowIso: string,
+    onStep: (step: string) => void,
+  ) {
     this.#sources = sources
     this.#request = request
     this.#onStep = onStep
@@ -80,7 +91,14 @@ export class LookupTools {
 
   #list({ person, title, from, to }: ActionOf<'meetings'>): string {
     this.#onStep(`meetings:${person ?? ''}`)
-    const meetings = this.#sources.listMeetings({ person, title, from, to, excludeId: this.#request.meetingId, limit: 20 })
+    const meetings = this.#sources.listMeetings({
+      person,
+      title,
+      from,
+      to,
+      excludeId: this.#request.meetingId,
+      limit: 20,
+    })
     if (meetings.length === 0) return 'MEETINGS: none match. Try another filter, or search.'
     return ['MEETINGS:', ...meetings.map(meeting => this.#row(meeting))].join('\n')
   }
@@ -103,13 +121,17 @@ export class LookupTools {
 
     const lines = distinctValues([
       ...keywordLines(this.#currentLines, query, 6).map(line => `${CURRENT_REF} (this meeting) ${line}`),
-      ...newest.flatMap(meeting => matches({ ...meeting, meetingId: meeting.id }, this.#transcript(meeting.id))),
+      ...newest.flatMap(meeting =>
+        matches({ ...meeting, meetingId: meeting.id }, this.#transcript(meeting.id)),
+      ),
       ...passages.slice(0, 12).flatMap(passage => {
         const found = matches(passage, passage.text.split('\n'))
         return found.length > 0 ? found : opening(passage)
       }),
     ])
-    return lines.length > 0 ? ['SEARCH RESULTS:', ...lines].join('\n') : 'SEARCH RESULTS: nothing. Try other words, or list meetings.'
+    return lines.length > 0
+      ? ['SEARCH RESULTS:', ...lines].join('\n')
+      : 'SEARCH RESULTS: nothing. Try other words, or list meetings.'
   }
 
   #read({ meeting: ref, at, spanMinutes = LOOKUP_READ_SPAN_MIN }: ActionOf<'read'>): string {
@@ -120,11 +142,17 @@ export class LookupTools {
     const time = parseClockTime(at)
     const from = time === null ? 0 : Math.max(0, time - span / 2)
     const to = from + span
-    const read = meeting.ref === CURRENT_REF ? currentLinesWindow(this.#currentLines, from, to) : this.#sources.readMeeting(meeting.meetingId, from, to)
+    const read =
+      meeting.ref === CURRENT_REF
+        ? currentLinesWindow(this.#currentLines, from, to)
+        : this.#sources.readMeeting(meeting.meetingId, from, to)
     if (!read?.lines.length) return `${ref} has no transcript there.`
     const length = read.durationSec ? ` of ${formatClock(read.durationSec)}` : ''
     const lines = fitLines(read.lines, time === null ? 0 : Math.floor(read.lines.length / 2))
-    return [`${ref} ${titled(meeting)} from ${formatClock(from)} to ${formatClock(to)}${length}:`, ...lines].join('\n')
+    return [
+      `${ref} ${titled(meeting)} from ${formatClock(from)} to ${formatClock(to)}${length}:`,
+      ...lines,
+    ].join('\n')
   }
 
   #transcript(meetingId: string): string[] {
@@ -140,7 +168,9 @@ export class LookupTools {
       title,
       durationSec && `${Math.round(durationSec / 60)} min`,
       people.length > 0 && `with ${people.slice(0, 6).join(', ')}`,
-    ].filter(Boolean).join(' | ')
+    ]
+      .filter(Boolean)
+      .join(' | ')
   }
 }
 

@@ -25,7 +25,10 @@ export interface MeetingFilter {
 }
 
 /** Newest first. */
-export function listMeetingsForLookup(db: MemoryDb, { person, title, from, to, excludeId, limit }: MeetingFilter): ListedMeeting[] {
+export function listMeetingsForLookup(
+  db: MemoryDb,
+  { person, title, from, to, excludeId, limit }: MeetingFilter,
+): ListedMeeting[] {
   const containing = (text?: string) => (text?.trim() ? `%${text.trim().replace(/[\\%_]/g, '\\$&')}%` : null)
   const rows = db.all<MeetingRow>(
     `SELECT id, title, date, duration_sec, participants_json FROM meetings
@@ -43,12 +46,23 @@ export function listMeetingsForLookup(db: MemoryDb, { person, title, from, to, e
     containing(person),
     limit,
   )
-  return rows.map(row => ({ id: row.id, title: row.title, date: row.date, durationSec: row.duration_sec, people: peopleOf(row) }))
+  return rows.map(row => ({
+    id: row.id,
+    title: row.title,
+    date: row.date,
+    durationSec: row.duration_sec,
+    people: peopleOf(row),
+  }))
 }
 
 /** The named people's recent meetings, then the newest others; none shorter than a minute. */
-export function openableMeetings(db: MemoryDb, { entityIds, excludeId, limit }: { entityIds: readonly string[]; excludeId?: string | null; limit: number }): ListedMeeting[] {
-  const names = distinctValues(entityIds.slice(0, 6).map(id => (id === SELF_ID ? null : getEntityRow(db, id)?.name)))
+export function openableMeetings(
+  db: MemoryDb,
+  { entityIds, excludeId, limit }: { entityIds: readonly string[]; excludeId?: string | null; limit: number },
+): ListedMeeting[] {
+  const names = distinctValues(
+    entityIds.slice(0, 6).map(id => (id === SELF_ID ? null : getEntityRow(db, id)?.name)),
+  )
   const meetings = [
     ...names.flatMap(person => listMeetingsForLookup(db, { person, excludeId, limit: 5 })),
     ...listMeetingsForLookup(db, { excludeId, limit: limit + 6 }),
@@ -57,15 +71,30 @@ export function openableMeetings(db: MemoryDb, { entityIds, excludeId, limit }: 
 }
 
 /** The lines of every segment that overlaps the window. */
-export function readMeetingLines(db: MemoryDb, meetingId: string, fromSec = 0, toSec = Number.MAX_SAFE_INTEGER): MeetingLines | null {
+export function readMeetingLines(
+  db: MemoryDb,
+  meetingId: string,
+  fromSec = 0,
+  toSec = Number.MAX_SAFE_INTEGER,
+): MeetingLines | null {
   const meeting = getMeetingRow(db, meetingId)
   if (!meeting || meeting.excluded) return null
-  const texts = db.column('SELECT text FROM segments WHERE meeting_id = ? AND end_sec >= ? AND start_sec <= ? ORDER BY seq', meetingId, fromSec, toSec)
-  return { lines: distinctValues(texts.flatMap(text => text.split('\n'))).filter(line => line.trim()), durationSec: meeting.duration_sec }
+  const texts = db.column(
+    'SELECT text FROM segments WHERE meeting_id = ? AND end_sec >= ? AND start_sec <= ? ORDER BY seq',
+    meetingId,
+    fromSec,
+    toSec,
+  )
+  return {
+    lines: distinctValues(texts.flatMap(text => text.split('\n'))).filter(line => line.trim()),
+    durationSec: meeting.duration_sec,
+  }
 }
 
 function peopleOf(row: MeetingRow): string[] {
   const entries = parseJson(row.participants_json)
   if (!Array.isArray(entries)) return []
-  return entries.map(entry => (isRecord(entry) ? entry.label || entry.name : entry)).filter(name => name && typeof name === 'string')
+  return entries
+    .map(entry => (isRecord(entry) ? entry.label || entry.name : entry))
+    .filter(name => name && typeof name === 'string')
 }

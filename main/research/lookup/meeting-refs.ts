@@ -6,7 +6,10 @@ export type MeetingRef = Pick<LookupSource, 'ref' | 'meetingId' | 'title' | 'dat
 
 export const CURRENT_REF = 'M0'
 
-const CITATION = new RegExp(String.raw`\[(M\d+)(?:\s+(${CLOCK})(?:\s*(?:to|-|–|~|〜|から)\s*${CLOCK})?)?\]`, 'g')
+const CITATION = new RegExp(
+  String.raw`\[(M\d+)(?:\s+(${CLOCK})(?:\s*(?:to|-|–|~|〜|から)\s*${CLOCK})?)?\]`,
+  'g',
+)
 
 /** The short names ("M3") under which the model knows meetings during one lookup. */
 export class MeetingRefs {
@@ -60,5 +63,8 @@ export function rewriteLookupCitations(answer: string, refs: MeetingRefs): strin
   }
   // bare refs first, as a title that the citations bring in may itself hold an "M1"
   const named = answer.replace(/(?<!\[)\b(M\d+)\b([,、]? *)/g, name)
-  return named.replace(CITATION, cite).replace(/[ \t]+$/gm, '').trim()
+  return named
+    .replace(CITATION, cite)
+    .replace(/[ \t]+$/gm, '')
+    .trim()
 }

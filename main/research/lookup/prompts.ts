@@ -47,8 +47,14 @@ export interface LookupBackground {
   excerpts: string[]
 }
 
-export function lookupFirstMessage(request: LookupRequest, { today, ownerName, people, excerpts }: LookupBackground): string {
-  const entries = people.map(({ name, about, meetings }) => `- ${name}${about ? `: ${about}` : ''}${meetings.length > 0 ? `\n  Meetings with them: ${meetings.join('; ')}` : ''}`)
+export function lookupFirstMessage(
+  request: LookupRequest,
+  { today, ownerName, people, excerpts }: LookupBackground,
+): string {
+  const entries = people.map(
+    ({ name, about, meetings }) =>
+      `- ${name}${about ? `: ${about}` : ''}${meetings.length > 0 ? `\n  Meetings with them: ${meetings.join('; ')}` : ''}`,
+  )
   const quoted = (lines: string[]) => neutralizeQuoted(lines.join('\n'))
   return [
     `TODAY: ${today}\nTHE USER: ${ownerName || 'the user'} (lines labelled Me are the user)\nANSWER IN: ${request.language}`,

@@ -60,7 +60,8 @@ export function fitLines(lines: readonly string[], centre: number): string[] {
   const costs = lines.map(line => estimateTokens(`${line}\n`))
   let total = costs.reduce((sum, cost) => sum + cost, 0)
   let [first, last] = [0, lines.length - 1]
-  while (total > LOOKUP_READ_FIT_TOKENS && first < last) total -= costs[centre - first > last - centre ? first++ : last--]!
+  while (total > LOOKUP_READ_FIT_TOKENS && first < last)
+    total -= costs[centre - first > last - centre ? first++ : last--]!
   return lines.slice(first, last + 1)
 }
 
@@ -79,6 +80,8 @@ function shortened(line: string, matches: number[]): string {
   const head = /^\[[^\]]{0,12}\][^:]{0,40}:\s?/.exec(line)?.[0] ?? ''
   const room = LONGEST_MATCH - head.length - 2
   const held = (from: number) => matches.filter(at => at >= from && at < from + room).length
-  const [start = 0] = matches.map(at => Math.max(head.length, Math.min(at - 80, line.length - room))).sort((a, b) => held(b) - held(a))
+  const [start = 0] = matches
+    .map(at => Math.max(head.length, Math.min(at - 80, line.length - room)))
+    .sort((a, b) => held(b) - held(a))
   return `${head}${start > head.length ? '…' : ''}${line.slice(start, start + room)}${start + room < line.length ? '…' : ''}`
 }

@@ -1,5 +1,11 @@
 import type { MemoryItem } from '../../../common/memory/records.ts'
-import type { Passage, SearchCoverage, SearchResult, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
+import type {
+  Passage,
+  SearchCoverage,
+  SearchResult,
+  SearchStatus,
+  TimeRange,
+} from '../../../common/memory/search.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { ResearchScope } from '../tasks/task-rows.ts'
 import { planTimeRange, type ResearchPlan } from './plan.ts'
@@ -62,21 +68,36 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
   const first = results[0]!
   return {
     passages,
-    widened: [...keyed].map(([rid, passage]) => ({ ...passage, text: sources.widenedText(rid) || passage.text })),
+    widened: [...keyed].map(([rid, passage]) => ({
+      ...passage,
+      text: sources.widenedText(rid) || passage.text,
+    })),
     items: items.filter(item => !likelyDone.some(({ id }) => id === item.id)).slice(0, MOST_ITEMS),
     delivered: shown.map(item => {
       const delivery = deliveries.get(item.id)
       const passage = delivery && keyed.get(delivery.rid)
-      return { item, key: passage?.key ?? null, date: passage?.meetingDate ?? null, quote: delivery?.quote ?? null }
+      return {
+        item,
+        key: passage?.key ?? null,
+        date: passage?.meetingDate ?? null,
+        quote: delivery?.quote ?? null,
+      }
     }),
-    entityIds: distinctValues([...entityIds, ...passages.flatMap(({ speakerEntityIds }) => speakerEntityIds)]),
+    entityIds: distinctValues([
+      ...entityIds,
+      ...passages.flatMap(({ speakerEntityIds }) => speakerEntityIds),
+    ]),
     coverage: first.coverage,
     status: passages.length > 0 ? 'found' : statusWithoutPassages(first),
     timeRange: first.timeRange,
   }
 }
 
-async function runSearches(sources: ResearchSources, { question, plan, scope, signal }: GatherInput, entityIds: string[]): Promise<SearchResult[]> {
+async function runSearches(
+  sources: ResearchSources,
+  { question, plan, scope, signal }: GatherInput,
+  entityIds: string[],
+): Promise<SearchResult[]> {
   const asked = scope.timeRange?.from || scope.timeRange?.to ? scope.timeRange : undefined
   const results: SearchResult[] = []
   for (const query of distinctValues([question, ...plan.subqueries.flatMap(({ en, ja }) => [en, ja])])) {
@@ -99,16 +120,27 @@ async function runSearches(sources: ResearchSources, { question, plan, scope, si
 }
 
 /** The meeting of the chat is read whatever the searches find: "this meeting" matches no words. */
-async function anchorPassages(sources: ResearchSources, { question, plan, anchor, signal }: GatherInput): Promise<Map<number, Passage>> {
+async function anchorPassages(
+  sources: ResearchSources,
+  { question, plan, anchor, signal }: GatherInput,
+): Promise<Map<number, Passage>> {
   const taken = new Map<number, Passage>()
   if (!anchor?.indexed) return taken
   const take = (found: SegmentPassage[]) => {
-    for (const { rid, passage } of found) if (taken.size < RESEARCH_ANCHOR_PASSAGES && !taken.has(rid)) taken.set(rid, passage)
+    for (const { rid, passage } of found)
+      if (taken.size < RESEARCH_ANCHOR_PASSAGES && !taken.has(rid)) taken.set(rid, passage)
   }
   signal.throwIfAborted()
-  const result = await sources.search({ query: question, meetingIds: [anchor.id], phrases: [], intent: plan.intent, limit: RESEARCH_ANCHOR_PASSAGES })
+  const result = await sources.search({
+    query: question,
+    meetingIds: [anchor.id],
+    phrases: [],
+    intent: plan.intent,
+    limit: RESEARCH_ANCHOR_PASSAGES,
+  })
   take(segmentsOf(result))
-  if (taken.size < RESEARCH_ANCHOR_SPREAD && result.coverage.meetingsInScope > 0) take(sources.spreadSegments(anchor.id, RESEARCH_ANCHOR_SPREAD))
+  if (taken.size < RESEARCH_ANCHOR_SPREAD && result.coverage.meetingsInScope > 0)
+    take(sources.spreadSegments(anchor.id, RESEARCH_ANCHOR_SPREAD))
   return taken
 }
 
@@ -117,12 +149,16 @@ function takeBest(taken: Map<number, Passage>, results: SearchResult[]): void {
   const candidates = new Map<number, { passage: Passage; score: number }>()
   for (const { rid, passage } of results.flatMap(segmentsOf)) {
     const known = candidates.get(rid)
-    candidates.set(rid, { passage: known && known.score >= passage.score ? known.passage : passage, score: (known?.score ?? 0) + passage.score })
+    candidates.set(rid, {
+      passage: known && known.score >= passage.score ? known.passage : passage,
+      score: (known?.score ?? 0) + passage.score,
+    })
   }
   const meetings = new Set([...taken.values()].map(({ meetingId }) => meetingId))
   for (const [rid, { passage }] of [...candidates].sort(([, a], [, b]) => b.score - a.score)) {
     if (taken.size >= RESEARCH_MAX_PASSAGES) return
-    if (taken.has(rid) || (meetings.size >= RESEARCH_MAX_MEETINGS && !meetings.has(passage.meetingId))) continue
+    if (taken.has(rid) || (meetings.size >= RESEARCH_MAX_MEETINGS && !meetings.has(passage.meetingId)))
+      continue
     taken.set(rid, passage)
     meetings.add(passage.meetingId)
   }

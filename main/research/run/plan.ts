@@ -17,7 +17,17 @@ export interface ResearchPlan {
 }
 
 export const RESEARCH_INTENTS: readonly QueryIntent[] = [
-  'lookup', 'quote', 'first_time', 'last_time', 'change_over_time', 'commitments', 'objections', 'decisions', 'summary', 'who', 'price',
+  'lookup',
+  'quote',
+  'first_time',
+  'last_time',
+  'change_over_time',
+  'commitments',
+  'objections',
+  'decisions',
+  'summary',
+  'who',
+  'price',
 ]
 
 /** What the question alone tells. */
@@ -33,7 +43,10 @@ export function fallbackResearchPlan(question: string): ResearchPlan {
   }
 }
 
-export function parseResearchPlan(fallback: ResearchPlan, reply: Record<string, unknown> | null): ResearchPlan {
+export function parseResearchPlan(
+  fallback: ResearchPlan,
+  reply: Record<string, unknown> | null,
+): ResearchPlan {
   if (!reply) return fallback
   const texts = (value: unknown) => distinctValues(listOf(value).map(entry => trimClip(entry)))
   const subqueries = listOf(reply.subqueries)
@@ -52,7 +65,9 @@ export function parseResearchPlan(fallback: ResearchPlan, reply: Record<string, 
 }
 
 export function planTimeRange({ time }: ResearchPlan): TimeRange | null {
-  return time?.from || time?.to ? { from: time.from ?? undefined, to: time.to ?? undefined, source: 'parsed' } : null
+  return time?.from || time?.to
+    ? { from: time.from ?? undefined, to: time.to ?? undefined, source: 'parsed' }
+    : null
 }
 
 export function exactDay(value: unknown): string | null {

@@ -1,8 +1,19 @@
 import type { MemoryItem } from '../../../common/memory/records.ts'
-import type { Passage, QueryIntent, SearchCoverage, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
+import type {
+  Passage,
+  QueryIntent,
+  SearchCoverage,
+  SearchStatus,
+  TimeRange,
+} from '../../../common/memory/search.ts'
 import { dayOf } from '../../memory/db/times.ts'
 import { dataGuardSentence, neutralizeQuoted } from '../../memory/prompts/data-block.ts'
-import { buildCoverageBlock, memoryItemLines, oneLine, passagesBlock } from '../../memory/prompts/evidence-blocks.ts'
+import {
+  buildCoverageBlock,
+  memoryItemLines,
+  oneLine,
+  passagesBlock,
+} from '../../memory/prompts/evidence-blocks.ts'
 import { selfSpeakerLabel } from '../../memory/prompts/self-references.ts'
 import type { ResearchClaim } from './claims.ts'
 import { RESEARCH_INTENTS } from './plan.ts'
@@ -48,7 +59,8 @@ export interface SynthesisInput {
 const currentMeetingRule =
   'The question was asked in the chat of the CURRENT MEETING: "This meeting", "this call", "here", "today", "this" and a question that names no meeting all mean the CURRENT MEETING.'
 
-const lines = (...parts: Array<string | false | null>) => parts.filter(part => typeof part === 'string').join('\n')
+const lines = (...parts: Array<string | false | null>) =>
+  parts.filter(part => typeof part === 'string').join('\n')
 
 export function currentMeetingLine({ title, date, live }: ResearchAnchor): string {
   const name = oneLine(title).slice(0, 160)
@@ -57,10 +69,17 @@ export function currentMeetingLine({ title, date, live }: ResearchAnchor): strin
     name ? `"${name}"` : 'the meeting the user has open',
     date && /^\d{4}-\d{2}-\d{2}/.test(date) && `on ${dayOf(date)}`,
     live && '(still being recorded, so only its earlier part may be searchable)',
-  ].filter(Boolean).join(' ')
+  ]
+    .filter(Boolean)
+    .join(' ')
 }
 
-export function buildResearchPlanPrompt(question: string, today: string, knownNames: readonly string[], anchor: ResearchAnchor | null): Prompt {
+export function buildResearchPlanPrompt(
+  question: string,
+  today: string,
+  knownNames: readonly string[],
+  anchor: ResearchAnchor | null,
+): Prompt {
   const template = {
     title: 'a short title, at most 8 words, in the language of the question',
     subqueries: [{ en: 'search words in English', ja: 'the same in Japanese' }],
@@ -75,7 +94,8 @@ export function buildResearchPlanPrompt(question: string, today: string, knownNa
       "You plan a search over a person's meeting history. Return ONLY JSON:",
       JSON.stringify(template),
       'At most 4 subqueries. Give a time range only when the question names a period, and widen fuzzy periods generously. Never answer the question.',
-      anchor && `${currentMeetingRule} Its passages are read in any case, so give no time range for it; the subqueries should find related earlier meetings (the same people, the same topics).`,
+      anchor &&
+        `${currentMeetingRule} Its passages are read in any case, so give no time range for it; the subqueries should find related earlier meetings (the same people, the same topics).`,
     ),
     user: lines(
       `TODAY: ${today}`,
@@ -86,7 +106,12 @@ export function buildResearchPlanPrompt(question: string, today: string, knownNa
   }
 }
 
-export function buildResearchReadPrompt(question: string, passages: readonly Passage[], ownerName: string | null, anchor: ResearchAnchor | null): Prompt {
+export function buildResearchReadPrompt(
+  question: string,
+  passages: readonly Passage[],
+  ownerName: string | null,
+  anchor: ResearchAnchor | null,
+): Prompt {
   const claim = {
     claim: 'one sentence: who said or agreed what, with exact numbers',
     keys: ['S3'],
@@ -105,7 +130,12 @@ export function buildResearchReadPrompt(question: string, passages: readonly Pas
       'A passage showing that something promised earlier was delivered, received or thanked for gives a claim of its own.',
       anchor && currentMeetingRule,
     ),
-    user: lines(`QUESTION: ${question}`, anchor && currentMeetingLine(anchor), '', passagesBlock(passages, ownerName)),
+    user: lines(
+      `QUESTION: ${question}`,
+      anchor && currentMeetingLine(anchor),
+      '',
+      passagesBlock(passages, ownerName),
+    ),
   }
 }
 
@@ -125,7 +155,8 @@ export function buildResearchSynthesisPrompt(input: SynthesisInput): Prompt {
       '- A commitment that a claim or a memory item shows was delivered, received or thanked for is done: never list it as open or overdue.',
       `- Every promise in the DELIVERED block is done: a later meeting shows it was delivered and only the user's "Mark done" is missing. Mention it only as done, citing the key the block gives, even when a claim says only that it was promised; never as open, overdue, possibly open or something to check.`,
       '- When the coverage block says that the search was incomplete or that nothing was found, include one line that starts with "What I could not find:" and says what is missing.',
-      anchor && `- ${currentMeetingRule} Answer about that meeting first, then add what related earlier meetings show, each with its date, naming the meeting by its title or date.`,
+      anchor &&
+        `- ${currentMeetingRule} Answer about that meeting first, then add what related earlier meetings show, each with its date, naming the meeting by its title or date.`,
       '- Start with the answer itself. Never comment on the question or its wording, and never say that it does not name a meeting, a person or a period. Answer a broad question for the most relevant meetings.',
       '- Answer in the language of the question, in Markdown, in at most about 400 words, without preamble.',
     ),
@@ -140,18 +171,29 @@ export function buildResearchSynthesisPrompt(input: SynthesisInput): Prompt {
       input.claims.map(claimLine).join('\n') || '(no claims found)',
       '\n=== MEMORY ITEMS ===',
       memoryItemLines(input.items),
-      delivered.length > 0 && `\n=== DELIVERED (done, waiting for the user to mark them done) ===\n${delivered.map(deliveredLine).join('\n')}`,
+      delivered.length > 0 &&
+        `\n=== DELIVERED (done, waiting for the user to mark them done) ===\n${delivered.map(deliveredLine).join('\n')}`,
     ),
   }
 }
 
 function claimLine({ claim, keys, date, speaker, quote }: ResearchClaim): string {
-  const parts = [`- ${claim}`, keys.map(key => `[${key}]`).join(''), date && `(${date})`, speaker && `speaker: ${speaker}`, quote && `quote: "${quote}"`]
+  const parts = [
+    `- ${claim}`,
+    keys.map(key => `[${key}]`).join(''),
+    date && `(${date})`,
+    speaker && `speaker: ${speaker}`,
+    quote && `quote: "${quote}"`,
+  ]
   return neutralizeQuoted(parts.filter(Boolean).join(' '))
 }
 
 function deliveredLine({ item, key, date, quote }: DeliveredCommitment): string {
   const promised = item.evidence[0]?.meetingDate
-  const source = key ? `the meeting of ${date ? dayOf(date) : 'a later date'} [${key}]${quote ? `: "${quote}"` : ''}` : 'a later meeting'
-  return neutralizeQuoted(`- ${item.subjectName}: ${item.statement}${promised ? ` (promised ${dayOf(promised)})` : ''}; delivered according to ${source}`)
+  const source = key
+    ? `the meeting of ${date ? dayOf(date) : 'a later date'} [${key}]${quote ? `: "${quote}"` : ''}`
+    : 'a later meeting'
+  return neutralizeQuoted(
+    `- ${item.subjectName}: ${item.statement}${promised ? ` (promised ${dayOf(promised)})` : ''}; delivered according to ${source}`,
+  )
 }

@@ -11,7 +11,13 @@ import { NO_PROGRESS, NO_RESEARCH_COST, type ResearchScope, type TaskChange } fr
 import { parseResearchClaims, type ResearchClaim, readingChunks } from './claims.ts'
 import { type Evidence, gatherEvidence } from './gather.ts'
 import { fallbackResearchPlan, parseResearchPlan, type ResearchPlan } from './plan.ts'
-import { buildResearchPlanPrompt, buildResearchReadPrompt, buildResearchSynthesisPrompt, type ResearchAnchor, type SynthesisInput } from './prompts.ts'
+import {
+  buildResearchPlanPrompt,
+  buildResearchReadPrompt,
+  buildResearchSynthesisPrompt,
+  type ResearchAnchor,
+  type SynthesisInput,
+} from './prompts.ts'
 import { stripQuestionPreamble } from './question-preamble.ts'
 import type { ResearchSources } from './sources.ts'
 
@@ -54,7 +60,9 @@ export class ResearchRun {
       const { claims, isUnread } = await this.#read(evidence)
       await this.#write(plan, isUnread ? { ...evidence, status: 'incomplete' } : evidence, claims)
     } catch (error) {
-      const outcome: TaskChange = this.#task.signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: researchErrorCode(error) }
+      const outcome: TaskChange = this.#task.signal.aborted
+        ? { status: 'cancelled' }
+        : { status: 'failed', error: researchErrorCode(error) }
       this.#task.update({ ...outcome, cost_json: this.#cost, finished_at: this.#deps.nowIso() })
     }
   }
@@ -74,9 +82,20 @@ export class ResearchRun {
     this.#enter('searching')
     const evidence = await gatherEvidence(this.#deps.sources, { ...this.#task, plan })
     const { passages, coverage } = evidence
-    this.#progress = { ...this.#progress, meetingsSearched: coverage.indexedInScope, meetingsTotal: coverage.meetingsInScope, passagesFound: passages.length }
+    this.#progress = {
+      ...this.#progress,
+      meetingsSearched: coverage.indexedInScope,
+      meetingsTotal: coverage.meetingsInScope,
+      passagesFound: passages.length,
+    }
     this.#report({
-      evidence_json: passages.map(({ key, meetingId, utteranceId, startSec, speakerEntityIds }) => ({ key, meetingId, utteranceId, startSec, speakerEntityIds })),
+      evidence_json: passages.map(({ key, meetingId, utteranceId, startSec, speakerEntityIds }) => ({
+        key,
+        meetingId,
+        utteranceId,
+        startSec,
+        speakerEntityIds,
+      })),
       coverage_json: coverage,
       entity_refs_json: evidence.entityIds,
     })
@@ -110,12 +129,30 @@ export class ResearchRun {
     const { question, anchor } = this.#task
     const { nowIso, sources } = this.#deps
     this.#enter('writing')
-    const prompt = fittedSynthesisPrompt({ ...evidence, question, anchor, claims, intent: plan.intent, shape: plan.shape, today: dayOf(nowIso()), ownerName: sources.ownerName() })
+    const prompt = fittedSynthesisPrompt({
+      ...evidence,
+      question,
+      anchor,
+      claims,
+      intent: plan.intent,
+      shape: plan.shape,
+      today: dayOf(nowIso()),
+      ownerName: sources.ownerName(),
+    })
     const reply = await this.#ask({ task: 'research_synthesis', ...prompt, maxTokens: 2_500 })
     this.#cost = { ...this.#cost, aiUses: 1 }
-    const { answer, citations } = buildCitations(stripQuestionPreamble(reply), passagesByKey(evidence.passages))
+    const { answer, citations } = buildCitations(
+      stripQuestionPreamble(reply),
+      passagesByKey(evidence.passages),
+    )
     if (!answer) throw new Error('The model gave no answer.')
-    this.#enter('done', { answer, citations_json: citations, result_status: evidence.status, finished_at: nowIso(), error: null })
+    this.#enter('done', {
+      answer,
+      citations_json: citations,
+      result_status: evidence.status,
+      finished_at: nowIso(),
+      error: null,
+    })
   }
 
   #enter(step: ResearchStatus, change: TaskChange = {}): void {
@@ -130,7 +167,11 @@ export class ResearchRun {
   }
 
   async #ask(request: LlmRequest): Promise<string> {
-    const { text, usage } = await this.#deps.llm.complete({ ...request, ref: this.#task.id, signal: this.#task.signal })
+    const { text, usage } = await this.#deps.llm.complete({
+      ...request,
+      ref: this.#task.id,
+      signal: this.#task.signal,
+    })
     this.#cost = withCall(this.#cost, usage)
     return text
   }

@@ -9,7 +9,18 @@ import { insertRow } from '../../memory/rows/write-row.ts'
 import { HOUR_MS, RateLimitError } from '../rate-limit.ts'
 import type { ResearchAnchor } from '../run/prompts.ts'
 import { ResearchRun, type RunDeps } from '../run/research-run.ts'
-import { getTaskRow, NO_PROGRESS, NO_RESEARCH_COST, type ResearchScope, researchTaskView, scopeOf, type TaskChange, type TaskRow, taskColumns, updateTaskRow } from './task-rows.ts'
+import {
+  getTaskRow,
+  NO_PROGRESS,
+  NO_RESEARCH_COST,
+  type ResearchScope,
+  researchTaskView,
+  scopeOf,
+  type TaskChange,
+  type TaskRow,
+  taskColumns,
+  updateTaskRow,
+} from './task-rows.ts'
 
 const RESEARCH_MAX_RUNNING = 3
 const RESEARCH_MAX_PER_HOUR = 12
@@ -41,7 +52,13 @@ export class ResearchRunner {
     const { entityIds, projectIds, timeRange, originMeetingId } = request
     const id = newId('rt')
     const question = request.question.trim().slice(0, 2_000)
-    const scope: ResearchScope = { entityIds, projectIds, timeRange, attempts: 0, deviceId: deviceId(this.#db) }
+    const scope: ResearchScope = {
+      entityIds,
+      projectIds,
+      timeRange,
+      attempts: 0,
+      deviceId: deviceId(this.#db),
+    }
     if (originMeetingId) {
       scope.originMeetingTitle = request.originMeetingTitle?.slice(0, 200)
       scope.originMeetingDate = request.originMeetingDate?.slice(0, 40)
@@ -109,7 +126,11 @@ export class ResearchRunner {
       }
       if (row.status !== 'interrupted') this.#update(row.id, { status: 'interrupted' })
       if (scope.attempts) continue
-      this.#update(row.id, { status: 'queued', scope_json: { ...scope, attempts: 1 }, progress_json: NO_PROGRESS })
+      this.#update(row.id, {
+        status: 'queued',
+        scope_json: { ...scope, attempts: 1 },
+        progress_json: NO_PROGRESS,
+      })
       this.#enqueue(row.id)
     }
   }
@@ -129,9 +150,11 @@ export class ResearchRunner {
   }
 
   #checkRateLimits(now: string): void {
-    const since = (mark: string) => this.#db.scalar('SELECT COUNT(*) FROM research_tasks WHERE created_at >= ?', mark) ?? 0
+    const since = (mark: string) =>
+      this.#db.scalar('SELECT COUNT(*) FROM research_tasks WHERE created_at >= ?', mark) ?? 0
     const inHour = since(new Date(Date.parse(now) - HOUR_MS).toISOString())
-    if (inHour >= RESEARCH_MAX_PER_HOUR || since(`${dayOf(now)}T00:00:00.000Z`) >= RESEARCH_MAX_PER_DAY) throw new RateLimitError()
+    if (inHour >= RESEARCH_MAX_PER_HOUR || since(`${dayOf(now)}T00:00:00.000Z`) >= RESEARCH_MAX_PER_DAY)
+      throw new RateLimitError()
   }
 
   #enqueue(id: string): void {
@@ -147,7 +170,8 @@ export class ResearchRunner {
   #pump(): void {
     while (!this.#isClosed && this.#running.size < RESEARCH_MAX_RUNNING && this.#queue.length > 0) {
       const row = getTaskRow(this.#db, this.#queue.shift()!)
-      if (row?.status === 'queued' && !row.deleted_at) inBackground('research', 'storing a task failed', () => this.#run(row))
+      if (row?.status === 'queued' && !row.deleted_at)
+        inBackground('research', 'storing a task failed', () => this.#run(row))
     }
   }
 
@@ -158,7 +182,14 @@ export class ResearchRunner {
     try {
       const scope = scopeOf(row)
       const update = (change: TaskChange) => this.#update(id, change)
-      await new ResearchRun(this.#deps, { id, question, scope, anchor: anchorOf(this.#db, row, scope), signal: controller.signal, update }).run()
+      await new ResearchRun(this.#deps, {
+        id,
+        question,
+        scope,
+        anchor: anchorOf(this.#db, row, scope),
+        signal: controller.signal,
+        update,
+      }).run()
     } finally {
       this.#running.delete(id)
       this.#pumpSoon()
@@ -178,7 +209,11 @@ export class ResearchRunner {
   }
 }
 
-function anchorOf(db: MemoryDb, { origin, origin_meeting_id: id }: TaskRow, scope: ResearchScope): ResearchAnchor | null {
+function anchorOf(
+  db: MemoryDb,
+  { origin, origin_meeting_id: id }: TaskRow,
+  scope: ResearchScope,
+): ResearchAnchor | null {
   if (!id) return null
   const meeting = getMeetingRow(db, id)
   return {

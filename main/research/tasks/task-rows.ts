@@ -1,4 +1,10 @@
-import type { ResearchCost, ResearchOrigin, ResearchProgress, ResearchStatus, ResearchTask } from '../../../common/memory/research.ts'
+import type {
+  ResearchCost,
+  ResearchOrigin,
+  ResearchProgress,
+  ResearchStatus,
+  ResearchTask,
+} from '../../../common/memory/research.ts'
 import type { SearchStatus, TimeRange } from '../../../common/memory/search.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../memory/db/memory-db.ts'
@@ -34,7 +40,9 @@ export type TaskRow = {
 }
 
 /** Columns to write; those that hold JSON are given as values. */
-export type TaskChange = { [Column in keyof TaskRow]?: Column extends `${string}_json` ? object : TaskRow[Column] }
+export type TaskChange = {
+  [Column in keyof TaskRow]?: Column extends `${string}_json` ? object : TaskRow[Column]
+}
 
 export interface ResearchScope {
   entityIds?: string[]
@@ -55,7 +63,13 @@ export interface ResearchFilter {
   limit?: number
 }
 
-export const NO_PROGRESS: ResearchProgress = { step: 'queued', meetingsSearched: 0, meetingsTotal: 0, meetingsRead: 0, passagesFound: 0 }
+export const NO_PROGRESS: ResearchProgress = {
+  step: 'queued',
+  meetingsSearched: 0,
+  meetingsTotal: 0,
+  meetingsRead: 0,
+  passagesFound: 0,
+}
 export const NO_RESEARCH_COST: ResearchCost = { ...NO_COST, aiUses: 0 }
 
 /** Removed tasks too. */
@@ -64,7 +78,10 @@ export function getTaskRow(db: MemoryDb, id: string): TaskRow | undefined {
 }
 
 /** Pinned ones first, then the newest. */
-export function listResearch(db: MemoryDb, { originMeetingId, status, limit = 50 }: ResearchFilter = {}): ResearchTask[] {
+export function listResearch(
+  db: MemoryDb,
+  { originMeetingId, status, limit = 50 }: ResearchFilter = {},
+): ResearchTask[] {
   return db
     .all<TaskRow>(
       `SELECT * FROM research_tasks
@@ -78,7 +95,12 @@ export function listResearch(db: MemoryDb, { originMeetingId, status, limit = 50
 }
 
 export function taskColumns(change: TaskChange): Record<string, SqlValue> {
-  return Object.fromEntries(Object.entries(change).map(([column, value]) => [column, column.endsWith('_json') ? JSON.stringify(value) : (value as SqlValue)]))
+  return Object.fromEntries(
+    Object.entries(change).map(([column, value]) => [
+      column,
+      column.endsWith('_json') ? JSON.stringify(value) : (value as SqlValue),
+    ]),
+  )
 }
 
 export function updateTaskRow(db: MemoryDb, id: string, change: TaskChange): void {
@@ -87,7 +109,10 @@ export function updateTaskRow(db: MemoryDb, id: string, change: TaskChange): voi
   db.tx(() => {
     db.run(`UPDATE research_tasks SET ${assignments.join(', ')} WHERE id = ?`, ...Object.values(columns), id)
     // somebody in it may have been deleted for good while it ran
-    db.run('UPDATE research_tasks SET answer = NULL, citations_json = NULL, evidence_json = NULL WHERE id = ? AND redacted = 1', id)
+    db.run(
+      'UPDATE research_tasks SET answer = NULL, citations_json = NULL, evidence_json = NULL WHERE id = ? AND redacted = 1',
+      id,
+    )
   })
 }
 
