@@ -72,8 +72,8 @@ export async function createServices(
   })
   const { sendToMainWindow } = windows
 
-  const selfName = () => null
   const vault = new VaultManager({ userData, account: account.current })
+  const selfName = () => vault.selfName()
 
   const ai = createAiSubsystem({
     endpoints,
@@ -83,7 +83,6 @@ export async function createServices(
     recordings,
     track,
     selfName,
-    selfName: () => vault.selfName(),
   })
 
   const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
