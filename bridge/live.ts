@@ -6,8 +6,15 @@ export interface LiveContext {
   speakers?: Array<{ id: number; label: string }>
 }
 
+export interface LiveStatus {
+  signedIn: boolean
+  /** The account's setting, which the backend keeps. */
+  enabled: boolean
+  state: 'signed-out' | 'paused' | 'on' | 'off'
+}
+
 export const live = {
   setContext: send<[meetingId: string, context: LiveContext]>('live:context'),
   stop: send<[meetingId: string | null]>(),
-  status: request<[], unknown>(),
+  status: request<[], LiveStatus>(),
 }

@@ -13,6 +13,9 @@ import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { relayFromEnvironment } from './relay/relay.ts'
 import { Router } from './router.ts'
+import { liveRoutes } from './sharing/live.ts'
+import { sharingPageRoutes } from './sharing/pages.ts'
+import { shareRoutes } from './sharing/shares.ts'
 import { speechService } from './speech/routes.ts'
 import { requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
@@ -39,6 +42,9 @@ const router: Router = new Router(
     ...accountRoutes(accounts, values.control),
     ...keyRoutes(accounts),
     ...meetingRoutes(blobs),
+    ...shareRoutes(blobs),
+    ...liveRoutes(accounts),
+    ...sharingPageRoutes(),
     ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,

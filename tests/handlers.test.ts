@@ -10,16 +10,14 @@ import { Desktop } from '../platform/desktop.ts'
 import { systemFolders } from '../platform/folders.ts'
 
 /** Nobody answers these, and the pages that ask know it. */
-const unanswered = ['enable-loopback-audio', 'disable-loopback-audio', 'e2ee:revokeOldShares']
+const unanswered = ['enable-loopback-audio', 'disable-loopback-audio']
 
 /** Whose service is still to come. A namespace leaves this list when it is built. */
 const notBuiltYet = [
-  'live',
   'import',
   'analytics',
   'chat',
   'minutes',
-  'share',
   'company',
   'diarize',
   'voiceprint',

@@ -5,7 +5,7 @@ import type { Route } from '../router.ts'
 import { type PageTexts, pageTexts } from './page-texts.ts'
 
 /** What a browser may load, by its place in this project; scripts arrive without their types. */
-const SERVED = /^(?:common|local-services\/accounts\/pages)\/[\w-]+\.(ts|css)$/
+const SERVED = /^(?:common|local-services\/\w+\/pages)\/[\w-]+\.(ts|css)$/
 const SCRIPTS = '/source/local-services/accounts/pages'
 
 /** The pages that the application opens in the user's browser. */
@@ -40,7 +40,7 @@ function desktopLinkPage(request: Request): Response {
     const create = `<button value="signup" class="${isNew ? 'main' : ''}">${t.createAccount}</button>`
     return {
       title: t.linkTitle,
-      script: 'desktop-link.ts',
+      script: `${SCRIPTS}/desktop-link.ts`,
       body: `
         <div id="ask">
           <p>${t.linkBody}</p>
@@ -62,7 +62,7 @@ function desktopLinkPage(request: Request): Response {
 function resetPage(request: Request): Response {
   return page(request, t => ({
     title: t.resetTitle,
-    script: 'reset.ts',
+    script: `${SCRIPTS}/reset.ts`,
     body: `
       <div id="ask">
         <p>${t.resetBody}</p>
@@ -78,7 +78,10 @@ function resetPage(request: Request): Response {
 }
 
 /** Every sentence the script may need stands in the page already; it only shows one. */
-function messages(t: PageTexts, names: Array<keyof PageTexts>): string {
+export function messages<Name extends string>(
+  t: Record<NoInfer<Name>, string>,
+  names: readonly Name[],
+): string {
   const lines = names.map(name => `<span data-message="${name}" hidden>${t[name]}</span>`)
   return `<p role="alert">${lines.join('')}</p>`
 }
@@ -90,7 +93,7 @@ interface PageParts {
   status?: number
 }
 
-function page(request: Request, parts: (t: PageTexts) => PageParts): Response {
+export function page(request: Request, parts: (t: PageTexts) => PageParts): Response {
   const lang = languageOf(request)
   const t = pageTexts[lang]
   const { title, body, script: name, status } = parts(t)
@@ -100,7 +103,7 @@ function page(request: Request, parts: (t: PageTexts) => PageParts): Response {
 <meta name="viewport" content="width=device-width">
 <title>${title}</title>
 <link rel="stylesheet" href="${SCRIPTS}/page.css">
-${name ? `<script type="module" src="${SCRIPTS}/${name}"></script>` : ''}
+${name ? `<script type="module" src="${name}"></script>` : ''}
 <main><h1>${title}</h1>${body}</main>
 <footer>${t.localNote}</footer>
 </html>`
@@ -109,13 +112,13 @@ ${name ? `<script type="module" src="${SCRIPTS}/${name}"></script>` : ''}
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
       'Cache-Control': 'no-store',
-      'Content-Security-Policy': "default-src 'self'; frame-ancestors 'none'",
+      'Content-Security-Policy': "default-src 'self'; media-src blob:; frame-ancestors 'none'",
       'Referrer-Policy': 'no-referrer',
     },
   })
 }
 
-function languageOf(request: Request): 'en' | 'ja' {
+export function languageOf(request: Request): 'en' | 'ja' {
   const asked = new URL(request.url).searchParams.get('lang') ?? request.headers.get('accept-language') ?? ''
   return asked.toLowerCase().startsWith('ja') ? 'ja' : 'en'
 }

@@ -28,6 +28,7 @@ export interface AiSubsystem extends Subsystem {
   /** The one client that every subsystem shares. */
   llm: LlmClient
   meetingChat: MeetingChatClient
+  summaries: SummaryGenerator
   subscribeLlmUsage: (listener: (report: UsageReport) => void) => void
 }
 
@@ -59,6 +60,7 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
   return {
     gateway,
     llm,
+    summaries,
     meetingChat: new MeetingChatClient({ gateway, settings, onUsage }),
     subscribeLlmUsage: listener => usageListeners.push(listener),
     registerHandlers: handle => registerSummaryHandlers(handle, { summaries, library: recordings, track }),

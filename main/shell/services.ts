@@ -23,6 +23,7 @@ import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
+import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
 import { transcribeBytes } from '../speech/transcribe-bytes.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
@@ -102,6 +103,21 @@ export async function createServices(
   })
   const { pullAll } = sync
 
+  const sharing = createSharingSubsystem({
+    ...accounts,
+    userData,
+    webBase: hosts.webBase,
+    blobs,
+    recordings,
+    vault,
+    ai,
+    settings,
+    account: account.current,
+    ownerDisplayName: async () => (await vault.getStore()).profile?.name ?? null,
+    queuePush: meetingId => sync.meetings.queuePush(meetingId),
+    sendToMainWindow,
+  })
+
   const identity = createIdentitySubsystem({
     userData,
     vault,
@@ -125,8 +141,8 @@ export async function createServices(
       sendToMainWindow,
       recoveryReminder: accounts.reminder,
       cloud: sync,
-      shares: { enqueueRevocation: () => {}, drainPendingRevocations: async () => {} },
-      liveRelay: { start: () => {}, pushUtterance: () => {}, stop: () => {} },
+      shares: sharing.revocations,
+      liveRelay: sharing.liveRelay,
     }),
     createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
     speech,
@@ -140,6 +156,7 @@ export async function createServices(
       sendToMainWindow,
     }),
     sync,
+    sharing,
     identity,
 
     createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),

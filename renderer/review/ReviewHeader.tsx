@@ -8,9 +8,11 @@ import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { useFocusBack } from '../kit/focus-back.ts'
+import { ShareButton } from '../sharing/ShareButton.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
 import styles from './ReviewHeader.module.css'
+import { useReview } from './reviewed-meeting.ts'
 
 interface ReviewHeaderProps {
   metadata: MeetingMetadata
@@ -23,6 +25,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
   const { title, date, duration_seconds } = metadata
+  const hasVideo = useReview(review => Boolean(review.meeting?.video_path))
   const day = new Date(date)
   return (
     <header className={styles.header}>
@@ -60,6 +63,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           <span>{formatDuration(duration_seconds)}</span>
         </p>
       </div>
+      <ShareButton key={metadata.meeting_id} meetingId={metadata.meeting_id} hasVideo={hasVideo} />
     </header>
   )
 }

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { republishShare } from '../sharing/republish.ts'
 import { resetOnAccountChange } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -31,8 +32,9 @@ export function rewriteSummary(meetingId: string): Promise<void> {
 }
 
 /** After a change of speakers or lines. */
-export function refreshSummaryAfterChange(meetingId: string): Promise<void> {
-  return request(meetingId, 'regenerate', 'failures.summaryAfterRename')
+export async function refreshSummaryAfterChange(meetingId: string): Promise<void> {
+  await request(meetingId, 'regenerate', 'failures.summaryAfterRename')
+  await republishShare(meetingId)
 }
 
 /** The last request of each meeting. They take turns, so that the newest names are written last. */

@@ -5,6 +5,7 @@ import { resultOf } from '../bridge/result.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
 import { withTimeout } from '../capture/with-timeout.ts'
 import { showToast } from '../kit/toast.ts'
+import { startRelayContext, stopRelay } from '../sharing/relay-context.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
@@ -47,6 +48,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     store().setDiarizationHints({ expectedSpeakers, inPerson })
     await resultOf(pellwyn?.stt.setInPerson(inPerson))
     await resultOf(pellwyn?.stt.setMaxSpeakers(expectedSpeakers))
+    startRelayContext(meetingId, inPerson)
     // the live text tells about itself while it starts
     setupTranscriptListeners()
     const live = await resultOf(pellwyn?.stt.start())
@@ -99,6 +101,7 @@ export async function stopMeeting(): Promise<boolean> {
     // what is said from here on is no part of the meeting, however long the live text takes to end
     pauseCapture()
     const missingSec = await endLiveText()
+    stopRelay(meetingId)
     if (missingSec) {
       showToast(translateNow('liveText.endMissing', { time: formatElapsed(missingSec) }))
     }
@@ -128,6 +131,7 @@ export async function stopMeeting(): Promise<boolean> {
 
 /** Only then may the next start begin: it would be undone with this one. */
 async function undoStart(meetingId: string | null): Promise<void> {
+  stopRelay(meetingId)
   await endLiveText()
   await stopCapture().catch(() => {})
   if (meetingId) await resultOf(bridge()?.audioTemp.releaseActive(meetingId))

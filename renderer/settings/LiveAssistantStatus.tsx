@@ -1,13 +1,10 @@
 import { ExternalLink } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
-import { resultOrNull } from '../bridge/result.ts'
+import { useBridgeQuery } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { Section, SettingsBlock } from './Section.tsx'
 import styles from './SettingsPage.module.css'
-
-type LiveState = 'signed-out' | 'on' | 'off' | 'paused'
 
 const stateTexts = { on: 'live.on', off: 'live.off', paused: 'live.paused' } as const
 
@@ -15,14 +12,8 @@ const stateTexts = { on: 'live.on', off: 'live.off', paused: 'live.paused' } as 
 export function LiveAssistantStatus() {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const [state, setState] = useState<LiveState | null>(null)
-  useEffect(() => {
-    void resultOrNull(bridge()?.live.status()).then(result => {
-      if (!result) return
-      const status = result.success ? (result.data as { state?: LiveState } | undefined) : undefined
-      setState(status?.state ?? 'paused')
-    })
-  }, [])
+  const status = useBridgeQuery(['live', 'status'], ({ live }) => live.status())
+  const state = status.isError ? 'paused' : status.data?.state
   if (!state || state === 'signed-out') return null
 
   const openOnWeb = (path: string) => window.open(`${bridge()?.webBase}${path}`)

@@ -57,7 +57,7 @@ export async function masterKeyCheck(masterKey: Bytes, userId: string): Promise<
   return toBase64Url(await crypto.subtle.sign('HMAC', key, utf8(MK_CHECK_MESSAGE + userId)))
 }
 
-async function hkdf(secret: Bytes, info: string, length: number): Promise<Bytes> {
+export async function hkdf(secret: Bytes, info: string, length: number): Promise<Bytes> {
   const key = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveBits'])
   const how = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: utf8(info) }
   return new Uint8Array(await crypto.subtle.deriveBits(how, key, length * 8))
@@ -70,7 +70,7 @@ async function seal(key: Bytes, value: Bytes, label: string): Promise<string> {
   return `v1.${toBase64Url(iv)}.${toBase64Url(sealed)}`
 }
 
-async function open(key: Bytes, sealed: string, label: string): Promise<Bytes> {
+export async function open(key: Bytes, sealed: string, label: string): Promise<Bytes> {
   const [, iv = '', body = ''] = sealed.split('.')
   const aes = await crypto.subtle.importKey('raw', key, 'AES-GCM', false, ['decrypt'])
   const how = { name: 'AES-GCM', iv: fromBase64Url(iv), additionalData: utf8(label) }

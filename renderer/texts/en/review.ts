@@ -14,6 +14,7 @@ export const review = {
   passwordPlaceholder: 'Password',
   passwordConfirmPlaceholder: 'Confirm password',
   passwordNote: 'Viewers must enter this to open the link. Keep it safe. It cannot be recovered.',
+  passwordKeptNote: 'This link has a password. Leave the fields empty to keep it.',
   expiresIn: 'Link expires',
   expiryNever: 'Never',
   expiry1d: 'In 1 day',

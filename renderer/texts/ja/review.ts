@@ -17,6 +17,7 @@ export const review: typeof English = {
   passwordPlaceholder: 'パスワード',
   passwordConfirmPlaceholder: 'パスワード（確認）',
   passwordNote: 'リンクを開くときに必要です。あとから復元できないため、大切に保管してください。',
+  passwordKeptNote: 'このリンクにはパスワードが設定されています。変更しない場合は空欄のままにしてください。',
   expiresIn: 'リンクの有効期限',
   expiryNever: 'なし',
   expiry1d: '1日後',

@@ -1,0 +1,86 @@
+import { isRecord } from './values.ts'
+
+/** The share key, sealed under a key that is derived from the share's password. */
+export interface SharePasswordWrap {
+  salt: string
+  iter: number
+  wrapped_sk: string
+}
+
+/** What the backend stores and serves for a share. */
+export interface ShareEnvelope {
+  id: string
+  v: 2
+  enc_payload: string
+  pw?: SharePasswordWrap
+  expires_at?: string
+}
+
+/** The shared content. No entity link, voice hint or embedding is in it. */
+export interface SharePayload {
+  version: 1
+  id: string
+  title: string
+  date: string
+  duration_seconds: number
+  languages_detected: string[]
+  speakers: Array<{ id: number; label: string }>
+  owner_name?: string
+  summary: string | null
+  utterances: Array<{ speaker_id: number; text: string; start: number }>
+  audio_url: string | null
+  video_url: string | null
+  shared_at: string
+}
+
+export interface ShareOptions {
+  /** Absent keeps the password as it is; an empty text removes it. */
+  password?: string
+  /** Absent keeps the expiry as it is; null removes it. */
+  expiresAt?: string | null
+  includeAudio?: boolean
+  /** Wins over the audio. */
+  includeVideo?: boolean
+}
+
+export interface ShareImportResult {
+  meetingId: string
+  alreadyImported: boolean
+  /** What became of the shared speakers. */
+  attribution: { self: number; linked: number; created: number; ambiguousResolved: number }
+}
+
+/** Anything else that the backend serves for a share is a payload from before the encryption. */
+export function isSealedEnvelope(value: unknown): value is ShareEnvelope {
+  return isRecord(value) && Number(value.v ?? 1) >= 2 && typeof value.enc_payload === 'string'
+}
+
+/** A payload is a stranger's input: every field gets its type here. Null when it isn't a meeting at all. */
+export function readSharePayload(value: unknown): SharePayload | null {
+  if (!isRecord(value) || !Array.isArray(value.utterances) || !Array.isArray(value.speakers)) return null
+  const text = (field: unknown) => (typeof field === 'string' ? field : '')
+  const seconds = (field: unknown) => (typeof field === 'number' && field > 0 && field < 1e7 ? field : 0)
+  const speakerId = (field: unknown) => (Number.isSafeInteger(field) ? Math.max(0, field as number) : 0)
+  const languages = Array.isArray(value.languages_detected) ? value.languages_detected : []
+  return {
+    version: 1,
+    id: text(value.id),
+    title: text(value.title),
+    date: Number.isNaN(Date.parse(text(value.date))) ? new Date().toISOString() : text(value.date),
+    duration_seconds: seconds(value.duration_seconds),
+    languages_detected: languages.map(text).filter(Boolean),
+    speakers: value.speakers
+      .filter(isRecord)
+      .map(({ id, label }) => ({ id: speakerId(id), label: text(label) })),
+    owner_name: text(value.owner_name) || undefined,
+    summary: text(value.summary) || null,
+    utterances: value.utterances.filter(isRecord).map(line => ({
+      speaker_id: speakerId(line.speaker_id),
+      text: text(line.text),
+      start: seconds(line.start),
+    })),
+    audio_url: text(value.audio_url) || null,
+    video_url: text(value.video_url) || null,
+    shared_at: text(value.shared_at),
+  }
+}

@@ -1,0 +1,51 @@
+const en = {
+  shareTitle: 'Shared meeting',
+  locked: 'This meeting is protected with a password.',
+  password: 'Password',
+  open: 'Open',
+  wrongPassword: 'That password does not open this meeting.',
+  notFound: 'That shared meeting was not found. It may have been unshared.',
+  expired: 'This share link has expired.',
+  missingKey: 'This share link is missing its key. Copy the full link (it ends with "#k=…").',
+  keyMismatch: 'This share link’s key does not match. Copy the full link without changes.',
+  failed: 'That did not work. Please try again.',
+  mediaFailed: 'The recording could not be loaded.',
+  summary: 'Summary',
+  transcript: 'Transcript',
+  liveTitle: 'Live assistant',
+  liveBody:
+    'While this is on, the transcript and the speaker names of a running meeting are sent here unencrypted. Your assistant reads them at /api/live/current with your access token.',
+  email: 'Email',
+  refused: 'Wrong email or password.',
+  turnOn: 'Turn on',
+  turnOff: 'Turn off',
+  isOn: 'The live relay is on.',
+  isOff: 'The live relay is off.',
+}
+
+const ja: typeof en = {
+  shareTitle: '共有された会議',
+  locked: 'この会議はパスワードで保護されています。',
+  password: 'パスワード',
+  open: '開く',
+  wrongPassword: 'このパスワードでは開けません。',
+  notFound: '共有された会議が見つかりません。共有が解除された可能性があります。',
+  expired: 'この共有リンクは期限切れです。',
+  missingKey: 'この共有リンクには鍵がありません。「#k=…」で終わるリンク全体をコピーしてください。',
+  keyMismatch: 'この共有リンクの鍵が一致しません。リンク全体をそのままコピーしてください。',
+  failed: 'うまくいきませんでした。もう一度お試しください。',
+  mediaFailed: '録音を読み込めませんでした。',
+  summary: '要約',
+  transcript: '文字起こし',
+  liveTitle: 'ライブアシスタント',
+  liveBody:
+    'オンの間、進行中の会議の文字起こしと話者名が暗号化されずにここへ送られます。アシスタントはアクセストークンを使って /api/live/current から読み取ります。',
+  email: 'メールアドレス',
+  refused: 'メールアドレスまたはパスワードが違います。',
+  turnOn: 'オンにする',
+  turnOff: 'オフにする',
+  isOn: 'ライブ中継はオンです。',
+  isOff: 'ライブ中継はオフです。',
+}
+
+export const sharingTexts = { en, ja }

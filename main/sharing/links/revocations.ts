@@ -1,0 +1,78 @@
+import { join } from 'node:path'
+import { isRecord, messageOf } from '../../../common/values.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import { readJson, replaceFile } from '../../basics/atomic-file.ts'
+import { KeyedLock } from '../../basics/keyed-lock.ts'
+import type { ShareApi } from './share-api.ts'
+
+interface PendingRevocation {
+  shareId: string
+  userId: string
+}
+
+/** The shares of deleted meetings. They wait on disk until the backend has confirmed that they are gone. */
+export class PendingRevocations {
+  readonly #path: string
+  readonly #api: Pick<ShareApi, 'revokeShare'>
+  readonly #account: () => AccountScope
+  readonly #lock = new KeyedLock()
+  #drainInFlight: Promise<void> | null = null
+  #drainAgainFor: string | null = null
+
+  constructor(userData: string, api: Pick<ShareApi, 'revokeShare'>, account: () => AccountScope) {
+    this.#path = join(userData, 'pending-share-revocations.json')
+    this.#api = api
+    this.#account = account
+  }
+
+  async enqueueRevocation(shareId: string, userId: string | null): Promise<void> {
+    if (!userId) return
+    await this.#change(list => [
+      ...list.filter(each => each.shareId !== shareId || each.userId !== userId),
+      { shareId, userId },
+    ])
+  }
+
+  /** Never fails. One drain runs at a time, and at most one more waits behind it. */
+  async drainPendingRevocations(userId: string | null): Promise<void> {
+    if (!userId) return
+    if (this.#drainInFlight) this.#drainAgainFor = userId
+    this.#drainInFlight ??= this.#drain(userId).finally(() => {
+      const next = this.#drainAgainFor
+      this.#drainInFlight = this.#drainAgainFor = null
+      void this.drainPendingRevocations(next)
+    })
+    await this.#drainInFlight
+  }
+
+  async #drain(userId: string): Promise<void> {
+    const scope = this.#account()
+    const done = new Set<string>()
+    for (const { shareId } of (await this.#read()).filter(each => each.userId === userId)) {
+      if (scope.userId !== userId || scope.signal.aborted) break
+      try {
+        await this.#api.revokeShare(scope, shareId)
+        done.add(shareId)
+      } catch (error) {
+        console.warn('[Share] revoke still pending:', messageOf(error))
+      }
+    }
+    if (done.size)
+      await this.#change(list => list.filter(each => each.userId !== userId || !done.has(each.shareId)))
+  }
+
+  async #read(): Promise<PendingRevocation[]> {
+    const stored = await readJson(this.#path).catch(() => null)
+    const isSound = (each: unknown) =>
+      isRecord(each) && typeof each.shareId === 'string' && typeof each.userId === 'string'
+    return Array.isArray(stored) ? stored.filter(isSound) : []
+  }
+
+  #change(change: (list: PendingRevocation[]) => PendingRevocation[]): Promise<void> {
+    const write = async () =>
+      replaceFile(this.#path, JSON.stringify(change(await this.#read())), { mode: 0o600, backup: false })
+    return this.#lock
+      .run(this.#path, write)
+      .catch(error => console.warn('[Share] could not persist pending revocations:', messageOf(error)))
+  }
+}

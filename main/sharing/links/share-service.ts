@@ -1,0 +1,177 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { stat } from 'node:fs/promises'
+import { aadShare, type MediaKind } from '../../../common/key-labels.ts'
+import type { MeetingData, ShareInfo } from '../../../common/meeting.ts'
+import { isSealedEnvelope, type ShareOptions } from '../../../common/share.ts'
+import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
+import { deriveShareMediaKey, newShareKey } from '../../accounts/sealing/key-derivation.ts'
+import { sealJson } from '../../accounts/sealing/sealed.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import { KeyedLock } from '../../basics/keyed-lock.ts'
+import type { RecordingService } from '../../library/recording-service.ts'
+import type { BlobClient } from '../../sync/blobs/blob-client.ts'
+import { encryptedMediaName } from '../../sync/media/rules.ts'
+import { uploadEncryptedFile } from '../../sync/media/transfer.ts'
+import { mainText } from '../../texts/main-text.ts'
+import { buildSharePayload, wrapShareKeyWithPassword } from './payload.ts'
+import type { ShareApi } from './share-api.ts'
+import { decodeShareKey, shareUrlFor } from './share-url.ts'
+
+export interface ShareServiceDeps {
+  api: ShareApi
+  blobs: BlobClient
+  recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList' | 'getShareInfo' | 'saveShareInfo'>
+  account: () => AccountScope
+  ownerDisplayName: () => Promise<string | null>
+}
+
+interface Medium {
+  kind: MediaKind
+  file: string
+}
+
+/** Publishes meetings as links. The backend gets the content sealed under a key that only the link carries. */
+export class ShareService {
+  readonly #deps: ShareServiceDeps
+  readonly #lock = new KeyedLock()
+
+  constructor(deps: ShareServiceDeps) {
+    this.#deps = deps
+  }
+
+  async getShare(meetingId: string): Promise<ShareInfo | null> {
+    const info = await this.#deps.recordings.getShareInfo(meetingId)
+    return info && this.#withUrl(info)
+  }
+
+  /** Sends nothing to the backend. */
+  async prepareShare(meetingId: string): Promise<ShareInfo> {
+    const isReady = (info: ShareInfo | null) => info?.password_protected || decodeShareKey(info?.share_key)
+    // a known link doesn't wait for a running upload
+    const known = await this.getShare(meetingId)
+    if (known && isReady(known)) return known
+    return this.#lock.run(meetingId, async () => {
+      const existing = await this.getShare(meetingId)
+      if (existing && isReady(existing)) return existing
+      const share = existing ?? { share_id: randomUUID(), shared_at: new Date().toISOString() }
+      const info = this.#withUrl({ ...share, share_key: base64UrlEncode(newShareKey()) })
+      await this.#deps.recordings.saveShareInfo(meetingId, info)
+      return info
+    })
+  }
+
+  /** The link works after the first publication; the recording follows with a second. */
+  createShare(meetingId: string, options: ShareOptions = {}): Promise<ShareInfo> {
+    const { api, recordings, account, ownerDisplayName } = this.#deps
+    const scope = account()
+    return this.#lock.run(meetingId, async () => {
+      const meeting = await recordings.getMeetingData(meetingId)
+      if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
+      const existing = await recordings.getShareInfo(meetingId)
+      const medium = chooseMedium(meeting, options)
+      const { info, key, rotates } = await this.#nextShare(existing, options, medium)
+      const ownerName = (await ownerDisplayName().catch(() => null))?.trim() || null
+      const publish = async (share: ShareInfo) => {
+        const { share_id: id, share_pw: pw, expires_at } = share
+        const enc_payload = await sealJson(key, buildSharePayload(meeting, share, ownerName), aadShare(id))
+        await api.postShareJson(scope, { id, v: 2, enc_payload, pw, expires_at: expires_at ?? undefined })
+        try {
+          await recordings.saveShareInfo(meetingId, share)
+        } catch (error) {
+          // deleted meanwhile: nothing would ever revoke what was just published
+          if (!scope.signal.aborted && !(await recordings.getMeetingData(meetingId)))
+            await api.revokeShare(scope, id)
+          throw error
+        }
+        return share
+      }
+
+      if (rotates) await api.revokeShare(scope, info.share_id)
+      await publish(info)
+      const uploaded = medium && (await this.#uploadMedia(scope, info, key, medium))
+      return uploaded ? publish({ ...info, ...uploaded }) : info
+    })
+  }
+
+  /** Deletes the links from before share keys existed. */
+  async revokeOldShares(): Promise<{ revoked: number; failed: number }> {
+    const { api, recordings, account } = this.#deps
+    const scope = account()
+    await api.accessToken(scope)
+    const counts = { revoked: 0, failed: 0 }
+    for (const { id } of await recordings.getMeetingsList()) {
+      const info = await recordings.getShareInfo(id)
+      if (!info || info.share_key) continue
+      try {
+        // the copy that a pull writes has no key either, though its share is a good one
+        const { ok, status, body } = await api.fetchEnvelope(info.share_id)
+        if (isSealedEnvelope(body)) continue
+        if (ok ? body === undefined : status !== 404 && status !== 410) throw new Error(`HTTP ${status}`)
+        await api.revokeShare(scope, info.share_id)
+        counts.revoked++
+      } catch {
+        counts.failed++
+      }
+    }
+    return counts
+  }
+
+  async #nextShare(existing: ShareInfo | null, { password, expiresAt }: ShareOptions, medium: Medium | null) {
+    const share_id = existing?.share_id ?? randomUUID()
+    const oldKey = decodeShareKey(existing?.share_key)
+    // whoever holds the open link has the key, and must not get past the new password with it
+    const rotates = Boolean(password && oldKey && !existing?.password_protected)
+    const key = oldKey && !rotates ? oldKey : newShareKey()
+    let share_pw = password === undefined ? existing?.share_pw : undefined
+    if (password) share_pw = await wrapShareKeyWithPassword(share_id, key, password)
+    const kind = key === oldKey && medium?.kind
+    const info = this.#withUrl({
+      share_id,
+      shared_at: new Date().toISOString(),
+      share_key: base64UrlEncode(key),
+      ...(kind
+        ? { [`${kind}_url`]: existing?.[`${kind}_url`], [`${kind}_size`]: existing?.[`${kind}_size`] }
+        : {}),
+      password_protected: share_pw !== undefined,
+      share_pw,
+      expires_at: expiresAt === undefined ? (existing?.expires_at ?? null) : expiresAt,
+    })
+    return { info, key, rotates }
+  }
+
+  /** Null when the earlier object still serves. */
+  async #uploadMedia(
+    scope: AccountScope,
+    info: ShareInfo,
+    shareKey: Uint8Array,
+    { kind, file }: Medium,
+  ): Promise<Partial<ShareInfo> | null> {
+    const { api, blobs } = this.#deps
+    const { size } = await stat(file)
+    const name = encryptedMediaName(
+      kind === 'audio' ? 'audio.mp3' : `video.${/\.mp4$/i.test(file) ? 'mp4' : 'webm'}`,
+    )
+    if (info[`${kind}_size`] === size && info[`${kind}_url`]?.split('?')[0]?.endsWith(name)) return null
+    const url = await uploadEncryptedFile(
+      { blobs, reference: { id: info.share_id, kind }, signal: scope.signal },
+      {
+        key: deriveShareMediaKey(shareKey),
+        file,
+        pathname: `shares/${info.share_id}/${name}`,
+        accessToken: await api.accessToken(scope),
+      },
+    )
+    // the path outlives a change of key; the tag keeps caches from serving the old object
+    const tag = createHash('sha256').update(shareKey).digest('hex').slice(0, 12)
+    return { [`${kind}_url`]: `${url}?k=${tag}`, [`${kind}_size`]: size }
+  }
+
+  #withUrl(info: Omit<ShareInfo, 'url'>): ShareInfo {
+    return { ...info, url: shareUrlFor(this.#deps.api.base, info) }
+  }
+}
+
+function chooseMedium({ audio_path, video_path }: MeetingData, options: ShareOptions): Medium | null {
+  if (options.includeVideo && video_path) return { kind: 'video', file: video_path }
+  return options.includeAudio && audio_path ? { kind: 'audio', file: audio_path } : null
+}

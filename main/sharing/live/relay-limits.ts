@@ -1,0 +1,23 @@
+export const RELAY_LIMITS = {
+  BATCH_INTERVAL_MS: 2000,
+  MAX_QUEUE: 2000,
+  MAX_BATCH_LINES: 200,
+  MAX_BATCH_TEXT: 28_000,
+  REQUEST_TIMEOUT_MS: 8000,
+  BACKOFF_BASE_MS: 1000,
+  BACKOFF_CAP_MS: 30_000,
+  HEARTBEAT_MS: 30_000,
+  MAX_RELAY_AGE_MS: 43_260_000,
+  DISABLED_RECHECK_MS: 60_000,
+  FINAL_FLUSH_MS: 5000,
+  MAX_LINE_CHARS: 4000,
+  SPEAKER_DEBOUNCE_MS: 1000,
+  PAUSED_AFTER_FAILURES: 3,
+  MAX_SPEAKERS: 50,
+  MAX_LABEL_CHARS: 100,
+  SEEN_IDS_MAX: 5000,
+} as const
+
+export function clampSpeakerId(id: unknown): number {
+  return Number.isFinite(id) ? Math.min(99, Math.max(0, Math.trunc(id as number))) : 0
+}

@@ -1,0 +1,59 @@
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { RELAY_LIMITS } from './relay-limits.ts'
+
+export interface RelayDeps {
+  fetch: typeof fetch
+  /** Null when signed out. */
+  getToken: () => Promise<string | null>
+  baseUrl: string
+  random: () => number
+  log: (message: string) => void
+}
+
+export interface RelayReply {
+  /** 0 when no answer came, or there was no token to ask with. */
+  status: number
+  body: Record<string, unknown>
+  retryAfterMs: number
+  isSignedOut?: boolean
+}
+
+const NO_REPLY: RelayReply = { status: 0, body: {}, retryAfterMs: 0 }
+
+/** Never fails. A refused token is fetched again once. */
+export async function postToRelay(
+  deps: RelayDeps,
+  route: string,
+  body: object,
+  timeoutMs: number = RELAY_LIMITS.REQUEST_TIMEOUT_MS,
+): Promise<RelayReply> {
+  const send = async (): Promise<RelayReply> => {
+    const token = await withTimeout(deps.getToken(), RELAY_LIMITS.REQUEST_TIMEOUT_MS)
+    if (!token) return { ...NO_REPLY, isSignedOut: true }
+    const response = await deps.fetch(`${deps.baseUrl}/api/live/${route}`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(timeoutMs),
+    })
+    const answer = parseJson(await response.text())
+    const retryAfterMs = Math.min(
+      Math.max(0, Number(response.headers.get('retry-after')) || 0) * 1000,
+      RELAY_LIMITS.MAX_RELAY_AGE_MS,
+    )
+    return { status: response.status, body: isRecord(answer) ? answer : {}, retryAfterMs }
+  }
+  try {
+    const reply = await send()
+    return reply.status === 401 ? await send() : reply
+  } catch {
+    return NO_REPLY
+  }
+}
+
+/** Null when the work fails or takes too long. */
+export async function withTimeout<T>(work: Promise<T>, ms: number): Promise<T | null> {
+  const { promise: timeout, resolve } = Promise.withResolvers<null>()
+  const timer = setTimeout(resolve, ms, null)
+  return Promise.race([work.catch(() => null), timeout]).finally(() => clearTimeout(timer))
+}

@@ -1,0 +1,97 @@
+import type { AuthService } from '../accounts/auth-service.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
+import type { AiSubsystem } from '../ai/ai-subsystem.ts'
+import { askAboutMeeting } from '../ai/meeting-request.ts'
+import type { Push } from '../basics/push.ts'
+import { textOf } from '../basics/requests.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { ShareImporter, type ShareImporterDeps } from './import/share-importer.ts'
+import { PendingRevocations } from './links/revocations.ts'
+import { ShareApi } from './links/share-api.ts'
+import { ShareService, type ShareServiceDeps } from './links/share-service.ts'
+import { LiveRelayManager } from './live/relay-manager.ts'
+
+export interface SharingDeps
+  extends Omit<ShareImporterDeps, 'api' | 'summaries' | 'askModel' | 'onUpdated'>,
+    Pick<ShareServiceDeps, 'ownerDisplayName'> {
+  webBase: string
+  auth: Pick<AuthService, 'liveAccessToken'>
+  backend: Pick<BackendApi, 'getSupabaseBearer'>
+  ai: Pick<AiSubsystem, 'gateway' | 'summaries'>
+  settings: Pick<SettingsStore, 'get'>
+  sendToMainWindow: Push
+}
+
+export interface SharingSubsystem extends Subsystem {
+  revocations: PendingRevocations
+  liveRelay: LiveRelayManager
+}
+
+export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
+  const { webBase, auth, backend, ai, account } = deps
+  const api = new ShareApi(webBase, () => backend.getSupabaseBearer())
+  const shares = new ShareService({ ...deps, api })
+  const revocations = new PendingRevocations(deps.userData, api, account)
+  const importer = new ShareImporter({
+    ...deps,
+    api,
+    summaries: ai.summaries,
+    askModel: system => askWhichPerson(deps, system),
+    onUpdated: id => deps.sendToMainWindow('sync:updated', { ids: [id] }),
+  })
+  const liveRelay = new LiveRelayManager(
+    {
+      fetch,
+      getToken: () => auth.liveAccessToken(),
+      baseUrl: webBase,
+      random: Math.random,
+      log: message => console.warn(`[LiveRelay] ${message}`),
+    },
+    () => account().userId,
+  )
+  let isStarted = false
+
+  return {
+    revocations,
+    liveRelay,
+    registerHandlers: handle => {
+      handle('share', {
+        create: (meetingId, options) => shares.createShare(meetingId, options ?? {}),
+        get: meetingId => shares.getShare(meetingId),
+        prepare: meetingId => shares.prepareShare(meetingId),
+        import: link => importer.importFromUrl(textOf(link)),
+      })
+      handle('e2ee', { revokeOldShares: () => shares.revokeOldShares() })
+      handle('live', {
+        setContext: (meetingId, context) => liveRelay.setContext(meetingId, context),
+        stop: meetingId => liveRelay.stop(meetingId),
+        status: () => liveRelay.status(),
+      })
+    },
+    followAccount: ({ userId }) => {
+      if (isStarted) void revocations.drainPendingRevocations(userId)
+    },
+    startDeferred: () => {
+      isStarted = true
+      return revocations.drainPendingRevocations(account().userId)
+    },
+    pageLost: () => liveRelay.stop(),
+    quit: () => liveRelay.stop(),
+  }
+}
+
+async function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system: string): Promise<string> {
+  const request = {
+    system,
+    user: 'Decide now. Reply with the JSON object only.',
+    model: settings.get('chatLlmModel') || gateway.endpoints.modelChat,
+    provider: { sort: 'throughput' },
+    reasoning: { effort: 'high' },
+    max_tokens: 200,
+    temperature: 0,
+  } as const
+  return askAboutMeeting(gateway, await gateway.resolveLlmEndpoint(), request, {
+    'X-Title': 'Tavrine Share Import',
+  })
+}

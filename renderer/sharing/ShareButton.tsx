@@ -1,0 +1,162 @@
+import { Check, Link, Share2 } from 'lucide-react'
+import { bridge } from '../bridge/pellwyn.ts'
+import { setQueryData, useBridgeQuery } from '../bridge/query.ts'
+import { resultOf } from '../bridge/result.ts'
+import { Button } from '../kit/Button.tsx'
+import { inputClass, selectClass } from '../kit/fields.ts'
+import { Message } from '../kit/Message.tsx'
+import { Popover } from '../kit/Popover.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import styles from './ShareButton.module.css'
+import type { ExpiryChoice } from './share-rules.ts'
+import { useShareLink } from './use-share-link.ts'
+
+const expiryTexts = {
+  never: 'review.expiryNever',
+  '1d': 'review.expiry1d',
+  '1w': 'review.expiry1w',
+  '1m': 'review.expiry1m',
+} as const
+
+/** Makes a public link to an encrypted copy of the meeting. */
+export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVideo: boolean }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const { share, choices, choose, protect, link, creating, copied, error, prepare, createShareLink } =
+    useShareLink(meetingId)
+  const [includeAudio, setIncludeAudio] = useStoredFlag('shareIncludeAudio')
+  const [wantsVideo, setIncludeVideo] = useStoredFlag('shareIncludeVideo')
+  const includeVideo = wantsVideo && hasVideo
+  const medium = includeVideo ? 'Video' : includeAudio && 'Audio'
+  const expiresAt = share?.expires_at
+
+  const trigger = (
+    <Button variant="secondary" size="sm" title={t('review.shareTooltip')}>
+      <Share2 size={15} aria-hidden />
+      {t('review.share')}
+    </Button>
+  )
+  return (
+    <Popover
+      label={t('review.shareTitle')}
+      trigger={trigger}
+      align="end"
+      className={styles.panel}
+      onOpenChange={open => open && void prepare()}
+    >
+      <h2 className={styles.title}>{t('review.shareTitle')}</h2>
+      <p className={styles.note}>{t('review.shareDesc')}</p>
+      <CheckBox label={t('review.includeAudio')} checked={includeAudio} onChange={setIncludeAudio} />
+      {hasVideo && (
+        <CheckBox label={t('review.includeVideo')} checked={includeVideo} onChange={setIncludeVideo} />
+      )}
+      {includeVideo && <p className={styles.note}>{t('review.videoNote')}</p>}
+      <CheckBox label={t('review.setPassword')} checked={protect} onChange={on => choose({ protect: on })} />
+      {protect && (
+        <>
+          <PasswordField
+            label={t('review.passwordPlaceholder')}
+            value={choices.password}
+            onChange={password => choose({ password })}
+          />
+          <PasswordField
+            label={t('review.passwordConfirmPlaceholder')}
+            value={choices.confirmation}
+            onChange={confirmation => choose({ confirmation })}
+          />
+          <p className={styles.note}>
+            {t(share?.password_protected ? 'review.passwordKeptNote' : 'review.passwordNote')}
+          </p>
+        </>
+      )}
+      <label className={styles.expiry}>
+        {t('review.expiresIn')}
+        <select
+          className={selectClass}
+          value={choices.expiry ?? (expiresAt ? '' : 'never')}
+          onChange={({ target }) => choose({ expiry: (target.value as ExpiryChoice | '') || null })}
+        >
+          {expiresAt && (
+            <option value="">
+              {new Date(expiresAt).toLocaleString(lang, { dateStyle: 'medium', timeStyle: 'short' })}
+            </option>
+          )}
+          {Object.entries(expiryTexts).map(([value, text]) => (
+            <option key={value} value={value}>
+              {t(text)}
+            </option>
+          ))}
+        </select>
+      </label>
+      <Button onClick={() => void createShareLink({ includeAudio, includeVideo })}>
+        {copied ? <Check size={16} aria-hidden /> : <Link size={16} aria-hidden />}
+        {t(copied ? 'review.linkCopied' : 'review.copyLink')}
+      </Button>
+      {link && (
+        <p className={styles.link} data-testid="share-link">
+          {link}
+        </p>
+      )}
+      {creating && (
+        <p className={styles.progress} role="status">
+          <Spinner />
+          {t(medium ? `review.uploading${medium}` : 'review.savingShare')}
+        </p>
+      )}
+      {!creating && !error && medium && link && share?.password_protected !== undefined && (
+        <p className={styles.note}>{t(`review.linkWorks${medium}`)}</p>
+      )}
+      {error && <Message kind="error">{error}</Message>}
+    </Popover>
+  )
+}
+
+function useStoredFlag(name: 'shareIncludeAudio' | 'shareIncludeVideo'): [boolean, (on: boolean) => void] {
+  const key = ['settings', 'get', name] as const
+  const { data } = useBridgeQuery(key, pellwyn => pellwyn.settings.get(name))
+  const store = (on: boolean) => {
+    setQueryData(key, on)
+    void resultOf(bridge()?.settings.set(name, on))
+  }
+  return [Boolean(data), store]
+}
+
+function CheckBox({
+  label,
+  checked,
+  onChange,
+}: {
+  label: string
+  checked: boolean
+  onChange: (on: boolean) => void
+}) {
+  return (
+    <label className={styles.check}>
+      <input type="checkbox" checked={checked} onChange={event => onChange(event.target.checked)} />
+      {label}
+    </label>
+  )
+}
+
+function PasswordField({
+  label,
+  value,
+  onChange,
+}: {
+  label: string
+  value: string
+  onChange: (text: string) => void
+}) {
+  return (
+    <input
+      type="password"
+      autoComplete="new-password"
+      className={inputClass}
+      aria-label={label}
+      placeholder={label}
+      value={value}
+      onChange={event => onChange(event.target.value)}
+    />
+  )
+}

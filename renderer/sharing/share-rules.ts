@@ -1,0 +1,61 @@
+import type { ShareInfo } from '../../common/meeting.ts'
+import type { ShareOptions } from '../../common/share.ts'
+
+/** Lifetimes in milliseconds. */
+export const shareExpiryChoices = {
+  never: null,
+  '1d': 86_400_000,
+  '1w': 604_800_000,
+  '1m': 2_592_000_000,
+} as const
+export type ExpiryChoice = keyof typeof shareExpiryChoices
+
+/** What the user changed in the popover; whatever is null stays as the share has it. */
+export interface ShareChoices {
+  protect: boolean | null
+  password: string
+  confirmation: string
+  expiry: ExpiryChoice | null
+}
+
+export const UNCHANGED: ShareChoices = { protect: null, password: '', confirmation: '', expiry: null }
+
+export function isProtected(share: ShareInfo | null, choices: ShareChoices): boolean {
+  return choices.protect ?? share?.password_protected ?? false
+}
+
+/** The link, when it is the one that these choices will publish. A copy from another device has no key yet. */
+export function knownLink(share: ShareInfo | null, choices: ShareChoices): string | null {
+  if (!share?.share_key) return null
+  return isProtected(share, choices) === Boolean(share.password_protected) ? share.url : null
+}
+
+export function passwordProblem(share: ShareInfo | null, choices: ShareChoices) {
+  if (!isProtected(share, choices)) return null
+  if (!choices.password && !share?.password_protected) return 'review.sharePasswordEmpty'
+  return choices.password === choices.confirmation ? null : 'review.sharePasswordMismatch'
+}
+
+export function accessOptions(share: ShareInfo | null, choices: ShareChoices, now: number): ShareOptions {
+  const lifetime = choices.expiry ? shareExpiryChoices[choices.expiry] : undefined
+  return {
+    password: isProtected(share, choices) ? choices.password || undefined : '',
+    expiresAt: typeof lifetime === 'number' ? new Date(now + lifetime).toISOString() : lifetime,
+  }
+}
+
+/**
+ * How to publish a share again without changing it; null when this device must not. A link that was only
+ * prepared was never meant to be public, and a new key would break every link that was sent.
+ */
+export function republishOptions(share: ShareInfo | null): ShareOptions | null {
+  if (!share?.share_key || share.password_protected === undefined) return null
+  return { includeAudio: Boolean(share.audio_url), includeVideo: Boolean(share.video_url) }
+}
+
+/** The fragment carries the key and survives unchanged. */
+export function withLangParam(url: string, language: string): string {
+  const [, path, query = '', fragment = ''] = /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s.exec(url) ?? []
+  const others = query.split('&').filter(parameter => parameter && !/^lang=/i.test(parameter))
+  return `${path}?${[...others, `lang=${language}`].join('&')}${fragment}`
+}

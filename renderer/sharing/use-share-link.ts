@@ -1,0 +1,88 @@
+import { useEffect, useState } from 'react'
+import type { ShareInfo } from '../../common/meeting.ts'
+import type { ShareOptions } from '../../common/share.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
+import { resultOf } from '../bridge/result.ts'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { refusalText } from '../texts/refusal.ts'
+import {
+  accessOptions,
+  isProtected,
+  knownLink,
+  passwordProblem,
+  type ShareChoices,
+  UNCHANGED,
+  withLangParam,
+} from './share-rules.ts'
+
+const COPIED_MS = 2500
+
+/** The share of one meeting, and what the user is about to make of it. */
+export function useShareLink(meetingId: string) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const key = ['share', 'get', meetingId] as const
+  const share = useBridgeQuery(key, pellwyn => pellwyn.share.get(meetingId)).data ?? null
+  const [choices, setChoices] = useState(UNCHANGED)
+  const [creating, setCreating] = useState(false)
+  const [copiedAt, setCopiedAt] = useState(0)
+  const [error, setError] = useState<string | null>(null)
+  useEffect(() => {
+    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [copiedAt])
+
+  const copy = (url: string) =>
+    navigator.clipboard.writeText(withLangParam(url, lang)).then(
+      () => setCopiedAt(Date.now()),
+      // the link stands in the popover, to be copied by hand
+      () => {},
+    )
+
+  async function prepare(): Promise<ShareInfo | null> {
+    if (share?.share_key) return share
+    const result = await resultOf(bridge()?.share.prepare(meetingId))
+    if (!result.success) return share
+    setQueryData(key, result.data)
+    return result.data
+  }
+
+  /** A link that is known is copied at once, and the upload follows. */
+  async function createShareLink(media: ShareOptions): Promise<void> {
+    const current = await prepare()
+    const problem = passwordProblem(current, choices)
+    if (problem) return setError(t(problem))
+    const early = isProtected(current, choices) ? null : knownLink(current, choices)
+    if (early) void copy(early)
+    if (creating) return
+    setCreating(true)
+    setError(null)
+    const result = await resultOf(
+      bridge()?.share.create(meetingId, { ...media, ...accessOptions(current, choices, Date.now()) }),
+    )
+    setCreating(false)
+    if (!result.success) {
+      setError(
+        result.code ? refusalText('failures.shareLink', result) : result.error || t('failures.shareLink'),
+      )
+      // the text may be published although the recording is not
+      return invalidate(key)
+    }
+    setQueryData(key, result.data)
+    setChoices(latest => (latest === choices ? UNCHANGED : latest))
+    if (result.data.url !== early) await copy(result.data.url)
+  }
+
+  const link = knownLink(share, choices)
+  return {
+    ...{ share, choices, creating, error, prepare, createShareLink },
+    link: link && withLangParam(link, lang),
+    protect: isProtected(share, choices),
+    copied: copiedAt > 0,
+    choose: (changed: Partial<ShareChoices>) => {
+      setChoices({ ...choices, ...changed })
+      setError(null)
+    },
+  }
+}
