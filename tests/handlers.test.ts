@@ -23,7 +23,6 @@ const notBuiltYet = [
   'voiceprint',
   'updater',
   'obsidian',
-  'memory',
   'research',
   'screen',
   'video',

@@ -30,6 +30,8 @@ export interface VaultManagerDeps {
 export class VaultManager {
   readonly account: () => AccountScope
   readonly nowIso: () => string
+  /** Awaited before the memory is relied on: a fact written to the file in the meantime would never reach it. */
+  whenMemoryOpen: () => Promise<unknown> = async () => {}
   readonly #userData: string
   readonly #lock = new KeyedLock()
   /** By file path. */
@@ -73,6 +75,7 @@ export class VaultManager {
   }
 
   async getProjectedStore(scope?: AccountScope): Promise<VaultStore> {
+    await this.whenMemoryOpen()
     return this.project(await this.getStore(scope), scope)
   }
 
@@ -82,11 +85,12 @@ export class VaultManager {
   }
 
   /** `changes` has a line for each of the given operations that took effect. */
-  applyRouted(
+  async applyRouted(
     ops: readonly VaultOp[],
     source: string,
     scope = this.account(),
   ): Promise<{ store: VaultStore; changes: string[] }> {
+    await this.whenMemoryOpen()
     return this.#locked(scope, async before => {
       const memory = this.bridge(scope)
       const { identityOps, memoryOps } = memory?.splitLegacyOps(before, ops) ?? {

@@ -1,3 +1,4 @@
+import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../common/meeting.ts'
 import type { MemoryLanguage } from '../../common/memory/records.ts'
@@ -97,4 +98,3 @@ export function perMemory<T>(create: (ctx: MemoryContext) => T): (ctx: MemoryCon
     return states.get(ctx) as T
   }
 }
-type VaultOp = { op: string } & Record<string, unknown>

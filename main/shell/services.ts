@@ -19,6 +19,7 @@ import { createIdentitySubsystem } from '../identity/identity-subsystem.ts'
 import { VaultManager } from '../identity/vault-manager.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
+import { createMemorySubsystem } from '../memory/memory-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
@@ -88,6 +89,20 @@ export async function createServices(
 
   const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
 
+  const memory = createMemorySubsystem({
+    userData,
+    vault,
+    recordings,
+    dialogs,
+    track,
+    llm: ai.llm,
+    subscribeLlmUsage: ai.subscribeLlmUsage,
+    push: sendToMainWindow,
+    isRecording: () => active.activeRecordingId() !== null,
+    uiLanguage: () => (settings.get('uiLanguage') === 'ja' ? 'ja' : 'en'),
+    createSync: null,
+  })
+
   const blobs = new BlobClient(hosts)
   const sync = createSyncSubsystem({
     ...library,
@@ -98,7 +113,7 @@ export async function createServices(
     getClient: () => accounts.auth.getClient(),
     getSupabaseBearer: () => backend.getSupabaseBearer(),
     transcribeBytes: audio => transcribeBytes({ ...accounts, webBase: hosts.webBase }, audio),
-    tombstonedAt: () => null,
+    tombstonedAt: meetingId => memory.host.get()?.meetingTombstonedAt(meetingId) ?? null,
     notify: sendToMainWindow,
   })
   const { pullAll } = sync
@@ -158,6 +173,7 @@ export async function createServices(
     sync,
     sharing,
     identity,
+    memory,
 
     createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),
   ]

@@ -26,6 +26,7 @@ export class MeetingExtraction {
 
   async extractFromMeeting(meetingId: string, scope: AccountScope): Promise<VaultStore> {
     const { vault } = this.#context
+    await vault.whenMemoryOpen()
     const memory = vault.bridge(scope)
     if (!memory) return this.#queue.run('', () => this.#extract(meetingId, scope))
     memory.enqueueMeeting(meetingId)
@@ -37,6 +38,7 @@ export class MeetingExtraction {
     onProgress: (done: number, total: number) => void,
   ): Promise<VaultStore> {
     const { vault, library } = this.#context
+    await vault.whenMemoryOpen()
     const memory = vault.bridge(scope)
     if (memory) {
       await memory.rebuildAll()

@@ -54,6 +54,7 @@ export class SpeakerBackfill {
   /** The slow reading holds no lock; the result is applied to the store as it is by then. */
   async #backfillMissingSpeakers(scope: AccountScope): Promise<BackfillResult> {
     const { vault } = this.#context
+    await vault.whenMemoryOpen()
     const rosters = await this.#readRosters(scope)
     const added: string[] = []
     let isChanged = false

@@ -82,6 +82,10 @@ export class JobQueue {
     this.kick()
   }
 
+  cancel(key: string): void {
+    this.#deps.db.run('DELETE FROM jobs WHERE key = ?', key)
+  }
+
   /** The payload that the job of this key would run with, if there is one. */
   payloadOf(key: string): Record<string, unknown> | undefined {
     const json = this.#deps.db.scalar<string>('SELECT payload_json FROM jobs WHERE key = ?', key)

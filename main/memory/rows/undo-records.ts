@@ -1,3 +1,4 @@
+import type { MergeSnapshot } from '../../../common/identity/merge/snapshot.ts'
 import type { ItemStatus } from '../../../common/memory/records.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
@@ -22,6 +23,14 @@ export type EntityScopeUndo =
       meetingSpeakers: MeetingSpeakerRow[]
     }
 
+interface MergeUndo {
+  snapshot: MergeSnapshot | null
+  fromId: string
+  intoId: string
+  /** By column, the rows that had the merged entity as their project or organisation. */
+  contexts?: Record<string, string[]>
+}
+
 /** What it takes to reverse a change. The kind names the reversal, not the change. */
 export type UndoRecord =
   | { kind: 'delete_item' | 'delete_relation' | 'delete_note' | 'restore_note'; payload: { id: string } }
@@ -31,7 +40,7 @@ export type UndoRecord =
   | { kind: 'restore_relation'; payload: { row: RelationRow } }
   | { kind: 'restore_deleted_relation'; payload: { row: RelationRow; evidence: EvidenceRow[] } }
   | { kind: 'entity_scope'; payload: EntityScopeUndo }
-  | { kind: 'unmerge'; payload: { snapshot: unknown; fromId: string; intoId: string } }
+  | { kind: 'unmerge'; payload: MergeUndo }
 
 const UNDO_TTL_DAYS = 30
 

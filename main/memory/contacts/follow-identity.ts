@@ -1,0 +1,50 @@
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { syncEntityIndex } from '../rows/entities.ts'
+import { removeTombstones } from '../rows/tombstones.ts'
+import { rewireMergedEntity, unwireMergedEntity } from './move-references.ts'
+
+/**
+ * Brings the database in line with the identity store. It goes by what the store holds and not by the operations
+ * that were asked for: a merge can be refused, and naming oneself merges without being asked to. Merges are found
+ * against the database's own copy, so one that a crash cut in half is finished at the next open.
+ *
+ * Returns whether a meeting was taken back into the memory.
+ */
+export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultStore, now: string): boolean {
+  return db.tx(() => {
+    const indexed = new Set(db.column('SELECT id FROM entity_index'))
+    const exists = (id: string) => Object.hasOwn(store.entities, id)
+    syncEntityIndex(db, store)
+
+    const holders = holdersOfFormerIds(store)
+    for (const [formerId, holderId] of holders)
+      if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId, now)
+    for (const [formerId, holderId] of holdersOfFormerIds(before))
+      if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
+        unwireMergedEntity(db, formerId, holderId, now)
+
+    const restored = db.column(
+      `SELECT t.ref FROM tombstones t JOIN entity_index e ON e.id = t.ref WHERE t.kind = 'archived' AND e.archived = 0`,
+    )
+    for (const id of restored) removeTombstones(db, 'archived', id)
+
+    const excluded = JSON.stringify(store.excludedMeetingIds ?? [])
+    const listed = 'IN (SELECT value FROM json_each(?))'
+    db.run(`UPDATE meetings SET excluded = 1 WHERE excluded = 0 AND id ${listed}`, excluded)
+    return (
+      db.run(`UPDATE meetings SET excluded = 0 WHERE excluded = 1 AND id NOT ${listed}`, excluded).changes > 0
+    )
+  })
+}
+
+/** For every id that was merged away, the entity that absorbed it. */
+export function holdersOfFormerIds(store: VaultStore): Map<string, string> {
+  return new Map(
+    Object.values(store.entities).flatMap(entity =>
+      (entity.mergedFrom ?? [])
+        .filter(({ id }) => id !== entity.id && id !== SELF_ID)
+        .map(({ id }) => [id, entity.id]),
+    ),
+  )
+}

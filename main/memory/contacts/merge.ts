@@ -1,0 +1,77 @@
+import type { MergeSnapshot } from '../../../common/identity/merge/snapshot.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MergeRequest, MergeResult, Undoable } from '../../../common/memory/edits.ts'
+import type { MemoryContext } from '../context.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { createUndo, readUndo, spendUndo } from '../rows/undo-records.ts'
+import { holdersOfFormerIds } from './follow-identity.ts'
+import { CONTEXT_COLUMNS, unwireMergedEntity } from './move-references.ts'
+
+/** The identity store merges; the references follow as they do after every change of the store. */
+export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<MergeResult> {
+  const { db, identity } = ctx
+  const { fromId } = request
+  if (fromId === SELF_ID) throw new Error('self-cannot-merge')
+  if (!entityById(identity.store, fromId)) throw new Error('entity-not-found')
+  const movedItems = db.scalar('SELECT COUNT(*) FROM items WHERE subject_id = ?', fromId) ?? 0
+  const movedRelations =
+    db.scalar('SELECT COUNT(*) FROM relations WHERE from_id = ? OR to_id = ?', fromId, fromId) ?? 0
+  // These columns have no "original" beside them, so the undo record has to name the rows.
+  const contexts = Object.fromEntries(
+    CONTEXT_COLUMNS.map(([table, column]) => [
+      column,
+      db.column(`SELECT id FROM ${table} WHERE ${column} = ?`, fromId),
+    ]),
+  )
+
+  const store = await identity.applyOps([{ op: 'mergeEntities', into: request.intoId, from: fromId }])
+  const intoId = holdersOfFormerIds(store).get(fromId)
+  if (!intoId || entityById(store, fromId)) throw new Error('merge-refused')
+  const entry = store.audit.at(-1)
+  const snapshot = entry?.op.op === 'mergeEntities' ? (entry.prev as MergeSnapshot) : null
+
+  const now = ctx.nowIso()
+  const undoToken = db.tx(() => {
+    insertAudit(db, {
+      actor: 'user',
+      op: 'merge_entities',
+      targetType: 'entity',
+      targetId: intoId,
+      before: { fromId },
+      summary: `Merged ${fromId} into ${intoId}`,
+      now,
+    })
+    return createUndo(db, { kind: 'unmerge', payload: { snapshot, fromId, intoId, contexts } }, now)
+  })
+  ctx.emitChanged([intoId, fromId])
+  return { intoId, undoToken, movedItems, movedRelations }
+}
+
+export async function unmerge(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
+  const { db, identity } = ctx
+  const record = readUndo(db, undoToken, ctx.nowIso())
+  if (record?.kind !== 'unmerge') return false
+  const { snapshot, fromId, intoId, contexts } = record.payload
+  if (snapshot) {
+    const store = await identity.applyOps([{ op: 'unmergeEntities', snapshot }])
+    if (!entityById(store, fromId)) return false
+  }
+  const now = ctx.nowIso()
+  const reversed = db.tx(() => {
+    if (!spendUndo(db, undoToken, now)) return false
+    unwireMergedEntity(db, fromId, intoId, now)
+    for (const [table, column] of CONTEXT_COLUMNS)
+      for (const id of contexts?.[column] ?? [])
+        db.run(
+          `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE id = ? AND ${column} = ?`,
+          fromId,
+          now,
+          id,
+          intoId,
+        )
+    return true
+  })
+  if (reversed) ctx.emitChanged([intoId, fromId])
+  return reversed
+}

@@ -1,0 +1,167 @@
+import { expect, test } from 'vitest'
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
+import { merge } from '../contacts/merge.ts'
+import type { MemoryContext } from '../context.ts'
+import { DAY_MS } from '../db/times.ts'
+import { deleteEntity } from '../removal/contact-deletion.ts'
+import { getItemRow } from '../rows/items.ts'
+import { hasTombstone } from '../rows/tombstones.ts'
+import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
+import { entityPage } from '../views/entity-page.ts'
+import { createItem, deleteItem, retractItem, updateItem } from './items.ts'
+import { listLabels, saveLabel } from './labels.ts'
+import { deleteRelation, endRelation, setRelation } from './relations.ts'
+import { undo } from './undo.ts'
+
+const ANN = 'person:ann'
+const role = (objectText: string): { item: ProposedItem } => ({
+  item: {
+    kind: 'fact',
+    epistemic: 'fact',
+    subjectName: 'Ann',
+    predicate: 'role',
+    statement: `Ann is ${objectText}`,
+    objectText,
+  },
+})
+
+async function withAnn() {
+  const memory = await openTestMemory()
+  const { ctx } = memory
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name: 'Ann' },
+    { op: 'upsertEntity', kind: 'person', name: 'Bob' },
+    { op: 'upsertEntity', kind: 'org', name: 'Acme' },
+  ])
+  memory.saveMeeting({ id: 'm1', lines: [['Ann', 'I am the treasurer at Acme.']] })
+  await memory.runJobs()
+  learnedItem(ctx, { id: 'item', subjectId: ANN, predicate: 'role', statement: 'Ann is the treasurer' }, 'm1')
+  learnedRelation(ctx, { id: 'job', fromId: ANN, toId: 'org:acme', type: 'works_at' }, 'm1')
+  return memory
+}
+
+const lastToken = ({ db }: MemoryContext) => ({
+  undoToken: db.scalar<string>('SELECT MAX(token) FROM undo')!,
+})
+const found = ({ db }: MemoryContext, word: string) =>
+  db.column('SELECT id FROM items WHERE rid IN (SELECT rowid FROM items_fts WHERE items_fts MATCH ?)', word)
+
+test.each<[string, (ctx: MemoryContext) => unknown]>([
+  ['a new role', ctx => createItem(ctx, role('the chair'))],
+  ['a rewording', ctx => updateItem(ctx, { id: 'item', patch: { statement: 'Ann is the chair' } })],
+  ['another subject', ctx => updateItem(ctx, { id: 'item', patch: { subjectId: 'person:bob' } })],
+  ['"wrong"', ctx => retractItem(ctx, { id: 'item', reason: 'wrong' })],
+  ['"outdated"', ctx => retractItem(ctx, { id: 'item', reason: 'outdated' })],
+  ['a deleted item', ctx => deleteItem(ctx, 'item')],
+  [
+    'a new relation',
+    ctx => setRelation(ctx, { relation: { fromId: ANN, toId: 'person:bob', type: 'knows' } }),
+  ],
+  [
+    'a changed relation',
+    ctx => setRelation(ctx, { id: 'job', relation: { fromId: ANN, toId: 'org:acme', type: 'owner_of' } }),
+  ],
+  ['an ended relation', ctx => endRelation(ctx, { id: 'job' })],
+  ['a deleted relation', ctx => deleteRelation(ctx, 'job')],
+  ['a hidden contact', ctx => deleteEntity(ctx, { entityId: ANN, scope: 'remove_from_vault' })],
+  ['unlinked meetings', ctx => deleteEntity(ctx, { entityId: ANN, scope: 'unlink_meetings' })],
+])('undo takes back %s, once', async (_name, change) => {
+  const { ctx, runJobs } = await withAnn()
+  const page = () =>
+    JSON.stringify(entityPage(ctx.readCtx(), ANN, []), (key, value) => (key === 'updatedAt' ? null : value))
+  const before = page()
+  await change(ctx)
+  expect(page()).not.toBe(before)
+  const token = lastToken(ctx)
+  expect(await undo(ctx, token)).toBe(true)
+  expect(page()).toBe(before)
+  expect(found(ctx, 'treasurer')).toEqual(['item'])
+  expect(found(ctx, 'chair')).toEqual([])
+  expect(
+    ctx.db.column(
+      `SELECT kind FROM tombstones WHERE kind IN ('item', 'archived') OR ref LIKE '%|works_at|%'`,
+    ),
+  ).toEqual([])
+  expect(await undo(ctx, token)).toBe(false)
+  await runJobs()
+  expect(entityPage(ctx.readCtx(), ANN, [])?.meetings).toMatchObject([{ attended: true }])
+})
+
+test('undoing a role that was replaced in turn leaves only the newest one current', async () => {
+  const { ctx } = await withAnn()
+  await createItem(ctx, role('the chair'))
+  const token = lastToken(ctx)
+  const newest = await createItem(ctx, role('retired'))
+  await undo(ctx, token)
+  expect(ctx.db.column(`SELECT id FROM items WHERE status = 'active'`)).toEqual([newest.id])
+  expect(getItemRow(ctx.db, 'item')?.superseded_by).toBe(newest.id)
+})
+
+test('an item restored after a merge belongs to the contact that survived', async () => {
+  const { ctx } = await withAnn()
+  const token = deleteItem(ctx, 'item')
+  const merged = await merge(ctx, { intoId: 'person:bob', fromId: ANN })
+  expect(await undo(ctx, merged)).toBe(false)
+  await undo(ctx, token)
+  expect(getItemRow(ctx.db, 'item')).toMatchObject({ subject_id: 'person:bob', original_subject_id: ANN })
+})
+
+test('a token is good for thirty days, and survives a reversal that failed', async () => {
+  const { ctx, clock, db } = await withAnn()
+  const token = deleteItem(ctx, 'item')
+  db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON evidence BEGIN SELECT RAISE(ABORT, 'no room'); END`)
+  await expect(undo(ctx, token)).rejects.toThrow('no room')
+  expect(getItemRow(db, 'item')).toBeUndefined()
+  db.exec('DROP TRIGGER refuse')
+  clock.ms += 30 * DAY_MS + 1
+  expect(await undo(ctx, token)).toBe(false)
+  clock.ms -= 1
+  expect(await undo(ctx, token)).toBe(true)
+})
+
+test('an edit makes an item the user’s own, and a page can set no other column', async () => {
+  const { ctx, db } = await withAnn()
+  db.run(`INSERT INTO vectors VALUES ('item', 'item', NULL, 'm', 1, 1, x'00', '', '')`)
+  const patch = { statement: 'Ann keeps the books', sticky: false, 'created_by = 1 --': 1 }
+  expect(updateItem(ctx, { id: 'item', patch })).toMatchObject({ origin: 'user_stated', sticky: true })
+  expect(found(ctx, 'book')).toEqual(['item'])
+  expect(db.scalar(`SELECT COUNT(*) FROM vectors WHERE owner_type = 'item'`)).toBe(0)
+})
+
+test('only what was wrong or deleted is kept from being learned again', async () => {
+  const { ctx, db } = await withAnn()
+  const key = db.scalar<string>(`SELECT evidence_key FROM evidence WHERE target_id = 'item'`)!
+  retractItem(ctx, { id: 'item', reason: 'outdated' })
+  await setRelation(ctx, {
+    id: 'job',
+    relation: { fromId: ANN, toId: 'org:acme', type: 'works_at', role: 'CFO' },
+  })
+  expect(db.scalar('SELECT COUNT(*) FROM tombstones')).toBe(0)
+  updateItem(ctx, { id: 'item', patch: { statement: 'Reworded' } })
+  retractItem(ctx, { id: 'item', reason: 'wrong' })
+  deleteRelation(ctx, 'job')
+  expect(hasTombstone(db, 'evidence', key)).toBe(true)
+  expect(hasTombstone(db, 'relation', 'person:ann|works_at|org:acme')).toBe(true)
+})
+
+test('names that are new become contacts, of the kind that the relation implies', async () => {
+  const { ctx } = await withAnn()
+  const toward = async (type: 'knows' | 'client_of', toName: string) =>
+    (await setRelation(ctx, { relation: { fromId: ANN, type, toName } })).toId
+  expect(await toward('knows', 'constructor')).toBe('person:constructor')
+  expect(await toward('client_of', 'Initech')).toBe('org:initech')
+  await expect(
+    setRelation(ctx, { relation: { fromId: ANN, toName: 'X', type: 'custom', label: ' ' } }),
+  ).rejects.toThrow('label-required')
+  await expect(
+    createItem(ctx, { item: { kind: 'fact', epistemic: 'fact', statement: 'x' } }),
+  ).rejects.toThrow('subject-required')
+})
+
+test('a label is saved once, after the built-in ones', async () => {
+  const { ctx } = await openTestMemory({ uiLanguage: () => 'ja' })
+  const saved = saveLabel(ctx, { type: 'custom', label: ` ${'x'.repeat(70)}` })
+  expect(saveLabel(ctx, { type: 'custom', label: 'x'.repeat(60) })).toEqual(saved)
+  expect(listLabels(ctx)[0]?.label).toBe('勤務先')
+  expect(listLabels(ctx).slice(12)).toEqual([saved])
+})

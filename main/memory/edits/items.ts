@@ -1,0 +1,165 @@
+import type { ItemPatch, RetractReason, Undoable } from '../../../common/memory/edits.ts'
+import { itemDedupeKey } from '../../../common/memory/keys.ts'
+import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
+import type { MemoryItem } from '../../../common/memory/records.ts'
+import { ensureEntityByName } from '../contacts/ensure-entity.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { queueItemEmbedding } from '../jobs/queue-work.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { evidenceForTarget } from '../rows/evidence.ts'
+import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
+import { itemView } from '../rows/record-views.ts'
+import { addTombstone, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import { deleteVector } from '../rows/write-row.ts'
+import { USER_STATED } from './stated.ts'
+
+export async function createItem(ctx: MemoryContext, { item }: { item: ProposedItem }): Promise<MemoryItem> {
+  const { db } = ctx
+  const subjectId =
+    item.subjectId || (item.subjectName && (await ensureEntityByName(ctx, item.subjectName, 'person')))
+  if (!subjectId) throw new Error('subject-required')
+  const now = ctx.nowIso()
+  const row = db.tx(() => {
+    const row = insertItem(
+      db,
+      {
+        ...item,
+        ...USER_STATED,
+        subjectId,
+        status: 'active',
+        predicate: item.predicate || item.kind,
+        confidence: item.confidence ?? 0.95,
+        observedAt: now,
+        createdBy: 'user',
+        now,
+      },
+      ctx.names().name(subjectId),
+    )
+    supersedeSingleValuedItems(db, row, now)
+    insertAudit(db, {
+      ...auditOf(row, 'create_item', now),
+      after: { statement: row.statement },
+      undo: { kind: 'delete_item', payload: { id: row.id } },
+    })
+    return row
+  })
+  return announced(ctx, row, row.context_project_id)
+}
+
+export function updateItem(ctx: MemoryContext, { id, patch }: { id: string; patch: ItemPatch }): MemoryItem {
+  const { db } = ctx
+  const before = existingItem(db, id)
+  const now = ctx.nowIso()
+  const objectText = patch.objectText === undefined ? before.object_text : patch.objectText
+  const dedupeKey = itemDedupeKey(
+    before.subject_id,
+    patch.predicate ?? before.predicate,
+    objectText || (patch.statement ?? before.statement),
+  )
+  const row = db.tx(() => {
+    const row = rewriteItem(ctx, before, { ...patch, ...USER_STATED, dedupeKey })
+    insertAudit(db, {
+      ...auditOf(row, 'update_item', now),
+      before,
+      after: patch,
+      undo: { kind: 'restore_item', payload: { row: before } },
+    })
+    return row
+  })
+  return announced(ctx, row, before.subject_id)
+}
+
+export function retractItem(
+  ctx: MemoryContext,
+  { id, reason }: { id: string; reason: RetractReason },
+): MemoryItem {
+  const { db } = ctx
+  const before = existingItem(db, id)
+  const now = ctx.nowIso()
+  const row = db.tx(() => {
+    if (reason === 'wrong') {
+      tombstoneItemEvidence(db, before, now)
+      addTombstone(db, { kind: 'item', ref: id, now })
+    }
+    const row = rewriteItem(ctx, before, {
+      status: reason === 'wrong' ? 'retracted' : 'superseded',
+      validTo: dayOf(now),
+    })
+    insertAudit(db, {
+      ...auditOf(row, `retract_${reason}`, now),
+      before: { status: before.status },
+      after: { status: row.status },
+      undo: { kind: 'restore_item', payload: { row: before } },
+    })
+    return row
+  })
+  return announced(ctx, row)
+}
+
+export function deleteItem(ctx: MemoryContext, id: string): Undoable {
+  const { db } = ctx
+  const row = existingItem(db, id)
+  const now = ctx.nowIso()
+  const { undoToken } = db.tx(() => {
+    const evidence = evidenceForTarget(db, 'item', id)
+    forgetItem(db, row, now)
+    return insertAudit(db, {
+      ...auditOf(row, 'delete_item', now),
+      before: row,
+      undo: { kind: 'restore_deleted_item', payload: { row, evidence } },
+    })
+  })
+  ctx.emitChanged([row.subject_id])
+  return { undoToken }
+}
+
+/** Deletes an item so that reading its meetings again doesn't bring it back. */
+export function forgetItem(db: MemoryDb, row: ItemRow, now: string): void {
+  if (row.origin !== 'user_stated') tombstoneItemEvidence(db, row, now)
+  deleteItemRows(db, [row.id])
+}
+
+/** A new role, employer or price ends the earlier ones. */
+export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow, now: string): void {
+  if (!isSingleValuedPredicate(item.predicate)) return
+  db.run(
+    `UPDATE items SET status = 'superseded', valid_to = ?, superseded_by = ?, updated_at = ?
+     WHERE subject_id = ? AND predicate = ? AND status = 'active' AND id != ?`,
+    item.valid_from ?? dayOf(now),
+    item.id,
+    now,
+    item.subject_id,
+    item.predicate,
+    item.id,
+  )
+}
+
+/** Updates an item and what search keeps of it. */
+export function rewriteItem(ctx: MemoryContext, before: ItemRow, patch: ItemRowPatch): ItemRow {
+  const subjectName = ctx.names().name(patch.subjectId ?? before.subject_id)
+  const row = updateItemRow(ctx.db, before.id, patch, ctx.nowIso(), subjectName)!
+  if (row.statement !== before.statement || row.subject_id !== before.subject_id) {
+    deleteVector(ctx.db, 'item', row.id)
+    queueItemEmbedding(ctx)
+  }
+  return row
+}
+
+function existingItem(db: MemoryDb, id: string): ItemRow {
+  const row = getItemRow(db, id)
+  if (!row) throw new Error('item-not-found')
+  return row
+}
+
+function auditOf(row: ItemRow, op: string, now: string) {
+  return { actor: 'user', op, targetType: 'item', targetId: row.id, summary: row.statement, now }
+}
+
+function announced(ctx: MemoryContext, row: ItemRow, alsoChanged?: string | null): MemoryItem {
+  ctx.emitChanged([row.subject_id, alsoChanged])
+  return itemView(ctx.db, row, ctx.names(), ctx.nowIso())
+}

@@ -1,0 +1,82 @@
+import type { MeetingProjectChange, NewProject } from '../../../common/memory/edits.ts'
+import type { ProjectOverview } from '../../../common/memory/views.ts'
+import type { MemoryContext } from '../context.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
+import { insertItem } from '../rows/items.ts'
+import { insertRelation } from '../rows/relations.ts'
+import { projectSummary } from '../views/projects.ts'
+import { USER_STATED } from './stated.ts'
+
+/** A project of that name that exists already gains the members, organisations and objective. */
+export async function createProject(ctx: MemoryContext, request: NewProject): Promise<ProjectOverview> {
+  const { db } = ctx
+  const name = request.name.trim()
+  if (!name) throw new Error('name-required')
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name, aliases: request.aliases ?? [] }])
+  const [project] = findEntitiesByName(db, name, 'project')
+  if (!project) throw new Error('entity-not-created')
+
+  const now = ctx.nowIso()
+  const stated = { ...USER_STATED, status: 'active', confidence: 0.99, createdBy: 'user', now } as const
+  const objective = request.objective?.trim()
+  db.tx(() => {
+    for (const fromId of request.memberIds ?? [])
+      insertRelation(db, { ...stated, fromId, toId: project.id, type: 'member_of' })
+    for (const toId of request.orgIds ?? [])
+      insertRelation(db, { ...stated, fromId: project.id, toId, type: 'member_of' })
+    if (objective)
+      insertItem(
+        db,
+        {
+          ...stated,
+          kind: 'goal',
+          epistemic: 'fact',
+          subjectId: project.id,
+          predicate: 'objective',
+          statement: objective,
+          contextProjectId: project.id,
+          observedAt: now,
+        },
+        project.name,
+      )
+    insertAudit(db, {
+      actor: 'user',
+      op: 'create_project',
+      targetType: 'entity',
+      targetId: project.id,
+      summary: name,
+      now,
+    })
+  })
+  ctx.emitChanged([], [project.id])
+  return projectSummary(ctx.readCtx(), project)
+}
+
+/** An unlinked meeting keeps a "rejected" row, so that project detection doesn't link it again. */
+export function setMeetingProject(ctx: MemoryContext, change: MeetingProjectChange): boolean {
+  const { db } = ctx
+  const { meetingId, projectId, linked } = change
+  const project = getEntityRow(db, projectId)
+  if (!project) throw new Error('project-not-found')
+  db.tx(() => {
+    db.run(
+      `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', ?)
+       ON CONFLICT (meeting_id, project_id) DO UPDATE SET status = excluded.status, origin = 'user'`,
+      meetingId,
+      projectId,
+      linked ? 'active' : 'rejected',
+    )
+    insertAudit(db, {
+      actor: 'user',
+      op: linked ? 'link_project' : 'unlink_project',
+      targetType: 'meeting_link',
+      targetId: meetingId,
+      after: change,
+      summary: `${linked ? 'Linked' : 'Unlinked'} ${project.name}`,
+      now: ctx.nowIso(),
+    })
+  })
+  ctx.emitChanged([], [projectId])
+  return true
+}

@@ -1,0 +1,132 @@
+import type { Undoable } from '../../../common/memory/edits.ts'
+import { relationTargetKind } from '../../../common/memory/predicates.ts'
+import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import type { MemoryRelation } from '../../../common/memory/records.ts'
+import { ensureEntityByName } from '../contacts/ensure-entity.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { RelationRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { evidenceForTarget } from '../rows/evidence.ts'
+import type { NameResolver } from '../rows/names.ts'
+import { relationView } from '../rows/record-views.ts'
+import { deleteRelationRows, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import { relationTombstoneRef, tombstoneRelation } from '../rows/tombstones.ts'
+import { USER_STATED } from './stated.ts'
+
+/** Creates a relation or, with an id, replaces it. */
+export async function setRelation(
+  ctx: MemoryContext,
+  { id, relation }: { id?: string; relation: ProposedRelation },
+): Promise<MemoryRelation> {
+  const { db } = ctx
+  const { fromId, toName, type } = relation
+  if (!fromId || !(relation.toId || toName)) throw new Error('relation-endpoints-required')
+  if (type === 'custom' && !relation.label?.trim()) throw new Error('label-required')
+  const toId =
+    relation.toId || (await ensureEntityByName(ctx, toName!, relation.toKind ?? relationTargetKind(type)))
+  const now = ctx.nowIso()
+  const fields = {
+    ...USER_STATED,
+    fromId,
+    toId,
+    type,
+    label: relation.label ?? null,
+    role: relation.role ?? null,
+    contextId: relation.contextId || null,
+    validFrom: relation.validFrom || null,
+    validTo: relation.validTo || null,
+    status: relation.validTo ? 'ended' : 'active',
+    confidence: 0.99,
+  } as const
+
+  const row = db.tx(() => {
+    const before = id ? existingRelation(db, id) : undefined
+    const row = before
+      ? updateRelationRow(db, before.id, fields, now)!
+      : insertRelation(db, { ...fields, createdBy: 'user', now })
+    if (before && relationTombstoneRef(before) !== relationTombstoneRef(row))
+      tombstoneRelation(db, before, now)
+    insertAudit(db, {
+      ...auditOf(row, before ? 'update_relation' : 'create_relation', now),
+      before,
+      after: relation,
+      summary: relationLine(row, ctx.names()),
+      undo: before
+        ? { kind: 'restore_relation', payload: { row: before } }
+        : { kind: 'delete_relation', payload: { id: row.id } },
+    })
+    return row
+  })
+  return announced(ctx, row)
+}
+
+export function endRelation(
+  ctx: MemoryContext,
+  { id, validTo }: { id: string; validTo?: string | null },
+): MemoryRelation {
+  const { db } = ctx
+  const before = existingRelation(db, id)
+  const now = ctx.nowIso()
+  const row = db.tx(() => {
+    const row = updateRelationRow(
+      db,
+      id,
+      { ...USER_STATED, status: 'ended', validTo: validTo || dayOf(now) },
+      now,
+    )!
+    insertAudit(db, {
+      ...auditOf(row, 'end_relation', now),
+      before,
+      after: { validTo: row.valid_to },
+      summary: `${row.type} ended`,
+      undo: { kind: 'restore_relation', payload: { row: before } },
+    })
+    return row
+  })
+  return announced(ctx, row)
+}
+
+export function deleteRelation(ctx: MemoryContext, id: string): Undoable {
+  const { db } = ctx
+  const row = existingRelation(db, id)
+  const now = ctx.nowIso()
+  const { undoToken } = db.tx(() => {
+    const evidence = evidenceForTarget(db, 'relation', id)
+    forgetRelation(db, row, now)
+    return insertAudit(db, {
+      ...auditOf(row, 'delete_relation', now),
+      before: row,
+      summary: row.type,
+      undo: { kind: 'restore_deleted_relation', payload: { row, evidence } },
+    })
+  })
+  ctx.emitChanged([row.from_id, row.to_id])
+  return { undoToken }
+}
+
+/** Deletes a relation so that it isn't learned again. */
+export function forgetRelation(db: MemoryDb, row: RelationRow, now: string): void {
+  tombstoneRelation(db, row, now)
+  deleteRelationRows(db, [row.id])
+}
+
+export function relationLine(row: RelationRow, names: NameResolver): string {
+  return `${names.name(row.from_id)} ${row.label || row.type} ${names.name(row.to_id)}`
+}
+
+function existingRelation(db: MemoryDb, id: string): RelationRow {
+  const row = getRelationRow(db, id)
+  if (!row) throw new Error('relation-not-found')
+  return row
+}
+
+function auditOf(row: RelationRow, op: string, now: string) {
+  return { actor: 'user', op, targetType: 'relation', targetId: row.id, now }
+}
+
+function announced(ctx: MemoryContext, row: RelationRow): MemoryRelation {
+  ctx.emitChanged([row.from_id, row.to_id])
+  return relationView(ctx.db, row, ctx.names())
+}

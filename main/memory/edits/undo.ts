@@ -1,0 +1,131 @@
+import type { Undoable } from '../../../common/memory/edits.ts'
+import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
+import { queueItemEmbedding } from '../jobs/queue-work.ts'
+import { reverseEntityScope } from '../removal/contact-deletion.ts'
+import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
+import { restoreNote, softDeleteNote } from '../rows/notes.ts'
+import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
+import { relationTombstoneRef, removeTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
+import { insertRow } from '../rows/write-row.ts'
+import { rewriteItem } from './items.ts'
+import { forgetRelation } from './relations.ts'
+
+type RowUndo = Exclude<UndoRecord, { kind: 'entity_scope' | 'unmerge' }>
+type Changed = Array<string | null | undefined>
+
+/** Reverses a recorded change, once. A reversal that fails leaves the token usable. */
+export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
+  const { db } = ctx
+  const record = readUndo(db, undoToken, ctx.nowIso())
+  if (!record || record.kind === 'unmerge') return false
+  if (record.kind === 'entity_scope') {
+    await reverseEntityScope(ctx, record.payload)
+    return db.tx(() => spendUndo(db, undoToken, ctx.nowIso()))
+  }
+  const changed = db.tx(() => {
+    const changed = reverse(ctx, record)
+    if (changed) spendUndo(db, undoToken, ctx.nowIso())
+    return changed
+  })
+  if (changed) ctx.emitChanged(changed)
+  return changed !== null
+}
+
+/** Returns the entities concerned, or null for a kind of record that this version doesn't know. */
+function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null {
+  const { db } = ctx
+  const now = ctx.nowIso()
+  switch (kind) {
+    case 'delete_item': {
+      const row = getItemRow(db, payload.id)
+      if (row) takeBackItem(db, row, now)
+      return [row?.subject_id]
+    }
+    case 'restore_item': {
+      const row = getItemRow(db, payload.row.id)
+      const restored = row && rewriteItem(ctx, row, itemPatchOf(afterMerges(ctx, payload.row)))
+      removeTombstones(db, 'item', payload.row.id)
+      return [row?.subject_id, restored?.subject_id]
+    }
+    case 'restore_deleted_item': {
+      const { rid: _taken, ...row } = afterMerges(ctx, payload.row)
+      if (insertRow(db, 'items', { ...row, updated_at: now }, 'OR IGNORE')) queueItemEmbedding(ctx)
+      const restored = getItemRow(db, row.id)
+      if (restored) {
+        reindexItemFts(db, restored, ctx.names().name(restored.subject_id))
+        restoreEvidence(db, payload.evidence)
+      }
+      return [row.subject_id]
+    }
+    case 'restore_item_status':
+      updateItemRow(db, payload.id, { status: payload.status }, now)
+      return []
+    case 'delete_relation': {
+      const row = getRelationRow(db, payload.id)
+      if (row) forgetRelation(db, row, now)
+      return [row?.from_id, row?.to_id]
+    }
+    case 'restore_relation':
+    case 'restore_deleted_relation': {
+      const row = afterMerges(ctx, payload.row)
+      if (kind === 'restore_relation') updateRelationRow(db, row.id, relationPatchOf(row), now)
+      else {
+        insertRow(db, 'relations', { ...row, updated_at: now }, 'OR IGNORE')
+        restoreEvidence(db, payload.evidence)
+      }
+      removeTombstones(db, 'relation', relationTombstoneRef(payload.row))
+      return [row.from_id, row.to_id]
+    }
+    case 'delete_note':
+    case 'restore_note': {
+      const note = (kind === 'delete_note' ? softDeleteNote : restoreNote)(db, payload.id, now)
+      ctx.onLocalChange()
+      return [note?.entity_id]
+    }
+    default:
+      return null
+  }
+}
+
+/** Deletes a new item. The values that it replaced hold again, unless a still newer one has replaced it in turn. */
+function takeBackItem(db: MemoryDb, row: ItemRow, now: string): void {
+  tombstoneItemEvidence(db, row, now)
+  deleteItemRows(db, [row.id])
+  if (row.superseded_by) {
+    db.run(
+      'UPDATE items SET superseded_by = ?, updated_at = ? WHERE superseded_by = ?',
+      row.superseded_by,
+      now,
+      row.id,
+    )
+    return
+  }
+  // An older value that was only learned afterwards went straight into the history, and stays there.
+  db.run(
+    `UPDATE items SET status = 'active', superseded_by = NULL, valid_to = NULL, updated_at = ?
+     WHERE superseded_by = ? AND status = 'superseded' AND created_at <= ?`,
+    now,
+    row.id,
+    row.created_at,
+  )
+}
+
+function restoreEvidence(db: MemoryDb, rows: EvidenceRow[]): void {
+  for (const row of rows) insertRow(db, 'evidence', row, 'OR IGNORE')
+}
+
+/** A saved row may name an entity that has been merged into another since. */
+function afterMerges<Row extends ItemRow | RelationRow>(ctx: MemoryContext, row: Row): Row {
+  const holders = holdersOfFormerIds(ctx.identity.store)
+  const followsMerges = (column: string) => column.endsWith('_id') && !column.startsWith('original_')
+  return Object.fromEntries(
+    Object.entries(row).map(([column, value]) => [
+      column,
+      (followsMerges(column) && holders.get(String(value))) || value,
+    ]),
+  ) as Row
+}

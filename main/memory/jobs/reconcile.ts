@@ -1,0 +1,45 @@
+import type { MemoryContext } from '../context.ts'
+import { setMeta } from '../db/meta.ts'
+import { timeSlices } from '../db/time-slices.ts'
+import { newestFirst } from '../db/times.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { hasTombstone } from '../rows/tombstones.ts'
+import { BACKFILL_OPEN, backfillLedger } from './backfill.ts'
+import {
+  embeddingsWanted,
+  needsEmbedding,
+  needsExtraction,
+  priorityFor,
+  queueEmbedding,
+  queueExtraction,
+  queueIndex,
+} from './queue-work.ts'
+
+/** Queues whatever the library's meetings still lack in the memory. */
+export async function reconcile(ctx: MemoryContext): Promise<void> {
+  const { db } = ctx
+  const meetings = (await ctx.meetings.list()).toSorted((a, b) => newestFirst(a.date, b.date))
+  const { capped } = backfillLedger(db)
+  const giveWay = timeSlices(db, 15)
+  // The counts serve as delays in milliseconds, which keep jobs of one priority in the order of the list.
+  let readings = 0
+  let embeddings = 0
+  for (const { id, date } of meetings) {
+    await giveWay()
+    if (hasTombstone(db, 'meeting', id)) continue
+    const row = getMeetingRow(db, id)
+    if (!row?.indexed_hash) {
+      queueIndex(ctx, id, {
+        backfill: true,
+        priority: Math.min(priorityFor(ctx, date, 15), 37),
+        delayMs: readings++,
+      })
+      continue
+    }
+    if (needsExtraction(row) && !ctx.settings.paused && !capped) queueExtraction(ctx, row, true, readings++)
+    if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, true, embeddings++)
+  }
+  if (readings > 0) setMeta(db, BACKFILL_OPEN, '1')
+  else if (capped || embeddings === 0) setMeta(db, BACKFILL_OPEN, '0')
+  ctx.emitStatus()
+}

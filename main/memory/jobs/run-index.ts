@@ -1,0 +1,31 @@
+import type { MemoryContext } from '../context.ts'
+import { prepareMeetingIndex } from '../indexing/prepare-index.ts'
+import { indexMeeting } from '../indexing/write-index.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import type { JobPayloads } from './job-kinds.ts'
+import {
+  embeddingsWanted,
+  needsEmbedding,
+  needsExtraction,
+  queueEmbedding,
+  queueExtraction,
+} from './queue-work.ts'
+
+/** Indexes one meeting and queues the stages that follow. */
+export async function runIndex(
+  ctx: MemoryContext,
+  { meetingId, force = false, backfill = false }: JobPayloads['index'],
+): Promise<void> {
+  const { db } = ctx
+  const item = (await ctx.meetings.list()).find(({ id }) => id === meetingId)
+  if (!item) return
+  const request = { item, data: await ctx.meetings.get(meetingId), force }
+  const prepared = await prepareMeetingIndex(db, { ...request, store: ctx.identity.store })
+  const { changed } = indexMeeting(db, { ...request, store: ctx.identity.store, prepared, now: ctx.nowIso() })
+
+  const row = getMeetingRow(db, meetingId)
+  if (!row?.content_hash) return
+  if (needsExtraction(row) && !ctx.settings.paused) queueExtraction(ctx, row, backfill)
+  if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, backfill)
+  if (changed) ctx.emitStatus()
+}

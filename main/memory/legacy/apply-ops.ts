@@ -1,0 +1,224 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { canonicalRelationType } from '../../../common/identity/relations.ts'
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import type { VaultOp, VaultOpOf } from '../../../common/identity/vault-op.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { hash64 } from '../../../common/memory/hash64.ts'
+import { itemDedupeKey, relationKey } from '../../../common/memory/keys.ts'
+import { predicateLabel } from '../../../common/memory/predicates.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { forgetItem, supersedeSingleValuedItems } from '../edits/items.ts'
+import { forgetRelation, relationLine } from '../edits/relations.ts'
+import { USER_STATED } from '../edits/stated.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
+import type { NameResolver } from '../rows/names.ts'
+import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
+import { getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import { addTombstone, hasTombstone } from '../rows/tombstones.ts'
+import { provenanceOf } from './provenance.ts'
+
+interface Run {
+  db: MemoryDb
+  store: VaultStore
+  names: NameResolver
+  now: string
+  provenance: ReturnType<typeof provenanceOf>
+  actor: string
+}
+
+/** The entities that an operation changed, and what the user is told of it. Nothing for an operation that was skipped. */
+type Effect = { touched: string[]; line?: string } | undefined
+
+/** Applies the database's share of identity-store operations, all or none. Returns a line for each change. */
+export function applyLegacyMemoryOps(
+  ctx: MemoryContext,
+  store: VaultStore,
+  ops: readonly VaultOp[],
+  source: string,
+): string[] {
+  if (ops.length === 0) return []
+  const provenance = provenanceOf(source, 'extraction:legacy')
+  const actor = provenance.sticky ? provenance.createdBy : 'extraction'
+  const run: Run = { db: ctx.db, store, names: ctx.names(), now: ctx.nowIso(), provenance, actor }
+  const effects = ctx.db.tx(() => ops.flatMap(op => apply(run, op) ?? []))
+  if (effects.length > 0) ctx.emitChanged(effects.flatMap(effect => effect.touched))
+  return effects.flatMap(effect => effect.line ?? [])
+}
+
+function apply(run: Run, op: VaultOp): Effect {
+  switch (op.op) {
+    case 'setFact':
+      return setFact(run, op.subject, op.predicate, op.object)
+    case 'addRelationship':
+      return addRelationship(run, op.from, op.to, op.type)
+    case 'setAttribute':
+      return op.key === 'role'
+        ? setFact(run, op.entity, 'role', op.value)
+        : addRelationship(run, op.entity, op.value, 'works_at')
+    case 'deleteFact':
+      return deleteFact(run, op.factId)
+    case 'deleteRelationship':
+      return deleteRelationship(run, op.relationshipId)
+    case 'addNote':
+    case 'setNote':
+      return mirrorNote(run, op)
+    case 'deleteEntity':
+      return markArchived(run, op.entity)
+  }
+}
+
+/** Operations also come from the language model, so a field may be missing. */
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== ''
+}
+
+function entityOf({ store }: Run, name: string): string | null {
+  if (!isText(name)) return null
+  return normalizeNameKey(name) === 'self' ? SELF_ID : resolveEntityId(store, name)
+}
+
+function setFact(run: Run, subject: string, predicate: string, value: string | number): Effect {
+  const { db, names, now, provenance, actor } = run
+  const subjectId = entityOf(run, subject)
+  const object = typeof value === 'number' ? String(value) : value
+  if (!subjectId || !isText(predicate) || !isText(object)) return
+  const same = db.get<ItemRow>(
+    `SELECT * FROM items WHERE dedupe_key = ? AND status = 'active'`,
+    itemDedupeKey(subjectId, predicate, object),
+  )
+  if (same) {
+    if (!provenance.sticky || same.sticky) return
+    updateItemRow(db, same.id, USER_STATED, now)
+    return { touched: [subjectId] }
+  }
+  const stated = `SELECT 1 FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND sticky`
+  if (!provenance.sticky && db.get(stated, subjectId, predicate)) return
+
+  const row = insertItem(
+    db,
+    {
+      ...provenance,
+      kind: 'fact',
+      epistemic: 'fact',
+      status: 'active',
+      subjectId,
+      predicate,
+      statement: `${predicateLabel(predicate)}: ${object}`,
+      objectText: object,
+      observedAt: now,
+      now,
+    },
+    names.name(subjectId),
+  )
+  if (provenance.sticky) supersedeSingleValuedItems(db, row, now)
+  const line = `${names.name(subjectId)} ${predicate}: ${object}`
+  insertAudit(db, {
+    actor,
+    op: 'set_fact',
+    targetType: 'item',
+    targetId: row.id,
+    after: { predicate, object },
+    summary: line,
+    undo: { kind: 'delete_item', payload: { id: row.id } },
+    now,
+  })
+  return { touched: [subjectId], line }
+}
+
+function addRelationship(run: Run, from: string, to: string, words: string): Effect {
+  const { db, names, now, provenance, actor } = run
+  const [fromId, toId] = [entityOf(run, from), entityOf(run, to)]
+  if (!fromId || !toId || fromId === toId || typeof words !== 'string') return
+  const { type, label } = canonicalRelationType(words)
+  const touched = [fromId, toId]
+  const same = db.get<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status = 'active'
+     AND (type != 'custom' OR label = ? COLLATE NOCASE)`,
+    fromId,
+    toId,
+    type,
+    label,
+  )
+  if (same) {
+    if (!provenance.sticky || same.sticky) return
+    updateRelationRow(db, same.id, USER_STATED, now)
+    return { touched }
+  }
+  if (!provenance.sticky && hasTombstone(db, 'relation', relationKey(fromId, type, toId))) return
+
+  const row = insertRelation(db, { ...provenance, fromId, toId, type, label, status: 'active', now })
+  const line = relationLine(row, names)
+  insertAudit(db, {
+    actor,
+    op: 'add_relationship',
+    targetType: 'relation',
+    targetId: row.id,
+    summary: line,
+    undo: { kind: 'delete_relation', payload: { id: row.id } },
+    now,
+  })
+  return { touched, line }
+}
+
+function deleteFact({ db, now }: Run, id: string): Effect {
+  const row = getItemByLegacyFact(db, id) ?? getItemRow(db, id)
+  if (!row) return
+  forgetItem(db, row, now)
+  insertAudit(db, {
+    actor: 'user',
+    op: 'delete_fact',
+    targetType: 'item',
+    targetId: row.id,
+    before: row,
+    summary: row.statement,
+    now,
+  })
+  return { touched: [row.subject_id], line: `Deleted ${row.statement}` }
+}
+
+function deleteRelationship({ db, now }: Run, id: string): Effect {
+  const row =
+    db.get<RelationRow>('SELECT * FROM relations WHERE legacy_relationship_id = ?', id) ??
+    getRelationRow(db, id)
+  if (!row) return
+  forgetRelation(db, row, now)
+  insertAudit(db, {
+    actor: 'user',
+    op: 'delete_relationship',
+    targetType: 'relation',
+    targetId: row.id,
+    before: row,
+    summary: row.type,
+    now,
+  })
+  return { touched: [row.from_id, row.to_id] }
+}
+
+/** The store has one text of notes for each entity; the database mirrors it in one note. */
+function mirrorNote(run: Run, op: VaultOpOf<'addNote' | 'setNote'>): Effect {
+  const { db, now } = run
+  const entityId = entityOf(run, op.entity)
+  if (!entityId || typeof op.note !== 'string') return
+  const id = `note_mirror_${hash64(entityId)}`
+  const mirror = getNoteRow(db, id)
+  const adds = op.op === 'addNote' && mirror && !mirror.deleted_at
+  const text = adds ? `${mirror.text}\n${op.note}` : op.note
+  // Once the note was opened in the editor it has markdown, which is what the editor shows.
+  const markdown = adds && mirror.markdown !== null ? `${mirror.markdown}\n${op.note}` : null
+  if (!text.trim()) softDeleteNote(db, id, now)
+  else if (mirror) updateNoteRow(db, id, { text, markdown, deletedAt: null }, now)
+  else insertNote(db, { id, entityId, text, now })
+  return { touched: [entityId] }
+}
+
+function markArchived(run: Run, name: string): Effect {
+  const id = entityOf(run, name)
+  const row = id && id !== SELF_ID ? getEntityRow(run.db, id) : undefined
+  if (!row) return
+  addTombstone(run.db, { kind: 'archived', ref: row.id, nameKey: row.name_key, now: run.now })
+  return { touched: [row.id] }
+}

@@ -1,0 +1,68 @@
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import type { VaultFact, VaultRelationship, VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, RelationRow } from '../db/row-types.ts'
+
+const MOST_RECORDS = 5_000
+
+/** The store as its own screens expect it: with the database's facts and relationships, without hidden entities. */
+export function projectStore(db: MemoryDb, store: VaultStore): VaultStore {
+  const isShown = (id: string) => {
+    const entity = entityById(store, id)
+    return entity !== undefined && !entity.archived
+  }
+  const { facts, relationships } = db.memo('projected-records', () => ({
+    facts: activeFacts(db),
+    relationships: activeRelationships(db),
+  }))
+  return {
+    ...store,
+    entities: byId(Object.values(store.entities).filter(entity => !entity.archived)),
+    facts: byId(facts.filter(fact => isShown(fact.subjectId))),
+    relationships: byId(relationships.filter(({ fromId, toId }) => isShown(fromId) && isShown(toId))),
+  }
+}
+
+function activeFacts(db: MemoryDb): VaultFact[] {
+  return db
+    .all<ItemRow>(
+      `SELECT id, legacy_fact_id, subject_id, predicate, object_text, statement, origin, created_by, source_meeting_id,
+         confidence, updated_at
+       FROM items WHERE rid IN (
+         SELECT rid FROM items WHERE status = 'active' AND +subject_id IN (SELECT id FROM entity_index)
+         ORDER BY sticky DESC, observed_at DESC LIMIT ${MOST_RECORDS})
+       ORDER BY sticky DESC, observed_at DESC`,
+    )
+    .map(row => ({
+      id: shownId(row.id, row.legacy_fact_id),
+      subjectId: row.subject_id,
+      predicate: row.predicate,
+      object: row.object_text ?? row.statement,
+      source: row.origin !== 'user_stated' ? 'meeting' : row.created_by === 'chat' ? 'chat' : 'manual',
+      ...(row.source_meeting_id ? { sourceMeetingId: row.source_meeting_id } : {}),
+      confidence: row.confidence,
+      updatedAt: row.updated_at,
+    }))
+}
+
+function activeRelationships(db: MemoryDb): VaultRelationship[] {
+  return db
+    .all<RelationRow>(`SELECT * FROM relations WHERE status = 'active' LIMIT ${MOST_RECORDS}`)
+    .map(row => ({
+      id: shownId(row.id, row.legacy_relationship_id),
+      fromId: row.from_id,
+      toId: row.to_id,
+      type: row.label || row.type,
+      source: row.origin === 'user_stated' ? 'manual' : 'meeting',
+      updatedAt: row.updated_at,
+    }))
+}
+
+/** A copied record keeps the id that it had in the store; one made from an attribute never had one. */
+function shownId(id: string, legacyId: string | null): string {
+  return legacyId && !legacyId.includes('|attr|') ? legacyId : id
+}
+
+function byId<T extends { id: string }>(records: T[]): Record<string, T> {
+  return Object.fromEntries(records.map(record => [record.id, record]))
+}

@@ -1,0 +1,8 @@
+import { USER_STATED } from '../edits/stated.ts'
+
+/** How a record is marked that comes from the identity store's side: every source but "meeting" is the user's own word. */
+export function provenanceOf(source: string, inferredBy: 'migration' | 'extraction:legacy') {
+  return source === 'meeting'
+    ? ({ origin: 'ai_inferred', sticky: false, confidence: 0.7, createdBy: inferredBy } as const)
+    : ({ ...USER_STATED, confidence: 0.95, createdBy: source === 'chat' ? 'chat' : 'user' } as const)
+}

@@ -1,0 +1,56 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { canonicalRelationType } from '../../../common/identity/relations.ts'
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { relationTargetKind } from '../../../common/memory/predicates.ts'
+
+/** Identity stays in the store's file; facts and relationships go to the database; notes, role and employer to both. */
+export function splitLegacyOps(
+  store: VaultStore,
+  ops: readonly VaultOp[],
+): { identityOps: VaultOp[]; memoryOps: VaultOp[] } {
+  const identityOps: VaultOp[] = []
+  const memoryOps: VaultOp[] = []
+  const created = new Set(['', 'self'])
+  const need = (name: unknown, kind: 'person' | 'org') => {
+    if (typeof name !== 'string' || created.has(normalizeNameKey(name)) || resolveEntityId(store, name))
+      return
+    created.add(normalizeNameKey(name))
+    identityOps.push({ op: 'upsertEntity', kind, name })
+  }
+
+  for (const op of ops) {
+    switch (op.op) {
+      case 'setFact':
+        need(op.subject, op.kind === 'org' ? 'org' : 'person')
+        break
+      case 'addRelationship':
+        need(op.from, 'person')
+        need(op.to, relationTargetKind(canonicalRelationType(op.type ?? '').type))
+        break
+      case 'deleteFact':
+      case 'deleteRelationship':
+        break
+      case 'addNote':
+      case 'setNote':
+        identityOps.push(op)
+        break
+      case 'setAttribute':
+        identityOps.push(op)
+        if (op.key === 'org') need(op.value, 'org')
+        else if (op.key !== 'role') continue
+        break
+      case 'deleteEntity':
+        identityOps.push({ op: 'setEntityArchived', entity: op.entity, archived: true })
+        break
+      default:
+        identityOps.push(op)
+        // Created with its own kind, so a later operation of this list must not create it as a person.
+        if (op.op === 'upsertEntity' && typeof op.name === 'string') created.add(normalizeNameKey(op.name))
+        continue
+    }
+    memoryOps.push(op)
+  }
+  return { identityOps, memoryOps }
+}

@@ -1,0 +1,129 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import {
+  DELETION_SCOPES,
+  type DeletionPreview,
+  type DeletionRequest,
+  type DeletionResult,
+} from '../../../common/memory/edits.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EntityRow } from '../db/row-types.ts'
+import { onMeetingEvent } from '../jobs/queue-work.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { getEntityRow, rowAliases, syncEntityIndex } from '../rows/entities.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { createUndo, type EntityScopeUndo } from '../rows/undo-records.ts'
+import { insertRow } from '../rows/write-row.ts'
+import { deleteEntityScoped, type EntityDeletionResult } from './entity-scopes.ts'
+import {
+  entityItemIds,
+  entityMeetingIds,
+  entityRelationIds,
+  researchTasksMentioning,
+} from './entity-selections.ts'
+import { compactAfterErasing } from './erase-history.ts'
+
+export function deletionPreview({ db }: MemoryContext, entityId: string): DeletionPreview {
+  const { name } = existingEntity(db, entityId)
+  return {
+    entityId,
+    name,
+    meetings: entityMeetingIds(db, entityId).length,
+    aiItems: entityItemIds(db, entityId, 'ai').length,
+    userItems: entityItemIds(db, entityId, 'user').length,
+    relations: entityRelationIds(db, entityId, 'all').length,
+    notes: db.scalar('SELECT COUNT(*) FROM notes WHERE entity_id = ? AND deleted_at IS NULL', entityId) ?? 0,
+    researchTasksMentioning: researchTasksMentioning(db, entityId, name).filter(task => !task.removed).length,
+    conversationsMentioning: 0,
+    transcriptsKept: true,
+  }
+}
+
+export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest): Promise<DeletionResult> {
+  const { db, identity } = ctx
+  const { entityId, scope } = request
+  const entity = existingEntity(db, entityId)
+  if (entityId === SELF_ID) throw new Error('self-cannot-delete')
+  if (!DELETION_SCOPES.includes(scope)) throw new Error('scope-unknown')
+  if (scope === 'permanent' && normalizeNameKey(request.confirmName ?? '') !== entity.name_key)
+    throw new Error('confirm-name-mismatch')
+
+  const { undoPayload, ...removed } = deleteEntityScoped(db, entity, request, ctx.nowIso())
+  try {
+    const ops = identityOpsFor(entityId, { scope, undoPayload })
+    if (ops.length > 0) await identity.applyOps(ops)
+    if (scope === 'permanent') {
+      await identity.eraseTraces({ id: entityId, names: [entity.name, ...rowAliases(entity)] })
+      compactAfterErasing(db)
+    }
+  } catch (error) {
+    // A contact that is still in the store shows again, so that the user can try once more.
+    syncEntityIndex(db, identity.store)
+    throw error
+  } finally {
+    ctx.emitChanged([entityId])
+  }
+  return {
+    ...removed,
+    undoToken: undoPayload && createUndo(db, { kind: 'entity_scope', payload: undoPayload }, ctx.nowIso()),
+  }
+}
+
+/** Brings back a hidden contact. */
+export async function restoreEntity(ctx: MemoryContext, entityId: string): Promise<boolean> {
+  const entity = getEntityRow(ctx.db, entityId)
+  if (!entity) return false
+  await ctx.identity.applyOps([{ op: 'setEntityArchived', entity: entityId, archived: false }])
+  insertAudit(ctx.db, {
+    actor: 'user',
+    op: 'restore_entity',
+    targetType: 'entity',
+    targetId: entityId,
+    summary: `Restored ${entity.name}`,
+    now: ctx.nowIso(),
+  })
+  ctx.emitChanged([entityId])
+  return true
+}
+
+export async function reverseEntityScope(ctx: MemoryContext, saved: EntityScopeUndo): Promise<void> {
+  const { db } = ctx
+  const { entityId } = saved
+  if (saved.kind === 'restore_entity') {
+    await restoreEntity(ctx, entityId)
+    return
+  }
+  await ctx.identity.applyOps(attendanceOps(entityId, saved.meetingIds, true))
+  db.tx(() => {
+    for (const row of saved.meetingEntities)
+      if (getMeetingRow(db, row.meeting_id)) insertRow(db, 'meeting_entities', row, 'OR IGNORE')
+    for (const { meeting_id, speaker_id } of saved.meetingSpeakers) {
+      const speaker = 'WHERE meeting_id = ? AND speaker_id = ?'
+      db.run(`UPDATE meeting_speakers SET entity_id = ? ${speaker}`, entityId, meeting_id, speaker_id)
+      db.run(`UPDATE evidence SET speaker_entity_id = ? ${speaker}`, entityId, meeting_id, speaker_id)
+    }
+  })
+  for (const meetingId of saved.meetingIds) onMeetingEvent(ctx, 'speakersChanged', meetingId)
+  ctx.emitChanged([entityId])
+}
+
+function identityOpsFor(
+  entity: string,
+  { scope, undoPayload }: Pick<EntityDeletionResult, 'scope' | 'undoPayload'>,
+): VaultOp[] {
+  if (scope === 'remove_from_vault') return [{ op: 'setEntityArchived', entity, archived: true }]
+  if (scope === 'permanent') return [{ op: 'deleteEntity', entity }]
+  return undoPayload?.kind === 'relink_meetings' ? attendanceOps(entity, undoPayload.meetingIds, false) : []
+}
+
+function attendanceOps(person: string, meetingIds: string[], attending: boolean): VaultOp[] {
+  return meetingIds.map(meetingId => ({ op: 'setPersonMeetingAttendance', person, meetingId, attending }))
+}
+
+function existingEntity(db: MemoryDb, id: string): EntityRow {
+  const row = getEntityRow(db, id)
+  if (!row) throw new Error('entity-not-found')
+  return row
+}

@@ -1,0 +1,157 @@
+/** The database's side of removing a contact, in four scopes. Transcripts are never touched. */
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { DeletionRequest, DeletionResult } from '../../../common/memory/edits.ts'
+import { CONTEXT_COLUMNS } from '../contacts/move-references.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { deleteEntityRow, rowAliases } from '../rows/entities.ts'
+import { deleteItemRows, getItemRow } from '../rows/items.ts'
+import { purgeNotes } from '../rows/notes.ts'
+import { quotedId } from '../rows/proposals.ts'
+import { deleteRelationRows } from '../rows/relations.ts'
+import { addTombstone, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import type { EntityScopeUndo } from '../rows/undo-records.ts'
+import { deleteVector } from '../rows/write-row.ts'
+import {
+  entityItemIds,
+  entityMeetingIds,
+  entityRelationIds,
+  researchTasksMentioning,
+} from './entity-selections.ts'
+import { eraseHistory } from './erase-history.ts'
+
+export interface EntityDeletionResult extends Omit<DeletionResult, 'undoToken'> {
+  undoPayload: EntityScopeUndo | null
+}
+
+type Outcome = Partial<EntityDeletionResult>
+
+export function deleteEntityScoped(
+  db: MemoryDb,
+  entity: EntityRow,
+  { scope, meetingIds = [] }: Pick<DeletionRequest, 'scope' | 'meetingIds'>,
+  now: string,
+): EntityDeletionResult {
+  const audit = (op: string, summary: string, more = {}) =>
+    insertAudit(db, { actor: 'user', op, targetType: 'entity', targetId: entity.id, summary, now, ...more })
+
+  const outcome = db.tx((): Outcome => {
+    switch (scope) {
+      case 'remove_from_vault':
+        addTombstone(db, { kind: 'archived', ref: entity.id, nameKey: entity.name_key, now })
+        db.run('UPDATE entity_index SET archived = 1 WHERE id = ?', entity.id)
+        audit('archive_entity', `Removed ${entity.name} from Contacts`)
+        return { undoPayload: { kind: 'restore_entity', entityId: entity.id } }
+      case 'unlink_meetings': {
+        const chosen = meetingIds.length > 0 ? [...new Set(meetingIds)] : entityMeetingIds(db, entity.id)
+        audit('unlink_meetings', `Unlinked ${entity.name} from ${chosen.length} meetings`, {
+          targetType: 'meeting_link',
+          after: { meetingIds: chosen },
+        })
+        return { unlinkedMeetings: chosen.length, undoPayload: unlinkMeetings(db, entity.id, chosen) }
+      }
+      case 'delete_ai_memories':
+        audit('delete_ai_memories', `Deleted what the AI learned about ${entity.name}`)
+        return deleteAiMemories(db, entity.id, now)
+      case 'permanent': {
+        const removed = deletePermanently(db, entity, now)
+        audit('delete_permanent', `Permanently deleted ${entity.name}`)
+        return removed
+      }
+    }
+  })
+  return {
+    scope,
+    removedItems: 0,
+    removedRelations: 0,
+    removedNotes: 0,
+    unlinkedMeetings: 0,
+    undoPayload: null,
+    ...outcome,
+  }
+}
+
+function unlinkMeetings(db: MemoryDb, entityId: string, meetingIds: string[]): EntityScopeUndo {
+  const chosen = 'meeting_id IN (SELECT value FROM json_each(?))'
+  const values = [entityId, JSON.stringify(meetingIds)]
+  const meetingEntities = db.all<MeetingEntityRow>(
+    `DELETE FROM meeting_entities WHERE entity_id = ? AND ${chosen} RETURNING *`,
+    ...values,
+  )
+  const meetingSpeakers = db.all<MeetingSpeakerRow>(
+    `SELECT * FROM meeting_speakers WHERE entity_id = ? AND ${chosen}`,
+    ...values,
+  )
+  db.run(`UPDATE meeting_speakers SET entity_id = NULL WHERE entity_id = ? AND ${chosen}`, ...values)
+  db.run(
+    `DELETE FROM segment_entities WHERE entity_id = ? AND segment_rid IN (SELECT rid FROM segments WHERE ${chosen})`,
+    ...values,
+  )
+  db.run(`UPDATE evidence SET speaker_entity_id = NULL WHERE speaker_entity_id = ? AND ${chosen}`, ...values)
+  return { kind: 'relink_meetings', entityId, meetingIds, meetingEntities, meetingSpeakers }
+}
+
+function deleteAiMemories(db: MemoryDb, entityId: string, now: string) {
+  const itemIds = entityItemIds(db, entityId, 'ai')
+  for (const id of itemIds) tombstoneItemEvidence(db, getItemRow(db, id)!, now)
+  db.run('DELETE FROM entity_summaries WHERE entity_id = ?', entityId)
+  deleteVector(db, 'entity', entityId)
+  addTombstone(db, { kind: 'ai_memory', ref: entityId, meetingCutoff: now, now })
+  return {
+    removedItems: deleteItemRows(db, itemIds),
+    removedRelations: deleteRelationRows(db, entityRelationIds(db, entityId, 'ai')),
+  }
+}
+
+const CLEARED_REFERENCES = [
+  ['items', 'owner_id'],
+  ['items', 'counterparty_id'],
+  ['items', 'object_entity_id'],
+  ['items', 'original_object_entity_id'],
+  ...CONTEXT_COLUMNS,
+] as const
+
+function deletePermanently(db: MemoryDb, entity: EntityRow, now: string): Outcome {
+  const { id } = entity
+  const names = [entity.name, ...rowAliases(entity)]
+  const noteIds = db.column('SELECT id FROM notes WHERE entity_id = ?', id)
+  const recordIds = [
+    ...entityItemIds(db, id, 'ai'),
+    ...entityItemIds(db, id, 'user'),
+    ...entityRelationIds(db, id, 'all'),
+  ]
+
+  const ai = deleteAiMemories(db, id, now)
+  const removed = {
+    removedItems: ai.removedItems + deleteItemRows(db, entityItemIds(db, id, 'all')),
+    removedRelations: ai.removedRelations + deleteRelationRows(db, entityRelationIds(db, id, 'all')),
+    removedNotes: purgeNotes(db, noteIds),
+  }
+  for (const [table, column] of CLEARED_REFERENCES)
+    db.run(`UPDATE ${table} SET ${column} = NULL, updated_at = ? WHERE ${column} = ?`, now, id)
+  db.run('DELETE FROM meeting_entities WHERE entity_id = ?', id)
+  db.run('DELETE FROM segment_entities WHERE entity_id = ?', id)
+  db.run('UPDATE meeting_speakers SET entity_id = NULL WHERE entity_id = ?', id)
+  db.run('UPDATE evidence SET speaker_entity_id = NULL WHERE speaker_entity_id = ?', id)
+  db.run('DELETE FROM meeting_projects WHERE project_id = ?', id)
+  db.run(
+    `DELETE FROM proposals WHERE status = 'pending' AND (entity_id = ? OR instr(changes_json, ?))`,
+    id,
+    quotedId(id),
+  )
+
+  for (const task of researchTasksMentioning(db, id, entity.name))
+    db.run(
+      `UPDATE research_tasks SET redacted = 1, answer = NULL, evidence_json = NULL, citations_json = '[]' WHERE id = ?`,
+      task.id,
+    )
+  for (const nameKey of new Set(names.map(normalizeNameKey).filter(Boolean))) {
+    addTombstone(db, { kind: 'name', ref: id, nameKey, meetingCutoff: now, now })
+    db.run('DELETE FROM entity_candidates WHERE name_key = ?', nameKey)
+  }
+  addTombstone(db, { kind: 'entity', ref: id, now })
+  deleteEntityRow(db, entity)
+  eraseHistory(db, { id, names, recordIds, noteIds })
+  return removed
+}

@@ -1,0 +1,46 @@
+/** What the memory holds about one entity. */
+import type { MemoryDb } from '../db/memory-db.ts'
+import { quotedId } from '../rows/proposals.ts'
+import { mentionsName } from './name-mentions.ts'
+
+/** What the AI inferred, what the user stated, or both. */
+type Selection = 'ai' | 'user' | 'all'
+
+const ORIGIN = { ai: `origin != 'user_stated'`, user: `origin = 'user_stated'`, all: 'TRUE' }
+
+/** An inferred item counts as soon as it involves the entity; the user's own only when it is about it. */
+export function entityItemIds(db: MemoryDb, entityId: string, selection: Selection): string[] {
+  const involved = selection === 'ai' ? ', owner_id, counterparty_id, object_entity_id' : ''
+  return db.column(
+    `SELECT id FROM items WHERE ${ORIGIN[selection]} AND ? IN (subject_id, original_subject_id${involved})`,
+    entityId,
+  )
+}
+
+export function entityRelationIds(db: MemoryDb, entityId: string, selection: Selection): string[] {
+  return db.column(
+    `SELECT id FROM relations WHERE ${ORIGIN[selection]} AND (from_id = ? OR to_id = ?)`,
+    entityId,
+    entityId,
+  )
+}
+
+export function entityMeetingIds(db: MemoryDb, entityId: string): string[] {
+  return db.column('SELECT DISTINCT meeting_id FROM meeting_entities WHERE entity_id = ?', entityId)
+}
+
+/** Tasks that the user removed are among them: their rows stay in the table. */
+export function researchTasksMentioning(
+  db: MemoryDb,
+  entityId: string,
+  name: string,
+): Array<{ id: string; removed: boolean }> {
+  return db
+    .all<{ id: string; answer: string | null; deleted_at: string | null; refers: number | null }>(
+      'SELECT id, answer, deleted_at, instr(entity_refs_json, ?) OR instr(evidence_json, ?) AS refers FROM research_tasks',
+      quotedId(entityId),
+      quotedId(entityId),
+    )
+    .filter(task => task.refers || mentionsName(task.answer ?? '', name))
+    .map(task => ({ id: task.id, removed: task.deleted_at !== null }))
+}

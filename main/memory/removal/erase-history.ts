@@ -1,0 +1,77 @@
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { AuditRow, ProposalRow } from '../db/row-types.ts'
+import { changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
+import { mentionsName } from './name-mentions.ts'
+
+export interface ErasedEntity {
+  id: string
+  names: string[]
+  /** Its items and relations. */
+  recordIds: string[]
+  noteIds: string[]
+}
+
+/** Removes the copies of a permanently deleted entity's records: audit rows, undo records, decided proposals, quotes. */
+export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
+  const quoted = quotedId(entity.id)
+  const tellsOf = (text: string) =>
+    text.includes(quoted) || entity.names.some(name => mentionsName(text.replaceAll('\\n', ' '), name))
+
+  const proposalIds = eraseProposals(db, entity, tellsOf)
+  const audit = db.all<AuditRow>('SELECT * FROM audit')
+  const details = (row: AuditRow) => `${row.before_json} ${row.after_json}`
+  const targets = new Set([
+    entity.id,
+    ...entity.recordIds,
+    ...entity.noteIds,
+    ...proposalIds,
+    // Records that were deleted earlier are only known from the audit row of their deletion.
+    ...audit
+      .filter(row => row.op.startsWith('delete_') && details(row).includes(quoted))
+      .map(row => row.target_id),
+  ])
+  for (const row of audit) {
+    const isOwn = targets.has(row.target_id)
+    if (isOwn) db.run('DELETE FROM undo WHERE token = ?', row.undo_token)
+    if (isOwn || row.summary.includes(entity.id) || tellsOf(`${row.summary} ${details(row)}`))
+      db.run('DELETE FROM audit WHERE id = ?', row.id)
+  }
+  for (const { token, payload_json } of db.all<{ token: string; payload_json: string }>('SELECT * FROM undo'))
+    if (tellsOf(payload_json)) db.run('DELETE FROM undo WHERE token = ?', token)
+
+  for (const noteId of entity.noteIds) db.run('DELETE FROM evidence WHERE note_id = ?', noteId)
+  // Other contacts' summaries are derived, and are written anew with their next change.
+  for (const { entity_id, text } of db.all<{ entity_id: string; text: string }>(
+    'SELECT * FROM entity_summaries',
+  ))
+    if (tellsOf(text)) db.run('DELETE FROM entity_summaries WHERE entity_id = ?', entity_id)
+  db.run('DELETE FROM jobs WHERE instr(payload_json, ?)', quoted)
+}
+
+/** Returns the ids of the proposals that went altogether. */
+function eraseProposals(db: MemoryDb, entity: ErasedEntity, tellsOf: (text: string) => boolean): string[] {
+  const erased: string[] = []
+  for (const row of db.all<ProposalRow>('SELECT * FROM proposals')) {
+    const isOwn = row.entity_id === entity.id || entity.noteIds.includes(row.source_ref ?? '')
+    if (!isOwn && !tellsOf(row.changes_json)) continue
+    // What waits for review and only shares the name may be about somebody else.
+    const isAbout = (change: ProposalChange, json = JSON.stringify(change)) =>
+      isUndecided(change) ? json.includes(quotedId(entity.id)) : tellsOf(json)
+    const kept = isOwn ? [] : changesOf(row).filter(change => !isAbout(change))
+    if (kept.length > 0)
+      db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(kept), row.id)
+    else {
+      db.run('DELETE FROM proposals WHERE id = ?', row.id)
+      erased.push(row.id)
+    }
+  }
+  return erased
+}
+
+/** Deleted rows leave tokens in the full-text indexes and whole pages in the write-ahead log until these are compacted. */
+export function compactAfterErasing(db: MemoryDb): void {
+  for (const table of ['entity_fts', 'items_fts', 'notes_fts'])
+    db.exec(`INSERT INTO ${table} (${table}) VALUES ('optimize')`)
+  db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+}

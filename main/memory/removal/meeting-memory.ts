@@ -1,0 +1,87 @@
+/** Takes back what was learned from one meeting. What the user stated or confirmed always stays. */
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EvidenceTarget } from '../db/row-types.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { deleteItemRows } from '../rows/items.ts'
+import { clearMeetingSegments } from '../rows/meetings.ts'
+import { deleteRelationRows } from '../rows/relations.ts'
+import { addTombstone } from '../rows/tombstones.ts'
+
+/** The condition for an item or relation that may be removed without the user asking. */
+export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
+
+/** Before a meeting is extracted again. Retracted items stay too, since they block their statement. */
+export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
+  const resettableItem = `${AUTOMATIC} AND status != 'retracted'`
+  db.tx(() => {
+    const items = [
+      ...deleteEvidence(db, meetingId, 'item', resettableItem),
+      ...db.column('SELECT id FROM items WHERE source_meeting_id = ?', meetingId),
+    ]
+    const relations = deleteEvidence(db, meetingId, 'relation', AUTOMATIC)
+    deleteItemRows(db, withoutEvidence(db, 'item', items, resettableItem))
+    deleteRelationRows(
+      db,
+      withoutEvidence(db, 'relation', relations, `${AUTOMATIC} AND legacy_relationship_id IS NULL`),
+    )
+    db.run(
+      `DELETE FROM proposals WHERE status = 'pending' AND source IN ('meeting', 'identity', 'project_link') AND source_ref = ?`,
+      meetingId,
+    )
+    db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin = 'auto'`, meetingId)
+    db.run('DELETE FROM entity_candidates WHERE meeting_id = ?', meetingId)
+  })
+}
+
+/** After a meeting was deleted. */
+export function purgeMeetingMemory(db: MemoryDb, meetingId: string, now: string): { removedItems: number } {
+  return db.tx(() => {
+    clearMeetingSegments(db, meetingId)
+    const items = deleteEvidence(db, meetingId, 'item', 'TRUE')
+    const relations = deleteEvidence(db, meetingId, 'relation', 'TRUE')
+    const removedItems = deleteItemRows(db, withoutEvidence(db, 'item', items, AUTOMATIC))
+    deleteRelationRows(db, withoutEvidence(db, 'relation', relations, AUTOMATIC))
+    for (const table of [
+      'evidence',
+      'meeting_entities',
+      'meeting_speakers',
+      'meeting_projects',
+      'entity_candidates',
+    ])
+      db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
+    db.run(`DELETE FROM proposals WHERE status = 'pending' AND source_ref = ?`, meetingId)
+    for (const kind of ['index', 'extract', 'embed'])
+      db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)
+    db.run('DELETE FROM meetings WHERE id = ?', meetingId)
+    addTombstone(db, { kind: 'meeting', ref: meetingId, now })
+    insertAudit(db, {
+      actor: 'system',
+      op: 'purge_meeting',
+      targetType: 'meeting_link',
+      targetId: meetingId,
+      summary: 'Removed memory derived from a deleted meeting',
+      now,
+    })
+    return { removedItems }
+  })
+}
+
+/** The meeting's evidence for the targets that meet `condition`; returns the ids of those targets. */
+function deleteEvidence(db: MemoryDb, meetingId: string, type: EvidenceTarget, condition: string): string[] {
+  return db.column(
+    `DELETE FROM evidence WHERE meeting_id = ? AND +target_type = ?
+     AND EXISTS (SELECT 1 FROM ${type}s target WHERE target.id = evidence.target_id AND ${condition})
+     RETURNING target_id`,
+    meetingId,
+    type,
+  )
+}
+
+function withoutEvidence(db: MemoryDb, type: EvidenceTarget, ids: string[], condition: string): string[] {
+  return db.column(
+    `SELECT id FROM ${type}s target WHERE id IN (SELECT value FROM json_each(?)) AND ${condition}
+     AND NOT EXISTS (SELECT 1 FROM evidence WHERE target_type = ? AND target_id = target.id)`,
+    JSON.stringify(ids),
+    type,
+  )
+}

@@ -1,0 +1,39 @@
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EvidenceTarget } from '../db/row-types.ts'
+import { DAY_MS, dayOf } from '../db/times.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { deleteItemRows } from '../rows/items.ts'
+import { deleteRelationRows } from '../rows/relations.ts'
+import { AUTOMATIC } from './meeting-memory.ts'
+
+/** Removes what the AI learned and no meeting has repeated within the retention period. */
+export function retentionSweep(
+  db: MemoryDb,
+  retentionDays: number | null,
+  now: string,
+): { removedItems: number; removedRelations: number } {
+  if (!retentionDays || retentionDays <= 0) return { removedItems: 0, removedRelations: 0 }
+  const cutoff = dayOf(new Date(Math.max(0, Date.parse(now) - retentionDays * DAY_MS)).toISOString())
+  const agedOut = (type: EvidenceTarget) =>
+    db.column(
+      `SELECT id FROM ${type}s target WHERE ${AUTOMATIC} AND ? > (
+         SELECT MAX(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+         WHERE e.target_type = ? AND e.target_id = target.id)`,
+      cutoff,
+      type,
+    )
+  return db.tx(() => {
+    const removedItems = deleteItemRows(db, agedOut('item'))
+    const removedRelations = deleteRelationRows(db, agedOut('relation'))
+    if (removedItems + removedRelations > 0)
+      insertAudit(db, {
+        actor: 'system',
+        op: 'retention_sweep',
+        targetType: 'item',
+        targetId: 'retention',
+        summary: `Aged out ${removedItems} AI memories older than ${retentionDays} days`,
+        now,
+      })
+    return { removedItems, removedRelations }
+  })
+}

@@ -1,0 +1,50 @@
+import { rm } from 'node:fs/promises'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { emptyVaultStore, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { IdentityStore } from '../../identity/ports.ts'
+import { followIdentity } from '../contacts/follow-identity.ts'
+import type { MemoryContext, MemoryIdentity } from '../context.ts'
+import { queueReconcile } from '../jobs/queue-work.ts'
+import { vaultBackupPath } from '../legacy/migrate-vault.ts'
+
+/** Holds the identity store as last seen, and keeps the database in step with every new version of it. */
+export class IdentityMirror implements MemoryIdentity {
+  readonly #ctx: MemoryContext
+  readonly #source: IdentityStore
+  readonly #onOwnChange: (store: VaultStore) => void
+  #store = emptyVaultStore()
+
+  constructor(ctx: MemoryContext, source: IdentityStore, onOwnChange: (store: VaultStore) => void) {
+    this.#ctx = ctx
+    this.#source = source
+    this.#onOwnChange = onOwnChange
+  }
+
+  get store(): VaultStore {
+    return this.#store
+  }
+
+  follow(store: VaultStore): void {
+    const before = this.#store
+    this.#store = store
+    if (followIdentity(this.#ctx.db, before, store, this.#ctx.nowIso())) queueReconcile(this.#ctx)
+  }
+
+  async reload(): Promise<void> {
+    this.follow(await this.#source.getStore())
+  }
+
+  async applyOps(ops: readonly VaultOp[], source = 'manual'): Promise<VaultStore> {
+    const store = await this.#source.applyOps(ops, source)
+    this.follow(store)
+    this.#onOwnChange(store)
+    return store
+  }
+
+  async eraseTraces(entity: { id: string; names: readonly string[] }): Promise<void> {
+    this.follow(await this.#source.eraseTraces(entity))
+    const path = this.#source.filePath()
+    if (path) await rm(vaultBackupPath(path), { force: true })
+    this.#ctx.db.run(`DELETE FROM meta WHERE key = 'vault_backup_path'`)
+  }
+}

@@ -1,0 +1,240 @@
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MeetingEventKind } from '../../../common/meeting.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import type { MemoryServiceSettings } from '../../../common/memory/status.ts'
+import { messageOf } from '../../../common/values.ts'
+import type { UsageReport } from '../../ai/llm-usage.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import { inBackground } from '../../basics/in-background.ts'
+import type { Push } from '../../basics/push.ts'
+import type { IdentityStore } from '../../identity/ports.ts'
+import { logErrorOnce } from '../../logs/error-log.ts'
+import { ensureSelfEntity } from '../contacts/self-entity.ts'
+import type { LeasePort, MeetingsProvider, MemoryContext, ReadContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
+import { dayOf } from '../db/times.ts'
+import { JobQueue } from '../jobs/job-queue.ts'
+import { onMeetingEvent, queueReconcile, queueRetentionSweep } from '../jobs/queue-work.ts'
+import { allowNetwork, runJob } from '../jobs/run-job.ts'
+import { migrateVaultToDb } from '../legacy/migrate-vault.ts'
+import { type NameResolver, nameResolver } from '../rows/names.ts'
+import { pendingProposalCount } from '../rows/proposals.ts'
+import { recordUsage } from './ai-usage.ts'
+import { IdentityMirror } from './identity-mirror.ts'
+import { cachedMeetings } from './meeting-list-cache.ts'
+import { type CreateRecordSync, NO_LEASES, type RecordSync } from './record-sync.ts'
+import { loadSettings } from './settings.ts'
+import { memoryStatus } from './status.ts'
+
+export interface MemoryServiceDeps {
+  scope: AccountScope & { userId: string }
+  /** The service closes it. */
+  db: MemoryDb
+  identity: IdentityStore
+  meetings: MeetingsProvider
+  llm: MemoryContext['llm']
+  /** To every window. */
+  push: Push
+  isRecording(): boolean
+  uiLanguage(): MemoryLanguage
+  createSync: CreateRecordSync | null
+  onRemoteApplied(kinds: string[]): void
+  now(): Date
+}
+
+type Ids = Iterable<string | null | undefined>
+
+const STATUS_INTERVAL_MS = 2_000
+
+/** One account's memory from open to close: the state behind `MemoryContext`. What it can do is in `operations.ts`. */
+export class MemoryService implements MemoryContext {
+  readonly userId: string
+  readonly db: MemoryDb
+  readonly llm: MemoryContext['llm']
+  readonly push: Push
+  readonly identity: IdentityMirror
+  readonly meetings: ReturnType<typeof cachedMeetings>
+  readonly jobs: JobQueue
+  readonly liveLinks = new Map<string, Map<number, string>>()
+  settings: Readonly<MemoryServiceSettings>
+  migrated = false
+  embedUnavailable = false
+  lastError: string | null = null
+  sync: RecordSync | null = null
+
+  readonly #deps: MemoryServiceDeps
+  readonly #closing = new AbortController()
+  readonly #changeListeners: Array<() => void> = []
+  #statusTimer: NodeJS.Timeout | undefined
+  #statusSentAt = 0
+
+  constructor(deps: MemoryServiceDeps) {
+    this.#deps = deps
+    this.userId = deps.scope.userId
+    this.db = deps.db
+    this.llm = deps.llm
+    this.push = deps.push
+    this.settings = loadSettings(deps.db)
+    this.identity = new IdentityMirror(this, deps.identity, store => this.sync?.noteIdentity(store))
+    this.meetings = cachedMeetings(deps.meetings, deps.now)
+    this.jobs = new JobQueue({
+      db: deps.db,
+      now: deps.now,
+      isRecording: deps.isRecording,
+      run: job => runJob(this, job),
+      allowNetwork: job => allowNetwork(this, job),
+      onChange: () => this.emitStatus(),
+      onError: error => logErrorOnce('memory', 'job queue failed', error),
+    })
+  }
+
+  get signal(): AbortSignal {
+    return this.#closing.signal
+  }
+
+  get leases(): LeasePort {
+    return this.sync?.leasePort() ?? NO_LEASES
+  }
+
+  /** Makes the memory ready for requests. No background work runs before `start`. */
+  async open(): Promise<void> {
+    const { scope, db, identity, createSync } = this.#deps
+    const onApplied = (kinds: string[]) => this.#remoteChangesApplied(kinds)
+    this.sync = (await createSync?.({ scope, db, identity, onApplied })) ?? null
+    if (!getMeta(db, 'user_id')) setMeta(db, 'user_id', this.userId)
+    if (!getMeta(db, 'created_at')) setMeta(db, 'created_at', this.nowIso())
+    await this.identity.reload()
+    await this.#migrate()
+    await ensureSelfEntity(this, scope.email)
+    await this.identity.reload()
+    queueReconcile(this)
+    queueRetentionSweep(this, dayOf(this.nowIso()))
+  }
+
+  start(): void {
+    this.jobs.start()
+    this.sync?.start()
+    this.emitStatus(true)
+  }
+
+  close(): void {
+    this.sync?.stop()
+    this.jobs.stop()
+    this.#closing.abort()
+    clearTimeout(this.#statusTimer)
+    this.db.close()
+  }
+
+  now(): Date {
+    return this.#deps.now()
+  }
+
+  nowIso(): string {
+    return this.now().toISOString()
+  }
+
+  lang(): MemoryLanguage {
+    return this.#deps.uiLanguage()
+  }
+
+  ownerDisplayName(): string | null {
+    const { store } = this.identity
+    return store.profile?.name?.trim() || entityById(store, SELF_ID)?.name.trim() || null
+  }
+
+  names(): NameResolver {
+    return nameResolver(this.db, this.ownerDisplayName())
+  }
+
+  readCtx(): ReadContext {
+    return { db: this.db, names: this.names(), nowIso: this.nowIso(), lang: this.lang() }
+  }
+
+  emitChanged(entityIds: Ids = [], projectIds: Ids = []): void {
+    if (!this.db.isOpen) return
+    for (const listener of this.#changeListeners) listener()
+    const distinct = (ids: Ids) => [...new Set(ids)].flatMap(id => id || [])
+    const changed = distinct(entityIds)
+    this.push('memory:changed', {
+      entityIds: changed.filter(id => !id.startsWith('project:')),
+      projectIds: distinct([...projectIds, ...changed.filter(id => id.startsWith('project:'))]),
+      proposals: pendingProposalCount(this.db),
+    })
+  }
+
+  onChanged(listener: () => void): void {
+    this.#changeListeners.push(listener)
+  }
+
+  emitStatus(force = false): void {
+    if (!this.db.isOpen) return
+    if (!force) {
+      const wait = Math.max(0, this.#statusSentAt + STATUS_INTERVAL_MS - Date.now())
+      this.#statusTimer ??= setTimeout(
+        () => this.emitStatus(true),
+        Math.min(wait, STATUS_INTERVAL_MS),
+      ).unref()
+      return
+    }
+    clearTimeout(this.#statusTimer)
+    this.#statusTimer = undefined
+    this.#statusSentAt = Date.now()
+    inBackground('memory', 'status not sent', () => this.push('memory:statusChanged', memoryStatus(this)))
+  }
+
+  onLocalChange(): void {
+    this.sync?.noteLocalChange()
+  }
+
+  onMeetingEvent(kind: MeetingEventKind, meetingId: string): void {
+    this.meetings.forget()
+    onMeetingEvent(this, kind, meetingId)
+  }
+
+  /** When the meeting's memory was purged because it was deleted, here or on another device. */
+  meetingTombstonedAt(meetingId: string): string | null {
+    return (
+      this.db.scalar<string>(
+        `SELECT created_at FROM tombstones WHERE kind = 'meeting' AND ref = ?`,
+        meetingId,
+      ) ?? null
+    )
+  }
+
+  recordUsage(report: UsageReport): void {
+    recordUsage(this, report)
+  }
+
+  /** A failure leaves the identity store in charge of its facts; the next open tries again. */
+  async #migrate(): Promise<void> {
+    try {
+      const path = this.#deps.identity.filePath()
+      const { pendingOrgOps, orgOpsSource } = migrateVaultToDb(
+        this.db,
+        this.identity.store,
+        path,
+        this.nowIso(),
+      )
+      this.migrated = true
+      if (pendingOrgOps.length > 0) await this.identity.applyOps(pendingOrgOps, orgOpsSource)
+    } catch (error) {
+      this.lastError = `migration failed: ${messageOf(error)}`
+    }
+  }
+
+  #remoteChangesApplied(kinds: string[]): void {
+    if (!this.db.isOpen) return
+    inBackground('memory', 'remote changes not followed', async () => {
+      if (kinds.includes('settings')) {
+        this.settings = loadSettings(this.db)
+        queueReconcile(this)
+      }
+      if (kinds.includes('entity') || kinds.includes('profile')) await this.identity.reload()
+      this.emitChanged()
+      this.emitStatus()
+    })
+    this.#deps.onRemoteApplied(kinds)
+  }
+}

@@ -1,0 +1,32 @@
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MemorySyncStatus } from '../../../common/memory/status.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import type { IdentityStore } from '../../identity/ports.ts'
+import type { LeasePort } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+
+/** What the memory asks of the service that carries its records to the account's other devices. */
+export interface RecordSync {
+  start(): void
+  stop(): void
+  noteLocalChange(): void
+  noteIdentity(store: VaultStore): void
+  leasePort(): LeasePort
+  status(): MemorySyncStatus
+  syncNow(): Promise<MemorySyncStatus>
+}
+
+/** Called as soon as the database is open, so that it sees every write; started once the memory is ready. */
+export type CreateRecordSync = (memory: {
+  scope: AccountScope & { userId: string }
+  db: MemoryDb
+  identity: IdentityStore
+  /** With the kinds of record that arrived from other devices. */
+  onApplied(kinds: string[]): void
+}) => RecordSync | Promise<RecordSync>
+
+export const NO_LEASES: LeasePort = {
+  acquire: async () => null,
+  done: async () => {},
+  release: async () => {},
+}

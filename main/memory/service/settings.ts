@@ -1,0 +1,37 @@
+import { DEFAULT_MEMORY_SETTINGS, type MemoryServiceSettings } from '../../../common/memory/status.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
+import { queueReconcile, queueRetentionSweep } from '../jobs/queue-work.ts'
+
+export function loadSettings(db: MemoryDb): MemoryServiceSettings {
+  const stored = parseJson(getMeta(db, 'settings') ?? '')
+  return patched(DEFAULT_MEMORY_SETTINGS, isRecord(stored) ? stored : {})
+}
+
+export function setSettings(
+  ctx: MemoryContext,
+  patch: Partial<MemoryServiceSettings> = {},
+): MemoryServiceSettings {
+  const settings = patched(ctx.settings, patch)
+  setMeta(ctx.db, 'settings', JSON.stringify(settings))
+  ctx.settings = settings
+  if ('retentionDays' in patch) queueRetentionSweep(ctx, ctx.nowIso())
+  if (patch.paused === false || patch.semanticIndex === true) queueReconcile(ctx)
+  ctx.emitStatus(true)
+  return settings
+}
+
+/** A value of the wrong kind is ignored. */
+function patched(settings: MemoryServiceSettings, patch: Record<string, unknown>): MemoryServiceSettings {
+  const flag = (key: Exclude<keyof MemoryServiceSettings, 'retentionDays'>) =>
+    typeof patch[key] === 'boolean' ? patch[key] : settings[key]
+  const days = patch.retentionDays
+  return {
+    retentionDays: days === null || (typeof days === 'number' && days > 0) ? days : settings.retentionDays,
+    paused: flag('paused'),
+    autoApplyLowRisk: flag('autoApplyLowRisk'),
+    semanticIndex: flag('semanticIndex'),
+  }
+}

@@ -1,0 +1,32 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { MemoryBridge } from '../../identity/ports.ts'
+import { NotReadyError } from '../errors.ts'
+import { enqueueMeeting } from '../jobs/queue-work.ts'
+import { rebuild } from '../jobs/rebuild.ts'
+import { applyLegacyMemoryOps } from '../legacy/apply-ops.ts'
+import { projectStore } from '../legacy/project-store.ts'
+import { splitLegacyOps } from '../legacy/split-ops.ts'
+import type { MemoryService } from './memory-service.ts'
+
+/** An open memory as the identity store sees it. */
+export function vaultBridge(memory: MemoryService): MemoryBridge {
+  return {
+    ready: userId => userId === memory.userId && memory.db.isOpen && memory.migrated,
+    project: store => projectStore(memory.db, store),
+    splitLegacyOps,
+    applyLegacyMemoryOps: (store, ops, source) => applyLegacyMemoryOps(memory, store, ops, source),
+    identityChanged(store, ops) {
+      memory.identity.follow(store)
+      memory.sync?.noteIdentity(store)
+      memory.emitChanged(ops.map(op => ('entity' in op && typeof op.entity === 'string' ? op.entity : null)))
+    },
+    enqueueMeeting: meetingId => enqueueMeeting(memory, meetingId),
+    rebuildAll: async () => rebuild(memory, { scope: 'all', dryRun: false }),
+    isNameTombstoned: name =>
+      memory.db.get(
+        `SELECT 1 FROM tombstones WHERE name_key = ? AND kind = 'name'`,
+        normalizeNameKey(name),
+      ) !== undefined,
+    answerHome: () => Promise.reject(new NotReadyError()),
+  }
+}

@@ -1,0 +1,190 @@
+/** For tests: an open memory with a real database, and the library, identity store and clock in the test's hands. */
+import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
+import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
+import type { MeetingData, MeetingIndexEntry } from '../../common/meeting.ts'
+import type { Push } from '../basics/push.ts'
+import type { MemoryContext } from './context.ts'
+import { IN_MEMORY, openMemoryDb } from './db/open.ts'
+import type { ItemRow, RelationRow } from './db/row-types.ts'
+import { addEvidence } from './rows/evidence.ts'
+import { insertItem, type NewItem } from './rows/items.ts'
+import { insertRelation, type NewRelation } from './rows/relations.ts'
+import { MemoryService, type MemoryServiceDeps } from './service/memory-service.ts'
+
+export interface TestMeeting {
+  id: string
+  title?: string
+  date?: string
+  /** Speaker label and words; each line takes ten seconds. "Me" is the user. */
+  lines: ReadonlyArray<readonly [string, string]>
+}
+
+export interface TestMemoryOptions extends Partial<Omit<MemoryServiceDeps, 'llm'>> {
+  store?: VaultStore
+  llm?: Partial<MemoryServiceDeps['llm']>
+}
+
+export const TEST_NOW = '2026-03-10T12:00:00.000Z'
+
+/** The job queue isn't started: `runJobs` works it off. Without an `llm` there are no embeddings and empty replies. */
+export async function openTestMemory({ store: initial, llm, ...overrides }: TestMemoryOptions = {}) {
+  const clock = { ms: Date.parse(TEST_NOW) }
+  const now = () => new Date(clock.ms)
+  const library = new Map<string, MeetingData>()
+  const pushed: Array<[channel: string, payload: unknown]> = []
+  let store = initial ?? emptyVaultStore()
+  const usage = {
+    inputTokens: 0,
+    outputTokens: 0,
+    cachedInputTokens: 0,
+    usd: 0,
+    ttftMs: null,
+    totalMs: 0,
+    tier: 'memory',
+  } as const
+  const reply = async () => ({ text: '{}', usage })
+
+  const ctx = new MemoryService({
+    scope: { userId: 'user-1', email: 'ada.lovelace@example.com', signal: new AbortController().signal },
+    db: overrides.db ?? openMemoryDb(IN_MEMORY),
+    identity: {
+      getStore: async () => store,
+      async applyOps(ops, source) {
+        store = applyVaultOps(store, ops, { now: now().toISOString(), source })
+        return store
+      },
+      filePath: () => null,
+      eraseTraces: async () => store,
+    },
+    meetings: {
+      list: async () => [...library.values()].map(indexEntryOf),
+      get: async id => library.get(id) ?? null,
+    },
+    llm: { complete: reply, stream: reply, embed: async () => null, ...llm },
+    push: ((channel: string, payload: unknown) => void pushed.push([channel, payload])) as Push,
+    isRecording: () => false,
+    uiLanguage: () => 'en',
+    createSync: null,
+    onRemoteApplied: () => {},
+    now,
+    ...overrides,
+  })
+  await ctx.open()
+
+  /** Moves the clock on, then runs every job that is due. */
+  async function runJobs(afterMs = 10_000): Promise<void> {
+    clock.ms += afterMs
+    await ctx.jobs.drain()
+  }
+
+  /** Saves or replaces a meeting in the library; `runJobs` indexes it. */
+  function saveMeeting(meeting: TestMeeting): void {
+    library.set(meeting.id, meetingDataOf(meeting))
+    ctx.onMeetingEvent('saved', meeting.id)
+  }
+
+  return { ctx, db: ctx.db, clock, library, pushed, runJobs, saveMeeting }
+}
+
+export function meetingDataOf({
+  id,
+  title = `Meeting ${id}`,
+  date = TEST_NOW,
+  lines,
+}: TestMeeting): MeetingData {
+  const labels = [...new Set(['Me', ...lines.map(([label]) => label)])]
+  return {
+    metadata: {
+      meeting_id: id,
+      title,
+      date,
+      created_at: date,
+      duration_seconds: lines.length * 10,
+      languages_detected: ['en'],
+      speakers: labels.map((label, speakerId) => ({ id: speakerId, label })),
+    },
+    utterances: lines.map(([label, text], index) => ({
+      id: `u${index + 1}`,
+      speaker_id: labels.indexOf(label),
+      text,
+      start: index * 10,
+      end: index * 10 + 9,
+      is_final: true,
+    })),
+    audio_path: null,
+    video_path: null,
+    summary: null,
+    notes: null,
+  }
+}
+
+export function indexEntryOf({ metadata }: MeetingData): MeetingIndexEntry {
+  const { meeting_id: id, speakers, ...facts } = metadata
+  return {
+    ...facts,
+    id,
+    speaker_count: speakers.length,
+    participants: speakers.map(({ label }) => label),
+    folder_path: `/meetings/${id}`,
+  }
+}
+
+const LEARNED = {
+  origin: 'ai_inferred',
+  status: 'active',
+  sticky: false,
+  confidence: 0.7,
+  createdBy: 'extraction:',
+} as const
+
+/** An item as extraction would have stored it, with a quote from each of the meetings. */
+export function learnedItem(
+  ctx: MemoryContext,
+  item: Pick<NewItem, 'subjectId' | 'statement'> & Partial<NewItem>,
+  ...meetingIds: string[]
+): ItemRow {
+  const now = ctx.nowIso()
+  const row = insertItem(
+    ctx.db,
+    {
+      ...LEARNED,
+      kind: 'fact',
+      epistemic: 'fact',
+      predicate: 'fact',
+      observedAt: now,
+      sourceMeetingId: meetingIds[0],
+      now,
+      ...item,
+    },
+    ctx.names().name(item.subjectId),
+  )
+  for (const meetingId of meetingIds)
+    addEvidence(
+      ctx.db,
+      'item',
+      row.id,
+      { meetingId, utteranceId: 'u1', quote: item.statement, verified: true },
+      row.dedupe_key,
+      now,
+    )
+  return row
+}
+
+export function learnedRelation(
+  ctx: MemoryContext,
+  relation: Pick<NewRelation, 'fromId' | 'toId' | 'type'> & Partial<NewRelation>,
+  ...meetingIds: string[]
+): RelationRow {
+  const now = ctx.nowIso()
+  const row = insertRelation(ctx.db, { ...LEARNED, now, ...relation })
+  for (const meetingId of meetingIds)
+    addEvidence(
+      ctx.db,
+      'relation',
+      row.id,
+      { meetingId, utteranceId: 'u1', quote: relation.type, verified: true },
+      row.id,
+      now,
+    )
+  return row
+}

@@ -1,0 +1,122 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { EntityKind } from '../../../common/memory/proposals.ts'
+import type { MemoryLanguage, RelationType } from '../../../common/memory/records.ts'
+import type { EntityFilter, EntityOverview } from '../../../common/memory/views.ts'
+import type { ReadContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EntityRow, RelationRow } from '../db/row-types.ts'
+import { newestFirst } from '../db/times.ts'
+import { listEntityRows, rowAliases } from '../rows/entities.ts'
+import { roleDisambiguator } from '../search/names/role-line.ts'
+import { heldBetween } from './item-lists.ts'
+import { projectStatus } from './projects.ts'
+import { pendingProposalCountOf } from './waiting-proposals.ts'
+
+type Attendance = { entity_id: string; count: number; last: string }
+
+/** What the other is to the user, whichever way the relation points. */
+const RELATION_WORDS: Record<RelationType, Record<MemoryLanguage, string>> = {
+  client_of: { en: 'Client', ja: '顧客' },
+  partner_of: { en: 'Business partner', ja: 'ビジネスパートナー' },
+  investor_in: { en: 'Investor', ja: '投資家' },
+  friend_of: { en: 'Friend', ja: '友人' },
+  colleague_of: { en: 'Colleague', ja: '同僚' },
+  reports_to: { en: 'Manager', ja: '上司' },
+  member_of: { en: 'Member', ja: 'メンバー' },
+  owner_of: { en: 'Owner', ja: 'オーナー' },
+  introduced_by: { en: 'Introduced you', ja: '紹介者' },
+  family_of: { en: 'Family', ja: '家族' },
+  knows: { en: 'Knows you', ja: '知人' },
+  works_at: { en: 'Works with you', ja: '仕事仲間' },
+  custom: { en: 'Related', ja: '関係' },
+}
+
+const byName = new Intl.Collator()
+
+export function entityKindOf({ kind }: Pick<EntityRow, 'kind'>): EntityKind {
+  return kind === 'tool' ? 'person' : kind
+}
+
+/** Last met first. Only the rows that are returned are built. */
+export function entityList(
+  ctx: ReadContext,
+  { kind, includeArchived, query = '', limit = 500 }: EntityFilter,
+): EntityOverview[] {
+  const met = attendance(ctx.db)
+  return listEntityRows(ctx.db, { kind, includeArchived })
+    .filter(row => row.id !== SELF_ID)
+    .filter(matching(ctx.db, query.trim().toLowerCase()))
+    .sort((a, b) => newestFirst(met.get(a.id)?.last, met.get(b.id)?.last) || byName.compare(a.name, b.name))
+    .slice(0, heldBetween(limit, 2_000))
+    .map(row => entityListRow(ctx, row))
+}
+
+export function entityListRow(ctx: ReadContext, row: EntityRow): EntityOverview {
+  const { db, names } = ctx
+  const isProject = row.kind === 'project'
+  const met = attendance(db).get(row.id)
+  return {
+    id: row.id,
+    kind: entityKindOf(row),
+    name: row.name,
+    aliases: rowAliases(row),
+    subtitle: (isProject ? projectStatus(ctx, row.id) : roleDisambiguator(db, row.id, names)) ?? null,
+    relationSummary: isProject ? null : relationToSelfSummary(ctx, row.id),
+    meetingCount: met?.count ?? 0,
+    lastMeetingAt: met?.last ?? null,
+    openCommitments: openCommitmentCounts(db).get(row.id) ?? 0,
+    pendingProposals: pendingProposalCountOf(db, row.id),
+    archived: Boolean(row.archived),
+  }
+}
+
+/** The meetings that each entity attended, without those excluded from memory. */
+export function attendance(db: MemoryDb): ReadonlyMap<string, Attendance> {
+  return db.memo('attendance', () => {
+    const rows = db.all<Attendance>(
+      `SELECT e.entity_id, COUNT(*) AS count, MAX(m.date) AS last
+       FROM meeting_entities e JOIN meetings m ON m.id = e.meeting_id
+       WHERE e.role = 'attendee' AND m.excluded = 0 GROUP BY e.entity_id`,
+    )
+    return new Map(rows.map(row => [row.entity_id, row]))
+  })
+}
+
+function openCommitmentCounts(db: MemoryDb): ReadonlyMap<string, number> {
+  return db.memo('open-commitment-counts', () => {
+    const counts = new Map<string, number>()
+    const rows = db.all<Record<string, string>>(
+      `SELECT subject_id, owner_id, counterparty_id FROM items WHERE kind = 'commitment' AND status = 'active'`,
+    )
+    for (const row of rows)
+      for (const id of new Set(Object.values(row))) counts.set(id, (counts.get(id) ?? 0) + 1)
+    return counts
+  })
+}
+
+function relationToSelfSummary({ db, lang }: ReadContext, entityId: string): string | null {
+  // The "+" keeps the planner off the user's side of the indexes, where nearly all relations are.
+  const relations = db.all<Pick<RelationRow, 'type' | 'label'>>(
+    `SELECT type, label FROM relations
+     WHERE status = 'active' AND ((from_id = ?1 AND +to_id = ?2) OR (to_id = ?1 AND +from_id = ?2))
+     ORDER BY sticky DESC, updated_at DESC`,
+    entityId,
+    SELF_ID,
+  )
+  const words = relations.map(({ type, label }) => label || (RELATION_WORDS[type]?.[lang] ?? type))
+  return [...new Set(words)].join(' · ') || null
+}
+
+/** By name, by alias or by what is remembered about them. */
+function matching(db: MemoryDb, query: string): (row: EntityRow) => boolean {
+  if (!query) return () => true
+  const subjects = new Set(
+    db.column(
+      `SELECT DISTINCT subject_id FROM items NOT INDEXED
+       WHERE status = 'active' AND (instr(lower(statement), ?1) OR instr(lower(object_text), ?1))`,
+      query,
+    ),
+  )
+  return row =>
+    subjects.has(row.id) || [row.name, ...rowAliases(row)].some(name => name.toLowerCase().includes(query))
+}

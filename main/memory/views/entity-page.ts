@@ -1,0 +1,88 @@
+import type { MemoryRelation } from '../../../common/memory/records.ts'
+import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
+import type { ReadContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { NoteRow, RelationRow } from '../db/row-types.ts'
+import { newestFirst } from '../db/times.ts'
+import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { entityNoteView } from '../rows/notes.ts'
+import { relationView } from '../rows/record-views.ts'
+import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
+import { entityKindOf } from './contact-list.ts'
+import { INVOLVING, queryItemViews, sortCommitmentViews } from './item-lists.ts'
+import { pendingProposalsOf } from './waiting-proposals.ts'
+
+/** The page of a person or an organisation. */
+export function entityPage(
+  ctx: ReadContext,
+  id: string,
+  duplicateCandidates: DuplicatePair[],
+): EntityDetail | null {
+  const { db, names } = ctx
+  const row = getEntityRow(db, id)
+  if (!row) return null
+  const summary = db.get<{ text: string; updated_at: string }>(
+    'SELECT * FROM entity_summaries WHERE entity_id = ?',
+    id,
+  )
+  const relations = relationsOf(db, id).map(relation => relationView(db, relation, names))
+  const items = (selection: string) => queryItemViews(ctx, `SELECT * FROM items WHERE ${selection}`, id)
+  const commitments = items(
+    `${INVOLVING} AND +kind = 'commitment' AND status IN ('active', 'completed') ORDER BY observed_at DESC LIMIT 60`,
+  )
+  return {
+    id,
+    kind: entityKindOf(row),
+    name: row.name,
+    aliases: rowAliases(row),
+    archived: Boolean(row.archived),
+    summary: summary?.text ?? null,
+    summaryUpdatedAt: summary?.updated_at ?? null,
+    relations,
+    employment: employmentOf(id, relations),
+    projects: entityProjects(ctx, id),
+    commitments: sortCommitmentViews(commitments).slice(0, 30),
+    items: items(
+      `subject_id = ? AND status = 'active' AND kind != 'commitment' ORDER BY sticky DESC, observed_at DESC LIMIT 200`,
+    ),
+    history: items(
+      `subject_id = ? AND status IN ('superseded', 'retracted') ORDER BY updated_at DESC LIMIT 50`,
+    ),
+    notes: notesOf(db, id).map(note => entityNoteView(db, note)),
+    meetings: entityMeetings(ctx, id, 60),
+    related: relatedEntities(ctx, id),
+    pendingProposals: pendingProposalsOf(db, id),
+    duplicateCandidates,
+  }
+}
+
+export function relationsOf(db: MemoryDb, entityId: string): RelationRow[] {
+  return db.all<RelationRow>(
+    `SELECT * FROM relations WHERE (from_id = ?1 OR to_id = ?1) AND status != 'pending'
+     ORDER BY status = 'active' DESC, COALESCE(valid_from, created_at) DESC`,
+    entityId,
+  )
+}
+
+export function notesOf(db: MemoryDb, entityId: string): NoteRow[] {
+  return db.all<NoteRow>(
+    'SELECT * FROM notes WHERE entity_id = ? AND deleted_at IS NULL ORDER BY created_at DESC, rid DESC',
+    entityId,
+  )
+}
+
+function employmentOf(personId: string, relations: MemoryRelation[]): EmploymentEntry[] {
+  return relations
+    .filter(({ type, fromId }) => type === 'works_at' && fromId === personId)
+    .map(({ id, toId, toName, role, validFrom, validTo, status, origin }) => ({
+      relationId: id,
+      orgId: toId,
+      orgName: toName,
+      role,
+      validFrom,
+      validTo,
+      current: status === 'active' && !validTo,
+      origin,
+    }))
+    .sort((a, b) => Number(b.current) - Number(a.current) || newestFirst(a.validFrom, b.validFrom))
+}

@@ -1,0 +1,64 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MemoryAuditEntry, MemoryItem } from '../../../common/memory/records.ts'
+import type { EntityOverview, MemoryHub } from '../../../common/memory/views.ts'
+import type { ReadContext } from '../context.ts'
+import type { AuditRow, ProposalRow } from '../db/row-types.ts'
+import { addDays, dayOf, newestFirst } from '../db/times.ts'
+import { auditView } from '../rows/audit.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { pendingProposalCount, proposalView } from '../rows/proposals.ts'
+import { attendance, entityListRow } from './contact-list.ts'
+import { commitmentRank, INVOLVING, queryItemViews, sortCommitmentViews } from './item-lists.ts'
+import { projectList } from './projects.ts'
+
+/** The overview that the memory screens open with. */
+export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 'memoryStatus'> {
+  const newest = ctx.db.all<ProposalRow>(
+    `SELECT * FROM proposals WHERE status = 'pending' ORDER BY created_at DESC LIMIT 5`,
+  )
+  return {
+    awaitingConfirmation: { total: pendingProposalCount(ctx.db), top: newest.map(proposalView) },
+    commitments: hubCommitments(ctx),
+    recentProjectChanges: hubProjectChanges(ctx),
+    recentPeople: hubRecentPeople(ctx),
+    activeProjects: projectList(ctx, { activeSince: addDays(ctx.nowIso, -60), limit: 6 }),
+  }
+}
+
+function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
+  const open = queryItemViews(
+    ctx,
+    `SELECT * FROM items WHERE ${INVOLVING} AND kind = 'commitment' AND status = 'active' ORDER BY observed_at DESC LIMIT 200`,
+    SELF_ID,
+  ).filter(item => item.commitmentState !== 'likely_done')
+  return { total: open.length, top: sortCommitmentViews(open, hubRank).slice(0, 5) }
+}
+
+/** Most pressing of all is what was brought up again after it was due. */
+function hubRank(item: MemoryItem): number {
+  if (item.commitmentState !== 'overdue') return commitmentRank(item)
+  return item.evidence.some(({ meetingDate }) => meetingDate && dayOf(meetingDate) > item.dueDate!) ? 0 : 0.5
+}
+
+function hubProjectChanges({ db, nowIso }: ReadContext): MemoryAuditEntry[] {
+  return db
+    .all<AuditRow>(
+      `SELECT * FROM audit INDEXED BY audit_at WHERE at >= ? AND actor != 'migration' AND (
+         target_type = 'meeting_link' OR (target_type = 'item' AND EXISTS (
+           SELECT 1 FROM items WHERE id = audit.target_id AND (context_project_id IS NOT NULL OR subject_id LIKE 'project:%'))))
+       ORDER BY at DESC LIMIT 5`,
+      addDays(nowIso, -14),
+    )
+    .map(auditView)
+}
+
+function hubRecentPeople(ctx: ReadContext): EntityOverview[] {
+  const since = addDays(ctx.nowIso, -30)
+  return [...attendance(ctx.db).values()]
+    .filter(({ entity_id, last }) => entity_id !== SELF_ID && last >= since)
+    .sort((a, b) => newestFirst(a.last, b.last))
+    .flatMap(({ entity_id }) => getEntityRow(ctx.db, entity_id) ?? [])
+    .filter(row => row.kind === 'person' && !row.archived)
+    .slice(0, 8)
+    .map(row => entityListRow(ctx, row))
+}

@@ -1,0 +1,90 @@
+import type { ProjectDetail, ProjectPerson } from '../../../common/memory/views.ts'
+import type { ReadContext } from '../context.ts'
+import type { AuditRow, RelationRow } from '../db/row-types.ts'
+import { addDays, DAY_MS } from '../db/times.ts'
+import { auditView } from '../rows/audit.ts'
+import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { itemView } from '../rows/record-views.ts'
+import { currentEmployment } from '../rows/relations.ts'
+import { sortCommitmentViews } from './item-lists.ts'
+import { projectAttendees, projectItems, projectMeetings, projectOrgIds } from './projects.ts'
+import { pendingProposalsOf } from './waiting-proposals.ts'
+
+/** Somebody who isn't a stated member drops out after missing the project's meetings for this long. */
+const ACTIVE_DAYS = 120
+
+export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail | null {
+  const { db, names, nowIso } = ctx
+  const row = getEntityRow(db, id)
+  if (row?.kind !== 'project') return null
+  const items = projectItems(db, id).map(item => itemView(db, item, names, nowIso))
+  const meetings = projectMeetings(db, id)
+  const attendees = projectAttendees(db, id)
+  const changes = db.all<AuditRow>(
+    `SELECT * FROM audit WHERE at >= ?2 AND (
+       (target_type = 'item' AND target_id IN (SELECT id FROM items WHERE context_project_id = ?1 OR subject_id = ?1))
+       OR (target_type = 'meeting_link' AND target_id IN (SELECT meeting_id FROM meeting_projects WHERE project_id = ?1)))
+     ORDER BY at DESC, id DESC LIMIT 20`,
+    id,
+    addDays(nowIso, -60),
+  )
+  return {
+    id,
+    name: row.name,
+    aliases: rowAliases(row),
+    summary: db.scalar<string>('SELECT text FROM entity_summaries WHERE entity_id = ?', id) ?? null,
+    status: items.find(({ kind }) => kind === 'status') ?? null,
+    objectives: items.filter(({ kind, predicate }) => kind === 'goal' || predicate === 'objective'),
+    people: attendees
+      .filter(attendee => getEntityRow(db, attendee.id)?.kind === 'person')
+      .map(attendee => projectPerson(ctx, id, attendee, meetings[0]?.date ?? attendee.last)),
+    orgs: projectOrgIds(db, id, attendees).map(entityId => ({
+      entityId,
+      name: names.name(entityId),
+      role: null,
+    })),
+    decisions: items.filter(({ kind }) => kind === 'decision'),
+    openQuestions: items.filter(({ kind }) => kind === 'open_question' || kind === 'objection'),
+    commitments: sortCommitmentViews(items.filter(({ kind }) => kind === 'commitment')),
+    deadlines: items.filter(
+      ({ kind, predicate, dueDate }) =>
+        predicate.startsWith('deadline') || (kind === 'commitment' && dueDate),
+    ),
+    prices: items.filter(
+      ({ kind, predicate }) => kind === 'price' || /^(?:price|fee|budget)/.test(predicate),
+    ),
+    recentChanges: changes.map(auditView),
+    meetings: meetings.map(({ id: meetingId, title, date }) => ({
+      meetingId,
+      title,
+      date,
+      attended: true,
+      gist: null,
+      projectIds: [id],
+    })),
+    pendingProposals: pendingProposalsOf(db, id),
+  }
+}
+
+function projectPerson(
+  { db, names }: ReadContext,
+  projectId: string,
+  { id, last }: { id: string; last: string },
+  lastProjectMeeting: string,
+): ProjectPerson {
+  const membership = db.get<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = 'member_of'`,
+    id,
+    projectId,
+  )
+  const employer = currentEmployment(db, id)
+  return {
+    entityId: id,
+    name: names.name(id),
+    role: membership?.role ?? null,
+    orgName: employer ? names.name(employer.to_id) : null,
+    active: membership
+      ? membership.status === 'active'
+      : Date.parse(lastProjectMeeting) - Date.parse(last) < ACTIVE_DAYS * DAY_MS,
+  }
+}

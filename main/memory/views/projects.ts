@@ -1,0 +1,118 @@
+/** A project has no member list of its own: what belongs to it follows from its meetings, items and relations. */
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MeetingProjectLink, ProjectOverview } from '../../../common/memory/views.ts'
+import type { ReadContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EntityRow, ItemRow, MeetingRow } from '../db/row-types.ts'
+import { newestFirst } from '../db/times.ts'
+import { listEntityRows } from '../rows/entities.ts'
+import { currentEmployment } from '../rows/relations.ts'
+import { pendingProposalCountOf } from './waiting-proposals.ts'
+
+const LINKED_MEETINGS = `SELECT meeting_id FROM meeting_projects WHERE project_id = ?1 AND status = 'active'`
+
+/** An item without a project of its own belongs to its meeting's project, if the meeting has just one. */
+const PROJECT_ITEMS = `FROM items WHERE rid IN (
+    SELECT rid FROM items WHERE context_project_id = ?1
+    UNION SELECT rid FROM items WHERE subject_id = ?1
+    UNION SELECT rid FROM items WHERE +context_project_id IS NULL AND source_meeting_id IN (
+      SELECT meeting_id FROM meeting_projects link WHERE project_id = ?1 AND status = 'active' AND NOT EXISTS (
+        SELECT 1 FROM meeting_projects WHERE meeting_id = link.meeting_id AND project_id != ?1 AND status = 'active'))
+  ) AND status = 'active' ORDER BY observed_at DESC LIMIT 200`
+
+export function projectItems(db: MemoryDb, projectId: string): ItemRow[] {
+  return db.all<ItemRow>(`SELECT * ${PROJECT_ITEMS}`, projectId)
+}
+
+/** Newest first. */
+export function projectMeetings(
+  db: MemoryDb,
+  projectId: string,
+): Array<Pick<MeetingRow, 'id' | 'title' | 'date'>> {
+  return db.all(
+    `SELECT id, title, date FROM meetings WHERE id IN (${LINKED_MEETINGS}) ORDER BY date DESC`,
+    projectId,
+  )
+}
+
+/** Without the user, last seen first. */
+export function projectAttendees(db: MemoryDb, projectId: string): Array<{ id: string; last: string }> {
+  return db.all(
+    `SELECT e.entity_id AS id, MAX(m.date) AS last FROM meeting_entities e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.meeting_id IN (${LINKED_MEETINGS}) AND e.role = 'attendee' AND e.entity_id != ?2
+     GROUP BY e.entity_id ORDER BY last DESC`,
+    projectId,
+    SELF_ID,
+  )
+}
+
+export function projectStatus({ db }: ReadContext, projectId: string): string | null {
+  return (
+    db.scalar<string>(
+      `SELECT COALESCE(NULLIF(object_text, ''), statement) FROM items
+       WHERE (subject_id = ?1 OR context_project_id = ?1) AND +kind = 'status' AND status = 'active'
+       ORDER BY sticky DESC, observed_at DESC LIMIT 1`,
+      projectId,
+    ) ?? null
+  )
+}
+
+/** Its attendees' employers, then the organisations that it has a relation with. */
+export function projectOrgIds(db: MemoryDb, projectId: string, attendees: Array<{ id: string }>): string[] {
+  const related = db.column(
+    `SELECT IIF(from_id = ?1, to_id, from_id) FROM relations WHERE (from_id = ?1 OR to_id = ?1) AND status = 'active'`,
+    projectId,
+  )
+  const employers = attendees.flatMap(({ id }) => currentEmployment(db, id)?.to_id ?? [])
+  return [...new Set([...employers, ...related.filter(id => id.startsWith('org:'))])]
+}
+
+export function projectSummary(ctx: ReadContext, { id, name }: EntityRow): ProjectOverview {
+  const { db, names } = ctx
+  const attendees = projectAttendees(db, id)
+  const orgIds = projectOrgIds(db, id, attendees)
+  const kinds = db.column(`SELECT kind ${PROJECT_ITEMS}`, id)
+  return {
+    id,
+    name,
+    status: projectStatus(ctx, id),
+    orgIds,
+    orgNames: orgIds.map(names.name),
+    peopleCount: attendees.length,
+    meetingCount: db.column(LINKED_MEETINGS, id).length,
+    lastActivityAt: lastActivityOf(db, id),
+    openQuestions: kinds.filter(kind => kind === 'open_question').length,
+    openCommitments: kinds.filter(kind => kind === 'commitment').length,
+    pendingProposals: pendingProposalCountOf(db, id),
+  }
+}
+
+/** Latest activity first, then by name. */
+export function projectList(
+  ctx: ReadContext,
+  { activeSince = '', limit = Infinity } = {},
+): ProjectOverview[] {
+  return listEntityRows(ctx.db, { kind: 'project' })
+    .map(row => ({ row, last: lastActivityOf(ctx.db, row.id) ?? '' }))
+    .filter(({ last }) => last >= activeSince)
+    .sort((a, b) => newestFirst(a.last, b.last) || a.row.name.localeCompare(b.row.name))
+    .slice(0, limit)
+    .map(({ row }) => projectSummary(ctx, row))
+}
+
+export function meetingProjects(db: MemoryDb, meetingId: string): MeetingProjectLink[] {
+  return db.all<MeetingProjectLink>(
+    `SELECT p.project_id AS projectId, e.name, p.status, p.score, p.origin
+     FROM meeting_projects p JOIN entity_index e ON e.id = p.project_id
+     WHERE p.meeting_id = ? AND p.status IN ('active', 'pending') AND e.archived = 0
+     ORDER BY p.status = 'active' DESC, p.score DESC, e.name`,
+    meetingId,
+  )
+}
+
+function lastActivityOf(db: MemoryDb, projectId: string): string | null {
+  return (
+    db.scalar<string | null>(`SELECT MAX(date) FROM meetings WHERE id IN (${LINKED_MEETINGS})`, projectId) ??
+    null
+  )
+}

@@ -1,0 +1,100 @@
+import type { TimelineEvent, TimelinePage, TimelineRequest } from '../../../common/memory/views.ts'
+import type { ReadContext } from '../context.ts'
+import type { AuditRow, ItemRow } from '../db/row-types.ts'
+import { newestFirst } from '../db/times.ts'
+import { ProposalTexts } from '../review/proposal-texts.ts'
+import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
+import { pendingCompletionIds } from '../rows/proposals.ts'
+import { commitmentStateOf } from '../rows/record-views.ts'
+import { entityMeetings } from './connections.ts'
+import { notesOf, relationsOf } from './entity-page.ts'
+import { heldBetween, INVOLVING } from './item-lists.ts'
+
+const MOST_OF_A_KIND = 2_000
+
+/** One page of everything that happened with an entity, newest first. The cursor is an offset. */
+export function buildEntityTimeline(
+  ctx: ReadContext,
+  { entityId, cursor, limit = 50 }: TimelineRequest,
+): TimelinePage {
+  const events = [meetingEvents, itemEvents, relationEvents, noteEvents, editEvents]
+    .flatMap(eventsOf => eventsOf(ctx, entityId))
+    .sort((a, b) => newestFirst(a.at, b.at))
+  const start = Math.max(0, Math.floor(Number(cursor)) || 0)
+  const end = start + heldBetween(limit, 200)
+  return {
+    events: events.slice(start, end).map(event => withEvidence(ctx, event)),
+    nextCursor: end < events.length ? String(end) : null,
+  }
+}
+
+function meetingEvents(ctx: ReadContext, entityId: string): TimelineEvent[] {
+  return entityMeetings(ctx, entityId, MOST_OF_A_KIND).map(({ date, title, gist, meetingId }) => ({
+    at: date,
+    kind: 'meeting',
+    title,
+    detail: gist,
+    meetingId,
+  }))
+}
+
+/** An item stands where it was first said. */
+function itemEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEvent[] {
+  const likelyDone = pendingCompletionIds(db)
+  const rows = db.all<Pick<ItemRow, 'id' | 'kind' | 'status' | 'statement' | 'due_date'> & { at: string }>(
+    `SELECT id, kind, status, statement, due_date, COALESCE((
+       SELECT m.date FROM evidence e LEFT JOIN meetings m ON m.id = e.meeting_id
+       WHERE e.target_type = 'item' AND e.target_id = items.id ORDER BY COALESCE(m.date, e.created_at) LIMIT 1
+     ), observed_at) AS at
+     FROM items WHERE ${INVOLVING} AND status != 'pending' ORDER BY observed_at DESC LIMIT ${MOST_OF_A_KIND}`,
+    entityId,
+  )
+  return rows.flatMap((row): TimelineEvent[] => {
+    const said = { at: row.at, kind: 'item', title: row.statement, detail: row.kind, itemId: row.id } as const
+    const state = commitmentStateOf(row, nowIso, likelyDone.has(row.id))
+    return state && row.due_date
+      ? [said, { ...said, at: row.due_date, kind: 'commitment_due', detail: state }]
+      : [said]
+  })
+}
+
+function withEvidence({ db }: ReadContext, event: TimelineEvent): TimelineEvent {
+  if (event.kind !== 'item' || !event.itemId) return event
+  const [evidence] = evidenceViews(db, evidenceForTarget(db, 'item', event.itemId).slice(0, 1))
+  return evidence ? { ...event, meetingId: evidence.meetingId ?? undefined, evidence } : event
+}
+
+function relationEvents({ db, names, lang }: ReadContext, entityId: string): TimelineEvent[] {
+  return relationsOf(db, entityId).flatMap(row => {
+    const title = ProposalTexts.createRelation(
+      names.name(row.from_id),
+      row.type,
+      row.label,
+      names.name(row.to_id),
+      lang,
+    )
+    const on = (at: string | null, kind: TimelineEvent['kind']) =>
+      at ? [{ at, kind, title, detail: row.role, relationId: row.id }] : []
+    return [...on(row.valid_from, 'relation_start'), ...on(row.valid_to, 'relation_end')]
+  })
+}
+
+function noteEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
+  return notesOf(db, entityId).map(note => ({
+    at: note.created_at,
+    kind: 'note',
+    title: note.text.slice(0, 140),
+    detail: null,
+    noteId: note.id,
+  }))
+}
+
+function editEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
+  return db
+    .all<Pick<AuditRow, 'at' | 'summary'>>(
+      `SELECT at, summary FROM audit WHERE target_type IN ('entity', 'meeting_link') AND target_id = ? AND actor = 'user'
+       ORDER BY at DESC LIMIT 200`,
+      entityId,
+    )
+    .map(({ at, summary }) => ({ at, kind: 'user_edit', title: summary, detail: null }))
+}
