@@ -12,20 +12,27 @@ export interface LanguageShare {
 
 type Timed = { language?: string; start: number; end: number }
 
-function secondsByLanguage(spans: readonly Timed[]): Map<string, number> {
+/** Runs over every word of a live meeting with each new line, so it allocates nothing for a word. */
+function secondsByLanguage(lines: readonly StoredLine[], spansOf: (line: StoredLine) => readonly Timed[]) {
+  const asMarked = new Map<string | undefined, number>()
+  for (const line of lines) {
+    for (const { language, start, end } of spansOf(line)) {
+      const length = end - start
+      if (Number.isFinite(length) && length > 0) asMarked.set(language, (asMarked.get(language) ?? 0) + length)
+    }
+  }
   const seconds = new Map<string, number>()
-  for (const { language, start, end } of spans) {
+  for (const [language, length] of asMarked) {
     const code = baseLanguage(language)
-    const length = end - start
-    if (code && Number.isFinite(length) && length > 0) seconds.set(code, (seconds.get(code) ?? 0) + length)
+    if (code) seconds.set(code, (seconds.get(code) ?? 0) + length)
   }
   return seconds
 }
 
 /** Each language's share of the talking time, the largest first. */
 export function languageMix(lines: readonly StoredLine[], detected: readonly string[] = []): LanguageShare[] {
-  const byWord = secondsByLanguage(lines.flatMap(line => line.words ?? []))
-  const seconds = byWord.size > 0 ? byWord : secondsByLanguage(lines)
+  const byWord = secondsByLanguage(lines, line => line.words ?? [])
+  const seconds = byWord.size > 0 ? byWord : secondsByLanguage(lines, line => [line])
   const total = [...seconds.values()].reduce((sum, each) => sum + each, 0)
   const known = [...new Set(detected.map(baseLanguage).filter(Boolean))]
   if (seconds.size === 1 && known.length > 1) {

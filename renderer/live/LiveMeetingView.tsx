@@ -8,7 +8,7 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './LiveMeetingView.module.css'
-import { LiveTranscript } from './LiveTranscript.tsx'
+import { type LivePane, MeetingPanes } from './MeetingPanes.tsx'
 import { MeetingHeader } from './MeetingHeader.tsx'
 import { useSilenceStop } from './silence-stop.ts'
 
@@ -35,13 +35,14 @@ function Waiting({ text }: { text: TextKey }) {
 
 function RunningMeeting() {
   const [showTranslation, setShowTranslation] = useState(false)
+  const [pane, setPane] = useState<LivePane>('transcript')
   useTranslationTarget()
   return (
     <div className={styles.view}>
-      <MeetingHeader showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
+      <MeetingHeader pane={pane} onPane={setPane} showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
       <SilenceWarning />
       <Notice />
-      <LiveTranscript showTranslation={showTranslation} />
+      <MeetingPanes pane={pane} onPane={setPane} showTranslation={showTranslation} />
     </div>
   )
 }

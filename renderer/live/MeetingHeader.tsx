@@ -4,6 +4,8 @@ import { resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { LanguageSelect } from '../kit/LanguageSelect.tsx'
+import { SegmentedControl } from '../kit/SegmentedControl.tsx'
+import type { LivePane } from './MeetingPanes.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -18,12 +20,14 @@ import {
 } from './RecordingControls.tsx'
 
 interface MeetingHeaderProps {
+  pane: LivePane
+  onPane: (pane: LivePane) => void
   showTranslation: boolean
   onShowTranslation: (show: boolean) => void
 }
 
 /** How the recording is doing, and what the user can do with it. The window is dragged by it. */
-export function MeetingHeader({ showTranslation, onShowTranslation }: MeetingHeaderProps) {
+export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation }: MeetingHeaderProps) {
   const t = useTranslate()
   const isConnected = useMeetingStore(store => store.isSttConnected)
   const hasScreen = useMeetingStore(store => store.isRecordingScreen)
@@ -54,6 +58,15 @@ export function MeetingHeader({ showTranslation, onShowTranslation }: MeetingHea
       )}
       <span className={styles.space} />
       {hasTarget && <TranslationControls shown={showTranslation} onShow={onShowTranslation} />}
+      <SegmentedControl
+        label={t('meeting.panes')}
+        value={pane}
+        onChange={onPane}
+        options={[
+          ['transcript', t('meeting.transcript')],
+          ['notes', t('meeting.notes')],
+        ]}
+      />
       <PauseButton />
       <StopButton />
     </header>

@@ -20,8 +20,6 @@ export function RecordingPill() {
   const hasScreen = useMeetingStore(store => store.isRecordingScreen)
   if (view === 'meeting' || state === 'idle' || state === 'starting') return null
   if (state === 'stopping') {
-    // the home screen says so where the start button was
-    if (view === 'home') return null
     return (
       <div className={styles.pill} role="status">
         <Spinner />

@@ -80,7 +80,8 @@ function drawInline(nodes: Inline[], passages: Passages): ReactNode {
     const content = drawInline(node.content, passages)
     if (node.type === 'strong') return <strong>{content}</strong>
     if (node.type === 'em') return <em>{content}</em>
-    if (!isSafeAddress(node.href)) return content
+    // "/notes" and "#top" would be resolved against the application's own address and handed to the browser
+    if (!isSafeAddress(node.href) || /^\s*[/#]/.test(node.href)) return content
     return (
       <a href={node.href} target="_blank" rel="noreferrer">
         {content}

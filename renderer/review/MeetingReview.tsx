@@ -1,4 +1,4 @@
-import { AudioLines, FileText, type LucideIcon, TextAlignStart } from 'lucide-react'
+import { AudioLines, FileText, ListChecks, type LucideIcon, TextAlignStart } from 'lucide-react'
 import { Activity, useCallback, useEffect, useState } from 'react'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
@@ -8,7 +8,9 @@ import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { lineToShow } from './line-numbers.ts'
 import styles from './MeetingReview.module.css'
-import { RecordingsTab, type SoundStart } from './RecordingsTab.tsx'
+import { RecordingsTab } from './RecordingsTab.tsx'
+import { NotesTab } from './NotesTab.tsx'
+import { ReviewChat } from './ReviewChat.tsx'
 import { ReviewHeader } from './ReviewHeader.tsx'
 import { SummaryTab } from './SummaryTab.tsx'
 import { useScrollPlaces } from './scroll-places.ts'
@@ -17,9 +19,10 @@ import { TranscriptTab } from './TranscriptTab.tsx'
 import { trackViewedOnce } from './track-viewed.ts'
 import { useReviewedMeeting } from './use-reviewed-meeting.ts'
 
-type ReviewTab = 'transcript' | 'summary' | 'recordings'
+type ReviewTab = 'notes' | 'transcript' | 'summary' | 'recordings'
 
 const tabs: Array<[tab: ReviewTab, name: TextKey, Icon: LucideIcon]> = [
+  ['notes', 'review.tabNotes', ListChecks],
   ['transcript', 'review.tabTranscript', TextAlignStart],
   ['summary', 'review.tabSummary', FileText],
   ['recordings', 'review.tabRecordings', AudioLines],
@@ -40,8 +43,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   const focus = useMeetingStore(store => store.reviewFocus)
   const [tab, setTab] = useState<ReviewTab>('summary')
   const [cited, setCited] = useState<{ line: number } | null>(null)
-  const [startAt, setStartAt] = useState<SoundStart | null>(null)
-  const [listening, setListening] = useState(false)
+  const [startAt, setStartAt] = useState<number | null>(null)
 
   const { page, leaveTab } = useScrollPlaces(tab)
   const openTab = useCallback(
@@ -68,16 +70,10 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   useEffect(() => {
     if (!meeting || !focus || focus.meetingId !== meetingId) return
     const line = lineToShow(meeting.utterances, focus)
-    const seconds = focus.startSec ?? line?.start
-    setStartAt(seconds === undefined ? null : { seconds, plays: false })
+    setStartAt(focus.startSec ?? line?.start ?? null)
     useMeetingStore.getState().setReviewFocus(null)
     if (line) jumpToLine(line.number)
   }, [meeting, focus, meetingId, jumpToLine])
-
-  const playFrom = useCallback((seconds: number) => {
-    setStartAt({ seconds, plays: true })
-    setListening(true)
-  }, [])
 
   const isLoaded = meeting !== null
   const hasSummary = isSummaryFinished(meeting?.summary)
@@ -104,7 +100,8 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   }
 
   return (
-    <article ref={page} className={styles.page}>
+    <div className={styles.column} data-fills-window>
+<article ref={page} className={styles.page}>
       <ReviewHeader metadata={meeting.metadata} onBack={goBack} />
       <nav className={styles.tabs}>
         {tabs.map(([each, name, Icon]) => (
@@ -120,23 +117,17 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
           </button>
         ))}
       </nav>
-      {/* what accompanies every tab takes a column of its own here */}
       <div className={`${pageClass} ${styles.body}`}>
+        <Activity mode={tab === 'notes' ? 'visible' : 'hidden'}><NotesTab meetingId={meetingId} meeting={meeting} onCite={jumpToLine} /></Activity>
         {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
         <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
-          <TranscriptTab meeting={meeting} cited={cited} onPlay={meeting.audio_path ? playFrom : null} />
+          <TranscriptTab meeting={meeting} cited={cited} />
         </Activity>
-        {(tab === 'recordings' || listening) && (
-          <RecordingsTab
-            meeting={meeting}
-            beside={tab !== 'recordings'}
-            startAt={startAt}
-            onStart={() => setStartAt(null)}
-            onListen={() => setListening(true)}
-          />
-        )}
+        {tab === 'recordings' && <RecordingsTab meeting={meeting} startAt={startAt} onLoaded={() => setStartAt(null)} />}
       </div>
     </article>
+<ReviewChat meetingId={meetingId} meeting={meeting} onCite={jumpToLine} />
+</div>
   )
 }
 

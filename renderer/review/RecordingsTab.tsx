@@ -1,51 +1,34 @@
 import { Download } from 'lucide-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingData } from '../../common/meeting.ts'
 import { localFileAddress } from '../bridge/local-file.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
-import { classNames } from '../kit/class-names.ts'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { refusalText } from '../texts/refusal.ts'
+import { AudioPlayer } from './AudioPlayer.tsx'
 import styles from './RecordingsTab.module.css'
 import { fixMediaDuration, isCutShort, recordingFileName } from './recordings.ts'
 
 /** At 0 a player that has just looked for the end goes on showing the last one. */
 const FIRST_PICTURE = 0.01
 
-export interface SoundStart {
-  seconds: number
-  /** At once, wherever the player shows; else it waits there until this tab is opened. */
-  plays: boolean
-}
-
 interface RecordingsTabProps {
   meeting: MeetingData
-  /** Another tab is open: only the sound's player shows, at the bottom of the window. */
-  beside: boolean
-  startAt: SoundStart | null
-  onStart: () => void
-  onListen: () => void
+  /** Where the sound's player stands once it has loaded. */
+  startAt: number | null
+  onLoaded: () => void
 }
 
-export function RecordingsTab({ meeting, beside, startAt, onStart, onListen }: RecordingsTabProps) {
+export function RecordingsTab({ meeting, startAt, onLoaded }: RecordingsTabProps) {
   const t = useTranslate()
   const { audio_path, video_path, metadata } = meeting
-  const sound = useRef<HTMLAudioElement>(null)
-  useEffect(() => {
-    const player = sound.current
-    if (!startAt || !player?.readyState || (beside && !startAt.plays)) return
-    player.currentTime = startAt.seconds
-    if (startAt.plays) play(player)
-    onStart()
-  }, [beside, startAt, onStart])
-
   if (!audio_path && !video_path) return <p className={styles.none}>{t('review.noRecordings')}</p>
   return (
-    <section className={classNames(styles.recordings, beside && styles.beside)}>
+    <section className={styles.recordings}>
       {audio_path ? (
         <Recording
           name={t('review.audioRecording')}
@@ -54,35 +37,14 @@ export function RecordingsTab({ meeting, beside, startAt, onStart, onListen }: R
           path={audio_path}
           downloadHint={t('review.downloadAudio')}
         >
-          {/* biome-ignore lint/a11y/useMediaCaption: the transcript is a tab away */}
-          <audio
-            ref={sound}
-            controls
-            // there is a button for it, which gives the copy a name
-            controlsList="nodownload"
-            preload="metadata"
-            aria-label={t('review.audioRecording')}
-            src={localFileAddress(audio_path)}
-            onPlay={onListen}
-            onLoadedMetadata={({ currentTarget: player }) => {
-              fixMediaDuration(player, startAt?.seconds, () => startAt?.plays && play(player))
-              onStart()
-            }}
-          >
-            {t('failures.audioUnsupported')}
-          </audio>
+          <AudioPlayer path={audio_path} startAt={startAt} onLoaded={onLoaded} />
         </Recording>
       ) : (
         <p className={styles.none}>{t('review.noAudio')}</p>
       )}
-      {video_path && !beside && <ScreenRecording path={video_path} metadata={metadata} />}
+      {video_path && <ScreenRecording path={video_path} metadata={metadata} />}
     </section>
   )
-}
-
-/** A file that can't be played says so in its player. */
-function play(player: HTMLMediaElement): void {
-  player.play().catch(() => {})
 }
 
 function ScreenRecording({ path, metadata }: { path: string; metadata: MeetingData['metadata'] }) {

@@ -3,13 +3,12 @@ import { useState } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
-import { formatLongDate } from '../home/meeting-dates.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { useFocusBack } from '../kit/focus-back.ts'
 import { ShareButton } from '../sharing/ShareButton.tsx'
-import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
 import styles from './ReviewHeader.module.css'
 import { useReview } from './reviewed-meeting.ts'
@@ -21,7 +20,6 @@ interface ReviewHeaderProps {
 
 export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const t = useTranslate()
-  const { lang } = useLanguage()
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
   const { title, date, duration_seconds } = metadata
@@ -59,7 +57,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           </div>
         )}
         <p className={styles.facts}>
-          {!Number.isNaN(day.getTime()) && <time dateTime={date}>{formatLongDate(day, lang)}</time>}
+          {!Number.isNaN(day.getTime()) && <time dateTime={date}>{day.toLocaleDateString()}</time>}
           <span>{formatDuration(duration_seconds)}</span>
         </p>
       </div>

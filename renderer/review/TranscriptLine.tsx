@@ -20,15 +20,14 @@ export function lineElementId(number: number): string {
 interface TranscriptLineProps extends SpeakerLook {
   line: StoredLine
   number: number | null
-  /** The line above is the same speaker's. */
-  continues: boolean
   cited: boolean
-  onPlay: ((seconds: number) => void) | null
+  /** Shown in place of the text. */
+  translation: string | null
 }
 
 export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLineProps) {
   const t = useTranslate()
-  const { line, number, label, color, continues, cited, onPlay } = props
+  const { line, number, label, color, cited, translation } = props
   const [corrected, setCorrected] = useState<StoredLine | null>(null)
   const edit = () => setCorrected(line)
   const focusBack = useFocusBack()
@@ -38,25 +37,16 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
       <Gap seconds={line.gapBefore} />
       <div
         id={number === null ? undefined : lineElementId(number)}
-        className={classNames(styles.line, continues && styles.continues, cited && styles.cited)}
+        className={classNames(styles.line, cited && styles.cited)}
       >
-        {onPlay ? (
-          <button
-            type="button"
-            className={classNames(styles.time, styles.playable)}
-            title={t('review.playFromHere')}
-            onClick={() => onPlay(line.start)}
-          >
-            {time}
-          </button>
-        ) : (
-          <time className={styles.time}>{time}</time>
-        )}
+        <time className={styles.time}>{time}</time>
         <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
         {corrected ? (
           <div ref={focusBack.field}>
             <Corrector line={corrected} onEnd={() => setCorrected(null)} />
           </div>
+        ) : translation ? (
+          <span title={t('review.editOriginal')} className={styles.translation}>{translation}</span>
         ) : (
           // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
           <span

@@ -20,10 +20,10 @@ interface TranscriptLinesProps {
   search: string
   /** The number of the marked line. */
   cited: number | null
-  onPlay: ((seconds: number) => void) | null
+  translated: boolean
 }
 
-export function TranscriptLines({ lines, lookOf, search, cited, onPlay }: TranscriptLinesProps) {
+export function TranscriptLines({ lines, lookOf, search, cited, translated }: TranscriptLinesProps) {
   const t = useTranslate()
   const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
   useJump(cited)
@@ -40,29 +40,19 @@ export function TranscriptLines({ lines, lookOf, search, cited, onPlay }: Transc
       keepMounted={(block, n) => n === 0 || (cited !== null && block.some(({ number }) => number === cited))}
     >
       {block =>
-        block.map(({ line, index, number }, i) => (
+        block.map(({ line, index, number }) => (
           <TranscriptLine
             key={index}
             line={line}
             number={number}
             {...lookOf(line.speaker_id)}
-            continues={continues(line, lines[index - 1], block[i - 1])}
             cited={number !== null && number === cited}
-            onPlay={onPlay}
+            translation={(translated && line.translation) || null}
           />
         ))
       }
     </VirtualList>
   )
-}
-
-/** Only where the speaker's name stands right above. */
-function continues(
-  line: StoredLine,
-  spokenBefore: StoredLine | undefined,
-  above: ShownLine | undefined,
-): boolean {
-  return above !== undefined && above.line === spokenBefore && above.line.speaker_id === line.speaker_id
 }
 
 interface ShownLine {

@@ -9,29 +9,27 @@ import { shownName } from '../speakers/shown-name.ts'
 import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
-import { showOutcome, useReview } from './reviewed-meeting.ts'
+import { useReview } from './reviewed-meeting.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import { TranscriptLines } from './TranscriptLines.tsx'
+import { TranslationSwitch } from './TranslationSwitch.tsx'
 import styles from './TranscriptTab.module.css'
 
 const COPIED_MS = 2000
-const OUTCOME_MS = 8000
-/** A refusal comes with its reason and what to do. */
-const REFUSAL_MS = 20_000
 
 interface TranscriptTabProps {
   meeting: MeetingData
   /** The line to jump to, marked for a moment. */
   cited: { line: number } | null
-  /** Null without sound. */
-  onPlay: ((seconds: number) => void) | null
 }
 
-export function TranscriptTab({ meeting: { metadata, utterances }, cited, onPlay }: TranscriptTabProps) {
+export function TranscriptTab({ meeting, cited }: TranscriptTabProps) {
+  const { metadata, utterances } = meeting
   const t = useTranslate()
   const outcome = useReview(review => review.outcome)
   const [search, setSearch] = useState('')
   const [finding, setFinding] = useState(false)
+  const [translated, setTranslated] = useState(false)
   const { speakers } = metadata
   const lookOf = (id: number): SpeakerLook => ({
     label: speakers.find(speaker => speaker.id === id)?.label || t('citations.speakerN', { n: id }),
@@ -40,15 +38,10 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited, onPlay
   useEffect(() => {
     if (cited) setSearch('')
   }, [cited])
-  useEffect(() => {
-    if (!outcome) return
-    const shownFor = outcome.failed ? REFUSAL_MS : OUTCOME_MS
-    const timer = setTimeout(() => showOutcome(metadata.meeting_id, null), shownFor)
-    return () => clearTimeout(timer)
-  }, [outcome, metadata.meeting_id])
 
   return (
     <section>
+<TranslationSwitch meeting={meeting} translated={translated} onChange={setTranslated} />
       {speakers.length > 0 && (
         <div className={styles.speakers}>
           <h2 className={styles.hint}>{t('review.speakersHint')}</h2>
@@ -98,7 +91,7 @@ export function TranscriptTab({ meeting: { metadata, utterances }, cited, onPlay
         lookOf={lookOf}
         search={search}
         cited={cited?.line ?? null}
-        onPlay={onPlay}
+        translated={translated}
       />
       <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
     </section>

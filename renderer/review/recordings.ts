@@ -17,18 +17,17 @@ const measured = new WeakSet<HTMLMediaElement>()
 
 /**
  * A recording that the application wrote while it ran doesn't say how long it is; the player finds out by looking
- * for its end. Afterwards it stands at `startAt` and is `ready`.
+ * for its end. Afterwards it stands at `startAt`.
  */
-export function fixMediaDuration(player: HTMLMediaElement, startAt = 0, ready = () => {}): void {
+export function fixMediaDuration(player: HTMLMediaElement, startAt = 0): void {
   if (measured.has(player)) return
   measured.add(player)
   if (Number.isFinite(player.duration)) {
     if (startAt > 0) player.currentTime = startAt
-    return ready()
+    return
   }
   const goToStart = () => {
     player.currentTime = startAt
-    ready()
   }
   player.addEventListener('seeked', goToStart, { once: true })
   player.currentTime = PAST_EVERY_END

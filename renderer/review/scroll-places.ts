@@ -8,10 +8,10 @@ export function useScrollPlaces(tab: string): {
   const page = useRef<HTMLElement>(null)
   const places = useRef(new Map<string, number>())
   useLayoutEffect(() => {
-    page.current?.closest('main')?.scrollTo({ top: places.current.get(tab) ?? 0, behavior: 'instant' })
+    page.current?.scrollTo({ top: places.current.get(tab) ?? 0, behavior: 'instant' })
   }, [tab])
   const leaveTab = useCallback(() => {
-    places.current.set(tab, page.current?.closest('main')?.scrollTop ?? 0)
+    places.current.set(tab, page.current?.scrollTop ?? 0)
   }, [tab])
   return { page, leaveTab }
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
+import { generateMeetingNotes, lacksNotes } from './notes-writing.ts'
 import { cancelSummaryRefresh } from './rename-speaker.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
 import { isSummaryFinished } from './summary-text.ts'
@@ -31,7 +32,7 @@ export function useReviewedMeeting(meetingId: string | null): {
         if ((event as { ids?: string[] } | null)?.ids?.includes(meetingId)) reload()
       }),
       pellwyn?.notes.onUpdated(event => {
-        if ((event as { id?: string } | null)?.id === meetingId) reload()
+        if (event.id === meetingId) reload()
       }),
     ]
     window.addEventListener('pellwyn:meeting-updated', onUpdated)
@@ -49,6 +50,7 @@ export function useReviewedMeeting(meetingId: string | null): {
     if (!meetingId || !meeting || asked.current) return
     asked.current = true
     if (!isSummaryFinished(meeting.summary) && meeting.utterances.length > 0) void writeSummary(meetingId)
+    if (lacksNotes(meeting)) void generateMeetingNotes(meetingId)
   }, [meetingId, meeting])
 
   return { meeting, loading }

@@ -8,6 +8,7 @@ import { subjectOf } from './title.ts'
 /** Quotes the best lines, and asks for a lookup when the prompt offers one and the question looks back. */
 export const meetingChat: ReplyForm = {
   name: 'meeting-chat',
+  isProse: () => true,
   asks: ({ system }) => system.includes("You are Tavrine's meeting assistant."),
   reply: request => {
     const { system, user } = request

@@ -12,6 +12,7 @@ export const meeting = {
   polishing: 'Polishing transcript…',
   processing: 'Processing…',
   backToMeeting: 'Back to meeting',
+  panes: 'View',
   transcript: 'Transcript',
   listening: 'Listening… speak to see the transcription appear.',
   jumpToLatest: 'Jump to latest',

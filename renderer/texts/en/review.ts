@@ -122,6 +122,6 @@ export const review = {
   noRecordings: 'No recordings available.',
 
   notFound: 'Meeting not found.',
-  playFromHere: 'Play from here',
+  play: 'Play',
   playVoiceSample: 'Play a sample of this speaker’s voice',
 }

@@ -14,6 +14,7 @@ export const meeting: typeof English = {
   polishing: '文字起こしを仕上げています…',
   processing: '処理中…',
   backToMeeting: '会議に戻る',
+  panes: '表示',
   transcript: '文字起こし',
   listening: '音声を待っています… 話し始めると、ここに文字起こしが表示されます。',
   jumpToLatest: '最新の行へ移動',

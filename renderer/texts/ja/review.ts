@@ -123,6 +123,6 @@ export const review: typeof English = {
   noRecordings: '録音・録画はありません。',
 
   notFound: '会議が見つかりません。',
-  playFromHere: 'ここから再生',
+  play: '再生',
   playVoiceSample: 'この話者の声のサンプルを再生',
 }

@@ -1,0 +1,140 @@
+import { memo, useEffect, useRef, useState } from 'react'
+import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { Button } from '../kit/Button.tsx'
+import { Chip } from '../kit/Chip.tsx'
+import { Message } from '../kit/Message.tsx'
+import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
+import { Spinner } from '../kit/Spinner.tsx'
+import { ResearchOffer } from '../research/ResearchOffer.tsx'
+import { ResearchTurn } from '../research/ResearchTurn.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { MarkdownText } from './answers/MarkdownText.tsx'
+import { PassagePreview } from './answers/PassagePreview.tsx'
+import type { PassagePreviewItem } from './answers/passage-preview.ts'
+import { ChatAnswer } from './ChatAnswer.tsx'
+import styles from './ChatMessages.module.css'
+import type { ChatEntry, Conversation } from './conversations.ts'
+import { lookupStepText } from './lookups.ts'
+import { addOfferedResearch, reportMissingResearch } from './research-answers.ts'
+
+const CHAT_STARTER_QUESTIONS = [
+  'Summarize in 3 bullets',
+  'What action items do I have?',
+  'What decisions were made?',
+  'What concerns or blockers came up?',
+]
+
+interface Host {
+  conversation: Conversation
+  live: boolean
+  getContext: () => MeetingChatContext
+  onCitation: (line: number) => void
+  citationTitle: (line: number) => string
+}
+
+export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: string) => void }) {
+  const t = useTranslate()
+  const { conversation, live } = host
+  const entries = conversation.useState(state => state.entries)
+  const isEmpty = conversation.useState(state => state.entries.length === 0 && !state.currentRequestId)
+  const error = conversation.useState(state => state.error)
+  const [preview, setPreview] = useState<PassagePreviewItem | null>(null)
+
+  const list = useRef<HTMLDivElement>(null)
+  const still = usePrefersReducedMotion()
+  useEffect(() => {
+    list.current?.scrollTo({ top: list.current.scrollHeight, behavior: still ? 'instant' : 'smooth' })
+  }, [entries, still])
+
+  return (
+    <>
+      <div ref={list} className={styles.messages}>
+        {isEmpty && <p className={styles.empty}>{t(live ? 'chat.emptyLive' : 'chat.emptyMeeting')}</p>}
+        {isEmpty && !live && (
+          <div className={styles.chips}>
+            {CHAT_STARTER_QUESTIONS.map(question => (
+              <Chip key={question} onClick={() => onAsk(question)}>
+                {question}
+              </Chip>
+            ))}
+          </div>
+        )}
+        {entries.map(entry => (
+          <Turn key={entry.id} entry={entry} onPreview={setPreview} {...host} />
+        ))}
+      </div>
+      {error && (
+        <div className={styles.error}>
+          <Message kind="error">{error}</Message>
+        </div>
+      )}
+      {preview && <PassagePreview source={preview} onClose={() => setPreview(null)} allowOpen={!live} origin="review" />}
+    </>
+  )
+}
+
+interface TurnProps extends Host {
+  entry: ChatEntry
+  onPreview: (passage: PassagePreviewItem) => void
+}
+
+const Turn = memo(function Turn({ entry, conversation, live, getContext, ...handlers }: TurnProps) {
+  const t = useTranslate()
+  const { id, message, requestId, offer, lookup } = entry
+  const { meetingId } = conversation
+  if (message.role === 'user') return <p className={styles.question}>{message.content}</p>
+  return (
+    <div className={styles.answer} data-testid="chat-answer">
+      {message.research ? (
+        <ResearchTurn
+          marker={message.research}
+          content={message.content}
+          citationMode="preview"
+          origin={live ? 'meeting' : 'review'}
+          allowOpen={!live}
+          renderAnswer={(text, passages) => <MarkdownText text={text} {...passages} />}
+          onMissing={taskId => reportMissingResearch(conversation, taskId)}
+        />
+      ) : message.content ? (
+        <ChatAnswer meetingId={meetingId} message={message} requestId={requestId} {...handlers} />
+      ) : (
+        <p role="status" className={styles.status}>
+          <Spinner size={14} />
+          {t('chat.thinking')}
+        </p>
+      )}
+      {lookup && <LookupStatus {...lookup} />}
+      {offer && requestId && (
+        <ResearchOffer
+          requestId={requestId}
+          question={offer}
+          live={live}
+          meetingId={meetingId}
+          getContext={getContext}
+          onStarted={task => addOfferedResearch(conversation, id, task.id, getContext())}
+        />
+      )}
+    </div>
+  )
+})
+
+function LookupStatus({ lookupId, step, failed }: NonNullable<ChatEntry['lookup']>) {
+  const t = useTranslate()
+  return (
+    <p role="status" className={styles.status}>
+      {failed ? (
+        t('chat.lookupFailed')
+      ) : (
+        <>
+          <Spinner size={14} />
+          {t('chat.lookupRunning')} · {lookupStepText(step, t)}
+          <Button variant="ghost" size="xs" onClick={() => void resultOf(bridge()?.chat.lookupCancel(lookupId))}>
+            {t('chat.lookupCancel')}
+          </Button>
+        </>
+      )}
+    </p>
+  )
+}

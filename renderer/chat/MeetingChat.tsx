@@ -1,0 +1,150 @@
+import { ChevronDown, ChevronUp, Maximize2, MessageSquare, Minimize2 } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { useMemoryStore } from '../memory/memory-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { askChat } from './ask-chat.ts'
+import { ChatComposer } from './ChatComposer.tsx'
+import { ChatMessages } from './ChatMessages.tsx'
+import { CoachingChips } from './coaching/CoachingChips.tsx'
+import { useCoaching } from './coaching/use-coaching.ts'
+import { Conversation } from './conversations.ts'
+import { useDrawerSize } from './drawer-size.ts'
+import { lineTitles } from './line-titles.ts'
+import styles from './MeetingChat.module.css'
+import { useResearchAnswers } from './research-answers.ts'
+
+interface MeetingChatProps {
+  meetingId: string
+  live: boolean
+  /** Called at the moment of use. It and `onCitationClick` should keep their identity between renders. */
+  getContext: () => MeetingChatContext
+  onCitationClick: (line: number) => void
+  transcriptLength: number
+  /** Changes when the speakers do. */
+  contextKey: unknown
+  /** A drawer docks at the bottom of its parent, a positioned flex column; a pane is always open. */
+  variant?: 'drawer' | 'pane'
+}
+
+/** The chat about one meeting, saved or running. */
+export function MeetingChat(props: MeetingChatProps) {
+  const t = useTranslate()
+  const { meetingId, live, getContext, onCitationClick, transcriptLength, contextKey, variant = 'drawer' } = props
+  const conversation = useConversation(meetingId)
+  const count = conversation.useState(state => state.entries.length)
+  const panel = useRef<HTMLElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [opened, setOpened] = useState(false)
+  const [researchOn, setResearchOn] = useState(false)
+  const isDrawer = variant === 'drawer'
+  const drawer = useDrawerSize(panel, isDrawer && opened)
+  const coaching = useCoaching(live, transcriptLength, getContext)
+  const citationTitle = useMemo(() => lineTitles(getContext, t), [getContext, t, transcriptLength, contextKey, opened])
+
+  const isRequested = useMemoryStore(store => store.chatOpenRequest === meetingId)
+  useEffect(() => {
+    if (!isRequested) return
+    setOpened(true)
+    useMemoryStore.getState().requestChatOpen(null)
+  }, [isRequested])
+
+  async function ask(question: string) {
+    setOpened(true)
+    if (await askChat(conversation, question, getContext(), researchOn)) setResearchOn(false)
+  }
+  const coachingChips = live && <CoachingChips coaching={coaching} onAsk={ask} />
+
+  if (isDrawer && !opened) {
+    return (
+      <aside ref={panel} aria-label={t('chat.chat')} className={styles.chat} data-form="bar">
+        {coachingChips}
+        <button
+          type="button"
+          className={styles.bar}
+          onClick={() => {
+            flushSync(() => setOpened(true))
+            field.current?.focus()
+          }}
+        >
+          <MessageSquare size={16} aria-hidden />
+          <span>{t(live ? 'chat.askLive' : 'chat.askMeeting')}</span>
+          {count > 0 && <span className={styles.count}>{count}</span>}
+          <ChevronUp size={16} aria-hidden />
+        </button>
+      </aside>
+    )
+  }
+
+  const form = isDrawer && drawer.expanded ? 'expanded' : variant
+  return (
+    <aside
+      ref={panel}
+      aria-label={t('chat.chat')}
+      className={styles.chat}
+      data-form={form}
+      style={form === 'drawer' ? { height: drawer.size } : undefined}
+    >
+      {form === 'drawer' && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: keyboard users have the expand button
+        <div
+          className={styles.handle}
+          title={t('chat.chat')}
+          data-dragging={drawer.dragging || undefined}
+          onPointerDown={drawer.onHandlePointerDown}
+          onDoubleClick={drawer.onHandleDoubleClick}
+        />
+      )}
+      <header className={styles.header}>
+        <MessageSquare size={16} aria-hidden />
+        <h2>{t('chat.chat')}</h2>
+        {live && (
+          <span className={styles.count} title={t('chat.liveBadge', { n: transcriptLength })}>
+            {transcriptLength}
+          </span>
+        )}
+        {isDrawer && (
+          <>
+            <IconButton
+              icon={drawer.expanded ? Minimize2 : Maximize2}
+              label={t(drawer.expanded ? 'chat.restoreSize' : 'chat.expand')}
+              onClick={drawer.toggleExpanded}
+            />
+            <IconButton icon={ChevronDown} label={t('chat.collapse')} onClick={() => setOpened(false)} />
+          </>
+        )}
+      </header>
+      {!isDrawer && coachingChips}
+      <ChatMessages
+        conversation={conversation}
+        live={live}
+        getContext={getContext}
+        onCitation={onCitationClick}
+        citationTitle={citationTitle}
+        onAsk={ask}
+      />
+      {isDrawer && coachingChips}
+      <ChatComposer
+        conversation={conversation}
+        fieldRef={field}
+        researchOn={researchOn}
+        onToggleResearch={() => setResearchOn(!researchOn)}
+        onAsk={ask}
+      />
+    </aside>
+  )
+}
+
+function useConversation(meetingId: string): Conversation {
+  const conversation = Conversation.of(meetingId)
+  useEffect(() => {
+    const release = conversation.hold()
+    // a question tries again, and reports the failure
+    conversation.load().catch(() => {})
+    return release
+  }, [conversation])
+  useResearchAnswers(conversation)
+  return conversation
+}

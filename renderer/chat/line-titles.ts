@@ -1,0 +1,22 @@
+import { formatElapsed } from '../../common/clock.ts'
+import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import type { Translate } from '../texts/translate.ts'
+
+const MAX_TITLE_CHARS = 140
+
+export function clipped(text: string, limit: number): string {
+  return text.length > limit ? `${text.slice(0, limit)}…` : text
+}
+
+/** The tooltips of line citations. The transcript is read once, and only when a citation is shown. */
+export function lineTitles(getContext: () => MeetingChatContext, t: Translate): (line: number) => string {
+  let context: MeetingChatContext | undefined
+  return n => {
+    context ??= getContext()
+    const line = context.utterances[n - 1]
+    if (!line) return t('citations.line', { n })
+    const speaker = context.speakers.find(({ id }) => id === line.speaker_id)
+    const label = speaker?.label || t('citations.speakerN', { n: line.speaker_id })
+    return `[${formatElapsed(line.start)}] ${label}: ${clipped(line.text, MAX_TITLE_CHARS)}`
+  }
+}

@@ -1,0 +1,82 @@
+import { formatClock } from '../../common/clock.ts'
+import { linkedParticipantIds, type MeetingChatContext } from '../../common/meeting-chat.ts'
+import type { LookupRequest, LookupUpdate } from '../../common/memory/lookup.ts'
+import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { useMemoryStore } from '../memory/memory-store.ts'
+import type { Translate } from '../texts/translate.ts'
+import { type Conversation, entryOf } from './conversations.ts'
+
+const MAX_LINES = 4000
+const RECENT_LINES = 30
+
+type Asked = Pick<LookupRequest, 'requestId' | 'question' | 'instantAnswer'>
+
+/**
+ * Looks through earlier meetings for what an answer lacks. Its progress shows under that answer, and its result is
+ * added to the same meeting's chat, whatever the user looks at by then.
+ */
+export async function startChatLookup(
+  conversation: Conversation,
+  entryId: string,
+  asked: Asked,
+  context: MeetingChatContext,
+): Promise<void> {
+  const chat = bridge()?.chat
+  if (!chat || !conversation.isCurrent) return
+  let hasNews = false
+
+  function follow({ requestId, lookupId, status, step, answer, sources }: LookupUpdate) {
+    if (requestId !== asked.requestId) return
+    hasNews = true
+    if (status === 'running') return conversation.updateEntry(entryId, () => ({ lookup: { lookupId, step } }))
+    unsubscribe()
+    conversation.updateEntry(entryId, () => ({
+      lookup: status === 'failed' ? { lookupId, step: null, failed: true } : undefined,
+    }))
+    if (status !== 'done' || !answer || !conversation.isCurrent) return
+    void conversation.edit(entries => [...entries, entryOf({ role: 'assistant', content: answer, lookup: { sources } })])
+  }
+
+  // by request and from before the start: the first events can overtake the lookup's id
+  const unsubscribe = chat.onLookup(follow)
+  const result = await resultOf(chat.lookupStart(lookupRequest(conversation.meetingId, asked, context)))
+  const lookupId = result.success && result.data
+  if (!lookupId) unsubscribe()
+  else if (!hasNews) conversation.updateEntry(entryId, () => ({ lookup: { lookupId, step: 'start' } }))
+}
+
+function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatContext): LookupRequest {
+  const labels = new Map(context.speakers.map(({ id, label }) => [id, label]))
+  const lines = context.utterances
+    .slice(-MAX_LINES)
+    .map(({ speaker_id, start, text }) => `[${formatLineClock(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`)
+  const passages = useMemoryStore.getState().historyByRequest[asked.requestId] ?? []
+  return {
+    ...asked,
+    meetingId,
+    recentLines: lines.slice(-RECENT_LINES),
+    currentLines: lines,
+    participantEntityIds: linkedParticipantIds(context),
+    hints: passages.map(({ meetingId, meetingTitle, meetingDate, startSec, text }) => ({
+      meetingId,
+      title: meetingTitle,
+      date: meetingDate,
+      startSec: startSec ?? 0,
+      text,
+    })),
+    language: /[\u3040-\u30ff\u3400-\u9fff]/.test(asked.question) ? 'Japanese' : 'English',
+  }
+}
+
+function formatLineClock(seconds: number): string {
+  return formatClock(Math.max(0, seconds))
+}
+
+export function lookupStepText(step: string | null, t: Translate): string {
+  const [, kind, rest = ''] = /^(\w+):?(.*)$/s.exec(step ?? '') ?? []
+  if (kind === 'meetings') return rest ? t('chat.lookupMeetings', { name: rest }) : t('chat.lookupMeetingsAll')
+  if (kind === 'search') return t('chat.lookupSearch', { q: rest })
+  return kind === 'read' ? t('chat.lookupRead', { title: rest }) : t('chat.lookupStart')
+}

@@ -1,0 +1,62 @@
+import { useCallback, useSyncExternalStore } from 'react'
+import { MeetingChat } from '../chat/MeetingChat.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import styles from './LiveMeetingView.module.css'
+import { LiveNotesPane } from './LiveNotesPane.tsx'
+import { LiveTranscript } from './LiveTranscript.tsx'
+import { jumpToLiveLine, liveMeetingContext } from './live-context.ts'
+
+const WIDE_FROM = 1040
+
+export type LivePane = 'transcript' | 'notes'
+
+interface MeetingPanesProps {
+  pane: LivePane
+  onPane: (pane: LivePane) => void
+  showTranslation: boolean
+}
+
+/** The chosen pane of a running meeting, with the chat beside it or, in a narrow window, below it. */
+export function MeetingPanes({ pane, onPane, showTranslation }: MeetingPanesProps) {
+  const wide = useSyncExternalStore(onResize, () => innerWidth >= WIDE_FROM)
+  const citeFromNotes = useCallback(
+    (line: number) => {
+      onPane('transcript')
+      jumpToLiveLine(line)
+    },
+    [onPane],
+  )
+  return (
+    <div className={styles.body}>
+      <div className={styles.column}>
+        {pane === 'transcript' && <LiveTranscript showTranslation={showTranslation} />}
+        <LiveNotesPane shown={pane === 'notes'} onCite={citeFromNotes} />
+        {!wide && <LiveChat variant="drawer" />}
+      </div>
+      {wide && <LiveChat variant="pane" />}
+    </div>
+  )
+}
+
+function LiveChat({ variant }: { variant: 'drawer' | 'pane' }) {
+  const meetingId = useMeetingStore(store => store.meetingId)
+  const transcriptLength = useMeetingStore(store => store.utterances.length)
+  const speakers = useMeetingStore(store => store.speakers)
+  if (!meetingId) return null
+  return (
+    <MeetingChat
+      live
+      variant={variant}
+      meetingId={meetingId}
+      getContext={liveMeetingContext}
+      onCitationClick={jumpToLiveLine}
+      transcriptLength={transcriptLength}
+      contextKey={speakers}
+    />
+  )
+}
+
+function onResize(notify: () => void): () => void {
+  window.addEventListener('resize', notify)
+  return () => window.removeEventListener('resize', notify)
+}

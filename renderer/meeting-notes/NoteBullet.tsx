@@ -1,0 +1,70 @@
+import { CircleHelp, SquareCheckBig } from 'lucide-react'
+import { memo } from 'react'
+import type { MeetingSpeaker, NotesBullet } from '../../common/meeting.ts'
+import { CitationButton } from '../kit/CitationButton.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
+import { shownName } from '../speakers/shown-name.ts'
+import { speakerColor } from '../speakers/speaker-color.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './NotesPanel.module.css'
+
+const FIGURE = /((?:[¥$€£]\s?)?\d[\d.,]*(?:\s?%)?(?:\s?[円万億kKM])?)/
+
+interface NoteBulletProps {
+  bullet: NotesBullet
+  onCite: (line: number) => void
+  speakers?: MeetingSpeaker[]
+}
+
+export const NoteBullet = memo(
+  function NoteBullet({ bullet, onCite, speakers }: NoteBulletProps) {
+    const t = useTranslate()
+    const { kind, depth, speakerId, ownerId, emoji, text, cite } = bullet
+    const namesSpeaker = typeof speakerId === 'number' && !(kind === 'action' && ownerId === speakerId)
+    return (
+      <li className={classNames(styles.bullet, kind === 'decision' && styles.decision, depth === 1 && styles.sub)}>
+        {kind === 'action' ? (
+          <SquareCheckBig size={15} role="img" aria-label={t('notes.action')} className={styles.action} />
+        ) : kind === 'question' ? (
+          <CircleHelp size={15} role="img" aria-label={t('notes.question')} />
+        ) : (
+          kind !== 'decision' && <span className={styles.dot} />
+        )}
+        <p>
+          {namesSpeaker && (
+            <>
+              <NotesSpeaker speakerId={speakerId} speakers={speakers} />{' '}
+            </>
+          )}
+          {emoji && `${emoji} `}
+          {kind === 'number' ? text.split(FIGURE).map((part, i) => (i % 2 ? <mark key={i}>{part}</mark> : part)) : text}
+          {typeof cite === 'number' && (
+            <CitationButton title={t('citations.goToLine', { n: cite })} onClick={() => onCite(cite)}>
+              [{cite}]
+            </CitationButton>
+          )}
+        </p>
+      </li>
+    )
+  },
+  // highlights are built anew with every line, and there may be thousands
+  (a, b) =>
+    a.onCite === b.onCite &&
+    a.speakers === b.speakers &&
+    a.bullet.id === b.bullet.id &&
+    a.bullet.text === b.bullet.text &&
+    a.bullet.speakerId === b.bullet.speakerId,
+)
+
+/** Without a list of speakers the meeting is live, and a click on the name changes it. */
+export function NotesSpeaker({ speakerId, speakers }: { speakerId: number; speakers?: MeetingSpeaker[] }) {
+  const t = useTranslate()
+  if (!speakers) return <SpeakerChip speakerId={speakerId} />
+  const label = speakers.find(({ id }) => id === speakerId)?.label
+  return (
+    <span className={styles.speaker} style={{ color: speakerColor(speakerId, speakers) }}>
+      {label ? shownName(label, t) : t('citations.speakerN', { n: speakerId })}
+    </span>
+  )
+}

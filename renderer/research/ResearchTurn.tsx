@@ -1,0 +1,126 @@
+import { CircleAlert } from 'lucide-react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type Citation, citationTarget, passageKeysInOrder } from '../../common/answers/citations.ts'
+import type { ResearchChatMarker } from '../../common/meeting.ts'
+import type { ResearchTask } from '../../common/memory/research.ts'
+import { CitationRow } from '../chat/answers/CitationRow.tsx'
+import type { CitationHandlers } from '../chat/answers/MarkdownText.tsx'
+import { PassagePreview } from '../chat/answers/PassagePreview.tsx'
+import { citationPreview, citationTooltip } from '../chat/answers/passage-preview.ts'
+import { Button } from '../kit/Button.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { ResearchApi } from '../memory/client/api.ts'
+import { isResearchSettled, isTaskActive } from '../memory/client/research-status.ts'
+import { ResearchBadge } from '../memory/display/Badges.tsx'
+import { MutedNote } from '../memory/display/Sections.tsx'
+import { coverageMessage, formatTurnElapsed, researchProgressPercent, researchStatusText } from '../memory/display/texts.ts'
+import { useMemoryStore } from '../memory/memory-store.ts'
+import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import styles from './ResearchTurn.module.css'
+
+interface AnswerOptions {
+  /** Whether a cited passage opens in the preview or on the review page. */
+  citationMode: 'preview' | 'navigate'
+  origin: AppView
+  allowOpen?: boolean
+  renderAnswer: (text: string, passages: Required<Pick<CitationHandlers, 'onPassage' | 'passageTitle'>>) => ReactNode
+}
+
+interface ResearchTurnProps extends AnswerOptions {
+  marker: ResearchChatMarker
+  content: string
+  onMissing: (taskId: string) => void
+}
+
+/** A research task inside a chat: its progress while it runs, then its answer. */
+export function ResearchTurn({ marker, content, onMissing, ...options }: ResearchTurnProps) {
+  const t = useTranslate()
+  const settled = isResearchSettled(marker)
+  const task = useTask(settled ? null : marker.taskId, onMissing)
+  const status = (settled ? marker.status : task?.status) ?? 'queued'
+  const outcome = settled ? { ...marker, answer: content } : task
+  return (
+    <div className={styles.turn} data-testid="research-turn">
+      <div className={styles.head}>
+        <ResearchBadge />
+        {status !== 'done' && (
+          <p role="status" className={styles.status}>
+            {isTaskActive(task) ? <Spinner size={14} /> : status !== 'missing' && status !== 'queued' && <CircleAlert size={14} aria-hidden />}
+            {status === 'missing' ? t('memory.research.missing') : task ? researchStatusText(task, t) : t(`memory.research.status.${status}`)}
+          </p>
+        )}
+        {task && isTaskActive(task) && <Elapsed task={task} />}
+      </div>
+      {task && isTaskActive(task) && (
+        <div className={styles.head}>
+          <progress max={100} value={researchProgressPercent(task)} aria-label={t('memory.research.badge')} />
+          <Button variant="ghost" size="xs" onClick={() => void useMemoryStore.getState().cancelResearch(task.id)}>
+            {t('memory.research.cancel')}
+          </Button>
+        </div>
+      )}
+      {status === 'done' &&
+        (outcome?.answer ? <ResearchAnswer {...outcome} answer={outcome.answer} {...options} /> : <MutedNote>{t('memory.research.noAnswer')}</MutedNote>)}
+    </div>
+  )
+}
+
+/** The store's copy of a task; one that it lacks is fetched. */
+function useTask(taskId: string | null, onMissing: (taskId: string) => void): ResearchTask | undefined {
+  const task = useMemoryStore(store => (taskId ? store.tasks[taskId] : undefined))
+  const reportMissing = useEffectEvent(onMissing)
+  const unknownId = task ? null : taskId
+  useEffect(() => {
+    if (!unknownId) return
+    let isWanted = true
+    void ResearchApi.get(unknownId).then(result => {
+      if (!isWanted || !result.success) return
+      if (result.data) useMemoryStore.getState().upsertTask(result.data)
+      else reportMissing(unknownId)
+    })
+    return () => {
+      isWanted = false
+    }
+  }, [unknownId])
+  return task
+}
+
+function Elapsed({ task }: { task: ResearchTask }) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  return <span className={styles.status}>{formatTurnElapsed(task, now)}</span>
+}
+
+type Outcome = Pick<ResearchChatMarker, 'citations' | 'coverage' | 'resultStatus'> & { answer: string }
+
+export function ResearchAnswer(props: Outcome & AnswerOptions) {
+  const { answer, citations = [], coverage, resultStatus, citationMode, origin, allowOpen = true, renderAnswer } = props
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const [preview, setPreview] = useState<Citation | null>(null)
+  const cited = (key: string) => citations.find(citation => citation.key === key)
+  const open = (citation: Citation | undefined) => {
+    if (!citation) return
+    if (citationMode === 'preview') setPreview(citation)
+    else useMeetingStore.getState().openReviewAt(citationTarget(citation), origin)
+  }
+  const searched = coverageMessage(coverage, resultStatus)
+  return (
+    <>
+      {renderAnswer(answer, {
+        onPassage: key => open(cited(key)),
+        passageTitle: key => {
+          const citation = cited(key)
+          return citation && citationTooltip(citation, lang)
+        },
+      })}
+      <CitationRow citations={citations} order={passageKeysInOrder(answer)} origin={origin} onPreview={open} />
+      {searched && <MutedNote>{t(searched.key, searched.params)}</MutedNote>}
+      {preview && <PassagePreview source={citationPreview(preview)} onClose={() => setPreview(null)} allowOpen={allowOpen} origin={origin} />}
+    </>
+  )
+}

@@ -1,0 +1,74 @@
+import { RefreshCw, Sparkles } from 'lucide-react'
+import { useMemo } from 'react'
+import type { MeetingData, NotesSection } from '../../common/meeting.ts'
+import { BASE_LANGUAGE, languageMix } from '../../common/meeting-notes/language-mix.ts'
+import { Button } from '../kit/Button.tsx'
+import { Message } from '../kit/Message.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { NotesLanguageToggle } from '../meeting-notes/NotesLanguageToggle.tsx'
+import { NotesPanel } from '../meeting-notes/NotesPanel.tsx'
+import { useNotesTranslation } from '../meeting-notes/notes-translation.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { generateMeetingNotes, useNotesWriting } from './notes-writing.ts'
+import styles from './SummaryTab.module.css'
+
+const NO_SECTIONS: NotesSection[] = []
+
+interface NotesTabProps {
+  meetingId: string
+  meeting: MeetingData
+  onCite: (line: number) => void
+}
+
+export function NotesTab({ meetingId, meeting: { notes, utterances, metadata }, onCite }: NotesTabProps) {
+  const t = useTranslate()
+  const state = useNotesWriting(states => states[meetingId])
+  const sections = notes?.sections ?? NO_SECTIONS
+  const detected = metadata.languages_detected
+  const mix = useMemo(() => languageMix(utterances, detected), [utterances, detected])
+  const translation = useNotesTranslation({ meetingId, sections, mix, stored: notes?.renderings, live: false })
+  const regenerate = () => void generateMeetingNotes(meetingId, true)
+  return (
+    <section className={styles.summary}>
+      {state === 'writing' ? (
+        <p role="status" className={`${styles.bar} ${styles.writing}`}>
+          <Spinner />
+          {t('review.generatingNotes')}
+        </p>
+      ) : sections.some(({ bullets }) => bullets.length > 0) ? (
+        <>
+          <div className={styles.bar}>
+            <h2 className={styles.heading}>{t('meeting.notes')}</h2>
+            <NotesLanguageToggle {...translation} />
+            <Button variant="ghost" size="sm" onClick={regenerate}>
+              <RefreshCw size={15} aria-hidden />
+              {t('review.regenerate')}
+            </Button>
+          </div>
+          {notes?.source === 'backfill' && <p className={styles.origin}>{t('review.notesFromTranscript')}</p>}
+          <div className={styles.notes}>
+            <NotesPanel
+              sections={translation.view}
+              headline={(translation.language === BASE_LANGUAGE && notes?.headline) || null}
+              generating={false}
+              mode="live"
+              onRetry={regenerate}
+              onCite={onCite}
+              speakers={metadata.speakers}
+              scroll={false}
+            />
+          </div>
+        </>
+      ) : (
+        <div className={`${styles.empty} ${styles.notes}`}>
+          <p>{t('review.notesEmpty')}</p>
+          <Button disabled={utterances.length === 0} onClick={() => void generateMeetingNotes(meetingId)}>
+            <Sparkles size={16} aria-hidden />
+            {t('review.generateNotes')}
+          </Button>
+        </div>
+      )}
+      {state === 'failed' && <Message kind="error">{t('review.notesFailed')}</Message>}
+    </section>
+  )
+}

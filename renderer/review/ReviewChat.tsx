@@ -1,0 +1,40 @@
+import { useCallback } from 'react'
+import type { MeetingData } from '../../common/meeting.ts'
+import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.ts'
+import { MeetingChat } from '../chat/MeetingChat.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import { isFinalLine } from './line-numbers.ts'
+import { isSummaryFinished } from './summary-text.ts'
+
+interface ReviewChatProps {
+  meetingId: string
+  meeting: MeetingData
+  onCite: (line: number) => void
+}
+
+export function ReviewChat({ meetingId, meeting, onCite }: ReviewChatProps) {
+  const t = useTranslate()
+  const getContext = useCallback((): MeetingChatContext => {
+    const { metadata, utterances, summary } = meeting
+    return {
+      meetingId,
+      title: metadata.title || t('review.untitled'),
+      date: metadata.date,
+      duration_seconds: metadata.duration_seconds,
+      speakers: metadata.speakers,
+      utterances: utterances.filter(isFinalLine).map(contextLine),
+      summary: isSummaryFinished(summary) ? summary : null,
+      live: false,
+    }
+  }, [meetingId, meeting, t])
+  return (
+    <MeetingChat
+      live={false}
+      meetingId={meetingId}
+      getContext={getContext}
+      onCitationClick={onCite}
+      transcriptLength={meeting.utterances.length}
+      contextKey={meeting.metadata.speakers}
+    />
+  )
+}

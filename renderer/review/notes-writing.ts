@@ -1,0 +1,28 @@
+import { create } from 'zustand'
+import type { MeetingData } from '../../common/meeting.ts'
+import { NOTES_MIN_CHARS } from '../../common/meeting-notes/reply.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { accountGuard, resetOnAccountChange } from '../store/account.ts'
+import { updateCopy } from './reviewed-meeting.ts'
+
+/** By meeting: one's notes may still be written while the user reads another. */
+export const useNotesWriting = create<Record<string, 'writing' | 'failed' | undefined>>()(() => ({}))
+resetOnAccountChange(useNotesWriting)
+
+/** Without `force`, notes that have had their final pass come back as they are. */
+export async function generateMeetingNotes(meetingId: string, force = false): Promise<void> {
+  if (useNotesWriting.getState()[meetingId] === 'writing') return
+  const isSameAccount = accountGuard()
+  useNotesWriting.setState({ [meetingId]: 'writing' })
+  const result = await resultOf(bridge()?.notes.generate(meetingId, { force }))
+  if (!isSameAccount()) return
+  const notes = result.success && result.data
+  if (notes) updateCopy(meetingId, () => ({ notes }))
+  useNotesWriting.setState({ [meetingId]: notes ? undefined : 'failed' })
+}
+
+/** A meeting without notes that is long enough to deserve them unasked. */
+export function lacksNotes({ notes, utterances }: MeetingData): boolean {
+  return !notes?.sections.length && utterances.reduce((sum, { text }) => sum + (text?.length ?? 0), 0) >= NOTES_MIN_CHARS
+}
