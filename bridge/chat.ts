@@ -17,7 +17,10 @@ export const chat = {
   onHistoryPassages: listener<{ requestId: string; meetingId: string; passages: HistoryPassage[] }>(),
   load: request<[meetingId: string], ChatMessage[]>(),
   save: request<[meetingId: string, messages: ChatMessage[]]>(),
-  suggest: request<[context: MeetingChatContext], string[], [{ context: MeetingChatContext }]>(undefined, context => [{ context }]),
+  suggest: request<[context: MeetingChatContext], string[], [{ context: MeetingChatContext }]>(
+    undefined,
+    context => [{ context }],
+  ),
   /** Returns the lookup's id. */
   lookupStart: request<[request: LookupRequest], string>(),
   lookupCancel: request<[lookupId: string], boolean>(),

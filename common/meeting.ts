@@ -1,3 +1,6 @@
+import type { LookupSource } from './memory/lookup.ts'
+import type { ResearchStatus } from './memory/research.ts'
+import type { Citation, SearchCoverage, SearchStatus } from './memory/search.ts'
 import type { SharePasswordWrap } from './share.ts'
 
 /** The records of a meeting that files, pages and services exchange. Times inside a transcript are seconds
@@ -150,7 +153,18 @@ export interface ChatMessage {
   /** Seconds into a running meeting. */
   at?: number
   /** The research that stands in for an answer. */
-  research?: { taskId: string; status?: string }
+  research?: ResearchChatMarker
+  /** The answer of a lookup in earlier meetings. */
+  lookup?: { sources: LookupSource[] }
+}
+
+/** All but `taskId` are absent while the task runs. */
+export interface ResearchChatMarker {
+  taskId: string
+  status?: ResearchStatus | 'missing'
+  citations?: Citation[]
+  coverage?: SearchCoverage | null
+  resultStatus?: SearchStatus | null
 }
 
 /** "chat.json" of a meeting folder. */

@@ -18,7 +18,8 @@ function secondsByLanguage(lines: readonly StoredLine[], spansOf: (line: StoredL
   for (const line of lines) {
     for (const { language, start, end } of spansOf(line)) {
       const length = end - start
-      if (Number.isFinite(length) && length > 0) asMarked.set(language, (asMarked.get(language) ?? 0) + length)
+      if (Number.isFinite(length) && length > 0)
+        asMarked.set(language, (asMarked.get(language) ?? 0) + length)
     }
   }
   const seconds = new Map<string, number>()

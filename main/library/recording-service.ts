@@ -14,7 +14,8 @@ import type {
   TranscriptFile,
   Utterance,
 } from '../../common/meeting.ts'
-import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
+import { readJsonFile, removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
@@ -316,15 +317,22 @@ export class RecordingService {
 
   // Side files; those of a meeting that is still being recorded wait for its folder
 
+  /** A damaged file is set aside, and one that can't be reached is an error: the next save would replace it. */
   async loadChat(meetingId: string): Promise<ChatMessage[]> {
     const path = await this.#sidePath(meetingId, 'chat').catch(() => null)
-    const chat = path && (await readRecord<MeetingChatFile>(path))
-    return chat && Array.isArray(chat.messages) ? chat.messages : []
+    const isChat = (value: unknown): value is MeetingChatFile =>
+      isRecord(value) && Array.isArray(value.messages)
+    return (path && (await readJsonFile(path, isChat))?.messages) || []
   }
 
-  saveChat(meetingId: string, messages: ChatMessage[]): Promise<void> {
-    const chat = { meeting_id: meetingId, updated_at: new Date().toISOString(), messages }
-    return this.#saveSideFile(meetingId, 'chat', chat satisfies MeetingChatFile)
+  async saveChat(meetingId: string, messages: ChatMessage[]): Promise<void> {
+    const chat: MeetingChatFile = { meeting_id: meetingId, updated_at: new Date().toISOString(), messages }
+    const content = () => jsonBytes(chat)
+    await this.#register.edit(
+      meetingId,
+      folder => ({ files: [[join(folder, 'chat.json'), content]] }),
+      async () => replaceFile(this.#partialSidePath(meetingId, 'chat'), await content(), { backup: false }),
+    )
   }
 
   async loadNotes(meetingId: string): Promise<MeetingNotes | null> {
@@ -483,17 +491,6 @@ export class RecordingService {
   async #sidePath(meetingId: string, kind: SideFile): Promise<string> {
     const folder = await this.meetingFolder(meetingId)
     return folder ? join(folder, `${kind}.json`) : this.#partialSidePath(meetingId, kind)
-  }
-
-  async #saveSideFile(meetingId: string, kind: SideFile, content: object): Promise<void> {
-    await this.#register.edit(
-      meetingId,
-      folder => ({ files: [[join(folder, `${kind}.json`), () => jsonBytes(content)]] }),
-      async () => {
-        const path = this.#partialSidePath(meetingId, kind)
-        await replaceFile(path, await jsonBytes(content), { backup: false })
-      },
-    )
   }
 }
 

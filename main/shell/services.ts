@@ -10,12 +10,14 @@ import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
 import { createAccountsSubsystem } from '../accounts/accounts-subsystem.ts'
 import { createAiSubsystem } from '../ai/ai-subsystem.ts'
+import { createMeetingChatSubsystem } from '../ai/chat/chat-subsystem.ts'
 import { createMeetingNotesSubsystem } from '../ai/notes/notes-subsystem.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
 import { root, version } from '../basics/build.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
 import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
 import { createIdentitySubsystem } from '../identity/identity-subsystem.ts'
+import { createPeopleContext } from '../identity/people/people-context.ts'
 import { VaultManager } from '../identity/vault-manager.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
@@ -162,6 +164,14 @@ export async function createServices(
     createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
     speech,
     ai,
+    createMeetingChatSubsystem({
+      ...library,
+      client: ai.meetingChat,
+      memory: async () => null,
+      people: createPeopleContext({ vault, library: recordings }),
+      track,
+      sendToMainWindow,
+    }),
     createMeetingNotesSubsystem({
       gateway: ai.gateway,
       settings,

@@ -26,7 +26,7 @@ test('members shape their arguments and find their channels', async () => {
     [() => built.company.me(true), ['company:me', true]],
     [() => built.company.setAccess(['a'], 'own'), ['company:setAccess', ['a'], 'own', []]],
     [() => built.company.openEmergency(), ['company:openEmergency', null]],
-    [() => built.chat.suggest('text'), ['chat:suggest', { context: 'text' }]],
+    [() => built.chat.suggest('text' as never), ['chat:suggest', { context: 'text' }]],
     [() => built.stt.sendAudio(Uint16Array.of(1)), ['stt:audioData', Uint8Array.of(1, 0)]],
     [() => built.dictation.history.delete('x'), ['dictation:history:delete', 'x']],
     [

@@ -17,7 +17,13 @@ interface ChatComposerProps {
   onAsk: (question: string) => void
 }
 
-export function ChatComposer({ conversation, fieldRef, researchOn, onToggleResearch, onAsk }: ChatComposerProps) {
+export function ChatComposer({
+  conversation,
+  fieldRef,
+  researchOn,
+  onToggleResearch,
+  onAsk,
+}: ChatComposerProps) {
   const t = useTranslate()
   const input = conversation.useState(state => state.input)
   const asking = conversation.useState(state => state.currentRequestId !== null)
@@ -42,7 +48,12 @@ export function ChatComposer({ conversation, fieldRef, researchOn, onToggleResea
         {asking ? (
           <IconButton icon={Square} label={t('vault.noteMicStop')} onClick={() => stopAnswer(conversation)} />
         ) : (
-          <IconButton icon={ArrowUp} label={t('vault.send')} disabled={!input.trim()} onClick={() => onAsk(input)} />
+          <IconButton
+            icon={ArrowUp}
+            label={t('vault.send')}
+            disabled={!input.trim()}
+            onClick={() => onAsk(input)}
+          />
         )}
       </div>
     </div>

@@ -70,7 +70,9 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
           <Message kind="error">{error}</Message>
         </div>
       )}
-      {preview && <PassagePreview source={preview} onClose={() => setPreview(null)} allowOpen={!live} origin="review" />}
+      {preview && (
+        <PassagePreview source={preview} onClose={() => setPreview(null)} allowOpen={!live} origin="review" />
+      )}
     </>
   )
 }
@@ -130,7 +132,11 @@ function LookupStatus({ lookupId, step, failed }: NonNullable<ChatEntry['lookup'
         <>
           <Spinner size={14} />
           {t('chat.lookupRunning')} · {lookupStepText(step, t)}
-          <Button variant="ghost" size="xs" onClick={() => void resultOf(bridge()?.chat.lookupCancel(lookupId))}>
+          <Button
+            variant="ghost"
+            size="xs"
+            onClick={() => void resultOf(bridge()?.chat.lookupCancel(lookupId))}
+          >
             {t('chat.lookupCancel')}
           </Button>
         </>

@@ -32,7 +32,15 @@ interface MeetingChatProps {
 /** The chat about one meeting, saved or running. */
 export function MeetingChat(props: MeetingChatProps) {
   const t = useTranslate()
-  const { meetingId, live, getContext, onCitationClick, transcriptLength, contextKey, variant = 'drawer' } = props
+  const {
+    meetingId,
+    live,
+    getContext,
+    onCitationClick,
+    transcriptLength,
+    contextKey,
+    variant = 'drawer',
+  } = props
   const conversation = useConversation(meetingId)
   const count = conversation.useState(state => state.entries.length)
   const panel = useRef<HTMLElement>(null)
@@ -42,7 +50,10 @@ export function MeetingChat(props: MeetingChatProps) {
   const isDrawer = variant === 'drawer'
   const drawer = useDrawerSize(panel, isDrawer && opened)
   const coaching = useCoaching(live, transcriptLength, getContext)
-  const citationTitle = useMemo(() => lineTitles(getContext, t), [getContext, t, transcriptLength, contextKey, opened])
+  const citationTitle = useMemo(
+    () => lineTitles(getContext, t),
+    [getContext, t, transcriptLength, contextKey, opened],
+  )
 
   const isRequested = useMemoryStore(store => store.chatOpenRequest === meetingId)
   useEffect(() => {

@@ -57,7 +57,8 @@ export async function askChat(
     // an answer that is nothing but the marker still needs a place for the lookup's status
     const shown = content || (wantsLookup ? translateNow('chat.lookupRunning') : '')
     void store({ ...answer.message, content: shown }, useMemoryStore.getState().suggestions[requestId])
-    if (wantsLookup) void startChatLookup(conversation, answer.id, { requestId, question, instantAnswer: content }, context)
+    if (wantsLookup)
+      void startChatLookup(conversation, answer.id, { requestId, question, instantAnswer: content }, context)
   } catch (error) {
     if (error instanceof RequestError && error.code === 'cancelled') {
       conversation.updateEntry(answer.id, ({ message }) => ({
@@ -88,7 +89,9 @@ function listenToAnswer(conversation: Conversation, requestId: string, entryId: 
   const subscriptions = [
     chat?.onDelta(event => {
       if (event.requestId !== requestId) return
-      conversation.updateEntry(entryId, ({ message }) => ({ message: { ...message, content: message.content + event.delta } }))
+      conversation.updateEntry(entryId, ({ message }) => ({
+        message: { ...message, content: message.content + event.delta },
+      }))
     }),
     chat?.onHistoryPassages(event => {
       if (event.requestId !== requestId) return

@@ -75,7 +75,9 @@ export class Conversation {
   }
 
   updateEntry(id: string, change: (entry: ChatEntry) => Partial<ChatEntry>): void {
-    this.set({ entries: this.state.entries.map(entry => (entry.id === id ? { ...entry, ...change(entry) } : entry)) })
+    this.set({
+      entries: this.state.entries.map(entry => (entry.id === id ? { ...entry, ...change(entry) } : entry)),
+    })
   }
 
   /** Returns the release. */

@@ -1,6 +1,6 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import type { Translate } from '../texts/translate.ts'
+import type { Translate } from '../texts/language.tsx'
 
 const MAX_TITLE_CHARS = 140
 

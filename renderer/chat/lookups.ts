@@ -5,7 +5,7 @@ import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
-import type { Translate } from '../texts/translate.ts'
+import type { Translate } from '../texts/language.tsx'
 import { type Conversation, entryOf } from './conversations.ts'
 
 const MAX_LINES = 4000
@@ -36,7 +36,10 @@ export async function startChatLookup(
       lookup: status === 'failed' ? { lookupId, step: null, failed: true } : undefined,
     }))
     if (status !== 'done' || !answer || !conversation.isCurrent) return
-    void conversation.edit(entries => [...entries, entryOf({ role: 'assistant', content: answer, lookup: { sources } })])
+    void conversation.edit(entries => [
+      ...entries,
+      entryOf({ role: 'assistant', content: answer, lookup: { sources } }),
+    ])
   }
 
   // by request and from before the start: the first events can overtake the lookup's id
@@ -51,7 +54,10 @@ function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatCont
   const labels = new Map(context.speakers.map(({ id, label }) => [id, label]))
   const lines = context.utterances
     .slice(-MAX_LINES)
-    .map(({ speaker_id, start, text }) => `[${formatLineClock(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`)
+    .map(
+      ({ speaker_id, start, text }) =>
+        `[${formatLineClock(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`,
+    )
   const passages = useMemoryStore.getState().historyByRequest[asked.requestId] ?? []
   return {
     ...asked,
@@ -76,7 +82,8 @@ function formatLineClock(seconds: number): string {
 
 export function lookupStepText(step: string | null, t: Translate): string {
   const [, kind, rest = ''] = /^(\w+):?(.*)$/s.exec(step ?? '') ?? []
-  if (kind === 'meetings') return rest ? t('chat.lookupMeetings', { name: rest }) : t('chat.lookupMeetingsAll')
+  if (kind === 'meetings')
+    return rest ? t('chat.lookupMeetings', { name: rest }) : t('chat.lookupMeetingsAll')
   if (kind === 'search') return t('chat.lookupSearch', { q: rest })
   return kind === 'read' ? t('chat.lookupRead', { title: rest }) : t('chat.lookupStart')
 }

@@ -24,7 +24,12 @@ export function reportMissingResearch(conversation: Conversation, taskId: string
 }
 
 /** The user took up the offer under an answer. */
-export function addOfferedResearch(conversation: Conversation, entryId: string, taskId: string, context: MeetingChatContext): void {
+export function addOfferedResearch(
+  conversation: Conversation,
+  entryId: string,
+  taskId: string,
+  context: MeetingChatContext,
+): void {
   rememberResearchOrigin(taskId, { kind: 'meeting', meetingId: conversation.meetingId })
   conversation.updateEntry(entryId, () => ({ offer: undefined }))
   const placeholder = researchPlaceholder(taskId, context.live ? { at: context.duration_seconds } : {})
@@ -32,7 +37,11 @@ export function addOfferedResearch(conversation: Conversation, entryId: string, 
 }
 
 /** `change` keeps the order and number of messages, or returns null when there is nothing to do. */
-function changeMessages(conversation: Conversation, change: (messages: ChatMessage[]) => ChatMessage[] | null): void {
+function changeMessages(
+  conversation: Conversation,
+  change: (messages: ChatMessage[]) => ChatMessage[] | null,
+): void {
   const changed = change(conversation.state.entries.map(({ message }) => message))
-  if (changed) void conversation.edit(entries => entries.map((entry, i) => ({ ...entry, message: changed[i]! })))
+  if (changed)
+    void conversation.edit(entries => entries.map((entry, i) => ({ ...entry, message: changed[i]! })))
 }

@@ -1,10 +1,9 @@
-import { AudioLines } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { pageClass } from '../kit/fields.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useVault } from '../store/vault.ts'
-import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { useLanguage } from '../texts/language.tsx'
 import { DeleteMeetingDialog } from './DeleteMeetingDialog.tsx'
 import styles from './HomeScreen.module.css'
 import { MeetingSearchBox } from './MeetingSearchBox.tsx'
@@ -18,7 +17,6 @@ import { parseShareLink } from './share-link.ts'
 export function HomeScreen() {
   const { lang } = useLanguage()
   const meetings = useMeetingStore(store => store.meetings)
-  const isIdle = useMeetingStore(store => store.state === 'idle')
   const [query, setQuery] = useState('')
   const [deleting, setDeleting] = useState<MeetingIndexEntry | null>(null)
   const personIdForName = usePeople()
@@ -36,24 +34,13 @@ export function HomeScreen() {
         <StartSection />
       </div>
       {isSearching && <SearchResults query={query} {...list} />}
-      {!isSearching &&
-        (meetings.length > 0 ? <AllMeetings now={today} {...list} /> : isIdle && <NothingYet />)}
+      {!isSearching && <AllMeetings now={today} {...list} />}
       {deleting && <DeleteMeetingDialog meeting={deleting} onClose={() => setDeleting(null)} />}
     </div>
   )
 }
 
 /** What a new user sees below the button that begins it all. */
-function NothingYet() {
-  const t = useTranslate()
-  return (
-    <div className={styles.nothingYet}>
-      <AudioLines size={28} strokeWidth={1.5} aria-hidden />
-      <p>{t('home.emptyHistory')}</p>
-    </div>
-  )
-}
-
 /** Null until the contacts are loaded. */
 function usePeople(): PersonIdForName | null {
   const { data: store, isPending } = useVault()

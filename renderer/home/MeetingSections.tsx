@@ -58,31 +58,29 @@ export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & {
           <p className={styles.none}>{t('home.noneToday')}</p>
         )}
       </section>
-      {earlier.length > 0 && (
-        <section className={styles.section}>
-          <div className={styles.headingRow}>
-            <h2 className={styles.heading}>{t('home.earlier')}</h2>
-            <SegmentedControl
-              label={t('home.earlier')}
-              options={[
-                ['all', t('sidebar.filterAll')],
-                ['recorded', t('sidebar.filterRecorded')],
-                ['uploaded', t('sidebar.filterUploaded')],
-              ]}
-              value={filter}
-              onChange={choice => {
-                setFilter(choice)
-                storeOriginFilter(choice)
-              }}
-            />
-          </div>
-          {shown.length > 0 ? (
-            <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
-          ) : (
-            <p className={styles.none}>{t('sidebar.noMatch')}</p>
-          )}
-        </section>
-      )}
+      <section className={styles.section}>
+        <div className={styles.headingRow}>
+          <h2 className={styles.heading}>{t('home.earlier')}</h2>
+          <SegmentedControl
+            label={t('home.earlier')}
+            options={[
+              ['all', t('sidebar.filterAll')],
+              ['recorded', t('sidebar.filterRecorded')],
+              ['uploaded', t('sidebar.filterUploaded')],
+            ]}
+            value={filter}
+            onChange={choice => {
+              setFilter(choice)
+              storeOriginFilter(choice)
+            }}
+          />
+        </div>
+        {shown.length > 0 ? (
+          <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
+        ) : (
+          <p className={styles.none}>{t(earlier.length > 0 ? 'sidebar.noMatch' : 'home.emptyHistory')}</p>
+        )}
+      </section>
     </div>
   )
 }

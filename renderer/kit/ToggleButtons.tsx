@@ -9,7 +9,13 @@ interface ToggleButtonsProps<Value extends string> extends Omit<ComponentProps<'
 }
 
 /** Looks like `SegmentedControl`, for choices that start work: the arrow keys must not trigger those. */
-export function ToggleButtons<Value extends string>({ label, options, value, onChange, ...rest }: ToggleButtonsProps<Value>) {
+export function ToggleButtons<Value extends string>({
+  label,
+  options,
+  value,
+  onChange,
+  ...rest
+}: ToggleButtonsProps<Value>) {
   return (
     <fieldset className={styles.control} aria-label={label} {...rest}>
       {options.map(option => (

@@ -8,8 +8,8 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './LiveMeetingView.module.css'
-import { type LivePane, MeetingPanes } from './MeetingPanes.tsx'
 import { MeetingHeader } from './MeetingHeader.tsx'
+import { type LivePane, MeetingPanes } from './MeetingPanes.tsx'
 import { useSilenceStop } from './silence-stop.ts'
 
 /** The main window while a meeting is recorded. */
@@ -39,7 +39,12 @@ function RunningMeeting() {
   useTranslationTarget()
   return (
     <div className={styles.view}>
-      <MeetingHeader pane={pane} onPane={setPane} showTranslation={showTranslation} onShowTranslation={setShowTranslation} />
+      <MeetingHeader
+        pane={pane}
+        onPane={setPane}
+        showTranslation={showTranslation}
+        onShowTranslation={setShowTranslation}
+      />
       <SilenceWarning />
       <Notice />
       <MeetingPanes pane={pane} onPane={setPane} showTranslation={showTranslation} />

@@ -5,11 +5,11 @@ import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { LanguageSelect } from '../kit/LanguageSelect.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
-import type { LivePane } from './MeetingPanes.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './MeetingHeader.module.css'
+import type { LivePane } from './MeetingPanes.tsx'
 import {
   PauseButton,
   RecordingClock,

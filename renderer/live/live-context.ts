@@ -5,7 +5,8 @@ import { translateNow } from '../texts/translate.ts'
 
 /** The running meeting at this moment, as the chat and the live notes see it. */
 export function liveMeetingContext(): MeetingChatContext {
-  const { meetingId, startTime, elapsedSeconds, speakers, utterances, resolvedParticipants } = useMeetingStore.getState()
+  const { meetingId, startTime, elapsedSeconds, speakers, utterances, resolvedParticipants } =
+    useMeetingStore.getState()
   return {
     ...(meetingId && { meetingId }),
     title: translateNow('capture.liveMeetingTitle'),

@@ -23,7 +23,13 @@ export const NoteBullet = memo(
     const { kind, depth, speakerId, ownerId, emoji, text, cite } = bullet
     const namesSpeaker = typeof speakerId === 'number' && !(kind === 'action' && ownerId === speakerId)
     return (
-      <li className={classNames(styles.bullet, kind === 'decision' && styles.decision, depth === 1 && styles.sub)}>
+      <li
+        className={classNames(
+          styles.bullet,
+          kind === 'decision' && styles.decision,
+          depth === 1 && styles.sub,
+        )}
+      >
         {kind === 'action' ? (
           <SquareCheckBig size={15} role="img" aria-label={t('notes.action')} className={styles.action} />
         ) : kind === 'question' ? (
@@ -38,7 +44,9 @@ export const NoteBullet = memo(
             </>
           )}
           {emoji && `${emoji} `}
-          {kind === 'number' ? text.split(FIGURE).map((part, i) => (i % 2 ? <mark key={i}>{part}</mark> : part)) : text}
+          {kind === 'number'
+            ? text.split(FIGURE).map((part, i) => (i % 2 ? <mark key={i}>{part}</mark> : part))
+            : text}
           {typeof cite === 'number' && (
             <CitationButton title={t('citations.goToLine', { n: cite })} onClick={() => onCite(cite)}>
               [{cite}]

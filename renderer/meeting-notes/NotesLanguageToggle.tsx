@@ -6,7 +6,13 @@ import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './NotesPanel.module.css'
 import type { NotesTranslation } from './notes-translation.ts'
 
-export function NotesLanguageToggle({ language, secondary, translating, error, setLanguage }: NotesTranslation) {
+export function NotesLanguageToggle({
+  language,
+  secondary,
+  translating,
+  error,
+  setLanguage,
+}: NotesTranslation) {
   const t = useTranslate()
   const { lang } = useLanguage()
   if (!secondary) return null

@@ -90,7 +90,11 @@ const Buckets = memo(function Buckets({ sections, onCite, speakers }: NotesConte
         <div key={key} className={styles.group}>
           {key !== UNGROUPED && (
             <h4>
-              {ownerId === undefined ? (label ?? t('notes.unassigned')) : <NotesSpeaker speakerId={ownerId} speakers={speakers} />}
+              {ownerId === undefined ? (
+                (label ?? t('notes.unassigned'))
+              ) : (
+                <NotesSpeaker speakerId={ownerId} speakers={speakers} />
+              )}
             </h4>
           )}
           <ul>
@@ -111,7 +115,8 @@ function FollowingEnd({ length, children }: { length: number; children: ReactNod
   const scroller = useRef<HTMLElement>(null)
   const lastTop = useRef(0)
   const [following, setFollowing] = useState(true)
-  const toEnd = () => scroller.current?.scrollTo({ top: scroller.current.scrollHeight, behavior: still ? 'instant' : 'smooth' })
+  const toEnd = () =>
+    scroller.current?.scrollTo({ top: scroller.current.scrollHeight, behavior: still ? 'instant' : 'smooth' })
   const follow = useEffectEvent(() => following && toEnd())
   useEffect(() => void follow(), [length])
   return (

@@ -32,7 +32,9 @@ const NOTES_BUCKETS: Array<{
 ]
 
 /** The notes by importance instead of by topic; empty buckets are left out. */
-export function bucketNotes(sections: readonly NotesSection[]): Array<{ labelKey: TextKey; groups: NotesGroup[] }> {
+export function bucketNotes(
+  sections: readonly NotesSection[],
+): Array<{ labelKey: TextKey; groups: NotesGroup[] }> {
   const entries: Entry[] = []
   for (const section of sections) {
     for (const bullet of section.bullets) {

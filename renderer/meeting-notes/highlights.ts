@@ -34,13 +34,23 @@ export function buildFallbackSections(
     }
     sections.set(from, section)
     const highlight = capitalizeFirst(clipWithEllipsis(longestSentence(text)))
-    section.bullets.push({ id: `b-${cite}`, speakerId: speaker_id, kind: 'point', emoji: null, text: highlight, cite, at: start })
+    section.bullets.push({
+      id: `b-${cite}`,
+      speakerId: speaker_id,
+      kind: 'point',
+      emoji: null,
+      text: highlight,
+      cite,
+      at: start,
+    })
   }
   return [...sections.values()]
 }
 
 function longestSentence(text: string): string {
-  return text.split(/(?<=[.!?。！？])\s+/).reduce((longest, each) => (each.length > longest.length ? each : longest))
+  return text
+    .split(/(?<=[.!?。！？])\s+/)
+    .reduce((longest, each) => (each.length > longest.length ? each : longest))
 }
 
 function clipWithEllipsis(text: string): string {

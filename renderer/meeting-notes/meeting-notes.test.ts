@@ -13,10 +13,11 @@ function meeting(replies: string[]) {
   vi.spyOn(console, 'warn').mockReturnValue()
   const utterances: Array<{ speaker_id: number; text: string; start: number }> = []
   const askedAt: number[] = []
-  const savePartial = vi.fn(async () => ({ success: true as const }))
+  const savePartial = vi.fn(async () => ({ success: true as const, data: undefined }))
   const left = new AbortController()
   const rolling = new RollingNotes({
-    getContext: () => ({ meetingId: 'm', utterances, speakers: [], duration_seconds: utterances.length }) as never,
+    getContext: () =>
+      ({ meetingId: 'm', utterances, speakers: [], duration_seconds: utterances.length }) as never,
     notes: {
       savePartial,
       rolling: async () => {
@@ -55,7 +56,8 @@ test('a reply that comes after the meeting has ended is not stored over the fina
 })
 
 test('bullets are sorted by importance and owner, and sub-bullets follow their parent', () => {
-  const reply = '## A\n- ACTION @Ann: a\n- DECISION: d\n  - part\n- p\n## B\n- ACTION @Sam: s\n- ACTION @Ann: b'
+  const reply =
+    '## A\n- ACTION @Ann: a\n- DECISION: d\n  - part\n- p\n## B\n- ACTION @Sam: s\n- ACTION @Ann: b'
   const { sections } = applyNotesReply([], null, parseNotesReply(reply, [{ id: 2, label: 'Ann' }], null)!, 0)
   const shown = bucketNotes(sections).map(({ groups }) =>
     groups.map(({ key, bullets }) => `${key} ${bullets.map(({ text }) => text)}`),
@@ -71,7 +73,10 @@ test('highlights are the longest sentence of each long paragraph, by ten minutes
     { speaker_id: 0, text, start: 610 },
   ]
   expect(buildFallbackSections(lines, 700, (from, to) => `${from}-${to}`)).toMatchObject([
-    { title: '00:00-10:00', bullets: [{ cite: 2, speakerId: 1, text: expect.stringMatching(/^We should.*March\.$/) }] },
+    {
+      title: '00:00-10:00',
+      bullets: [{ cite: 2, speakerId: 1, text: expect.stringMatching(/^We should.*March\.$/) }],
+    },
     { title: '10:00-11:40', bullets: [{ cite: 3 }] },
   ])
 })

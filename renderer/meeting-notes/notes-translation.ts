@@ -1,6 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MeetingNotes, NotesSection } from '../../common/meeting.ts'
-import { BASE_LANGUAGE, type LanguageShare, secondaryLanguage } from '../../common/meeting-notes/language-mix.ts'
+import {
+  BASE_LANGUAGE,
+  type LanguageShare,
+  secondaryLanguage,
+} from '../../common/meeting-notes/language-mix.ts'
 import { untranslatedItems } from '../../common/meeting-notes/renderings.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -33,7 +37,8 @@ export function useNotesTranslation({ meetingId, sections, mix, stored, live }: 
   if (candidate && !secondary) setSecondary(candidate)
 
   // saved notes may have been written anew since they were translated
-  const fits = (each?: NotesSection[]) => each?.length && (live || untranslatedItems(sections, each).length === 0)
+  const fits = (each?: NotesSection[]) =>
+    each?.length && (live || untranslatedItems(sections, each).length === 0)
   const rendering = [fetched, stored?.[secondary ?? '']].find(fits)
   const isShown = language !== BASE_LANGUAGE
 

@@ -30,7 +30,12 @@ export interface RollingNotesDeps {
 
 /** The notes of a running meeting. One update runs at a time, and one that fails changes nothing. */
 export class RollingNotes {
-  readonly state = createStore<RollingNotesState>(() => ({ sections: [], headline: null, generating: false, mode: 'live' }))
+  readonly state = createStore<RollingNotesState>(() => ({
+    sections: [],
+    headline: null,
+    generating: false,
+    mode: 'live',
+  }))
   readonly #deps: RollingNotesDeps
   readonly #startedAt = Date.now()
   #lastUpdateAt = this.#startedAt
@@ -77,7 +82,10 @@ export class RollingNotes {
       this.#failures += 1
     }
     this.#lastUpdateAt = Date.now()
-    this.state.setState({ generating: false, mode: this.#failures >= FAILURES_BEFORE_FALLBACK ? 'fallback' : 'live' })
+    this.state.setState({
+      generating: false,
+      mode: this.#failures >= FAILURES_BEFORE_FALLBACK ? 'fallback' : 'live',
+    })
   }
 
   async #update(context: MeetingChatContext, language: string, signal: AbortSignal): Promise<void> {

@@ -26,7 +26,8 @@ export function shouldUpdateLiveNotes(input: ScheduleInput): boolean {
   const { elapsedSec, sinceLastUpdateSec: since, newWords, failures } = input
   const rule = LIVE_NOTES_SCHEDULE
   if (input.paused) return false
-  if (failures > 0) return newWords > 0 && since >= Math.min(rule.RETRY_BASE_SEC * 2 ** (failures - 1), rule.RETRY_MAX_SEC)
+  if (failures > 0)
+    return newWords > 0 && since >= Math.min(rule.RETRY_BASE_SEC * 2 ** (failures - 1), rule.RETRY_MAX_SEC)
   if (input.updatesDone === 0) return elapsedSec >= rule.FIRST_MIN_SEC && newWords >= rule.FIRST_MIN_WORDS
   if (input.noteEmpty) return since >= rule.EMPTY_RETRY_SEC && newWords >= rule.EMPTY_RETRY_WORDS
   if (newWords >= rule.BURST_WORDS) return since >= rule.BURST_MIN_GAP_SEC

@@ -15,7 +15,14 @@ interface ResearchOfferProps {
 }
 
 /** Under an answer of the meeting chat whose question deserves a search of all meetings. */
-export function ResearchOffer({ requestId, question, live, meetingId, getContext, onStarted }: ResearchOfferProps) {
+export function ResearchOffer({
+  requestId,
+  question,
+  live,
+  meetingId,
+  getContext,
+  onStarted,
+}: ResearchOfferProps) {
   const t = useTranslate()
   const [starting, setStarting] = useState(false)
 
@@ -39,7 +46,13 @@ export function ResearchOffer({ requestId, question, live, meetingId, getContext
   }
 
   return (
-    <Chip icon={Telescope} tone="accent" title={t('memory.research.offerHint')} disabled={starting} onClick={start}>
+    <Chip
+      icon={Telescope}
+      tone="accent"
+      title={t('memory.research.offerHint')}
+      disabled={starting}
+      onClick={start}
+    >
       {t('memory.research.offer')}
     </Chip>
   )

@@ -6,7 +6,13 @@ import { useTranslate } from '../texts/language.tsx'
 export function ResearchToggle({ on, onToggle }: { on: boolean; onToggle: () => void }) {
   const t = useTranslate()
   return (
-    <Chip icon={Telescope} tone={on ? 'accent' : undefined} aria-pressed={on} title={t('memory.research.toggleHint')} onClick={onToggle}>
+    <Chip
+      icon={Telescope}
+      tone={on ? 'accent' : undefined}
+      aria-pressed={on}
+      title={t('memory.research.toggleHint')}
+      onClick={onToggle}
+    >
       {t('memory.research.toggle')}
     </Chip>
   )

@@ -13,7 +13,12 @@ import { ResearchApi } from '../memory/client/api.ts'
 import { isResearchSettled, isTaskActive } from '../memory/client/research-status.ts'
 import { ResearchBadge } from '../memory/display/Badges.tsx'
 import { MutedNote } from '../memory/display/Sections.tsx'
-import { coverageMessage, formatTurnElapsed, researchProgressPercent, researchStatusText } from '../memory/display/texts.ts'
+import {
+  coverageMessage,
+  formatTurnElapsed,
+  researchProgressPercent,
+  researchStatusText,
+} from '../memory/display/texts.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -24,7 +29,10 @@ interface AnswerOptions {
   citationMode: 'preview' | 'navigate'
   origin: AppView
   allowOpen?: boolean
-  renderAnswer: (text: string, passages: Required<Pick<CitationHandlers, 'onPassage' | 'passageTitle'>>) => ReactNode
+  renderAnswer: (
+    text: string,
+    passages: Required<Pick<CitationHandlers, 'onPassage' | 'passageTitle'>>,
+  ) => ReactNode
 }
 
 interface ResearchTurnProps extends AnswerOptions {
@@ -46,8 +54,16 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
         <ResearchBadge />
         {status !== 'done' && (
           <p role="status" className={styles.status}>
-            {isTaskActive(task) ? <Spinner size={14} /> : status !== 'missing' && status !== 'queued' && <CircleAlert size={14} aria-hidden />}
-            {status === 'missing' ? t('memory.research.missing') : task ? researchStatusText(task, t) : t(`memory.research.status.${status}`)}
+            {isTaskActive(task) ? (
+              <Spinner size={14} />
+            ) : (
+              status !== 'missing' && status !== 'queued' && <CircleAlert size={14} aria-hidden />
+            )}
+            {status === 'missing'
+              ? t('memory.research.missing')
+              : task
+                ? researchStatusText(task, t)
+                : t(`memory.research.status.${status}`)}
           </p>
         )}
         {task && isTaskActive(task) && <Elapsed task={task} />}
@@ -55,13 +71,21 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
       {task && isTaskActive(task) && (
         <div className={styles.head}>
           <progress max={100} value={researchProgressPercent(task)} aria-label={t('memory.research.badge')} />
-          <Button variant="ghost" size="xs" onClick={() => void useMemoryStore.getState().cancelResearch(task.id)}>
+          <Button
+            variant="ghost"
+            size="xs"
+            onClick={() => void useMemoryStore.getState().cancelResearch(task.id)}
+          >
             {t('memory.research.cancel')}
           </Button>
         </div>
       )}
       {status === 'done' &&
-        (outcome?.answer ? <ResearchAnswer {...outcome} answer={outcome.answer} {...options} /> : <MutedNote>{t('memory.research.noAnswer')}</MutedNote>)}
+        (outcome?.answer ? (
+          <ResearchAnswer {...outcome} answer={outcome.answer} {...options} />
+        ) : (
+          <MutedNote>{t('memory.research.noAnswer')}</MutedNote>
+        ))}
     </div>
   )
 }
@@ -98,7 +122,16 @@ function Elapsed({ task }: { task: ResearchTask }) {
 type Outcome = Pick<ResearchChatMarker, 'citations' | 'coverage' | 'resultStatus'> & { answer: string }
 
 export function ResearchAnswer(props: Outcome & AnswerOptions) {
-  const { answer, citations = [], coverage, resultStatus, citationMode, origin, allowOpen = true, renderAnswer } = props
+  const {
+    answer,
+    citations = [],
+    coverage,
+    resultStatus,
+    citationMode,
+    origin,
+    allowOpen = true,
+    renderAnswer,
+  } = props
   const t = useTranslate()
   const { lang } = useLanguage()
   const [preview, setPreview] = useState<Citation | null>(null)
@@ -118,9 +151,21 @@ export function ResearchAnswer(props: Outcome & AnswerOptions) {
           return citation && citationTooltip(citation, lang)
         },
       })}
-      <CitationRow citations={citations} order={passageKeysInOrder(answer)} origin={origin} onPreview={open} />
+      <CitationRow
+        citations={citations}
+        order={passageKeysInOrder(answer)}
+        origin={origin}
+        onPreview={open}
+      />
       {searched && <MutedNote>{t(searched.key, searched.params)}</MutedNote>}
-      {preview && <PassagePreview source={citationPreview(preview)} onClose={() => setPreview(null)} allowOpen={allowOpen} origin={origin} />}
+      {preview && (
+        <PassagePreview
+          source={citationPreview(preview)}
+          onClose={() => setPreview(null)}
+          allowOpen={allowOpen}
+          origin={origin}
+        />
+      )}
     </>
   )
 }

@@ -22,7 +22,10 @@ export function historyForModel(messages: readonly ChatMessage[]): ChatMessage[]
 }
 
 /** Null when the task hasn't settled, or no message waits for it. */
-export function fillResearchAnswer<Message extends ChatMessage>(messages: readonly Message[], task: ResearchTask) {
+export function fillResearchAnswer<Message extends ChatMessage>(
+  messages: readonly Message[],
+  task: ResearchTask,
+) {
   if (!isTaskSettled(task)) return null
   const done = task.status === 'done' ? task : null
   return settle(messages, {
@@ -37,7 +40,10 @@ export function fillResearchAnswer<Message extends ChatMessage>(messages: readon
   })
 }
 
-export function markResearchMissing<Message extends ChatMessage>(messages: readonly Message[], taskId: string) {
+export function markResearchMissing<Message extends ChatMessage>(
+  messages: readonly Message[],
+  taskId: string,
+) {
   return settle(messages, { research: { taskId, status: 'missing' } })
 }
 
@@ -45,6 +51,9 @@ function settle<Message extends ChatMessage>(
   messages: readonly Message[],
   outcome: { content?: string; research: ResearchChatMarker },
 ): Message[] | null {
-  const waits = ({ research }: Message) => research?.taskId === outcome.research.taskId && !isResearchSettled(research)
-  return messages.some(waits) ? messages.map(message => (waits(message) ? { ...message, ...outcome } : message)) : null
+  const waits = ({ research }: Message) =>
+    research?.taskId === outcome.research.taskId && !isResearchSettled(research)
+  return messages.some(waits)
+    ? messages.map(message => (waits(message) ? { ...message, ...outcome } : message))
+    : null
 }

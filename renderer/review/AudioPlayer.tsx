@@ -18,7 +18,12 @@ interface AudioPlayerProps {
 export function AudioPlayer({ path, startAt, onLoaded }: AudioPlayerProps) {
   const t = useTranslate()
   const audio = useRef<HTMLAudioElement>(null)
-  const [{ position, length, paused, failed }, setState] = useState({ position: 0, length: 0, paused: true, failed: false })
+  const [{ position, length, paused, failed }, setState] = useState({
+    position: 0,
+    length: 0,
+    paused: true,
+    failed: false,
+  })
 
   function read() {
     if (!audio.current) return

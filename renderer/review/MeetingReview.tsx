@@ -8,8 +8,8 @@ import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { lineToShow } from './line-numbers.ts'
 import styles from './MeetingReview.module.css'
-import { RecordingsTab } from './RecordingsTab.tsx'
 import { NotesTab } from './NotesTab.tsx'
+import { RecordingsTab } from './RecordingsTab.tsx'
 import { ReviewChat } from './ReviewChat.tsx'
 import { ReviewHeader } from './ReviewHeader.tsx'
 import { SummaryTab } from './SummaryTab.tsx'
@@ -101,33 +101,37 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
 
   return (
     <div className={styles.column} data-fills-window>
-<article ref={page} className={styles.page}>
-      <ReviewHeader metadata={meeting.metadata} onBack={goBack} />
-      <nav className={styles.tabs}>
-        {tabs.map(([each, name, Icon]) => (
-          <button
-            key={each}
-            type="button"
-            className={styles.tab}
-            aria-current={each === tab ? 'page' : undefined}
-            onClick={() => openTab(each)}
-          >
-            <Icon size={16} aria-hidden />
-            <span data-text={t(name)}>{t(name)}</span>
-          </button>
-        ))}
-      </nav>
-      <div className={`${pageClass} ${styles.body}`}>
-        <Activity mode={tab === 'notes' ? 'visible' : 'hidden'}><NotesTab meetingId={meetingId} meeting={meeting} onCite={jumpToLine} /></Activity>
-        {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
-        <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
-          <TranscriptTab meeting={meeting} cited={cited} />
-        </Activity>
-        {tab === 'recordings' && <RecordingsTab meeting={meeting} startAt={startAt} onLoaded={() => setStartAt(null)} />}
-      </div>
-    </article>
-<ReviewChat meetingId={meetingId} meeting={meeting} onCite={jumpToLine} />
-</div>
+      <article ref={page} className={styles.page}>
+        <ReviewHeader metadata={meeting.metadata} onBack={goBack} />
+        <nav className={styles.tabs}>
+          {tabs.map(([each, name, Icon]) => (
+            <button
+              key={each}
+              type="button"
+              className={styles.tab}
+              aria-current={each === tab ? 'page' : undefined}
+              onClick={() => openTab(each)}
+            >
+              <Icon size={16} aria-hidden />
+              <span data-text={t(name)}>{t(name)}</span>
+            </button>
+          ))}
+        </nav>
+        <div className={`${pageClass} ${styles.body}`}>
+          <Activity mode={tab === 'notes' ? 'visible' : 'hidden'}>
+            <NotesTab meetingId={meetingId} meeting={meeting} onCite={jumpToLine} />
+          </Activity>
+          {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
+          <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
+            <TranscriptTab meeting={meeting} cited={cited} />
+          </Activity>
+          {tab === 'recordings' && (
+            <RecordingsTab meeting={meeting} startAt={startAt} onLoaded={() => setStartAt(null)} />
+          )}
+        </div>
+      </article>
+      <ReviewChat meetingId={meetingId} meeting={meeting} onCite={jumpToLine} />
+    </div>
   )
 }
 

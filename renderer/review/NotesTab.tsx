@@ -26,7 +26,13 @@ export function NotesTab({ meetingId, meeting: { notes, utterances, metadata }, 
   const sections = notes?.sections ?? NO_SECTIONS
   const detected = metadata.languages_detected
   const mix = useMemo(() => languageMix(utterances, detected), [utterances, detected])
-  const translation = useNotesTranslation({ meetingId, sections, mix, stored: notes?.renderings, live: false })
+  const translation = useNotesTranslation({
+    meetingId,
+    sections,
+    mix,
+    stored: notes?.renderings,
+    live: false,
+  })
   const regenerate = () => void generateMeetingNotes(meetingId, true)
   return (
     <section className={styles.summary}>

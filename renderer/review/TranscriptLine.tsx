@@ -46,7 +46,9 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             <Corrector line={corrected} onEnd={() => setCorrected(null)} />
           </div>
         ) : translation ? (
-          <span title={t('review.editOriginal')} className={styles.translation}>{translation}</span>
+          <span title={t('review.editOriginal')} className={styles.translation}>
+            {translation}
+          </span>
         ) : (
           // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
           <span

@@ -12,8 +12,8 @@ import { FindReplaceDialog } from './FindReplaceDialog.tsx'
 import { useReview } from './reviewed-meeting.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import { TranscriptLines } from './TranscriptLines.tsx'
-import { TranslationSwitch } from './TranslationSwitch.tsx'
 import styles from './TranscriptTab.module.css'
+import { TranslationSwitch } from './TranslationSwitch.tsx'
 
 const COPIED_MS = 2000
 
@@ -41,7 +41,7 @@ export function TranscriptTab({ meeting, cited }: TranscriptTabProps) {
 
   return (
     <section>
-<TranslationSwitch meeting={meeting} translated={translated} onChange={setTranslated} />
+      <TranslationSwitch meeting={meeting} translated={translated} onChange={setTranslated} />
       {speakers.length > 0 && (
         <div className={styles.speakers}>
           <h2 className={styles.hint}>{t('review.speakersHint')}</h2>

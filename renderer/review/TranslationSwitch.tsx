@@ -17,7 +17,11 @@ interface TranslationSwitchProps {
 }
 
 /** Shows the lines' translations, and has those written that are still missing. */
-export function TranslationSwitch({ meeting: { metadata, utterances }, translated, onChange }: TranslationSwitchProps) {
+export function TranslationSwitch({
+  meeting: { metadata, utterances },
+  translated,
+  onChange,
+}: TranslationSwitchProps) {
   const t = useTranslate()
   const [translating, setTranslating] = useState(false)
   const [error, setError] = useState<string | null>(null)

@@ -24,5 +24,8 @@ export async function generateMeetingNotes(meetingId: string, force = false): Pr
 
 /** A meeting without notes that is long enough to deserve them unasked. */
 export function lacksNotes({ notes, utterances }: MeetingData): boolean {
-  return !notes?.sections.length && utterances.reduce((sum, { text }) => sum + (text?.length ?? 0), 0) >= NOTES_MIN_CHARS
+  return (
+    !notes?.sections.length &&
+    utterances.reduce((sum, { text }) => sum + (text?.length ?? 0), 0) >= NOTES_MIN_CHARS
+  )
 }

@@ -160,7 +160,7 @@ test.each<[string, () => unknown, string[]]>([
   [
     'nothing can be written and the user names no other place',
     () => (answers['files.saveMeeting'] = refused('disk full')),
-    ['Auto-save failed. Choose a location to save.', notSaved],
+    ['Auto-save failed. Choose a location to save.'],
   ],
   [
     'the user is asked for a place and names none',

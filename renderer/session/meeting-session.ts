@@ -96,6 +96,7 @@ export async function stopMeeting(): Promise<boolean> {
   store().setCurrentView('home')
 
   let savedOk = false
+  let isRetrying = false
   let failed = false
   try {
     // what is said from here on is no part of the meeting, however long the live text takes to end
@@ -105,7 +106,9 @@ export async function stopMeeting(): Promise<boolean> {
     if (missingSec) {
       showToast(translateNow('liveText.endMissing', { time: formatElapsed(missingSec) }))
     }
-    savedOk = await saveRecording(await stopCapture(), missingSec)
+    const saved = await saveRecording(await stopCapture(), missingSec)
+    savedOk = saved === 'saved'
+    isRetrying = saved === 'retrying'
   } catch (error) {
     console.error('Failed to stop meeting:', error)
     failed = true
@@ -119,7 +122,7 @@ export async function stopMeeting(): Promise<boolean> {
   }
   if (meetingId && outcome.releaseActive) await resultOf(bridge()?.audioTemp.releaseActive(meetingId))
 
-  if (outcome.toast) showToast(translateNow(outcome.toast), 'error')
+  if (outcome.toast && !isRetrying) showToast(translateNow(outcome.toast), 'error')
   // who opened another meeting meanwhile goes on reading it
   if (outcome.selectMeetingId && store().currentView !== 'review') {
     store().setSelectedMeetingId(outcome.selectMeetingId)

@@ -18,7 +18,8 @@ export async function saveLater(meetingId: string, save: () => Promise<IpcResult
   for (;;) {
     const result = await save()
     if (result.success) break
-    reportStartError(refusalText('capture.savedLater', result))
+    // only a reason that has words of ours: the system's own are codes and paths
+    reportStartError(refusalText('capture.savedLater', { success: false, code: result.code }))
     await new Promise(resolve => setTimeout(resolve, AGAIN_MS))
   }
   reportStartError(null)

@@ -11,13 +11,16 @@ import { saveLater } from './save-later.ts'
 import { withVoiceHints } from './voice-hints.ts'
 
 /**
- * Puts the meeting of the page store into the library. False when it isn't there: the user cancelled, or nothing could
- * be written. `gapAfter`: so many seconds at its end have no text.
+ * Puts the meeting of the page store into the library. With "retrying" nothing could be written, and the home screen
+ * says so until it could. `gapAfter`: so many seconds at its end have no text.
  */
-export async function saveRecording(recording: CaptureResult, gapAfter = 0): Promise<boolean> {
+export async function saveRecording(
+  recording: CaptureResult,
+  gapAfter = 0,
+): Promise<'saved' | 'retrying' | 'unsaved'> {
   const meeting = useMeetingStore.getState()
   const { meetingId, startTime } = meeting
-  if (!meetingId || !startTime) return false
+  if (!meetingId || !startTime) return 'unsaved'
   const lines = linesToKeep(meeting.utterances, gapAfter)
   const heard = speakersToKeep(meeting.speakers, lines)
   const metadata = finishedMetadata({
@@ -34,7 +37,7 @@ export async function saveRecording(recording: CaptureResult, gapAfter = 0): Pro
   const saved = (byItself && (await saveByItself(recorded))) || (await askForPlace(recorded))
   if (saved) trackCompleted(recorded)
   else if (byItself) void saveLater(meetingId, () => save(recorded))
-  return saved
+  return saved ? 'saved' : byItself ? 'retrying' : 'unsaved'
 }
 
 type Recorded = [metadata: MeetingMetadata, lines: Utterance[], recording: CaptureResult]

@@ -8,7 +8,13 @@ import type { Coaching } from './use-coaching.ts'
 
 const PLACEHOLDER_WIDTHS = [110, 134, 158]
 
-export function CoachingChips({ coaching, onAsk }: { coaching: Coaching; onAsk: (question: string) => void }) {
+export function CoachingChips({
+  coaching,
+  onAsk,
+}: {
+  coaching: Coaching
+  onAsk: (question: string) => void
+}) {
   const t = useTranslate()
   const { suggestions, loading, dimmed, refresh } = coaching
   return (
@@ -16,7 +22,14 @@ export function CoachingChips({ coaching, onAsk }: { coaching: Coaching; onAsk: 
       <header>
         <Lightbulb size={14} aria-hidden />
         <h3>{t('chat.whatYouCouldSay')}</h3>
-        <Button variant="ghost" size="iconSm" title={t('chat.refresh')} aria-label={t('chat.refresh')} disabled={loading} onClick={refresh}>
+        <Button
+          variant="ghost"
+          size="iconSm"
+          title={t('chat.refresh')}
+          aria-label={t('chat.refresh')}
+          disabled={loading}
+          onClick={refresh}
+        >
           {loading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
         </Button>
       </header>
@@ -25,7 +38,10 @@ export function CoachingChips({ coaching, onAsk }: { coaching: Coaching; onAsk: 
           <Chip key={text} tone="accent" title={text} onClick={() => onAsk(text)}>
             {text}
           </Chip>
-        )) ?? PLACEHOLDER_WIDTHS.map(width => <span key={width} className={styles.placeholder} style={{ width }} />)}
+        )) ??
+          PLACEHOLDER_WIDTHS.map(width => (
+            <span key={width} className={styles.placeholder} style={{ width }} />
+          ))}
       </div>
       <div className={styles.row}>
         <Button variant="secondary" size="xs" onClick={() => onAsk(t('chat.whatShouldISayPrompt'))}>

@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import { coachingWindow } from './coaching-window.ts'
 
 const windowOf = (utterances: Array<{ start: number; text: string; speaker_id: number }>) =>
-  coachingWindow({ title: '', date: '', duration_seconds: 2000, speakers: [], summary: null, live: true, utterances })
+  coachingWindow({
+    title: '',
+    date: '',
+    duration_seconds: 2000,
+    speakers: [],
+    summary: null,
+    live: true,
+    utterances,
+  })
 const lines = (count: number, start: number, text = 'Fine.') =>
   Array.from({ length: count }, (_, i) => ({ start, text, speaker_id: i % 2 }))
 

@@ -19,8 +19,16 @@ export interface Coaching {
 }
 
 /** What the user could say next; it follows the conversation and fades as it ages. */
-export function useCoaching(live: boolean, transcriptLength: number, getContext: () => MeetingChatContext): Coaching {
-  const [state, setState] = useState<Omit<Coaching, 'refresh'>>({ suggestions: null, loading: false, dimmed: false })
+export function useCoaching(
+  live: boolean,
+  transcriptLength: number,
+  getContext: () => MeetingChatContext,
+): Coaching {
+  const [state, setState] = useState<Omit<Coaching, 'refresh'>>({
+    suggestions: null,
+    loading: false,
+    dimmed: false,
+  })
   const latest = useRef<{ at: number; lines: number }>(null)
 
   async function refresh() {

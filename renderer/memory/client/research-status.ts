@@ -1,6 +1,6 @@
 import type { ResearchTask } from '../../../common/memory/research.ts'
 
-type WithStatus = { status: string } | null | undefined
+type WithStatus = { status?: string } | null | undefined
 
 /** "interrupted" is neither active nor settled: the runner queues such a task again. */
 export const activeTaskStatuses: readonly string[] = ['queued', 'planning', 'searching', 'reading', 'writing']
