@@ -1,22 +1,25 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 
-/** Puts an entity in a placeholder's place; among items, only in those of `sourceMeetingId` if given. Returns the item fields changed. */
+/** Puts an entity in a placeholder's place; among items, only in those of the meeting or note `sourceRef` if given. Returns the item fields changed. */
 export function repointEntity(
   db: MemoryDb,
   oldId: string,
   newId: string,
   now: string,
-  sourceMeetingId?: string | null,
+  sourceRef?: string | null,
 ): number {
   let changed = 0
   for (const column of ['subject_id', 'owner_id', 'counterparty_id']) {
     changed += db.run(
       `UPDATE items SET ${column} = ?, updated_at = ?
-       WHERE ${column} = ? AND source_meeting_id IS COALESCE(?, source_meeting_id)`,
+       WHERE ${column} = ? AND (? IS NULL OR source_meeting_id = ?
+         OR id IN (SELECT target_id FROM evidence WHERE target_id = items.id AND target_type = 'item' AND note_id = ?))`,
       newId,
       now,
       oldId,
-      sourceMeetingId,
+      sourceRef,
+      sourceRef,
+      sourceRef,
     ).changes
   }
   for (const column of ['from_id', 'to_id']) {

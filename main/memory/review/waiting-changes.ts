@@ -3,7 +3,7 @@ import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { changesOf, isUndecided } from '../rows/proposals.ts'
+import { changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
 
 /** Proposals that still wait for a decision and whose stored changes hold `text`; newest first. */
 function waitingProposals(db: MemoryDb, text: string): ProposalRow[] {
@@ -59,4 +59,21 @@ type ChangeDetails = Pick<ProposalChange, 'action' | 'summary' | 'reason'> & Par
 export function newChange(details: ChangeDetails): ProposalChange {
   const changeId = `chg_${newId('c').slice(-10)}`
   return { changeId, consequential: false, ambiguous: false, evidence: [], ...details, decision: 'pending' }
+}
+
+/** In every waiting proposal, or only in those of one meeting or note. */
+export function replaceIdInWaitingChanges(
+  db: MemoryDb,
+  oldId: string,
+  id: string,
+  sourceRef?: string | null,
+): void {
+  db.run(
+    `UPDATE proposals SET changes_json = replace(changes_json, ?, ?)
+     WHERE status IN ('pending', 'partial') AND instr(changes_json, ?) AND source_ref IS COALESCE(?, source_ref)`,
+    quotedId(oldId),
+    quotedId(id),
+    quotedId(oldId),
+    sourceRef,
+  )
 }

@@ -1,0 +1,76 @@
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { waitingChanges } from '../../review/waiting-changes.ts'
+import { insertProposal, quotedId } from '../../rows/proposals.ts'
+import type { ExtractionReply } from '../reply/reply.ts'
+import { applyCompletion, applyReminder } from './commitments.ts'
+import { isBlockedSubject } from './gates.ts'
+import { applyItem } from './items.ts'
+import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
+import { applyRelation } from './relations.ts'
+import {
+  type ApplyContext,
+  type ApplyResult,
+  type ApplyRun,
+  type Outcome,
+  rosterEntityId,
+  startRun,
+} from './run.ts'
+
+/**
+ * Turns a checked reply into memory, inside the caller's transaction. What is safe and new is written, what is
+ * known gains evidence, and the rest waits in proposals. What the user removed stays away.
+ */
+export function applyExtraction(context: ApplyContext, reply: ExtractionReply): ApplyResult {
+  const run = startRun(context)
+  const { result } = run
+  const phase = <Entry>(entries: Entry[], apply: (run: ApplyRun, entry: Entry) => Outcome) => {
+    for (const entry of entries) {
+      const outcome = apply(run, entry)
+      if (outcome) result[outcome]++
+    }
+  }
+  phase(reply.items, applyItem)
+  phase(reply.relations, applyRelation)
+  noteListedNames(run, reply)
+  proposeNewEntities(run)
+  phase(reply.completions, applyCompletion)
+  phase(reply.reminders, applyReminder)
+  phase(reply.gists, storeGist)
+  result.proposalIds.push(...writeProposal(run), ...askWhoIsMeant(run))
+  return result
+}
+
+/** The model's number may be the speaker's id, or that of the label, which counts from 1. */
+function storeGist(run: ApplyRun, { speaker, gist }: ExtractionReply['gists'][number]): Outcome {
+  const entityId = rosterEntityId(run, speaker) ?? rosterEntityId(run, speaker - 1)
+  if (!entityId || entityId === SELF_ID || isBlockedSubject(run, entityId)) return
+  run.db.run(
+    `UPDATE meeting_entities SET gist = ? WHERE meeting_id = ? AND entity_id = ? AND role = 'attendee'`,
+    gist,
+    run.meeting?.id,
+    entityId,
+  )
+}
+
+function writeProposal(run: ApplyRun): string[] {
+  const { db, meeting, noteId, noteEntityId, lang, now } = run
+  // a proposal that the user began to decide outlives a second reading of its meeting
+  const waiting = meeting ? waitingChanges(db, `"meetingId":${quotedId(meeting.id)}`) : []
+  const changes = run.changes.filter(
+    change => !waiting.some(other => other.action === change.action && other.summary === change.summary),
+  )
+  if (changes.length === 0) return []
+  const about = meeting
+    ? ({
+        source: 'meeting',
+        sourceRef: meeting.id,
+        title: ProposalTexts.meetingUpdatesTitle(meeting.title, lang),
+      } as const)
+    : ({
+        source: 'note',
+        sourceRef: noteId,
+        title: ProposalTexts.noteTitle(run.names.name(noteEntityId), lang),
+      } as const)
+  return [insertProposal(db, { ...about, entityId: noteEntityId, changes, now }).id]
+}

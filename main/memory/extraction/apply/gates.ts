@@ -1,0 +1,70 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import { evidenceKey } from '../../../../common/memory/keys.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import { getEntityRow, rowAliases } from '../../rows/entities.ts'
+import { aiMemoryCutoff, hasTombstone, isEvidenceTombstoned, nameTombstone } from '../../rows/tombstones.ts'
+import type { ApplyContext } from './run.ts'
+
+/** What the user deleted doesn't come back from the meetings that were held before. */
+
+/** A note is always new; a meeting counts from when it entered the library. */
+function predates({ meeting, now }: ApplyContext, cutoff: string | null | undefined): boolean {
+  return Boolean(meeting && cutoff && cutoff > (meeting.createdAt || meeting.date || now))
+}
+
+export function isBlockedSubject(run: ApplyContext, id: string): boolean {
+  const { db, meeting } = run
+  if (hasTombstone(db, 'entity', id) || predates(run, aiMemoryCutoff(db, id))) return true
+  const name = id.startsWith('name:')
+    ? id.slice('name:'.length)
+    : meeting?.roster.find(({ speakerId }) => id === `speaker:${meeting.id}:${speakerId}`)?.label
+  const tombstone = name ? nameTombstone(db, normalizeNameKey(name)) : undefined
+  return tombstone?.kind === 'name' && predates(run, tombstone.meeting_cutoff ?? tombstone.created_at)
+}
+
+/** Said by or about somebody whose memories were deleted. */
+export function matchesDeletedMemory(
+  run: ApplyContext,
+  texts: ReadonlyArray<string | null>,
+  evidence: readonly EvidenceRef[],
+): boolean {
+  const text = texts.join('\n').toLowerCase()
+  return run.db
+    .all<{ ref: string; cutoff: string }>(
+      `SELECT ref, COALESCE(meeting_cutoff, created_at) AS cutoff FROM tombstones WHERE kind = 'ai_memory'`,
+    )
+    .filter(({ cutoff }) => predates(run, cutoff))
+    .some(({ ref }) => {
+      const entity = getEntityRow(run.db, ref)
+      const names = entity ? [entity.name, ...rowAliases(entity)] : []
+      return (
+        evidence.some(({ speakerEntityId }) => speakerEntityId === ref) ||
+        names.some(name => isDistinctiveName(name) && text.includes(name.toLowerCase()))
+      )
+    })
+}
+
+/** A single Latin word is too often somebody else's name, or no name. */
+const isDistinctiveName = (name: string) => /\s|[\u3040-\u30ff\u4e00-\u9fff]{2}/.test(name.trim())
+
+/** What others say about the user is not stored. */
+export function isHearsayAboutUser(
+  run: ApplyContext,
+  subjectId: string,
+  evidence: readonly EvidenceRef[],
+): boolean {
+  return (
+    run.meeting !== null &&
+    subjectId === SELF_ID &&
+    !evidence.some(({ speakerEntityId }) => speakerEntityId === SELF_ID)
+  )
+}
+
+/** The user rejected this statement from one of these lines. */
+export function wasRejected(db: MemoryDb, dedupeKey: string, evidence: readonly EvidenceRef[]): boolean {
+  return evidence.some(entry =>
+    isEvidenceTombstoned(db, evidenceKey(entry.meetingId, entry.utteranceId ?? entry.noteId, dedupeKey)),
+  )
+}

@@ -1,0 +1,105 @@
+import { ftsPhraseQuery } from '../../../../common/memory/full-text.ts'
+import type { EntityKind } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { distinctValues, parseJson } from '../../../../common/values.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { SegmentRow } from '../../db/row-types.ts'
+import { mergeEvidence } from '../../review/waiting-changes.ts'
+import { listEntityRows, rowAliases } from '../../rows/entities.ts'
+import { containsName, isLatinText } from '../../search/names/name-in-text.ts'
+import { isNameVariant, nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
+import { isOrgName, isPlausibleEntityName } from '../rules/plausible-names.ts'
+import type { SourceMeeting } from './run.ts'
+
+export interface NameCandidate {
+  kind: EntityKind
+  name: string
+  evidence: EvidenceRef[]
+}
+
+function foldForMatch(text: string): string {
+  return text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[‘’ʼ`]/g, "'")
+    .replace(/\s+/g, ' ')
+}
+
+/**
+ * A name heard in a meeting is proposed only when it looks like one, is no misspelling of a known one, was
+ * really said, and two speakers or two meetings agree. Until then it is remembered. Null: not proposed.
+ */
+export function gateNewName(
+  db: MemoryDb,
+  meeting: SourceMeeting,
+  heard: NameCandidate,
+): NameCandidate | null {
+  const { name } = heard
+  const kind = heard.kind === 'person' && isOrgName(name) ? 'org' : heard.kind
+  const key = nameKeyWithoutHonorific(name)
+  if (!key || !isPlausibleEntityName(name, kind) || isVariantOfKnown(db, name, kind)) return null
+  const folded = foldForMatch(name)
+  const lines = meeting.utterances.filter(({ text }) => containsName(foldForMatch(text), folded))
+  if (lines.length === 0) return null
+  const speakers = new Set(lines.map(({ speakerId }) => speakerId).filter(id => id >= 0)).size
+
+  const earlier = db.column(
+    'SELECT evidence_json FROM entity_candidates WHERE name_key = ? AND meeting_id <> ? ORDER BY seen_at LIMIT 20',
+    key,
+    meeting.id,
+  )
+  // a first name alone turns up in unrelated meetings
+  const searchable = kind !== 'person' || !isLatinText(name) || name.includes(' ')
+  const otherMeetings = earlier.length || (searchable ? meetingsMentioning(db, name, meeting.id).size : 0)
+  db.run(
+    `INSERT INTO entity_candidates (name_key, kind, name, meeting_id, speakers, evidence_json, seen_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET kind = excluded.kind, name = excluded.name, evidence_json = excluded.evidence_json,
+       speakers = MAX(speakers, excluded.speakers)`,
+    key,
+    kind,
+    name,
+    meeting.id,
+    speakers,
+    JSON.stringify(heard.evidence.slice(0, 2)),
+    meeting.date,
+  )
+  if ((otherMeetings === 0 && speakers < 2) || hasBetterSpelling(db, key, name, otherMeetings + 1))
+    return null
+  const earlierEvidence = earlier.map(parseJson).filter(Array.isArray).flat()
+  return { kind, name, evidence: mergeEvidence(heard.evidence, earlierEvidence) }
+}
+
+/** Meetings other than `exceptId` whose transcript holds the name. */
+export function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit = 2): Set<string> {
+  const match = ftsPhraseQuery(name)
+  if (!match) return new Set()
+  const meetings = db
+    .all<Pick<SegmentRow, 'meeting_id' | 'text'>>(
+      `SELECT meeting_id, text FROM segments_fts JOIN segments ON rid = segments_fts.rowid
+       WHERE segments_fts MATCH ? AND meeting_id <> ? LIMIT 60`,
+      match,
+      exceptId,
+    )
+    .filter(({ text }) => containsName(foldForMatch(text), foldForMatch(name)))
+  return new Set(distinctValues(meetings.map(row => row.meeting_id)).slice(0, limit))
+}
+
+function isVariantOfKnown(db: MemoryDb, name: string, kind: EntityKind): boolean {
+  const family = kind === 'person' ? ['person'] : ['org', 'project']
+  return listEntityRows(db)
+    .filter(entity => family.includes(entity.kind))
+    .some(entity => [entity.name, ...rowAliases(entity)].some(known => isNameVariant(known, name)))
+}
+
+function hasBetterSpelling(db: MemoryDb, key: string, name: string, meetings: number): boolean {
+  return db
+    .column(
+      `SELECT name FROM entity_candidates WHERE name_key <> ? AND substr(name_key, 1, 1) = substr(?, 1, 1)
+       GROUP BY name_key HAVING COUNT(*) > ?`,
+      key,
+      key,
+      meetings,
+    )
+    .some(other => isNameVariant(other, name))
+}

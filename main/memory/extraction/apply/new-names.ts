@@ -1,0 +1,130 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
+import { insertProposal } from '../../rows/proposals.ts'
+import { nameTombstone } from '../../rows/tombstones.ts'
+import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
+import type { ExtractionReply } from '../reply/reply.ts'
+import { looksLikePersonName } from '../rules/plausible-names.ts'
+import { gateNewName, type NameCandidate } from './name-gate.ts'
+import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
+import { type ApplyRun, evidenceEntries, type PendingName, sourceLine } from './run.ts'
+
+/** The names that a run met and couldn't place, and the questions to the user that follow from them. */
+
+/** `strong`: the name stands where a person is expected. */
+export function noteMentionedName(
+  run: ApplyRun,
+  mention: MentionResolution | null,
+  evidence: EvidenceRef[],
+  strong = false,
+): void {
+  if (mention?.ambiguous) {
+    const key = mention.id.slice('ambiguous:'.length)
+    if (!run.identityQuestions.has(key))
+      run.identityQuestions.set(key, { candidates: mention.ambiguous, evidence: evidence.slice(0, 2) })
+  } else if (mention?.unknownName) {
+    const pending = pendingName(run, mention.unknownName, 'person', evidence.slice(0, 2))
+    pending.fromSpeaker ||= mention.id.startsWith('speaker:')
+    pending.strong ||= pending.fromSpeaker || (strong && looksLikePersonName(mention.unknownName))
+  }
+}
+
+export function noteUnknownOrganisation(run: ApplyRun, name: string, evidence: EvidenceRef[]): void {
+  const pending = pendingName(run, name, 'org', evidence.slice(0, 2))
+  // a name that was only the subject of an item so far is now known to be an organisation
+  if (!pending.strong) Object.assign(pending, { kind: 'org', strong: true })
+}
+
+export function noteUnknownProject(run: ApplyRun, name: string, evidence: EvidenceRef[]): void {
+  const pending = run.pendingProjects.get(normalizeNameKey(name))
+  if (!pending) run.pendingProjects.set(normalizeNameKey(name), { name, evidence: evidence.slice(0, 2) })
+  else if (pending.evidence.length < 4) pending.evidence.push(...evidence.slice(0, 1))
+}
+
+export function noteListedNames(run: ApplyRun, { people, projects }: ExtractionReply): void {
+  for (const { name, org, evidence } of people) {
+    if (!resolveMention(run, name)?.unknownName) continue
+    if (!looksLikePersonName(name) && !run.pendingNames.get(normalizeNameKey(name))?.strong) continue
+    const pending = pendingName(run, name, 'person', evidenceEntries(run, evidence))
+    Object.assign(pending, { name, strong: true, kind: org ? 'person' : pending.kind })
+  }
+  for (const { name, evidence } of projects) {
+    const key = normalizeNameKey(name)
+    if (projectIdByName(run, name) || run.pendingProjects.has(key)) continue
+    run.pendingProjects.set(key, { name, evidence: evidenceEntries(run, evidence) })
+  }
+}
+
+export function proposeNewEntities(run: ApplyRun): void {
+  for (const [key, { kind, name, evidence, strong, fromSpeaker }] of run.pendingNames) {
+    const deletedAt = nameTombstone(run.db, key)?.created_at
+    if (strong) proposeEntity(run, { kind, name, evidence }, fromSpeaker || Boolean(deletedAt), deletedAt)
+  }
+  for (const [key, project] of run.pendingProjects) {
+    if (!nameTombstone(run.db, key)) proposeEntity(run, { ...project, kind: 'project' }, false)
+  }
+}
+
+/** One proposal for each name that fits several people. */
+export function askWhoIsMeant(run: ApplyRun): string[] {
+  const { db, now, lang } = run
+  return [...run.identityQuestions].map(([name, { candidates, evidence }]) => {
+    const question = newChange({
+      action: 'resolve_identity',
+      summary: ProposalTexts.whichPerson(name, lang),
+      reason: ProposalTexts.reasonAmbiguous(lang),
+      ambiguous: true,
+      candidateIds: candidates.map(({ entityId }) => entityId),
+      candidates,
+      entity: { kind: 'person', name },
+      evidence,
+    })
+    const title = ProposalTexts.identityTitle(name, lang)
+    return insertProposal(db, {
+      source: 'identity',
+      sourceRef: run.meeting?.id ?? run.noteId,
+      title,
+      changes: [question],
+      now,
+    }).id
+  })
+}
+
+function pendingName(
+  run: ApplyRun,
+  name: string,
+  kind: PendingName['kind'],
+  evidence: EvidenceRef[],
+): PendingName {
+  const key = normalizeNameKey(name)
+  const pending = run.pendingNames.get(key) ?? { name, kind, evidence, strong: false, fromSpeaker: false }
+  run.pendingNames.set(key, pending)
+  return pending
+}
+
+function proposeEntity(run: ApplyRun, heard: NameCandidate, exempt: boolean, deletedAt?: string): void {
+  const candidate = exempt || !run.meeting ? heard : gateNewName(run.db, run.meeting, heard)
+  if (!candidate) return
+  const { kind, name, evidence } = candidate
+  const creates =
+    (keyOf: (name: string) => string) =>
+    ({ action, entity }: ProposalChange) =>
+      action === 'create_entity' && keyOf(entity?.name ?? '') === keyOf(name)
+  if (corroborateWaitingChange(run.db, '"create_entity"', creates(nameKeyWithoutHonorific), evidence)) {
+    run.result.corroborated++
+  } else if (!run.changes.some(creates(normalizeNameKey))) {
+    run.changes.push(
+      newChange({
+        action: 'create_entity',
+        summary: ProposalTexts.newEntity(kind, name, run.lang),
+        reason: deletedAt ? ProposalTexts.deletedName(deletedAt, run.lang) : sourceLine(run),
+        consequential: Boolean(deletedAt),
+        entity: { kind, name },
+        evidence,
+      }),
+    )
+  }
+}

@@ -1,0 +1,219 @@
+import { type ExistingFact, type FactDecision, reconcileFact } from '../../../../common/identity/reconcile.ts'
+import { itemDedupeKey, normalizeStatement } from '../../../../common/memory/keys.ts'
+import {
+  combineConfidence,
+  isSingleValued,
+  isSingleValuedPredicate,
+  validityDate,
+} from '../../../../common/memory/predicates.ts'
+import type { ProposalChange, ProposedItem } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { ItemRow } from '../../db/row-types.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
+import { addItemEvidence } from '../../rows/add-evidence.ts'
+import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
+import { quotedId } from '../../rows/proposals.ts'
+import { followUpNewCommitment } from './commitments.ts'
+import { isUnsettledId } from './resolve-mention.ts'
+import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
+
+/** An item that passed the gates. */
+export interface ItemCandidate {
+  /** Also when it is a placeholder. */
+  subjectId: string
+  proposed: ProposedItem & { predicate: string; confidence: number }
+  dedupeKey: string
+  evidence: EvidenceRef[]
+}
+
+const rowValue = (row: ItemRow) => row.object_text ?? row.statement
+const proposedValue = (item: ProposedItem) => item.objectText ?? item.statement
+
+/** Writes the item, adds its evidence to an equal one, or proposes it. */
+export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
+  const { db, now, lang, observedAt } = run
+  const { proposed, evidence } = candidate
+  const decision = decide(run, candidate)
+  switch (decision.action) {
+    case 'blocked':
+      return 'skipped'
+    case 'corroborate': {
+      const known = getItemRow(db, decision.targetId)!
+      if (addItemEvidence(db, known, evidence, now) && !known.sticky) {
+        updateItemRow(
+          db,
+          known.id,
+          { confidence: combineConfidence(known.confidence, proposed.confidence) },
+          now,
+        )
+      }
+      return 'corroborated'
+    }
+    case 'insert_history': {
+      const { validTo, supersededBy } = decision
+      const { id, statement } = insertExtractedItem(run, candidate, {
+        status: 'superseded',
+        validTo,
+        supersededBy,
+      })
+      auditRun(run, {
+        op: 'create_item_history',
+        targetType: 'item',
+        targetId: id,
+        summary: statement,
+        after: { status: 'superseded' },
+      })
+      return
+    }
+    case 'conflict_with_sticky': {
+      const { targetId, conflictGroup } = decision
+      const entered = getItemRow(db, targetId)!
+      insertExtractedItem(run, candidate, { status: 'active', conflictGroup })
+      if (!entered.conflict_group) updateItemRow(db, targetId, { conflictGroup }, now)
+      run.changes.push(
+        newChange({
+          action: 'supersede_item',
+          summary: ProposalTexts.conflict(rowValue(entered), proposedValue(proposed), observedAt, lang),
+          reason: ProposalTexts.reasonConflict(lang),
+          consequential: true,
+          ambiguous: true,
+          item: proposed,
+          targetItemId: targetId,
+          evidence,
+        }),
+      )
+      return
+    }
+    case 'propose_supersede':
+      return proposeSupersede(run, candidate, getItemRow(db, decision.targetId)!)
+    case 'insert':
+      return addNewItem(run, candidate)
+  }
+}
+
+function decide(
+  { db, observedAt }: ApplyRun,
+  { subjectId, proposed, dedupeKey }: ItemCandidate,
+): FactDecision {
+  const { predicate, validFrom } = proposed
+  const existing = matchingItems(db, subjectId, predicate, dedupeKey)
+  const decision = reconcileFact({ dedupeKey, predicate, validFrom, observedAt }, existing)
+  if (decision.action !== 'conflict_with_sticky') return decision
+  // A value from before one that the user accepted from a later meeting is history, not a disagreement.
+  const accepted = getItemRow(db, decision.targetId)!
+  const since = validityDate(accepted.valid_from, accepted.observed_at)
+  const earlier = validityDate(validFrom, observedAt) <= since && observedAt < accepted.observed_at
+  return accepted.source_meeting_id && earlier
+    ? { action: 'insert_history', validTo: since, supersededBy: accepted.id }
+    : decision
+}
+
+function matchingItems(
+  db: MemoryDb,
+  subjectId: string,
+  predicate: string,
+  dedupeKey: string,
+): ExistingFact[] {
+  return db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status <> 'pending' AND (? OR dedupe_key = ?)`,
+      subjectId,
+      predicate,
+      isSingleValuedPredicate(predicate),
+      dedupeKey,
+    )
+    .map(row => ({
+      id: row.id,
+      status: row.status,
+      sticky: Boolean(row.sticky),
+      // a merged or re-pointed item keeps the key of its old subject, but is the same statement
+      dedupeKey:
+        itemDedupeKey(subjectId, predicate, rowValue(row)) === dedupeKey ? dedupeKey : row.dedupe_key,
+      validFrom: row.valid_from,
+      observedAt: row.observed_at,
+      conflictGroup: row.conflict_group,
+    }))
+}
+
+function proposeSupersede(
+  run: ApplyRun,
+  { subjectId, proposed, evidence }: ItemCandidate,
+  current: ItemRow,
+): Outcome {
+  const value = proposedValue(proposed)
+  const isSame = ({ action, targetItemId, item }: ProposalChange) =>
+    action === 'supersede_item' &&
+    targetItemId === current.id &&
+    normalizeStatement(item && proposedValue(item)) === normalizeStatement(value)
+  if (run.meeting && corroborateWaitingChange(run.db, quotedId(current.id), isSame, evidence))
+    return 'corroborated'
+  if (run.changes.some(isSame)) return
+  run.changes.push(
+    newChange({
+      action: 'supersede_item',
+      summary: ProposalTexts.supersede(
+        run.names.name(subjectId),
+        proposed.predicate,
+        rowValue(current),
+        value,
+        run.lang,
+      ),
+      reason: ProposalTexts.reasonConsequential(run.lang),
+      consequential: true,
+      ambiguous: isUnsettledId(subjectId),
+      item: proposed,
+      targetItemId: current.id,
+      evidence,
+    }),
+  )
+}
+
+function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
+  const { subjectId, proposed, evidence } = candidate
+  const { predicate, kind, statement } = proposed
+  const consequential = isSingleValued(predicate, kind)
+  const lowRisk = !consequential || (run.source === 'meeting' && isSingleValuedPredicate(predicate))
+  if (run.meeting && run.autoApply && lowRisk) {
+    const row = insertExtractedItem(run, candidate, { status: 'active' })
+    const undo = { kind: 'delete_item', payload: { id: row.id } } as const
+    auditRun(run, {
+      op: 'create_item',
+      targetType: 'item',
+      targetId: row.id,
+      summary: statement,
+      after: { statement },
+      undo,
+    })
+    if (kind === 'commitment') followUpNewCommitment(run, row)
+    return
+  }
+  run.changes.push(
+    newChange({
+      action: 'create_item',
+      summary: ProposalTexts.addItem(statement),
+      reason: subjectId.startsWith('ambiguous:') ? ProposalTexts.reasonAmbiguous(run.lang) : sourceLine(run),
+      consequential,
+      ambiguous: isUnsettledId(subjectId),
+      item: proposed,
+      evidence,
+    }),
+  )
+}
+
+function insertExtractedItem(
+  run: ApplyRun,
+  { subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
+  standing: Pick<NewItem, 'status' | 'validTo' | 'supersededBy' | 'conflictGroup'>,
+): ItemRow {
+  const source = { ...provenance(run), observedAt: run.observedAt, sourceMeetingId: run.meeting?.id }
+  const row = insertItem(
+    run.db,
+    { ...proposed, ...standing, ...source, subjectId, dedupeKey },
+    run.names.name(subjectId),
+  )
+  addItemEvidence(run.db, row, evidence, run.now)
+  run.result.appliedItems.push(row.id)
+  return row
+}

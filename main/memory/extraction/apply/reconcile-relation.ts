@@ -1,0 +1,167 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { type ExistingRelation, reconcileRelation } from '../../../../common/identity/reconcile.ts'
+import { relationKey } from '../../../../common/memory/keys.ts'
+import type { EvidenceRef, RelationStatus } from '../../../../common/memory/records.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { RelationRow } from '../../db/row-types.ts'
+import { gapsFilled } from '../../review/accept-relations.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { mergeEvidence, newChange } from '../../review/waiting-changes.ts'
+import { addRelationEvidence } from '../../rows/add-evidence.ts'
+import { getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
+import { hasTombstone } from '../../rows/tombstones.ts'
+import { containsName, firstWord, isLatinText } from '../../search/names/name-in-text.ts'
+import type { RelationToWeigh } from './relations.ts'
+import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
+
+/** Writes the relation, adds its evidence to an equal one, or proposes it. */
+export function weighRelation(run: ApplyRun, candidate: RelationToWeigh, writtenTarget: string): Outcome {
+  const { db, observedAt, lang } = run
+  const { toId, proposed, ambiguous, evidence } = candidate
+  const { fromId, type, validFrom, validTo } = proposed
+  const decision = reconcileRelation(
+    { fromId, toId, type, validFrom, validTo, observedAt },
+    existingRelations(db, fromId, type),
+  )
+  if (decision.action === 'corroborate') {
+    // models repeat the employer that the prompt told them about
+    if (type === 'works_at' && !quotesNameTarget(run, toId, writtenTarget, evidence)) return 'skipped'
+    corroborate(run, getRelationRow(db, decision.targetId)!, candidate, decision.fillValidFrom)
+    return 'corroborated'
+  }
+  if (hasTombstone(db, 'relation', relationKey(fromId, type, toId))) return 'skipped'
+
+  const [from, to] = [run.names.name(fromId), run.names.name(toId)]
+  const summary = ProposalTexts.createRelation(from, type, null, to, lang)
+  const propose = (text: string, reason: string) =>
+    run.changes.push(
+      newChange({
+        action: 'create_relation',
+        summary: text,
+        reason,
+        consequential: true,
+        ambiguous,
+        relation: proposed,
+        evidence,
+      }),
+    )
+  if (decision.action === 'propose_end') {
+    proposeEnd(run, getRelationRow(db, decision.targetId)!, decision.validTo, candidate)
+    if (decision.alsoCreate) propose(summary, ProposalTexts.reasonConsequential(lang))
+  } else if (decision.action === 'insert_history') {
+    const id = insertExtractedRelation(run, candidate, 'ended', decision.validTo)
+    auditRun(run, { op: 'create_relation_history', targetType: 'relation', targetId: id, summary })
+  } else if (run.meeting && run.autoApply && !ambiguous) {
+    const id = insertExtractedRelation(run, candidate, decision.status, validTo)
+    auditRun(run, {
+      op: 'create_relation',
+      targetType: 'relation',
+      targetId: id,
+      summary,
+      undo: { kind: 'delete_relation', payload: { id } },
+    })
+  } else {
+    propose(
+      validTo ? ProposalTexts.createPastRelation(from, type, null, to, validTo, lang) : summary,
+      sourceLine(run),
+    )
+  }
+}
+
+function existingRelations(db: MemoryDb, fromId: string, type: string): ExistingRelation[] {
+  return db.all<ExistingRelation>(
+    `SELECT id, from_id AS fromId, to_id AS toId, type, status, valid_from AS validFrom, valid_to AS validTo,
+       (SELECT COALESCE(MAX(m.date), '') FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+        WHERE e.target_type = 'relation' AND e.target_id = r.id) AS observedAt
+     FROM relations r WHERE from_id = ? AND type = ? AND status <> 'pending'`,
+    fromId,
+    type,
+  )
+}
+
+function quotesNameTarget(
+  { db, names }: ApplyRun,
+  toId: string,
+  written: string,
+  evidence: EvidenceRef[],
+): boolean {
+  const keys = [
+    written,
+    names.name(toId),
+    ...db.column('SELECT key FROM entity_keys WHERE entity_id = ?', toId),
+  ].map(normalizeNameKey)
+  const forms = [...keys, ...keys.map(firstWord).filter(word => word.length >= 4)].filter(
+    form => isLatinText(form) || form.length >= 2,
+  )
+  return evidence.some(({ quote }) => forms.some(form => containsName(normalizeNameKey(quote), form)))
+}
+
+function corroborate(
+  { db, now }: ApplyRun,
+  known: RelationRow,
+  { proposed, evidence }: RelationToWeigh,
+  validFrom: string | null,
+): void {
+  addRelationEvidence(db, known.id, evidence, now)
+  if (!known.sticky) updateRelationRow(db, known.id, gapsFilled(known, { ...proposed, validFrom }), now)
+}
+
+function proposeEnd(
+  run: ApplyRun,
+  ending: RelationRow,
+  endDate: string,
+  { proposed, ambiguous, evidence }: RelationToWeigh,
+): void {
+  const { from_id: fromId, to_id: toId, type, label } = ending
+  const earlier = run.changes.find(
+    change => change.action === 'end_relation' && change.targetRelationId === ending.id,
+  )
+  const validTo = [endDate, earlier?.relation?.validTo ?? endDate].sort()[0]!
+  const summary = ProposalTexts.endRelation(
+    run.names.name(fromId),
+    type,
+    label,
+    run.names.name(toId),
+    validTo,
+    run.lang,
+  )
+  if (earlier) {
+    Object.assign(earlier, {
+      summary,
+      relation: { ...earlier.relation, validTo },
+      evidence: mergeEvidence(earlier.evidence, evidence, 4),
+    })
+    return
+  }
+  run.changes.push(
+    newChange({
+      action: 'end_relation',
+      summary,
+      reason: ProposalTexts.reasonConsequential(run.lang),
+      consequential: true,
+      ambiguous,
+      relation: { ...proposed, fromId, toId, toName: undefined, type, validTo },
+      targetRelationId: ending.id,
+      evidence,
+    }),
+  )
+}
+
+function insertExtractedRelation(
+  run: ApplyRun,
+  { toId, proposed, evidence }: RelationToWeigh,
+  status: RelationStatus,
+  validTo: string | null | undefined,
+): string {
+  const { id } = insertRelation(run.db, {
+    ...proposed,
+    ...provenance(run),
+    toId,
+    status,
+    validTo,
+    confidence: 0.75,
+  })
+  addRelationEvidence(run.db, id, evidence, run.now)
+  run.result.appliedRelations.push(id)
+  return id
+}

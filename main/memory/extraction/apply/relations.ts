@@ -1,0 +1,72 @@
+import { relationTargetKind } from '../../../../common/memory/predicates.ts'
+import type { EntityKind, ProposedRelation } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { dayOf } from '../../db/times.ts'
+import type { ExtractedRelation } from '../reply/reply.ts'
+import { classifyEmploymentTense } from '../rules/employment-tense.ts'
+import { isPlausibleEntityName } from '../rules/plausible-names.ts'
+import { isBlockedSubject, isHearsayAboutUser } from './gates.ts'
+import { noteMentionedName, noteUnknownOrganisation } from './new-names.ts'
+import { weighRelation } from './reconcile-relation.ts'
+import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
+import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
+
+/** A relation that passed the gates. The ids may be placeholders. */
+export interface RelationToWeigh {
+  toId: string
+  proposed: ProposedRelation
+  ambiguous: boolean
+  evidence: EvidenceRef[]
+}
+
+/** Takes one extracted relation through the gates; what passes is weighed against what is known. */
+export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outcome {
+  const { type, role } = relation
+  const toKind = relationTargetKind(type)
+  const from = resolveMention(run, relation.from)
+  const to = resolveMention(run, relation.to, toKind)
+  if (!from || !to || from.id === to.id) return
+  const evidence = evidenceEntries(run, relation.evidence)
+  if (
+    isBlockedSubject(run, from.id) ||
+    isBlockedSubject(run, to.id) ||
+    isHearsayAboutUser(run, from.id, evidence)
+  )
+    return 'skipped'
+  let validTo = relation.validTo === 'now' ? dayOf(run.now) : relation.validTo
+  if (run.meeting) {
+    if (!couldBe(to, [toKind]) || !couldBe(from, ['person', 'org'])) return 'skipped'
+    if (type === 'works_at' && !validTo) {
+      const tense = classifyEmploymentTense(
+        evidence.map(({ quote }) => quote),
+        relation.to,
+      )
+      if (tense === 'unknown') return 'skipped'
+      if (tense === 'past') validTo = dayOf(run.observedAt)
+    }
+  }
+
+  noteMentionedName(run, from, evidence, true)
+  if (to.unknownName && toKind === 'org') noteUnknownOrganisation(run, to.unknownName, evidence)
+  else noteMentionedName(run, to, evidence, true)
+  run.result.touchedEntities.add(from.id).add(to.id)
+  const proposed: ProposedRelation = {
+    contextId: projectIdByName(run, relation.context),
+    fromId: from.id,
+    ...(to.id.startsWith('name:') ? { toId: null, toName: relation.to } : { toId: to.id }),
+    toKind,
+    type,
+    role: role ?? undefined,
+    validFrom: relation.validFrom === 'now' ? null : relation.validFrom,
+    validTo,
+  }
+  return weighRelation(
+    run,
+    { toId: to.id, proposed, ambiguous: from.placeholder || to.placeholder, evidence },
+    relation.to,
+  )
+}
+
+function couldBe({ unknownName }: MentionResolution, kinds: EntityKind[]): boolean {
+  return !unknownName || kinds.some(kind => isPlausibleEntityName(unknownName, kind))
+}

@@ -1,0 +1,152 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import type { PersonCandidate } from '../../../../common/memory/search.ts'
+import { isGenericSpeakerLabel } from '../../../../common/speaker-labels.ts'
+import { ID_LIST, idList } from '../../db/id-list.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { EntityRow } from '../../db/row-types.ts'
+import { findEntitiesByName } from '../../rows/entities.ts'
+import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
+import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
+import { wordSet } from '../rules/phrase-list.ts'
+import type { ApplyContext } from './run.ts'
+
+/** Whom a written name means: an entity, or a placeholder that stands for it until the user decides. */
+export interface MentionResolution {
+  id: string
+  placeholder: boolean
+  /** For an "ambiguous:" id: whom it may mean, most likely first. */
+  ambiguous: PersonCandidate[] | null
+  /** The name to propose as a new entity. */
+  unknownName: string | null
+}
+
+type ExpectedKind = 'person' | 'org' | undefined
+
+const selfWords = new Set(['self', 'me', 'myself', 'i', 'the user', 'user', '私', '自分', 'わたし'])
+const pronounWords = wordSet('he she they him her them 彼 彼女')
+const SPEAKER_NUMBER = /^speaker\s*(\d+)$/i
+
+const known = (id: string): MentionResolution => ({
+  id,
+  placeholder: false,
+  ambiguous: null,
+  unknownName: null,
+})
+
+/** Null for a blank name. */
+export function resolveMention(
+  run: ApplyContext,
+  written: string | null,
+  expected?: ExpectedKind,
+): MentionResolution | null {
+  const name = written?.trim()
+  if (!name) return null
+  const key = normalizeNameKey(name)
+  if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)
+  if (run.noteEntityId && pronounWords.has(key)) return known(run.noteEntityId)
+  const namesakes = findEntitiesByName(run.db, name).filter(
+    ({ id, kind, archived }) => !archived && id !== SELF_ID && kindAccepts(expected, kind),
+  )
+  return (
+    fromRoster(run, key) ??
+    oneOf(run, key, namesakes, true) ??
+    (expected === 'person' ? null : byOrganisationPrefix(run.db, key)) ??
+    oneOf(run, key, peopleWithFirstName(run.db, key), false) ?? {
+      id: `name:${name}`,
+      placeholder: true,
+      ambiguous: null,
+      unknownName: name,
+    }
+  )
+}
+
+export const realId = (mention: MentionResolution | null) =>
+  mention && !mention.placeholder ? mention.id : null
+
+/** A name or an ambiguity: placeholders that, unlike a speaker, aren't one certain person. */
+export const isUnsettledId = (id: string) => /^(?:name|ambiguous):/.test(id)
+
+export function projectIdByName({ db }: ApplyContext, name: string | null): string | null {
+  return (name && findEntitiesByName(db, name, 'project').find(({ archived }) => !archived)?.id) || null
+}
+
+function kindAccepts(expected: ExpectedKind, kind: string): boolean {
+  return expected !== 'org' || kind === 'org' || kind === 'project'
+}
+
+function fromRoster({ meeting }: ApplyContext, key: string): MentionResolution | null {
+  const number = Number(SPEAKER_NUMBER.exec(key)?.[1])
+  const roster = meeting?.roster ?? []
+  // The label comes first: by number alone, "Speaker 2" also fits the speaker labelled "Speaker 3".
+  const entry =
+    roster.find(({ label }) => normalizeNameKey(label) === key) ??
+    roster.find(
+      ({ label, speakerId }) =>
+        SPEAKER_NUMBER.test(label.trim()) && [speakerId, speakerId + 1].includes(number),
+    )
+  if (!meeting || !entry) return null
+  if (entry.self) return known(SELF_ID)
+  if (entry.entityId) return known(entry.entityId)
+  const unknownName = isGenericSpeakerLabel(entry.label) || entry.label.trim().length < 2 ? null : entry.label
+  return { id: `speaker:${meeting.id}:${entry.speakerId}`, placeholder: true, ambiguous: null, unknownName }
+}
+
+/** The only one, or the only one who attends; else the question of who is meant. */
+function oneOf(
+  run: ApplyContext,
+  key: string,
+  entities: EntityRow[],
+  exact: boolean,
+): MentionResolution | null {
+  const ids = entities.map(({ id }) => id)
+  const attending = ids.filter(id => run.attendees.has(id))
+  const [first, another] = attending.length === 1 ? attending : ids
+  if (!first) return null
+  if (!another) return known(first)
+  const ambiguous = scoreCandidates(candidateFacts(run, ids, exact), run.now)
+  return { id: `ambiguous:${key}`, placeholder: true, ambiguous, unknownName: null }
+}
+
+function candidateFacts(
+  { db, names, attendees }: ApplyContext,
+  ids: string[],
+  exact: boolean,
+): CandidateEvidence[] {
+  return ids.map(id => {
+    const coAttendeeOverlap = db.scalar(
+      `SELECT COUNT(DISTINCT other.entity_id) FROM meeting_entities own JOIN meeting_entities other USING (meeting_id)
+       WHERE own.entity_id = ? AND own.role = 'attendee' AND other.role = 'attendee' AND other.entity_id IN ${ID_LIST}`,
+      id,
+      idList([...attendees].filter(other => other !== id && other !== SELF_ID)),
+    )!
+    const disambiguator = roleDisambiguator(db, id, names)
+    return candidateEvidence(db, names, id, {
+      exact,
+      attendee: attendees.has(id),
+      coAttendeeOverlap,
+      disambiguator,
+    })
+  })
+}
+
+/** "Harbor" for "Harbor Logistics". */
+function byOrganisationPrefix(db: MemoryDb, key: string): MentionResolution | null {
+  if (key.length < 3) return null
+  const fitting = db.all<EntityRow>(
+    `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?) = 1`,
+    `${key} `,
+  )
+  const orgs = fitting.filter(({ kind }) => kind === 'org')
+  const [only, another] = orgs.length > 0 ? orgs : fitting
+  return only && !another ? known(only.id) : null
+}
+
+function peopleWithFirstName(db: MemoryDb, key: string): EntityRow[] {
+  if (key.length < 3 || key.includes(' ')) return []
+  return db.all<EntityRow>(
+    `SELECT * FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ? AND instr(name_key || ' ', ?) = 1`,
+    SELF_ID,
+    `${key} `,
+  )
+}

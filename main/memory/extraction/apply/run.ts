@@ -1,0 +1,160 @@
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef, MemoryLanguage } from '../../../../common/memory/records.ts'
+import type { PersonCandidate } from '../../../../common/memory/search.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { insertAudit, type NewAudit } from '../../rows/audit.ts'
+import type { NameResolver } from '../../rows/names.ts'
+import type { VerifiedQuote } from '../reply/reply.ts'
+import type { CommitmentCache } from './commitment-matching.ts'
+
+export interface SpeakerRosterEntry {
+  speakerId: number
+  label: string
+  entityId: string | null
+  self: boolean
+}
+
+export interface SourceMeeting {
+  id: string
+  title: string
+  date: string
+  createdAt: string | null
+  roster: readonly SpeakerRosterEntry[]
+  utterances: ReadonlyArray<{ speakerId: number; text: string }>
+  /** The keys under which the model was shown open commitments, and their item ids. */
+  commitmentRefs: ReadonlyMap<string, string>
+}
+
+/** What a reply is applied to, and where it came from: a meeting or a note. */
+export interface ApplyContext {
+  db: MemoryDb
+  now: string
+  lang: MemoryLanguage
+  names: NameResolver
+  selfName: string | null
+  /** Low-risk additions are written without asking. */
+  autoApply: boolean
+  /** "import": somebody else's meeting, taken in from a share link. */
+  source: 'meeting' | 'import' | 'note'
+  meeting: SourceMeeting | null
+  noteId: string | null
+  noteEntityId: string | null
+  attendees: ReadonlySet<string>
+}
+
+export interface ApplyResult {
+  appliedItems: string[]
+  appliedRelations: string[]
+  /** Entries that only added evidence to what was known. */
+  corroborated: number
+  /** Entries that a gate refused. */
+  skipped: number
+  /** The main proposal first, then the identity questions. */
+  proposalIds: string[]
+  touchedEntities: Set<string>
+  touchedProjects: Set<string>
+}
+
+export interface PendingName {
+  name: string
+  kind: 'person' | 'org'
+  evidence: EvidenceRef[]
+  /** Worth proposing as a new contact. */
+  strong: boolean
+  fromSpeaker: boolean
+}
+
+/** One application of a reply: its context and what the phases gather. */
+export interface ApplyRun extends ApplyContext {
+  /** The meeting's date; now for a note. */
+  observedAt: string
+  result: ApplyResult
+  changes: ProposalChange[]
+  /** Names that nobody in the memory has, by name key. */
+  pendingNames: Map<string, PendingName>
+  pendingProjects: Map<string, { name: string; evidence: EvidenceRef[] }>
+  /** Names that fit several people, by name key. */
+  identityQuestions: Map<string, { candidates: PersonCandidate[]; evidence: EvidenceRef[] }>
+  commitmentCache: CommitmentCache
+}
+
+export function startRun(context: ApplyContext): ApplyRun {
+  return {
+    ...context,
+    observedAt: context.meeting?.date || context.now,
+    result: {
+      appliedItems: [],
+      appliedRelations: [],
+      corroborated: 0,
+      skipped: 0,
+      proposalIds: [],
+      touchedEntities: new Set(),
+      touchedProjects: new Set(),
+    },
+    changes: [],
+    pendingNames: new Map(),
+    pendingProjects: new Map(),
+    identityQuestions: new Map(),
+    commitmentCache: { removed: new Set() },
+  }
+}
+
+/** What became of one entry of the reply; undefined when there is nothing to count. */
+export type Outcome = 'skipped' | 'corroborated' | undefined
+
+export function rosterEntityId({ meeting }: ApplyContext, speakerId: number): string | null {
+  const entry = meeting?.roster.find(speaker => speaker.speakerId === speakerId)
+  return entry?.self ? SELF_ID : (entry?.entityId ?? null)
+}
+
+export function evidenceEntries(run: ApplyContext, quotes: readonly VerifiedQuote[]): EvidenceRef[] {
+  const { meeting, noteId } = run
+  return quotes.map(({ utteranceId, startSec, endSec, speakerId, label, quote }) => ({
+    ...(meeting
+      ? {
+          meetingId: meeting.id,
+          meetingTitle: meeting.title,
+          meetingDate: meeting.date,
+          utteranceId,
+          startSec,
+          endSec,
+          speakerId,
+          speakerLabel: label,
+          speakerEntityId: rosterEntityId(run, speakerId),
+        }
+      : { ...NO_TRANSCRIPT_LINE, noteId }),
+    quote,
+    verified: true,
+  }))
+}
+
+const NO_TRANSCRIPT_LINE = {
+  meetingId: null,
+  utteranceId: null,
+  startSec: null,
+  endSec: null,
+  speakerId: null,
+  speakerLabel: null,
+  speakerEntityId: null,
+}
+
+/** The fields that every item and relation written by extraction has. */
+export function provenance({ source, meeting, noteId, now }: ApplyContext) {
+  return {
+    origin: source === 'import' ? ('imported' as const) : ('ai_inferred' as const),
+    sticky: false,
+    createdBy: meeting ? `extraction:${meeting.id}` : `note:${noteId}`,
+    now,
+  }
+}
+
+/** Why a change waits, when there is no better reason: where it came from. */
+export function sourceLine({ meeting, lang }: ApplyContext): string {
+  return meeting ? ProposalTexts.fromMeeting(meeting.date, lang) : ProposalTexts.fromNote(lang)
+}
+
+export function auditRun(run: ApplyContext, entry: Omit<NewAudit, 'actor' | 'now'>): void {
+  insertAudit(run.db, { ...entry, actor: run.meeting ? 'extraction' : 'note', now: run.now })
+}

@@ -1,0 +1,194 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MeetingData } from '../../../common/meeting.ts'
+import { isPlaceholderId } from '../../../common/memory/keys.ts'
+import { distinctValues } from '../../../common/values.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
+import type { MeetingRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { finalUtterances, transcriptContentHash } from '../indexing/segments.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
+import { applyExtraction } from './apply/apply-extraction.ts'
+import type { ApplyContext, SourceMeeting } from './apply/run.ts'
+import { ExtractionLease, PIPELINE_VERSION } from './lease.ts'
+import { linkMeetingProjects } from './project-links.ts'
+import { keepingProposalTargets } from './proposal-targets.ts'
+import { readMeeting } from './read-meeting.ts'
+import type { ExtractionReply } from './reply/reply.ts'
+import { rosterFor } from './roster.ts'
+
+const LEASE_RETRY_MS = 300_000
+const SUMMARY_DELAY_MS = 600_000
+
+/** Learns from one indexed meeting. Everything is written in one transaction at the end, or nothing is. */
+export async function runExtract(ctx: MemoryContext, meetingId: string, backfill = false): Promise<void> {
+  const { db } = ctx
+  if (ctx.settings.paused) return
+  if (backfill && backfillLedger(db).capped) return setMeta(db, 'backfill:open', '0')
+  const meeting = getMeetingRow(db, meetingId)
+  if (!meeting?.content_hash || meeting.excluded) return
+  const data = await unchangedMeeting(ctx, meeting)
+  if (!data) return
+
+  const lease = new ExtractionLease(ctx, meetingId, meeting.content_hash)
+  try {
+    if (await lease.acquire()) await extractLeased(ctx, meeting, data, lease, backfill)
+  } finally {
+    await lease.release()
+  }
+  if (!db.isOpen || !lease.refusal || lease.refusal === 'server') return
+  if (lease.refusal === 'done') {
+    markExtracted(db, meeting)
+    return ctx.emitStatus()
+  }
+  const priority = backfill ? priorityFor(ctx, meeting.date, 40) : 10
+  ctx.jobs.enqueue(
+    'extract',
+    `extract:${meetingId}:lease`,
+    { meetingId, backfill },
+    priority,
+    LEASE_RETRY_MS,
+    { debounce: true },
+  )
+}
+
+export function queueItemEmbedding(ctx: MemoryContext): void {
+  if (ctx.settings.semanticIndex && !ctx.embedUnavailable)
+    ctx.jobs.enqueue('embed-items', 'embed-items', {}, 60, 5_000)
+}
+
+async function extractLeased(
+  ctx: MemoryContext,
+  meeting: MeetingRow,
+  data: MeetingData,
+  lease: ExtractionLease,
+  backfill: boolean,
+): Promise<void> {
+  const { db } = ctx
+  const { speakers, origin, imported_from_share } = data.metadata
+  const roster = await rosterFor(ctx, meeting.id, speakers)
+  const lines = finalUtterances(data)
+  const mayGoOn = async () => (await lease.renewIfDue()) && isStillWanted(db, meeting)
+  const reading = await readMeeting(ctx, { meeting, lines, roster, backfill, mayGoOn })
+  if (!reading || !(await lease.renew()) || !(await unchangedMeeting(ctx, meeting))) return
+
+  const { id, title, date, created_at: createdAt } = meeting
+  const shared =
+    imported_from_share || (origin === 'uploaded' && /share/i.test(data.metadata.import_source ?? ''))
+  const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
+    source: shared ? 'import' : 'meeting',
+    meeting: {
+      id,
+      title,
+      date,
+      createdAt,
+      roster,
+      utterances: lines,
+      commitmentRefs: reading.commitmentRefs,
+    },
+  })
+  ctx.liveLinks.delete(id)
+  if (backfill) countBackfilledMeeting(ctx)
+  for (const entityId of touchedEntities) {
+    if (entityId !== SELF_ID && !isPlaceholderId(entityId))
+      queueEntitySummary(ctx, entityId, 70, SUMMARY_DELAY_MS)
+  }
+  queueItemEmbedding(ctx)
+  ctx.emitChanged(touchedEntities, projectIds)
+  await lease.done()
+}
+
+function storeReading(
+  ctx: MemoryContext,
+  row: MeetingRow,
+  reply: ExtractionReply,
+  { source, meeting }: { source: ApplyContext['source']; meeting: SourceMeeting },
+): { touchedEntities: Set<string>; projectIds: string[] } {
+  const { db, names, nowIso: now, lang } = ctx.readCtx()
+  const { id: meetingId, title } = meeting
+  const attendees = new Set(distinctValues(meeting.roster.map(({ entityId }) => entityId)))
+  const selfName = ctx.identity.store.profile?.name || null
+  const autoApply = ctx.settings.autoApplyLowRisk
+  return db.tx(() => {
+    const result = keepingProposalTargets(db, meetingId, () => {
+      resetMeetingEvidence(db, meetingId)
+      return applyExtraction(
+        {
+          db,
+          names,
+          now,
+          lang,
+          selfName,
+          autoApply,
+          source,
+          meeting,
+          attendees,
+          noteId: null,
+          noteEntityId: null,
+        },
+        reply,
+      )
+    })
+    const text = meeting.utterances
+      .map(line => line.text)
+      .join('\n')
+      .slice(0, 200_000)
+    const { linked } = linkMeetingProjects(db, {
+      meetingId,
+      title,
+      text,
+      attendees,
+      tagged: result.touchedProjects,
+      lang,
+      now,
+    })
+    markExtracted(db, row)
+    const summary = `Read ${title}: ${result.appliedItems.length} memories, ${result.proposalIds.length} for review`
+    insertAudit(db, {
+      actor: 'extraction',
+      op: 'extract_meeting',
+      targetType: 'meeting_link',
+      targetId: meetingId,
+      summary,
+      now,
+    })
+    return { touchedEntities: result.touchedEntities, projectIds: [...linked, ...result.touchedProjects] }
+  })
+}
+
+function isStillWanted(db: MemoryDb, { id, content_hash }: MeetingRow): boolean {
+  const current = db.isOpen ? getMeetingRow(db, id) : undefined
+  return current?.content_hash === content_hash && !current.excluded
+}
+
+/** The files are asked, not only the index: the job that would index an edit waits behind this one. */
+async function unchangedMeeting(ctx: MemoryContext, meeting: MeetingRow): Promise<MeetingData | null> {
+  const data = await ctx.meetings.get(meeting.id)
+  if (!data || !isStillWanted(ctx.db, meeting)) return null
+  if (transcriptContentHash(finalUtterances(data)) === meeting.content_hash) return data
+  ctx.jobs.enqueue(
+    'index',
+    `index:${meeting.id}`,
+    { ...ctx.jobs.payloadOf(`index:${meeting.id}`), meetingId: meeting.id },
+    10,
+  )
+  return null
+}
+
+function markExtracted(db: MemoryDb, { id, content_hash }: MeetingRow): void {
+  db.run(
+    'UPDATE meetings SET extracted_hash = content_hash, pipeline_version = ? WHERE id = ? AND content_hash = ?',
+    PIPELINE_VERSION,
+    id,
+    content_hash,
+  )
+}
+
+function countBackfilledMeeting(ctx: MemoryContext): void {
+  const key = `backfill:${dayOf(ctx.nowIso())}`
+  setMeta(ctx.db, key, String(Number(getMeta(ctx.db, key)) + 1))
+  recordBackfillSpend(ctx.db, 0, 1)
+}

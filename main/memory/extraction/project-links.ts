@@ -1,0 +1,132 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import { tokenize } from '../../../common/search/tokenize.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { MeetingProjectRow } from '../db/row-types.ts'
+import { ProposalTexts } from '../review/proposal-texts.ts'
+import { newChange } from '../review/waiting-changes.ts'
+import { getEntityRow, listEntityRows, rowAliases } from '../rows/entities.ts'
+import { insertProposal } from '../rows/proposals.ts'
+import { roundScore } from '../search/names/candidates.ts'
+
+export interface ProjectLinkInput {
+  meetingId: string
+  title: string
+  text: string
+  attendees: ReadonlySet<string>
+  /** The projects that the meeting's items named. */
+  tagged: ReadonlySet<string>
+}
+
+export interface ProjectScore {
+  projectId: string
+  score: number
+  reasons: Array<'title' | 'mentioned' | 'discussed' | 'words' | 'people'>
+}
+
+const LINK_FROM = 0.6
+const OFFER_FROM = 0.35
+const CLEAR_LEAD = 0.15
+
+/** Highest first. */
+export function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectScore[] {
+  const projects = listEntityRows(db, { kind: 'project' })
+  if (projects.length === 0) return []
+  const [title, text] = [normalizeNameKey(input.title), normalizeNameKey(input.text)]
+  const words = new Set(tokenize(`${input.title} ${input.text}`))
+  return projects
+    .map(project => {
+      const forms = [project.name, ...rowAliases(project)]
+        .map(normalizeNameKey)
+        .filter(form => form.length >= 3)
+      const nameWords = tokenize(project.name).filter(word => word.length > 2 && word !== 'project')
+      const reasons: ProjectScore['reasons'] = []
+      if (forms.some(form => title.includes(form))) reasons.push('title')
+      else if (forms.some(form => text.includes(form))) reasons.push('mentioned')
+      if (input.tagged.has(project.id)) reasons.push('discussed')
+      let score = isCertain(reasons) ? 0.7 : reasons.length > 0 ? 0.5 : 0
+      if (score === 0 && nameWords.length >= 2 && nameWords.every(word => words.has(word))) {
+        reasons.push('words')
+        score = 0.35
+      }
+      const share = shareOfProjectPeople(db, project.id, input)
+      if (share > 0) reasons.push('people')
+      return { projectId: project.id, score: roundScore(score + 0.3 * share), reasons }
+    })
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+}
+
+/** Links the meeting to the projects it clearly was about and offers the doubtful ones. The user's links stay. */
+export function linkMeetingProjects(
+  db: MemoryDb,
+  input: ProjectLinkInput & { lang: MemoryLanguage; now: string },
+): { linked: string[]; proposed: string[] } {
+  const { meetingId, lang, now } = input
+  const scores = scoreMeetingProjects(db, input)
+  const links = db.all<MeetingProjectRow>('SELECT * FROM meeting_projects WHERE meeting_id = ?', meetingId)
+  const linked: string[] = []
+  const changes: ProposalChange[] = []
+  for (const [place, { projectId, score, reasons }] of scores.entries()) {
+    const existing = links.find(link => link.project_id === projectId)
+    if (existing?.origin === 'user') continue
+    const write = (status: MeetingProjectRow['status']) =>
+      db.run(
+        `INSERT OR REPLACE INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, ?, 'auto', ?)`,
+        meetingId,
+        projectId,
+        score,
+        status,
+      )
+    const leads = place === 0 && roundScore(score - (scores[1]?.score ?? 0)) >= CLEAR_LEAD
+    if (score >= LINK_FROM && (leads || isCertain(reasons))) {
+      write(existing?.status === 'rejected' ? 'rejected' : 'active')
+      linked.push(projectId)
+    } else if (score >= OFFER_FROM && !existing) {
+      write('pending')
+      const summary = ProposalTexts.linkProject(input.title, getEntityRow(db, projectId)!.name, lang)
+      changes.push(
+        newChange({
+          action: 'link_meeting_project',
+          summary,
+          reason: reasons.join(', '),
+          meetingId,
+          projectId,
+        }),
+      )
+    }
+  }
+  if (changes.length > 0) {
+    insertProposal(db, {
+      source: 'project_link',
+      sourceRef: meetingId,
+      title: ProposalTexts.projectTitle(lang),
+      changes,
+      now,
+    })
+  }
+  return { linked, proposed: changes.map(({ projectId }) => projectId!) }
+}
+
+const isCertain = (reasons: ProjectScore['reasons']) =>
+  reasons.includes('title') || reasons.includes('discussed')
+
+function shareOfProjectPeople(
+  db: MemoryDb,
+  projectId: string,
+  { meetingId, attendees }: ProjectLinkInput,
+): number {
+  const others = [...attendees].filter(id => id !== SELF_ID)
+  if (others.length === 0) return 0
+  const people = db.column(
+    `SELECT entity_id FROM meeting_projects JOIN meeting_entities USING (meeting_id)
+     WHERE project_id = ? AND status = 'active' AND meeting_id <> ? AND role = 'attendee'
+     UNION SELECT from_id FROM relations WHERE to_id = ? AND type = 'member_of' AND status = 'active'`,
+    projectId,
+    meetingId,
+    projectId,
+  )
+  return others.filter(id => people.includes(id)).length / others.length
+}

@@ -1,0 +1,134 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { distinctValues, isRecord, parseJson } from '../../../common/values.ts'
+import type { MemoryContext } from '../context.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, MeetingRow } from '../db/row-types.ts'
+import type { IndexUtterance } from '../indexing/segments.ts'
+import { buildExtractionPrompt, type PromptCommitment } from '../prompts/meeting-extraction-prompt.ts'
+import { listEntityRows, rowAliases } from '../rows/entities.ts'
+import type { NameResolver } from '../rows/names.ts'
+import { roleDisambiguator } from '../search/names/role-line.ts'
+import type { SpeakerRosterEntry } from './apply/run.ts'
+import { mergeExtractionWindows } from './reply/merge-windows.ts'
+import { parseExtraction } from './reply/parse-reply.ts'
+import type { ExtractionReply } from './reply/reply.ts'
+import { extractionWindows } from './reply/windows.ts'
+
+export interface MeetingReading {
+  reply: ExtractionReply
+  commitmentRefs: Map<string, string>
+}
+
+interface ReadRequest {
+  meeting: MeetingRow
+  lines: readonly IndexUtterance[]
+  roster: readonly SpeakerRosterEntry[]
+  backfill: boolean
+  /** Asked before each window. */
+  mayGoOn(): Promise<boolean>
+}
+
+/** Has the model read a transcript, window by window. Writes no memory. Null when it had to stop. */
+export async function readMeeting(
+  ctx: MemoryContext,
+  { meeting, lines, roster, backfill, mayGoOn }: ReadRequest,
+): Promise<MeetingReading | null> {
+  const { db } = ctx
+  const names = ctx.names()
+  const ownerName = ctx.identity.store.profile?.name || null
+  const commitments = earlierCommitments(db, meeting, roster)
+  const windows = extractionWindows(lines)
+  const background = {
+    ownerName,
+    meetingTitle: meeting.title,
+    meetingDate: meeting.date,
+    roster: roster.map(({ label, entityId, self }) => ({
+      label,
+      entityId,
+      self,
+      name: self ? ownerName : entityId && names.name(entityId),
+      disambiguator: entityId && !self ? roleDisambiguator(db, entityId, names) : null,
+    })),
+    projects: listEntityRows(db, { kind: 'project' }).map(row => ({
+      name: row.name,
+      aliases: rowAliases(row),
+    })),
+    windowCount: windows.length,
+    openCommitments: [...commitments].map(([key, row]) => promptCommitment(key, row, names)),
+  }
+  const cache = windows.length > 1 || moreExtractionsQueued(ctx, meeting.id)
+  const replies: ExtractionReply[] = []
+  for (const window of windows) {
+    if (!(await mayGoOn())) return null
+    const { system, user } = buildExtractionPrompt({
+      ...background,
+      windowLines: window.lines,
+      windowIndex: window.index,
+    })
+    const { text, usage } = await ctx.llm.complete({
+      task: 'extraction',
+      ref: meeting.id,
+      system: cache ? [{ text: system, cache }] : system,
+      user,
+      maxTokens: 4_000,
+      effort: 'low',
+      signal: ctx.signal,
+    })
+    if (!db.isOpen) return null
+    if (backfill) recordBackfillSpend(db, usage.usd, 0)
+    replies.push(parseExtraction(text, window))
+  }
+  return {
+    reply: mergeExtractionWindows(replies),
+    commitmentRefs: new Map([...commitments].map(([key, { id }]) => [key, id])),
+  }
+}
+
+/** What was still open between this meeting's people when it began, under the keys C1, C2… */
+function earlierCommitments(
+  db: MemoryDb,
+  meeting: MeetingRow,
+  roster: readonly SpeakerRosterEntry[],
+): Map<string, ItemRow> {
+  const people = idList(distinctValues(roster.map(({ entityId }) => entityId)))
+  const rows = db.all<ItemRow>(
+    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND observed_at < ? AND source_meeting_id IS NOT ?
+     AND (owner_id IN ${ID_LIST} OR counterparty_id IN ${ID_LIST} OR subject_id IN ${ID_LIST})
+     ORDER BY observed_at DESC LIMIT 30`,
+    meeting.date,
+    meeting.id,
+    people,
+    people,
+    people,
+  )
+  return new Map(rows.map((row, i) => [`C${i + 1}`, row]))
+}
+
+function promptCommitment(key: string, row: ItemRow, names: NameResolver): PromptCommitment {
+  const called = (id: string) => (id === SELF_ID ? 'self' : names.name(id))
+  return {
+    key,
+    date: row.observed_at,
+    owner: called(row.owner_id ?? row.subject_id),
+    counterparty: row.counterparty_id && called(row.counterparty_id),
+    statement: row.statement,
+    due: row.due_date,
+  }
+}
+
+/** Having the provider cache the system text pays only when another request follows soon. */
+function moreExtractionsQueued(ctx: MemoryContext, meetingId: string): boolean {
+  return ctx.db
+    .column(
+      `SELECT payload_json FROM jobs WHERE kind = 'extract' AND state = 'queued' AND key <> ? AND next_run_at <= ? LIMIT 5`,
+      `extract:${meetingId}`,
+      new Date(ctx.now().getTime() + 60_000).toISOString(),
+    )
+    .map(parseJson)
+    .some(
+      payload =>
+        isRecord(payload) &&
+        allowNetwork(ctx, { kind: 'extract', payload: { meetingId, backfill: payload.backfill === true } }),
+    )
+}

@@ -1,0 +1,62 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MeetingSpeaker } from '../../../common/meeting.ts'
+import { isPlaceholderId } from '../../../common/memory/keys.ts'
+import { isGenericSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { distinctValues } from '../../../common/values.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { relinkMeetingSpeakers, storedSpeakerEntities } from '../indexing/relink-speakers.ts'
+import { speakerLabelOf } from '../indexing/segments.ts'
+import { isOwnerSpeaker, onlyPersonNamed, ownerSpeakerNames } from '../indexing/speakers.ts'
+import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
+import { nameTombstone } from '../rows/tombstones.ts'
+import type { SpeakerRosterEntry } from './apply/run.ts'
+
+/** Who each speaker is. A named speaker whom nobody knows becomes a contact, unless the user removed that name. */
+export async function rosterFor(
+  ctx: MemoryContext,
+  meetingId: string,
+  speakers: readonly MeetingSpeaker[],
+): Promise<SpeakerRosterEntry[]> {
+  const { db } = ctx
+  const owner = ownerSpeakerNames(db, ctx.identity.store)
+  const named = (speaker: MeetingSpeaker) =>
+    distinctValues([speaker.entityId, ctx.liveLinks.get(meetingId)?.get(speaker.id)]).find(id =>
+      getEntityRow(db, id),
+    )
+  const others = speakers.filter(speaker => !isOwnerSpeaker(speaker, owner))
+  const strangers = newNames(
+    db,
+    others.filter(speaker => !named(speaker)),
+  )
+  if (strangers.length > 0) {
+    await ctx.identity.applyOps(
+      strangers.map(name => ({ op: 'upsertEntity', kind: 'person', name, meetingId })),
+      'meeting',
+    )
+  }
+
+  const indexed = storedSpeakerEntities(db, meetingId)
+  const roster = speakers.map(speaker => {
+    const stored = indexed.get(speaker.id)
+    const entityId = others.includes(speaker)
+      ? (named(speaker) ?? (stored === SELF_ID ? null : stored) ?? onlyPersonNamed(db, speaker.label ?? ''))
+      : SELF_ID
+    return { speakerId: speaker.id, label: speakerLabelOf(speaker), entityId, self: entityId === SELF_ID }
+  })
+  const links = roster.flatMap(({ speakerId, entityId }) =>
+    entityId && !isPlaceholderId(entityId) ? { speakerId, entityId } : [],
+  )
+  relinkMeetingSpeakers(db, meetingId, links)
+  return roster
+}
+
+function newNames(db: MemoryDb, speakers: MeetingSpeaker[]): string[] {
+  const labels = speakers
+    .map(({ label }) => label?.trim() ?? '')
+    .filter(label => !isGenericSpeakerLabel(label))
+  return [...Map.groupBy(labels, normalizeNameKey)]
+    .filter(([key]) => findEntitiesByName(db, key, 'person').length === 0 && !nameTombstone(db, key))
+    .map(([, spellings]) => spellings[0]!)
+}

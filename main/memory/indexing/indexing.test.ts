@@ -1,0 +1,58 @@
+const line = (text: string, i = 0) => ({ id: `u${i}`, speakerId: 1, label: 'Bo', text, start: 3_700 + i, end: 3_701 + i })
+const spans = (texts: string[]) => segmentTranscript(texts.map(line)).map(one => `${one.startUtteranceId}-${one.endUtteranceId}`)
+
+test('segments share a line, are shorter in Japanese, and cut a very long line', () => {
+  expect(spans(Array(4).fill('x'.repeat(500)))).toEqual(['u0-u1', 'u1-u2', 'u2-u3'])
+  expect(spans(Array(3).fill('あ'.repeat(400)))).toEqual(['u0-u0', 'u1-u1', 'u2-u2'])
+  expect(spans(['x'.repeat(5_000)])).toEqual(['u0-u0', 'u0-u0', 'u0-u0'])
+  expect(segmentTranscript([line('Hello')])[0]!.text).toBe('[1:01:40] Bo: Hello')
+})
+
+test('a name is a mention as a whole word, and a shared one only for its attendee', () => {
+  const keys = [
+    { key: 'ann', entityIds: ['a'] },
+    { key: '田中', entityIds: ['t'] },
+    { key: 'kim', entityIds: ['k1', 'k2'] },
+  ]
+  const text = spokenText('[00:01] Ann: Joanne met ANN and Kim.\n[00:05] Ann: 田中さんと')
+  expect(Object.fromEntries(findMentions(text, keys, new Set()))).toEqual({ a: 1, t: 1 })
+  expect(findMentions(text, keys, new Set(['k2'])).get('k2')).toBe(1)
+})
+
+test.each([
+  [0, 'Speaker 1', 'Alexander Berg', true],
+  [0, 'Alex', 'Alexander Berg', true],
+  [0, 'Alex', 'Anna Berg', false],
+  [0, 'Alex', null, true],
+  [3, 'Alex', 'Alexander Berg', false],
+  [3, 'alexander berg', 'Alexander Berg', true],
+])('speaker %i called %s is the user %s: %s', (id, label, name, isUser) => {
+  expect(isOwnerSpeaker({ id, label }, { name, aliases: [] })).toBe(isUser)
+})
+
+test('a full disk leaves the old index whole, and the work is done once there is room', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  const texts = () => db.column('SELECT text FROM segments')
+  saveMeeting({ id: 'm', lines: [['Me', 'The first version']] })
+  await runJobs()
+  saveMeeting({ id: 'm', lines: Array.from({ length: 400 }, (_, i) => ['Me', `Second version ${i} `.repeat(40)]) })
+  db.exec(`PRAGMA max_page_count = ${db.scalar('PRAGMA page_count')! + 3}`)
+  await runJobs()
+  expect(db.scalar(`SELECT last_error FROM jobs WHERE kind = 'index'`)).toMatch(/full/)
+  expect(texts()).toEqual(['[00:00] Me: The first version'])
+
+  db.exec('PRAGMA max_page_count = 100000')
+  await runJobs(61_000)
+  expect((await search(ctx, { query: 'second version' })).status).toBe('found')
+  expect(texts().join()).not.toContain('first')
+})
+
+test('naming a speaker links their passages without indexing again', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bo Chen' }])
+  saveMeeting({ id: 'm', lines: [['Speaker 2', 'Good morning']] })
+  await runJobs()
+  const link = [{ speakerId: 1, entityId: 'person:bo-chen' }]
+  expect([relinkMeetingSpeakers(db, 'm', link), relinkMeetingSpeakers(db, 'm', link)]).toEqual([true, false])
+  expect((await search(ctx, { query: 'What did Bo Chen say?' })).passages).toMatchObject([{ speakerEntityIds: ['person:bo-chen'] }])
+})

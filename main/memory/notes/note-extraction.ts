@@ -1,0 +1,91 @@
+import { hash64 } from '../../../common/memory/hash64.ts'
+import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
+import { dayOf } from '../db/times.ts'
+import { applyExtraction } from '../extraction/apply/apply-extraction.ts'
+import { parseExtraction } from '../extraction/reply/parse-reply.ts'
+import { buildNoteExtractionPrompt } from '../prompts/note-extraction-prompt.ts'
+import { listEntityRows } from '../rows/entities.ts'
+import { getNoteRow } from '../rows/notes.ts'
+import { getProposalRow, proposalView } from '../rows/proposals.ts'
+
+/** Proposes what a changed note states; a text that was read before costs no request. */
+export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Promise<void> {
+  const { db } = ctx
+  const note = getNoteRow(db, noteId)
+  const text = note?.text.trim()
+  const marker = `note_extracted:${noteId}`
+  if (!note || !text || note.deleted_at || getMeta(db, marker) === hash64(text)) return
+  db.run(`UPDATE proposals SET status = 'expired' WHERE id = ? AND status = 'pending'`, note.proposal_id)
+  await proposeFromNote(ctx, noteId, text, note.entity_id)
+  if (isCurrent(db, noteId, text)) setMeta(db, marker, hash64(text))
+  ctx.emitChanged([note.entity_id])
+}
+
+/** Null when the note states nothing new, or was changed or deleted while the model read it. */
+export async function proposeFromNote(
+  ctx: MemoryContext,
+  noteId: string,
+  submitted: string,
+  entityId: string | null,
+): Promise<MemoryProposal | null> {
+  const { db } = ctx
+  const noteText = submitted.trim()
+  const selfName = ctx.identity.store.profile?.name || null
+  const prompt = buildNoteExtractionPrompt({
+    ownerName: selfName,
+    entityName: entityId && ctx.names().name(entityId),
+    entityId,
+    knownEntities: listEntityRows(db),
+    noteText,
+    today: dayOf(ctx.nowIso()),
+  })
+  const answer = await ctx.llm.complete({
+    ...prompt,
+    task: 'note_extraction',
+    ref: noteId,
+    maxTokens: 3_000,
+    effort: 'low',
+    signal: ctx.signal,
+  })
+  if (!isCurrent(db, noteId, noteText)) return null
+  const reply = parseExtraction(answer.text, {
+    utterances: [{ id: noteId, speakerId: -1, label: 'Note', text: noteText, start: 0, end: 0 }],
+  })
+  const { names, nowIso: now, lang } = ctx.readCtx()
+  const attendees = new Set(entityId ? [entityId] : [])
+  return db.tx(() => {
+    const [proposalId] = applyExtraction(
+      {
+        db,
+        names,
+        now,
+        lang,
+        selfName,
+        autoApply: false,
+        source: 'note',
+        meeting: null,
+        noteId,
+        noteEntityId: entityId,
+        attendees,
+      },
+      reply,
+    ).proposalIds
+    if (!proposalId) return null
+    db.run(
+      'UPDATE proposals SET original_text = ?, entity_id = COALESCE(entity_id, ?) WHERE id = ?',
+      submitted,
+      entityId,
+      proposalId,
+    )
+    db.run('UPDATE notes SET proposal_id = ? WHERE id = ?', proposalId, noteId)
+    return proposalView(getProposalRow(db, proposalId)!)
+  })
+}
+
+function isCurrent(db: MemoryDb, noteId: string, text: string): boolean {
+  const note = getNoteRow(db, noteId)
+  return note?.text.trim() === text && !note.deleted_at
+}

@@ -1,0 +1,112 @@
+import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import type { EntityNote } from '../../../common/memory/records.ts'
+import { messageOf } from '../../../common/values.ts'
+import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { NoteRow } from '../db/row-types.ts'
+import { queueItemEmbedding } from '../extraction/extract-meeting.ts'
+import { insertAudit } from '../rows/audit.ts'
+import {
+  entityNoteView,
+  getNoteRow,
+  insertNote,
+  type NewNote,
+  softDeleteNote,
+  updateNoteText,
+} from '../rows/notes.ts'
+import { proposeFromNote } from './note-extraction.ts'
+
+/** Saves a note about a contact and proposes what it states. The note is kept even when the model fails. */
+export async function submitNote(
+  ctx: MemoryContext,
+  { noteId, entityId = null, text }: { noteId?: string | null; entityId?: string | null; text: string },
+): Promise<{ note: EntityNote; proposal: MemoryProposal | null }> {
+  const { db } = ctx
+  if (!text.trim()) throw new Error('note-empty')
+  const note = noteId ? editNote(ctx, noteId, text) : addNote(ctx, { entityId, text })
+  ctx.emitChanged([entityId])
+  const proposal = await proposeFromNote(ctx, note.id, text, entityId).catch(error => {
+    ctx.lastError = `note extraction: ${messageOf(error)}`
+    return null
+  })
+  queueItemEmbedding(ctx)
+  ctx.emitChanged([entityId])
+  return { note: entityNoteView(db, getNoteRow(db, note.id) ?? note), proposal }
+}
+
+/** A dictated note is only kept: nothing is learned from it or suggested for it. */
+export function saveDictationNote(ctx: MemoryContext, dictated: string): EntityNote {
+  const text = dictated.trim()
+  if (!text) throw new Error('note-empty')
+  const note = addNote(ctx, { entityId: null, text, markdown: text, source: 'dictation' })
+  ctx.emitChanged()
+  return entityNoteView(ctx.db, note)
+}
+
+/** Called by the note editor after each write; `extract` when the text changed. */
+export function noteWritten(
+  ctx: MemoryContext,
+  noteId: string,
+  entityIds: Iterable<string | null | undefined>,
+  { extract }: { extract: boolean },
+): void {
+  if (extract) {
+    ctx.jobs.enqueue('note-extract', `note-extract:${noteId}`, { noteId }, 50, 180_000)
+    ctx.jobs.enqueue('note-suggest', `note-suggest:${noteId}`, { noteId }, 55, 10_000, { debounce: true })
+  }
+  queueItemEmbedding(ctx)
+  ctx.emitChanged(entityIds)
+  ctx.onLocalChange()
+}
+
+export function deleteNote(ctx: MemoryContext, id: string): { undoToken: string } {
+  const { db } = ctx
+  const now = ctx.nowIso()
+  const { text, entity_id } = existingNote(db, id)
+  const { undoToken } = db.tx(() => {
+    softDeleteNote(db, id, now)
+    return insertAudit(db, {
+      ...noteAudit('delete_note', id, text, now),
+      before: { text },
+      undo: { kind: 'restore_note', payload: { id } },
+    })
+  })
+  ctx.emitChanged([entity_id])
+  ctx.onLocalChange()
+  return { undoToken }
+}
+
+function addNote(ctx: MemoryContext, fields: Omit<NewNote, 'now'>): NoteRow {
+  const { db } = ctx
+  const now = ctx.nowIso()
+  return db.tx(() => {
+    const note = insertNote(db, { ...fields, now })
+    const { id, text } = note
+    insertAudit(db, {
+      ...noteAudit('add_note', id, text, now),
+      after: { text },
+      undo: { kind: 'delete_note', payload: { id } },
+    })
+    return note
+  })
+}
+
+function editNote(ctx: MemoryContext, id: string, text: string): NoteRow {
+  const { db } = ctx
+  const now = ctx.nowIso()
+  return db.tx(() => {
+    const before = { text: existingNote(db, id).text }
+    insertAudit(db, { ...noteAudit('edit_note', id, text, now), before, after: { text } })
+    return updateNoteText(db, id, text, now)!
+  })
+}
+
+function existingNote(db: MemoryDb, id: string): NoteRow {
+  const note = getNoteRow(db, id)
+  if (!note) throw new Error('note-not-found')
+  return note
+}
+
+function noteAudit(op: string, id: string, text: string, now: string) {
+  return { actor: 'user', op, targetType: 'note', targetId: id, summary: text.slice(0, 120), now }
+}

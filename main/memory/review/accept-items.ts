@@ -1,0 +1,129 @@
+import { evidenceKey, itemDedupeKey } from '../../../common/memory/keys.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
+import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
+import { addTombstone } from '../rows/tombstones.ts'
+import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+
+export function acceptCreateItem(decided: Decided): void {
+  const row = acceptProposedItem(decided)
+  if (!row) return
+  const { id, statement } = row
+  auditDecision(decided, {
+    targetType: 'item',
+    targetId: id,
+    after: { statement },
+    undo: { kind: 'delete_item', payload: { id } },
+  })
+}
+
+export function acceptSupersedeItem(decided: Decided): void {
+  const { db, now, change } = decided
+  const row = change.targetItemId ? acceptProposedItem(decided, change.targetItemId) : undefined
+  if (!row) return
+  const old = getItemRow(db, change.targetItemId!)
+  if (old) {
+    updateItemRow(
+      db,
+      old.id,
+      { status: 'superseded', validTo: row.valid_from ?? dayOf(now), supersededBy: row.id },
+      now,
+    )
+    const rivals = db.column(
+      `SELECT id FROM items WHERE conflict_group = ? AND origin <> 'user_stated'`,
+      old.conflict_group,
+    )
+    moveEvidence(db, row.id, rivals)
+  }
+  const before = old && { id: old.id, statement: old.statement }
+  auditDecision(decided, {
+    targetType: 'item',
+    targetId: row.id,
+    before,
+    after: { statement: row.statement },
+  })
+}
+
+export function acceptCompleteItem(decided: Decided): void {
+  const { db, now, change, result } = decided
+  const item = getItemRow(db, change.targetItemId ?? '')
+  if (!item) return
+  const { id, status } = item
+  updateItemRow(db, id, { status: 'completed', sticky: true }, now)
+  addItemEvidence(db, item, change.evidence, now)
+  result.appliedItemIds.push(id)
+  result.touched.add(item.subject_id)
+  auditDecision(decided, {
+    targetType: 'item',
+    targetId: id,
+    before: { status },
+    after: { status: 'completed' },
+    undo: { kind: 'restore_item_status', payload: { id, status } },
+  })
+}
+
+/** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
+export function rejectItem({ db, now, change: { item, evidence, targetItemId } }: Decided): void {
+  if (!item) return
+  const keyFor = (subjectId: string) =>
+    itemDedupeKey(subjectId, item.predicate, item.objectText ?? item.statement)
+  const dedupeKey = keyFor(item.subjectId ?? `name:${item.subjectName ?? ''}`)
+  for (const { meetingId, utteranceId, noteId } of evidence) {
+    addTombstone(db, { kind: 'evidence', ref: evidenceKey(meetingId, utteranceId ?? noteId, dedupeKey), now })
+  }
+  const target = getItemRow(db, targetItemId ?? '')
+  if (!target?.conflict_group) return
+  deleteItemRows(
+    db,
+    db.column(
+      `SELECT id FROM items WHERE conflict_group = ? AND dedupe_key = ? AND origin <> 'user_stated'`,
+      target.conflict_group,
+      keyFor(item.subjectId ?? target.subject_id),
+    ),
+  )
+}
+
+/** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
+function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | undefined {
+  const {
+    db,
+    now,
+    names,
+    result,
+    change: { item, evidence },
+  } = decided
+  if (!item) return
+  const subjectId =
+    item.subjectId ??
+    firstEntityIdByName(db, item.subjectName, 'person') ??
+    firstEntityIdByName(db, item.subjectName)
+  if (!subjectId) return
+  const predicate = item.predicate || item.kind
+  const dedupeKey = itemDedupeKey(subjectId, predicate, item.objectText ?? item.statement)
+  const equal = supersedes
+    ? undefined
+    : db.scalar<string>(`SELECT id FROM items WHERE dedupe_key = ? AND status = 'active'`, dedupeKey)
+  const row = equal
+    ? updateItemRow(db, equal, { origin: 'user_stated', sticky: true }, now, names.name(subjectId))!
+    : insertItem(
+        db,
+        {
+          ...item,
+          ...confirmedByUser(decided),
+          subjectId,
+          predicate,
+          dedupeKey,
+          supersedes,
+          status: 'active',
+          observedAt: evidence[0]?.meetingDate ?? now,
+          sourceMeetingId: evidence[0]?.meetingId,
+          confidence: Math.max(0.9, item.confidence ?? 0),
+        },
+        names.name(subjectId),
+      )
+  addItemEvidence(db, row, evidence, now)
+  result.appliedItemIds.push(row.id)
+  result.touched.add(subjectId)
+  return row
+}

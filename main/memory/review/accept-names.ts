@@ -1,0 +1,96 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type {
+  DecisionRequest,
+  EntityKind,
+  ProposalChange,
+  ProposalDecision,
+} from '../../../common/memory/proposals.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { MeetingSpeakerRow } from '../db/row-types.ts'
+import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
+import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
+import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
+import { repointEntity } from './repoint.ts'
+
+/** The contacts that must exist before these decisions can be carried out. */
+export function namesToCreate(
+  db: MemoryDb,
+  { proposalId, decisions }: DecisionRequest,
+): Array<{ kind: EntityKind; name: string }> {
+  const proposal = getProposalRow(db, proposalId)
+  const changes = proposal ? changesOf(proposal) : []
+  const wanted = new Map<string, { kind: EntityKind; name: string }>()
+  for (const decision of decisions) {
+    const change = changes.find(({ changeId }) => changeId === decision.changeId)
+    if (!change || !isUndecided(change) || decision.action === 'reject') continue
+    const needed = entityNeeded(db, withEdits(change, decision), decision, changes)
+    const name = needed?.name.trim()
+    if (!needed || !name || firstEntityIdByName(db, name, needed.kind)) continue
+    const key = `${needed.kind}|${normalizeNameKey(name)}`
+    if (!wanted.has(key)) wanted.set(key, { kind: needed.kind, name })
+  }
+  return [...wanted.values()]
+}
+
+function entityNeeded(
+  db: MemoryDb,
+  { action, entity, item, relation }: ProposalChange,
+  { chosenEntityId }: ProposalDecision,
+  siblings: ProposalChange[],
+): ProposalChange['entity'] {
+  if (action === 'create_entity') return chosenEntityId ? undefined : entity
+  if (action === 'resolve_identity') return chosenEntityId === null ? entity : undefined
+  if (relation?.toName && !relation.toId) return { kind: relation.toKind ?? 'org', name: relation.toName }
+  if (!item?.subjectName || item.subjectId || firstEntityIdByName(db, item.subjectName)) return
+  // a fact about a new organisation or project must not make a person of its name
+  const key = normalizeNameKey(item.subjectName)
+  const introduced = siblings.find(other => other.entity && normalizeNameKey(other.entity.name) === key)
+  return { kind: introduced?.entity?.kind ?? 'person', name: item.subjectName }
+}
+
+/** What was stored under the bare name, or under a speaker of that name, now belongs to the entity. */
+export function acceptCreateEntity(decided: Decided): void {
+  const {
+    db,
+    now,
+    result,
+    change: { entity },
+  } = decided
+  const entityId =
+    entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, entity.kind))
+  if (!entityId) return
+  const placeholders = [`name:${entity.name}`]
+  const key = normalizeNameKey(entity.name)
+  for (const { meeting_id, speaker_id, label } of db.all<MeetingSpeakerRow>(
+    'SELECT * FROM meeting_speakers WHERE entity_id IS NULL',
+  )) {
+    if (normalizeNameKey(label) !== key) continue
+    placeholders.push(`speaker:${meeting_id}:${speaker_id}`)
+    relinkMeetingSpeakers(db, meeting_id, [{ speakerId: speaker_id, entityId }])
+  }
+  for (const placeholder of placeholders) {
+    repointEntity(db, placeholder, entityId, now)
+    result.settled.set(placeholder, entityId)
+  }
+  result.touched.add(entityId)
+  auditDecision(decided, { targetType: 'entity', targetId: entityId })
+}
+
+/** The answer holds for its meeting or note: in another, the same name may be somebody else. */
+export function acceptIdentity(decided: Decided): void {
+  const {
+    db,
+    now,
+    result,
+    proposal,
+    change: { entity },
+  } = decided
+  const entityId =
+    entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, 'person'))
+  if (!entityId) return
+  const placeholder = `ambiguous:${normalizeNameKey(entity.name)}`
+  repointEntity(db, placeholder, entityId, now, proposal.source_ref)
+  result.settled.set(placeholder, entityId)
+  result.touched.add(entityId)
+  auditDecision(decided, { op: 'resolve_identity', targetType: 'entity', targetId: entityId })
+}

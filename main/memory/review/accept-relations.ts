@@ -1,0 +1,105 @@
+import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import type { RelationRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { addRelationEvidence } from '../rows/add-evidence.ts'
+import {
+  getRelationRow,
+  insertRelation,
+  type RelationRowPatch,
+  updateRelationRow,
+} from '../rows/relations.ts'
+import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+
+/** What a known relation lacks and the proposed one has. */
+export function gapsFilled(
+  known: RelationRow,
+  { validFrom, role, contextId }: ProposedRelation,
+): RelationRowPatch {
+  return {
+    validFrom: (!known.valid_from && validFrom) || undefined,
+    role: (!known.role && role) || undefined,
+    contextId: (!known.context_id && contextId) || undefined,
+  }
+}
+
+export function acceptCreateRelation(decided: Decided): void {
+  const {
+    db,
+    now,
+    result,
+    change: { relation, evidence },
+  } = decided
+  if (!relation) return
+  const { fromId, toName, toKind, type, validTo } = relation
+  const toId = relation.toId ?? firstEntityIdByName(db, toName, toKind) ?? firstEntityIdByName(db, toName)
+  if (!fromId || !toId || fromId === toId) return
+  const known = db.get<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status = 'active'`,
+    fromId,
+    toId,
+    type,
+  )
+  const { id } = known
+    ? updateRelationRow(
+        db,
+        known.id,
+        { ...gapsFilled(known, relation), origin: 'user_stated', sticky: true },
+        now,
+      )!
+    : insertRelation(db, {
+        ...relation,
+        ...confirmedByUser(decided),
+        toId,
+        status: validTo ? 'ended' : 'active',
+        confidence: 0.95,
+      })
+  addRelationEvidence(db, id, evidence, now)
+  result.appliedRelationIds.push(id)
+  result.touched.add(fromId).add(toId)
+  if (!known)
+    auditDecision(decided, {
+      targetType: 'relation',
+      targetId: id,
+      undo: { kind: 'delete_relation', payload: { id } },
+    })
+}
+
+export function acceptEndRelation(decided: Decided): void {
+  const { db, now, change, result } = decided
+  const relation = getRelationRow(db, change.targetRelationId ?? '')
+  if (!relation) return
+  const proposedEnd = change.relation?.validTo || dayOf(now)
+  const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
+  updateRelationRow(db, relation.id, { status: 'ended', validTo, sticky: true }, now)
+  addRelationEvidence(db, relation.id, change.evidence, now)
+  result.appliedRelationIds.push(relation.id)
+  result.touched.add(relation.from_id)
+  auditDecision(decided, {
+    targetType: 'relation',
+    targetId: relation.id,
+    before: { status: relation.status, validTo: relation.valid_to },
+    after: { status: 'ended', validTo },
+  })
+}
+
+export function acceptProjectLink(decided: Decided): void {
+  const { meetingId, projectId } = decided.change
+  if (!meetingId || !projectId) return
+  decided.db.run(
+    `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', 'active')
+     ON CONFLICT DO UPDATE SET score = 1, origin = 'user', status = 'active'`,
+    meetingId,
+    projectId,
+  )
+  decided.result.touched.add(projectId)
+  auditDecision(decided, { targetType: 'meeting_link', targetId: meetingId })
+}
+
+/** As the user's link, later extractions leave it alone. */
+export function rejectProjectLink({ db, change: { meetingId, projectId } }: Decided): void {
+  db.run(
+    `UPDATE meeting_projects SET status = 'rejected', origin = 'user' WHERE meeting_id = ? AND project_id = ?`,
+    meetingId,
+    projectId,
+  )
+}

@@ -1,0 +1,62 @@
+import type { EntityKind, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ProposalRow } from '../db/row-types.ts'
+import { insertAudit, type NewAudit } from '../rows/audit.ts'
+import { findEntitiesByName } from '../rows/entities.ts'
+import type { NameResolver } from '../rows/names.ts'
+
+/** One change of a proposal while the user's answer to it is carried out. */
+export interface Decided {
+  db: MemoryDb
+  now: string
+  names: NameResolver
+  proposal: ProposalRow
+  /** With the user's edits. */
+  change: ProposalChange
+  decision: ProposalDecision
+  result: AppliedDecisions
+}
+
+export interface AppliedDecisions {
+  appliedItemIds: string[]
+  appliedRelationIds: string[]
+  /** Entities and projects. */
+  touched: Set<string>
+  /** Placeholder id → the entity that the user settled on. */
+  settled: Map<string, string>
+}
+
+export function withEdits(
+  change: ProposalChange,
+  { action, editedItem, editedRelation }: ProposalDecision,
+): ProposalChange {
+  if (action !== 'edit') return change
+  return { ...change, item: editedItem ?? change.item, relation: editedRelation ?? change.relation }
+}
+
+export function firstEntityIdByName(
+  db: MemoryDb,
+  name: string | undefined,
+  kind?: EntityKind,
+): string | null {
+  return (name && findEntitiesByName(db, name, kind)[0]?.id) || null
+}
+
+/** The fields of everything that is written on the user's word. */
+export function confirmedByUser({ proposal, now }: Decided) {
+  return { origin: 'user_stated', sticky: true, createdBy: 'user', proposalId: proposal.id, now } as const
+}
+
+export function auditDecision(
+  { db, change, proposal, now }: Decided,
+  entry: Pick<NewAudit, 'targetType' | 'targetId' | 'before' | 'after' | 'undo'> & { op?: string },
+): void {
+  insertAudit(db, {
+    op: `accept_${change.action}`,
+    ...entry,
+    actor: 'user',
+    summary: change.summary,
+    proposalId: proposal.id,
+    now,
+  })
+}

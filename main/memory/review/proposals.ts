@@ -1,0 +1,67 @@
+import type {
+  DecisionRequest,
+  DecisionResult,
+  MemoryProposal,
+  ProposalFilter,
+} from '../../../common/memory/proposals.ts'
+import { distinctValues } from '../../../common/values.ts'
+import type { MemoryContext } from '../context.ts'
+import type { ProposalRow } from '../db/row-types.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { getItemRow } from '../rows/items.ts'
+import { getProposalRow, proposalView, quotedId } from '../rows/proposals.ts'
+import { itemView, relationView } from '../rows/record-views.ts'
+import { getRelationRow } from '../rows/relations.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
+import { namesToCreate } from './accept-names.ts'
+import { applyProposalDecisions } from './apply-decisions.ts'
+import { firstEntityIdByName } from './decision.ts'
+import { syncEmploymentAttributes } from './employment-attributes.ts'
+
+/** Newest first. Note suggestions share the table, but not the review queue. */
+export function listProposals(
+  { db }: MemoryContext,
+  { status, entityId, limit }: ProposalFilter = {},
+): MemoryProposal[] {
+  return db
+    .all<ProposalRow>(
+      `SELECT * FROM proposals WHERE source <> 'note_suggestion' AND status = COALESCE(?, status)
+       AND (? OR entity_id = ? OR instr(changes_json, ?)) ORDER BY created_at DESC LIMIT ?`,
+      status,
+      !entityId,
+      entityId,
+      quotedId(entityId ?? ''),
+      Math.min(500, Math.max(1, Math.floor(limit ?? 50) || 1)),
+    )
+    .map(proposalView)
+}
+
+export async function decideProposal(ctx: MemoryContext, request: DecisionRequest): Promise<DecisionResult> {
+  const { db } = ctx
+  const newcomers = namesToCreate(db, request)
+  if (newcomers.length > 0)
+    await ctx.identity.applyOps(newcomers.map(entity => ({ op: 'upsertEntity', ...entity })))
+  const createdEntityIds = distinctValues(
+    newcomers.map(({ kind, name }) => firstEntityIdByName(db, name, kind)),
+  )
+  const applied = applyProposalDecisions(db, request, { now: ctx.nowIso(), names: ctx.names() })
+  for (const id of applied.touched) {
+    if (!id.startsWith('project:') && getEntityRow(db, id)) queueEntitySummary(ctx, id, 15)
+  }
+  const { names, nowIso } = ctx.readCtx()
+  const items = distinctValues(applied.appliedItemIds.map(id => getItemRow(db, id)))
+  const relations = distinctValues(applied.appliedRelationIds.map(id => getRelationRow(db, id)))
+  const result = {
+    proposal: proposalView(getProposalRow(db, request.proposalId)!),
+    appliedItems: items.map(row => itemView(db, row, names, nowIso)),
+    appliedRelations: relations.map(row => relationView(db, row, names)),
+    createdEntityIds,
+  }
+  try {
+    await syncEmploymentAttributes(ctx, items, relations)
+  } finally {
+    // the decisions stand, also when the contact's file couldn't be written
+    ctx.emitChanged(applied.touched)
+  }
+  return result
+}

@@ -1,0 +1,108 @@
+const daysAgo = (days: number) => addDays(TEST_NOW, -days)
+const MEETINGS: TestMeeting[] = [
+  { id: 'kickoff', date: daysAgo(200), lines: [['Anna Berg', 'Our pricing starts at 500 a month.']] },
+  { id: 'review', date: daysAgo(9), lines: [['Anna Schmidt', 'The pricing is too high for the Ｑ３  Plan.']] },
+  { id: 'tokyo', date: daysAgo(2), lines: [['Me', '来月の見積もりを確認しました。']] },
+  { id: 'lunch', date: daysAgo(1), lines: [['Me', 'The café near the harbour has a new menu.']] },
+  { id: 'private', date: daysAgo(1), lines: [['Me', 'My secret pricing.']] },
+]
+
+async function memoryWithMeetings(options?: TestMemoryOptions) {
+  const memory = await openTestMemory(options)
+  await memory.ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name: 'Anna Berg' },
+    { op: 'upsertEntity', kind: 'person', name: 'Anna Schmidt' },
+    { op: 'setMeetingExcludedFromVault', meetingId: 'private', excluded: true },
+  ])
+  MEETINGS.forEach(memory.saveMeeting)
+  await memory.runJobs()
+  const ask = (query: string, more?: Partial<SearchRequest>) => searchDetailed(memory.ctx, { query, ...more })
+  return { ...memory, ask }
+}
+
+const meetingsOf = ({ passages }: SearchResult) => passages.map(({ meetingId }) => meetingId)
+const shared = await memoryWithMeetings()
+
+test.each<[string, string[], Partial<SearchRequest>?]>([
+  ['When did we first discuss pricing?', ['kickoff', 'review']],
+  ['What did Anna Berg say about pricing?', ['kickoff']],
+  ['What did Anna say about pricing?', ['review'], { preferEntityIds: ['person:anna-schmidt'] }],
+  ['What was said about pricing last week?', ['review']],
+  ['When did we first discuss pricing last week?', ['kickoff', 'review'], { timeRange: null }],
+  ['pricing', ['kickoff'], { excludeMeetingId: 'review' }],
+  ['pricing', ['kickoff'], { meetingIds: ['kickoff', 'private'] }],
+  ['Who said “q3 plan”?', ['review']],
+  ['見積もりについて', ['tokyo']],
+  ['Café', ['lunch']],
+  ['secret', []],
+  ['submarine', []],
+  ['', []],
+])('"%s" finds %j', async (query, meetings, more) => {
+  const result = await shared.ask(query, more)
+  expect(meetingsOf(result)).toEqual(meetings)
+  expect(result.status).toBe(meetings.length ? 'found' : 'nothing_found')
+})
+
+test.each(['" OR * NEAR( -x ^ tok:', `'; DROP TABLE segments; --`, '100% _ \\', '😀 "😀😀" \ud800', '"a\0b"', 'constructor __proto__', '"ab" 見積 word'.repeat(900)])(
+  'an odd question is only a question (%#)',
+  async query => {
+    expect((await shared.ask(query)).coverage).toMatchObject({ totalMeetings: 5, meetingsInScope: 4, excludedMeetings: 1 })
+  },
+)
+
+test('a first name that two contacts share is reported as ambiguous', async () => {
+  const { resolvedEntities } = await shared.ask('what did anna promise')
+  expect(resolvedEntities).toMatchObject([{ name: 'Anna', status: 'ambiguous', candidates: [{ name: 'Anna Schmidt' }, { name: 'Anna Berg' }] }])
+})
+
+test('a vague date favours passages without ruling any out', async () => {
+  const { passages } = await shared.ask('pricing recently')
+  expect(passages.map(({ meetingId, signals }) => [meetingId, signals.includes('date')])).toEqual([['review', true], ['kickoff', false]])
+})
+
+test('meaning finds what words miss; without the embedding the search admits that it is incomplete', async () => {
+  const asked: string[] = []
+  const { ask } = await memoryWithMeetings({
+    llm: {
+      async embed(texts, ref) {
+        if (ref === 'query') asked.push(...texts)
+        if (texts[0] === 'submarine') throw new Error('offline')
+        return { model: 'a', dims: 2, vectors: texts.map(text => (/menu|food/.test(text) ? Float32Array.of(1, 0) : Float32Array.of(0, 1))) }
+      },
+    },
+  })
+  await ask('food')
+  expect(await ask('food')).toMatchObject({ passages: [{ meetingId: 'lunch', signals: ['semantic'] }], coverage: { semantic: 'complete' } })
+  expect(asked).toEqual(['food'])
+  expect(await ask('submarine')).toMatchObject({ status: 'incomplete', coverage: { semantic: 'partial' } })
+})
+
+test('"what did I promise" lists the open promises, overdue first, with the passages they came from', async () => {
+  const { db, ask } = await memoryWithMeetings()
+  for (const [statement, dueDate, meetingId] of [['Book a table', '2026-04-01', 'lunch'], ['Send the quote', '2026-03-09', 'tokyo'], ['Hush', null, 'private']] as const) {
+    const fields = { kind: 'commitment', epistemic: 'fact', origin: 'ai_inferred', status: 'active', sticky: false } as const
+    const { id } = insertItem(db, { ...fields, subjectId: SELF_ID, predicate: 'deliverable', statement, dueDate, observedAt: TEST_NOW, confidence: 0.8, createdBy: 'test', now: TEST_NOW }, 'Ada')
+    addEvidence(db, 'item', id, { meetingId, startSec: 0, quote: statement }, id, TEST_NOW)
+  }
+  const result = await ask('What did I promise?')
+  expect(result.items.map(({ statement }) => statement)).toEqual(['Send the quote', 'Book a table'])
+  expect(meetingsOf(result).sort()).toEqual(['lunch', 'tokyo'])
+  expect(result.status).toBe('found')
+})
+
+test('a search that spans a change of account fails as such', async () => {
+  const { db, ask } = await memoryWithMeetings()
+  const searching = ask('pricing')
+  db.close()
+  await expect(searching).rejects.toThrow('account-changed')
+})
+
+test.each([
+  ['Jon Smith', 'John Smith', true],
+  ['Tanaka-san', 'Tanaka', true],
+  ['Anna', 'Anne', false],
+  ['Jean-Luc', 'Jean Luc', false],
+  ['Katherine', 'Catherine', false],
+])('%s and %s are spellings of one name: %s', (a, b, same) => {
+  expect(isNameVariant(a, b)).toBe(same)
+})

@@ -1,0 +1,66 @@
+test('a vector is stored as bytes of its unit vector', () => {
+  expect([...quantizeVector([3, 4]).data]).toEqual([95, 127])
+  expect(quantizeVector([0, 0]).scale).toBe(1 / 127)
+  expect(int8Cosine(quantizeVector([0, 0]), quantizeVector([1, 2]))).toBe(0)
+})
+
+test('the heap keeps the best of many', () => {
+  const scores = Array.from({ length: 500 }, (_, i) => (i * 137) % 500)
+  const heap = new TopKHeap<{ score: number }>(7)
+  for (const score of scores) heap.push({ score })
+  expect(heap.sorted().map(({ score }) => score)).toEqual([499, 498, 497, 496, 495, 494, 493])
+})
+
+test('batches are limited by count and by characters', () => {
+  const sizes = (count: number, length: number) => embeddingBatches([' ', ...Array(count).fill('x'.repeat(length))], text => text).map(({ inputs }) => inputs.length)
+  expect(sizes(100, 10)).toEqual([96, 4])
+  expect(sizes(40, 10_000)).toEqual([37, 3])
+})
+
+test('the cache sees a vector that was replaced in the same millisecond', async () => {
+  const { db } = await openTestMemory()
+  const put = (i: number, vec: number[]) =>
+    upsertVector(db, { ownerType: 'segment', ownerId: `${i}`, meetingId: 'm', model: 'a', vec, textHash: '', now: TEST_NOW })
+  const nearest = async () => (await vectorSearch(db, quantizeVector([1, 0]), { ownerType: 'segment', model: 'a', k: 1 }))[0]!.ownerId
+  for (let i = 0; i < 600; i++) put(i, [i === 99 ? 1 : 0, 1])
+  expect(await nearest()).toBe('99')
+  put(7, [1, 0])
+  expect(await nearest()).toBe('7')
+})
+
+async function embedding() {
+  const service = { model: 'a', sent: [] as string[] }
+  const embed = async (texts: string[]) => {
+    service.sent.push(...texts)
+    return { model: service.model, dims: 2, vectors: texts.map(() => Float32Array.of(1, 0)) }
+  }
+  return { ...(await openTestMemory({ llm: { embed } })), service }
+}
+
+test('nothing of an excluded meeting is sent', async () => {
+  const { ctx, service, saveMeeting, runJobs } = await embedding()
+  await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'secret', excluded: true }])
+  saveMeeting({ id: 'secret', lines: [['Me', 'My salary']] })
+  saveMeeting({ id: 'open', lines: [['Me', 'The weather']] })
+  await runJobs()
+  await runEmbed(ctx, 'secret')
+  expect(service.sent.join()).toContain('weather')
+  expect(service.sent.join()).not.toContain('salary')
+  expect(memoryStatus(ctx).semantic).toBe('ready')
+})
+
+test('only what changed is embedded again, never the placeholder; a new model replaces every vector', async () => {
+  const { ctx, db, library, service, saveMeeting, runJobs } = await embedding()
+  saveMeeting({ id: 'one', lines: [['Me', 'The weather']] })
+  await runJobs()
+  service.sent.length = 0
+  library.get('one')!.summary = '# Meeting Summary\n\n_Generating summary..._\n'
+  await runEmbed(ctx, 'one')
+  expect(service.sent).toEqual([])
+
+  service.model = 'b'
+  saveMeeting({ id: 'two', lines: [['Me', 'The harbour']] })
+  await runJobs()
+  expect(db.all('SELECT DISTINCT model, meeting_id FROM vectors')).toEqual([{ model: 'b', meeting_id: 'two' }])
+  expect(getMeetingRow(db, 'one')!.embedded_hash).toBeNull()
+})
