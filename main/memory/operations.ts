@@ -14,7 +14,9 @@ import { createProject, setMeetingProject } from './edits/projects.ts'
 import { deleteRelation, endRelation, setRelation } from './edits/relations.ts'
 import { undo } from './edits/undo.ts'
 import { rebuild } from './jobs/rebuild.ts'
+import { deleteNote, submitNote } from './notes/notes.ts'
 import { deleteEntity, deletionPreview, restoreEntity } from './removal/contact-deletion.ts'
+import { decideProposal, listProposals } from './review/proposals.ts'
 import { search } from './search/search.ts'
 import { usageReport } from './service/ai-usage.ts'
 import { exportTo } from './service/export.ts'
@@ -69,6 +71,11 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
     listLabels,
     saveLabel,
     undo,
+
+    listProposals: (ctx, filter) => listProposals(ctx, filter ?? {}),
+    decideProposal,
+    submitNote,
+    deleteNote,
 
     listProjects: ctx => projectList(ctx.readCtx()),
     project: (ctx, id) => buildProjectDetail(ctx.readCtx(), id),

@@ -2,7 +2,17 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { ftsOrQuery } from '../../common/memory/full-text.ts'
 import { embed } from '../../local-services/language-model/embeddings.ts'
+import { setMeta } from '../../main/memory/db/meta.ts'
+import { openMemoryDb } from '../../main/memory/db/open.ts'
+import { yieldToEventLoop } from '../../main/memory/db/time-slices.ts'
+import { runIndex } from '../../main/memory/jobs/run-index.ts'
+import { search } from '../../main/memory/search/search.ts'
+import { openTestMemory } from '../../main/memory/test-memory.ts'
+import { runEmbed } from '../../main/memory/vectors/embed-jobs.ts'
+import { int8Cosine, quantizeVector } from '../../main/memory/vectors/quantize.ts'
+import { loadVectorCache } from '../../main/memory/vectors/vector-store.ts'
 import { generatedLibrary, PEOPLE, word } from '../memory/generated-meetings.ts'
 import { type Measure, middle, milliseconds } from './measure.ts'
 
@@ -19,7 +29,13 @@ async function fill() {
   const { ctx } = await openTestMemory({
     db: openMemoryDb(path),
     meetings,
-    llm: { embed: async texts => ({ model: MODEL, dims: 256, vectors: texts.map(text => Float32Array.from(embed(text))) }) },
+    llm: {
+      embed: async texts => ({
+        model: MODEL,
+        dims: 256,
+        vectors: texts.map(text => Float32Array.from(embed(text))),
+      }),
+    },
   })
   await ctx.identity.applyOps(PEOPLE.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
   const entries = await meetings.list()
@@ -48,7 +64,10 @@ export const measures: Measure[] = [
     limit: 1,
     async run() {
       const { longestPauseMs, indexingMs } = await memory()
-      return { ratio: longestPauseMs / MAX_PAUSE_MS, detail: `${longestPauseMs.toFixed(0)} ms; ${(indexingMs / 1000).toFixed(0)} s for all` }
+      return {
+        ratio: longestPauseMs / MAX_PAUSE_MS,
+        detail: `${longestPauseMs.toFixed(0)} ms; ${(indexingMs / 1000).toFixed(0)} s for all`,
+      }
     },
   },
   {
@@ -66,13 +85,19 @@ export const measures: Measure[] = [
         whole.push(await milliseconds(() => search(ctx, { query })))
         bare.push(
           await milliseconds(() => {
-            ctx.db.all('SELECT rowid FROM segments_fts WHERE segments_fts MATCH ? ORDER BY rank LIMIT 1000', ftsOrQuery(topic))
+            ctx.db.all(
+              'SELECT rowid FROM segments_fts WHERE segments_fts MATCH ? ORDER BY rank LIMIT 1000',
+              ftsOrQuery(topic),
+            )
             const wanted = quantizeVector(embed(query))
             return vectors.reduce((best, { q }) => Math.max(best, int8Cosine(wanted, q)), -1)
           }),
         )
       }
-      return { ratio: middle(whole) / middle(bare), detail: `${middle(whole).toFixed(0)} ms to ${middle(bare).toFixed(0)} ms` }
+      return {
+        ratio: middle(whole) / middle(bare),
+        detail: `${middle(whole).toFixed(0)} ms to ${middle(bare).toFixed(0)} ms`,
+      }
     },
   },
   {
@@ -80,7 +105,9 @@ export const measures: Measure[] = [
     limit: 1,
     async run() {
       const { ctx, path, meetings } = await memory()
-      const ms = await milliseconds(() => openTestMemory({ db: openMemoryDb(path), meetings, store: ctx.identity.store }))
+      const ms = await milliseconds(() =>
+        openTestMemory({ db: openMemoryDb(path), meetings, store: ctx.identity.store }),
+      )
       return { ratio: ms / MAX_PAUSE_MS, detail: `${ms.toFixed(0)} ms` }
     },
   },

@@ -1,4 +1,11 @@
-export const PEOPLE = Array.from({ length: 200 }, (_, i) => `${capitalised(word(5_000 + i))} ${capitalised(word(9_000 + i))}`)
+import type { MeetingsProvider } from '../../main/memory/context.ts'
+import { addDays } from '../../main/memory/db/times.ts'
+import { indexEntryOf, meetingDataOf, TEST_NOW, type TestMeeting } from '../../main/memory/test-memory.ts'
+
+export const PEOPLE = Array.from(
+  { length: 200 },
+  (_, i) => `${capitalised(word(5_000 + i))} ${capitalised(word(9_000 + i))}`,
+)
 
 function capitalised(text: string): string {
   return text[0]!.toUpperCase() + text.slice(1)

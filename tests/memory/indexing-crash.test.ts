@@ -1,10 +1,14 @@
-import { generatedMeeting } from './generated-meetings.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { openMemoryDb } from '../../main/memory/db/open.ts'
+import { finalUtterances, segmentTranscript } from '../../main/memory/indexing/segments.ts'
+import { meetingDataOf } from '../../main/memory/test-memory.ts'
+import { generatedMeeting } from './generated-meetings.ts'
 
 const MEETINGS = 120
 const KILLS = 8
@@ -14,7 +18,10 @@ test('indexing that is killed at random moments leaves a sound database and is f
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-indexing-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const path = join(folder, 'memory.sqlite')
-  const start = () => spawn(node, [join(import.meta.dirname, 'indexing-program.ts'), path, String(MEETINGS)], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const start = () =>
+    spawn(node, [join(import.meta.dirname, 'indexing-program.ts'), path, String(MEETINGS)], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
 
   for (let kill = 0; kill < KILLS; kill++) {
     const program = start()
@@ -41,7 +48,9 @@ function wholeMeetings(path: string): number {
     expect(db.column('SELECT DISTINCT meeting_id FROM segments ORDER BY 1')).toEqual(ids)
     for (const id of ids) {
       const lines = finalUtterances(meetingDataOf(generatedMeeting(Number(id.split('-')[1]), 30)))
-      expect(db.scalar('SELECT COUNT(*) FROM segments WHERE meeting_id = ?', id)).toBe(segmentTranscript(lines).length)
+      expect(db.scalar('SELECT COUNT(*) FROM segments WHERE meeting_id = ?', id)).toBe(
+        segmentTranscript(lines).length,
+      )
     }
     return ids.length
   } finally {

@@ -1,4 +1,7 @@
+import { openMemoryDb } from '../../main/memory/db/open.ts'
+import { openTestMemory } from '../../main/memory/test-memory.ts'
 import { generatedLibrary } from './generated-meetings.ts'
+
 // Indexes a generated library into the database that it is given, saying so at each meeting; the test kills it.
 
 const [path, count] = process.argv.slice(2)

@@ -1,4 +1,11 @@
+import { expect, test } from 'vitest'
 import { replyForms } from '../../local-services/language-model/reply-forms.ts'
+import type { LlmUsage } from '../../main/ai/llm-usage.ts'
+import { undo } from '../../main/memory/edits/undo.ts'
+import { runExtract } from '../../main/memory/extraction/extract-meeting.ts'
+import { decideProposal, listProposals } from '../../main/memory/review/proposals.ts'
+import { isUndecided } from '../../main/memory/rows/proposals.ts'
+import { openTestMemory, type TestMeeting } from '../../main/memory/test-memory.ts'
 
 const MEETINGS: TestMeeting[] = [
   {
@@ -28,14 +35,27 @@ test("three meetings, read by the local services' model, become memory that the 
   const { ctx, db, saveMeeting, runJobs } = await openTestMemory({
     llm: {
       async complete({ task, system, user }) {
-        const request = { task, user, stream: false, system: typeof system === 'string' ? system : system[0]!.text }
-        return { text: replyForms.find(form => form.asks(request))!.reply(request), usage: { usd: 0 } as LlmUsage }
+        const request = {
+          task,
+          user,
+          stream: false,
+          system: typeof system === 'string' ? system : system[0]!.text,
+        }
+        return {
+          text: replyForms.find(form => form.asks(request))!.reply(request),
+          usage: { usd: 0 } as LlmUsage,
+        }
       },
     },
   })
-  const waiting = () => listProposals(ctx).flatMap(({ changes }) => changes.filter(isUndecided).map(({ summary }) => summary)).sort()
+  const waiting = () =>
+    listProposals(ctx)
+      .flatMap(({ changes }) => changes.filter(isUndecided).map(({ summary }) => summary))
+      .sort()
   const known = () => ({
-    items: db.column(`SELECT status || ': ' || statement || COALESCE(', due ' || due_date, '') FROM items ORDER BY 1`),
+    items: db.column(
+      `SELECT status || ': ' || statement || COALESCE(', due ' || due_date, '') FROM items ORDER BY 1`,
+    ),
     relations: db.column(`SELECT from_id || ' ' || type || ' ' || to_id FROM relations`),
     quotes: db.scalar('SELECT COUNT(*) FROM evidence'),
     waiting: waiting(),
@@ -63,7 +83,10 @@ test("three meetings, read by the local services' model, become memory that the 
   await expectNothingFromReadingAgain(['kickoff'])
 
   for (const { id, changes } of listProposals(ctx).reverse()) {
-    await decideProposal(ctx, { proposalId: id, decisions: changes.map(({ changeId }) => ({ changeId, action: 'accept' })) })
+    await decideProposal(ctx, {
+      proposalId: id,
+      decisions: changes.map(({ changeId }) => ({ changeId, action: 'accept' })),
+    })
   }
   expect(known()).toMatchObject({
     items: [
@@ -77,10 +100,14 @@ test("three meetings, read by the local services' model, become memory that the 
   })
   await expectNothingFromReadingAgain(all)
   await runJobs()
-  expect(db.column(`SELECT text FROM entity_summaries WHERE entity_id = 'person:maya-lind'`)[0]).toContain('Harbor Labs')
+  expect(db.column(`SELECT text FROM entity_summaries WHERE entity_id = 'person:maya-lind'`)[0]).toContain(
+    'Harbor Labs',
+  )
 
-  const lastToken = (op: string) => db.column('SELECT undo_token FROM audit WHERE op = ? ORDER BY id DESC', op)[0]!
-  for (const op of ['accept_complete_item', 'accept_create_relation', 'create_item']) await undo(ctx, lastToken(op))
+  const lastToken = (op: string) =>
+    db.column('SELECT undo_token FROM audit WHERE op = ? ORDER BY id DESC', op)[0]!
+  for (const op of ['accept_complete_item', 'accept_create_relation', 'create_item'])
+    await undo(ctx, { undoToken: lastToken(op) })
   expect(known()).toMatchObject({
     items: [
       'active: Maya Lind is head of product at Harbor Labs',

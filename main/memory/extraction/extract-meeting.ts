@@ -4,10 +4,12 @@ import { isPlaceholderId } from '../../../common/memory/keys.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import { getMeta, setMeta } from '../db/meta.ts'
+import { setMeta } from '../db/meta.ts'
 import type { MeetingRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
 import { finalUtterances, transcriptContentHash } from '../indexing/segments.ts'
+import { BACKFILL_OPEN, backfillLedger, countBackfilled, recordBackfillSpend } from '../jobs/backfill.ts'
+import { FRESH_PRIORITY, priorityFor, queueIndex, queueItemEmbedding } from '../jobs/queue-work.ts'
+import { resetMeetingEvidence } from '../removal/meeting-memory.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
@@ -27,7 +29,7 @@ const SUMMARY_DELAY_MS = 600_000
 export async function runExtract(ctx: MemoryContext, meetingId: string, backfill = false): Promise<void> {
   const { db } = ctx
   if (ctx.settings.paused) return
-  if (backfill && backfillLedger(db).capped) return setMeta(db, 'backfill:open', '0')
+  if (backfill && backfillLedger(db).capped) return setMeta(db, BACKFILL_OPEN, '0')
   const meeting = getMeetingRow(db, meetingId)
   if (!meeting?.content_hash || meeting.excluded) return
   const data = await unchangedMeeting(ctx, meeting)
@@ -44,7 +46,7 @@ export async function runExtract(ctx: MemoryContext, meetingId: string, backfill
     markExtracted(db, meeting)
     return ctx.emitStatus()
   }
-  const priority = backfill ? priorityFor(ctx, meeting.date, 40) : 10
+  const priority = backfill ? priorityFor(ctx, meeting.date, 40) : FRESH_PRIORITY
   ctx.jobs.enqueue(
     'extract',
     `extract:${meetingId}:lease`,
@@ -55,11 +57,6 @@ export async function runExtract(ctx: MemoryContext, meetingId: string, backfill
   )
 }
 
-export function queueItemEmbedding(ctx: MemoryContext): void {
-  if (ctx.settings.semanticIndex && !ctx.embedUnavailable)
-    ctx.jobs.enqueue('embed-items', 'embed-items', {}, 60, 5_000)
-}
-
 async function extractLeased(
   ctx: MemoryContext,
   meeting: MeetingRow,
@@ -68,7 +65,7 @@ async function extractLeased(
   backfill: boolean,
 ): Promise<void> {
   const { db } = ctx
-  const { speakers, origin, imported_from_share } = data.metadata
+  const { speakers, imported_from_share } = data.metadata
   const roster = await rosterFor(ctx, meeting.id, speakers)
   const lines = finalUtterances(data)
   const mayGoOn = async () => (await lease.renewIfDue()) && isStillWanted(db, meeting)
@@ -76,10 +73,8 @@ async function extractLeased(
   if (!reading || !(await lease.renew()) || !(await unchangedMeeting(ctx, meeting))) return
 
   const { id, title, date, created_at: createdAt } = meeting
-  const shared =
-    imported_from_share || (origin === 'uploaded' && /share/i.test(data.metadata.import_source ?? ''))
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
-    source: shared ? 'import' : 'meeting',
+    source: imported_from_share ? 'import' : 'meeting',
     meeting: {
       id,
       title,
@@ -91,7 +86,10 @@ async function extractLeased(
     },
   })
   ctx.liveLinks.delete(id)
-  if (backfill) countBackfilledMeeting(ctx)
+  if (backfill) {
+    countBackfilled(db, ctx.nowIso())
+    recordBackfillSpend(db, 0, 1)
+  }
   for (const entityId of touchedEntities) {
     if (entityId !== SELF_ID && !isPlaceholderId(entityId))
       queueEntitySummary(ctx, entityId, 70, SUMMARY_DELAY_MS)
@@ -169,12 +167,7 @@ async function unchangedMeeting(ctx: MemoryContext, meeting: MeetingRow): Promis
   const data = await ctx.meetings.get(meeting.id)
   if (!data || !isStillWanted(ctx.db, meeting)) return null
   if (transcriptContentHash(finalUtterances(data)) === meeting.content_hash) return data
-  ctx.jobs.enqueue(
-    'index',
-    `index:${meeting.id}`,
-    { ...ctx.jobs.payloadOf(`index:${meeting.id}`), meetingId: meeting.id },
-    10,
-  )
+  queueIndex(ctx, meeting.id)
   return null
 }
 
@@ -185,10 +178,4 @@ function markExtracted(db: MemoryDb, { id, content_hash }: MeetingRow): void {
     id,
     content_hash,
   )
-}
-
-function countBackfilledMeeting(ctx: MemoryContext): void {
-  const key = `backfill:${dayOf(ctx.nowIso())}`
-  setMeta(ctx.db, key, String(Number(getMeta(ctx.db, key)) + 1))
-  recordBackfillSpend(ctx.db, 0, 1)
 }

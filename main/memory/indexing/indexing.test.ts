@@ -1,5 +1,21 @@
-const line = (text: string, i = 0) => ({ id: `u${i}`, speakerId: 1, label: 'Bo', text, start: 3_700 + i, end: 3_701 + i })
-const spans = (texts: string[]) => segmentTranscript(texts.map(line)).map(one => `${one.startUtteranceId}-${one.endUtteranceId}`)
+import { expect, test } from 'vitest'
+import { search } from '../search/search.ts'
+import { openTestMemory } from '../test-memory.ts'
+import { findMentions } from './mentions.ts'
+import { relinkMeetingSpeakers } from './relink-speakers.ts'
+import { segmentTranscript, spokenText } from './segments.ts'
+import { isOwnerSpeaker } from './speakers.ts'
+
+const line = (text: string, i = 0) => ({
+  id: `u${i}`,
+  speakerId: 1,
+  label: 'Bo',
+  text,
+  start: 3_700 + i,
+  end: 3_701 + i,
+})
+const spans = (texts: string[]) =>
+  segmentTranscript(texts.map(line)).map(one => `${one.startUtteranceId}-${one.endUtteranceId}`)
 
 test('segments share a line, are shorter in Japanese, and cut a very long line', () => {
   expect(spans(Array(4).fill('x'.repeat(500)))).toEqual(['u0-u1', 'u1-u2', 'u2-u3'])
@@ -35,7 +51,10 @@ test('a full disk leaves the old index whole, and the work is done once there is
   const texts = () => db.column('SELECT text FROM segments')
   saveMeeting({ id: 'm', lines: [['Me', 'The first version']] })
   await runJobs()
-  saveMeeting({ id: 'm', lines: Array.from({ length: 400 }, (_, i) => ['Me', `Second version ${i} `.repeat(40)]) })
+  saveMeeting({
+    id: 'm',
+    lines: Array.from({ length: 400 }, (_, i) => ['Me', `Second version ${i} `.repeat(40)]),
+  })
   db.exec(`PRAGMA max_page_count = ${db.scalar('PRAGMA page_count')! + 3}`)
   await runJobs()
   expect(db.scalar(`SELECT last_error FROM jobs WHERE kind = 'index'`)).toMatch(/full/)
@@ -54,5 +73,7 @@ test('naming a speaker links their passages without indexing again', async () =>
   await runJobs()
   const link = [{ speakerId: 1, entityId: 'person:bo-chen' }]
   expect([relinkMeetingSpeakers(db, 'm', link), relinkMeetingSpeakers(db, 'm', link)]).toEqual([true, false])
-  expect((await search(ctx, { query: 'What did Bo Chen say?' })).passages).toMatchObject([{ speakerEntityIds: ['person:bo-chen'] }])
+  expect((await search(ctx, { query: 'What did Bo Chen say?' })).passages).toMatchObject([
+    { speakerEntityIds: ['person:bo-chen'] },
+  ])
 })

@@ -5,6 +5,8 @@ import type { MeetingRow } from '../db/row-types.ts'
 import { DAY_MS } from '../db/times.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
+import { BACKFILL_MEETINGS_PER_DAY, backfilledOn } from './backfill.ts'
+import type { Job } from './job-kinds.ts'
 
 /** What just happened; ahead of the back-fill of older meetings. */
 export const FRESH_PRIORITY = 10
@@ -101,4 +103,13 @@ export function onMeetingEvent(ctx: MemoryContext, kind: MeetingEventKind, meeti
     default:
       return queueIndex(ctx, meetingId, { force: kind === 'speakersChanged', delayMs })
   }
+}
+
+/** Whether a job may call the language model or the embedding service now. */
+export function allowNetwork(ctx: MemoryContext, { kind, payload }: Job): boolean {
+  if (ctx.settings.paused) return false
+  if (kind === 'embed' || kind === 'embed-items') return embeddingsWanted(ctx)
+  return (
+    kind !== 'extract' || !payload.backfill || backfilledOn(ctx.db, ctx.nowIso()) < BACKFILL_MEETINGS_PER_DAY
+  )
 }

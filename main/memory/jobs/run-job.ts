@@ -1,11 +1,11 @@
 import type { MemoryContext } from '../context.ts'
+import { runExtract } from '../extraction/extract-meeting.ts'
+import { runNoteExtraction } from '../notes/note-extraction.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
 import { retentionSweep } from '../removal/retention.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
 import { runEmbed, runEmbedItems } from '../vectors/embed-jobs.ts'
-import { BACKFILL_MEETINGS_PER_DAY, backfilledOn } from './backfill.ts'
 import type { Job } from './job-kinds.ts'
-import { embeddingsWanted } from './queue-work.ts'
 import { reconcile } from './reconcile.ts'
 import { runIndex } from './run-index.ts'
 
@@ -16,6 +16,10 @@ export async function runJob(ctx: MemoryContext, { kind, payload }: Job): Promis
       return reconcile(ctx)
     case 'index':
       return runIndex(ctx, payload)
+    case 'extract':
+      return runExtract(ctx, payload.meetingId, payload.backfill)
+    case 'note-extract':
+      return runNoteExtraction(ctx, payload.noteId)
     case 'embed':
       return runEmbed(ctx, payload.meetingId)
     case 'embed-items':
@@ -35,13 +39,4 @@ export async function runJob(ctx: MemoryContext, { kind, payload }: Job): Promis
       return
     }
   }
-}
-
-/** Whether a job may call the language model or the embedding service now. */
-export function allowNetwork(ctx: MemoryContext, { kind, payload }: Job): boolean {
-  if (ctx.settings.paused) return false
-  if (kind === 'embed' || kind === 'embed-items') return embeddingsWanted(ctx)
-  return (
-    kind !== 'extract' || !payload.backfill || backfilledOn(ctx.db, ctx.nowIso()) < BACKFILL_MEETINGS_PER_DAY
-  )
 }

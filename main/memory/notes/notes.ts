@@ -1,10 +1,11 @@
-import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import type { Undoable } from '../../../common/memory/edits.ts'
+import type { SubmitNoteRequest, SubmittedNote } from '../../../common/memory/notes.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
-import { queueItemEmbedding } from '../extraction/extract-meeting.ts'
+import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { insertAudit } from '../rows/audit.ts'
 import {
   entityNoteView,
@@ -19,8 +20,8 @@ import { proposeFromNote } from './note-extraction.ts'
 /** Saves a note about a contact and proposes what it states. The note is kept even when the model fails. */
 export async function submitNote(
   ctx: MemoryContext,
-  { noteId, entityId = null, text }: { noteId?: string | null; entityId?: string | null; text: string },
-): Promise<{ note: EntityNote; proposal: MemoryProposal | null }> {
+  { noteId, entityId = null, text }: SubmitNoteRequest,
+): Promise<SubmittedNote> {
   const { db } = ctx
   if (!text.trim()) throw new Error('note-empty')
   const note = noteId ? editNote(ctx, noteId, text) : addNote(ctx, { entityId, text })
@@ -59,7 +60,7 @@ export function noteWritten(
   ctx.onLocalChange()
 }
 
-export function deleteNote(ctx: MemoryContext, id: string): { undoToken: string } {
+export function deleteNote(ctx: MemoryContext, id: string): Undoable {
   const { db } = ctx
   const now = ctx.nowIso()
   const { text, entity_id } = existingNote(db, id)

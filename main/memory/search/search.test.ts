@@ -1,7 +1,21 @@
+import { expect, test } from 'vitest'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
+import { addDays } from '../db/times.ts'
+import { addEvidence } from '../rows/evidence.ts'
+import { insertItem } from '../rows/items.ts'
+import { openTestMemory, TEST_NOW, type TestMeeting, type TestMemoryOptions } from '../test-memory.ts'
+import { isNameVariant } from './names/name-variants.ts'
+import { searchDetailed } from './search.ts'
+
 const daysAgo = (days: number) => addDays(TEST_NOW, -days)
 const MEETINGS: TestMeeting[] = [
   { id: 'kickoff', date: daysAgo(200), lines: [['Anna Berg', 'Our pricing starts at 500 a month.']] },
-  { id: 'review', date: daysAgo(9), lines: [['Anna Schmidt', 'The pricing is too high for the Ｑ３  Plan.']] },
+  {
+    id: 'review',
+    date: daysAgo(9),
+    lines: [['Anna Schmidt', 'The pricing is too high for the Ｑ３  Plan.']],
+  },
   { id: 'tokyo', date: daysAgo(2), lines: [['Me', '来月の見積もりを確認しました。']] },
   { id: 'lunch', date: daysAgo(1), lines: [['Me', 'The café near the harbour has a new menu.']] },
   { id: 'private', date: daysAgo(1), lines: [['Me', 'My secret pricing.']] },
@@ -43,21 +57,35 @@ test.each<[string, string[], Partial<SearchRequest>?]>([
   expect(result.status).toBe(meetings.length ? 'found' : 'nothing_found')
 })
 
-test.each(['" OR * NEAR( -x ^ tok:', `'; DROP TABLE segments; --`, '100% _ \\', '😀 "😀😀" \ud800', '"a\0b"', 'constructor __proto__', '"ab" 見積 word'.repeat(900)])(
-  'an odd question is only a question (%#)',
-  async query => {
-    expect((await shared.ask(query)).coverage).toMatchObject({ totalMeetings: 5, meetingsInScope: 4, excludedMeetings: 1 })
-  },
-)
+test.each([
+  '" OR * NEAR( -x ^ tok:',
+  `'; DROP TABLE segments; --`,
+  '100% _ \\',
+  '😀 "😀😀" \ud800',
+  '"a\0b"',
+  'constructor __proto__',
+  '"ab" 見積 word'.repeat(900),
+])('an odd question is only a question (%#)', async query => {
+  expect((await shared.ask(query)).coverage).toMatchObject({
+    totalMeetings: 5,
+    meetingsInScope: 4,
+    excludedMeetings: 1,
+  })
+})
 
 test('a first name that two contacts share is reported as ambiguous', async () => {
   const { resolvedEntities } = await shared.ask('what did anna promise')
-  expect(resolvedEntities).toMatchObject([{ name: 'Anna', status: 'ambiguous', candidates: [{ name: 'Anna Schmidt' }, { name: 'Anna Berg' }] }])
+  expect(resolvedEntities).toMatchObject([
+    { name: 'Anna', status: 'ambiguous', candidates: [{ name: 'Anna Schmidt' }, { name: 'Anna Berg' }] },
+  ])
 })
 
 test('a vague date favours passages without ruling any out', async () => {
   const { passages } = await shared.ask('pricing recently')
-  expect(passages.map(({ meetingId, signals }) => [meetingId, signals.includes('date')])).toEqual([['review', true], ['kickoff', false]])
+  expect(passages.map(({ meetingId, signals }) => [meetingId, signals.includes('date')])).toEqual([
+    ['review', true],
+    ['kickoff', false],
+  ])
 })
 
 test('meaning finds what words miss; without the embedding the search admits that it is incomplete', async () => {
@@ -67,21 +95,54 @@ test('meaning finds what words miss; without the embedding the search admits tha
       async embed(texts, ref) {
         if (ref === 'query') asked.push(...texts)
         if (texts[0] === 'submarine') throw new Error('offline')
-        return { model: 'a', dims: 2, vectors: texts.map(text => (/menu|food/.test(text) ? Float32Array.of(1, 0) : Float32Array.of(0, 1))) }
+        return {
+          model: 'a',
+          dims: 2,
+          vectors: texts.map(text =>
+            /menu|food/.test(text) ? Float32Array.of(1, 0) : Float32Array.of(0, 1),
+          ),
+        }
       },
     },
   })
   await ask('food')
-  expect(await ask('food')).toMatchObject({ passages: [{ meetingId: 'lunch', signals: ['semantic'] }], coverage: { semantic: 'complete' } })
+  expect(await ask('food')).toMatchObject({
+    passages: [{ meetingId: 'lunch', signals: ['semantic'] }],
+    coverage: { semantic: 'complete' },
+  })
   expect(asked).toEqual(['food'])
   expect(await ask('submarine')).toMatchObject({ status: 'incomplete', coverage: { semantic: 'partial' } })
 })
 
 test('"what did I promise" lists the open promises, overdue first, with the passages they came from', async () => {
   const { db, ask } = await memoryWithMeetings()
-  for (const [statement, dueDate, meetingId] of [['Book a table', '2026-04-01', 'lunch'], ['Send the quote', '2026-03-09', 'tokyo'], ['Hush', null, 'private']] as const) {
-    const fields = { kind: 'commitment', epistemic: 'fact', origin: 'ai_inferred', status: 'active', sticky: false } as const
-    const { id } = insertItem(db, { ...fields, subjectId: SELF_ID, predicate: 'deliverable', statement, dueDate, observedAt: TEST_NOW, confidence: 0.8, createdBy: 'test', now: TEST_NOW }, 'Ada')
+  for (const [statement, dueDate, meetingId] of [
+    ['Book a table', '2026-04-01', 'lunch'],
+    ['Send the quote', '2026-03-09', 'tokyo'],
+    ['Hush', null, 'private'],
+  ] as const) {
+    const fields = {
+      kind: 'commitment',
+      epistemic: 'fact',
+      origin: 'ai_inferred',
+      status: 'active',
+      sticky: false,
+    } as const
+    const { id } = insertItem(
+      db,
+      {
+        ...fields,
+        subjectId: SELF_ID,
+        predicate: 'deliverable',
+        statement,
+        dueDate,
+        observedAt: TEST_NOW,
+        confidence: 0.8,
+        createdBy: 'test',
+        now: TEST_NOW,
+      },
+      'Ada',
+    )
     addEvidence(db, 'item', id, { meetingId, startSec: 0, quote: statement }, id, TEST_NOW)
   }
   const result = await ask('What did I promise?')

@@ -1,3 +1,14 @@
+import { expect, test } from 'vitest'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { memoryStatus } from '../service/status.ts'
+import { openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { runEmbed } from './embed-jobs.ts'
+import { embeddingBatches } from './embedding-inputs.ts'
+import { int8Cosine, quantizeVector } from './quantize.ts'
+import { TopKHeap } from './top-k.ts'
+import { vectorSearch } from './vector-search.ts'
+import { upsertVector } from './vector-store.ts'
+
 test('a vector is stored as bytes of its unit vector', () => {
   expect([...quantizeVector([3, 4]).data]).toEqual([95, 127])
   expect(quantizeVector([0, 0]).scale).toBe(1 / 127)
@@ -12,7 +23,10 @@ test('the heap keeps the best of many', () => {
 })
 
 test('batches are limited by count and by characters', () => {
-  const sizes = (count: number, length: number) => embeddingBatches([' ', ...Array(count).fill('x'.repeat(length))], text => text).map(({ inputs }) => inputs.length)
+  const sizes = (count: number, length: number) =>
+    embeddingBatches([' ', ...Array(count).fill('x'.repeat(length))], text => text).map(
+      ({ inputs }) => inputs.length,
+    )
   expect(sizes(100, 10)).toEqual([96, 4])
   expect(sizes(40, 10_000)).toEqual([37, 3])
 })
@@ -20,8 +34,17 @@ test('batches are limited by count and by characters', () => {
 test('the cache sees a vector that was replaced in the same millisecond', async () => {
   const { db } = await openTestMemory()
   const put = (i: number, vec: number[]) =>
-    upsertVector(db, { ownerType: 'segment', ownerId: `${i}`, meetingId: 'm', model: 'a', vec, textHash: '', now: TEST_NOW })
-  const nearest = async () => (await vectorSearch(db, quantizeVector([1, 0]), { ownerType: 'segment', model: 'a', k: 1 }))[0]!.ownerId
+    upsertVector(db, {
+      ownerType: 'segment',
+      ownerId: `${i}`,
+      meetingId: 'm',
+      model: 'a',
+      vec,
+      textHash: '',
+      now: TEST_NOW,
+    })
+  const nearest = async () =>
+    (await vectorSearch(db, quantizeVector([1, 0]), { ownerType: 'segment', model: 'a', k: 1 }))[0]!.ownerId
   for (let i = 0; i < 600; i++) put(i, [i === 99 ? 1 : 0, 1])
   expect(await nearest()).toBe('99')
   put(7, [1, 0])
@@ -61,6 +84,8 @@ test('only what changed is embedded again, never the placeholder; a new model re
   service.model = 'b'
   saveMeeting({ id: 'two', lines: [['Me', 'The harbour']] })
   await runJobs()
-  expect(db.all('SELECT DISTINCT model, meeting_id FROM vectors')).toEqual([{ model: 'b', meeting_id: 'two' }])
+  expect(db.all('SELECT DISTINCT model, meeting_id FROM vectors')).toEqual([
+    { model: 'b', meeting_id: 'two' },
+  ])
   expect(getMeetingRow(db, 'one')!.embedded_hash).toBeNull()
 })

@@ -56,7 +56,11 @@ function storeGist(run: ApplyRun, { speaker, gist }: ExtractionReply['gists'][nu
 function writeProposal(run: ApplyRun): string[] {
   const { db, meeting, noteId, noteEntityId, lang, now } = run
   // a proposal that the user began to decide outlives a second reading of its meeting
-  const waiting = meeting ? waitingChanges(db, `"meetingId":${quotedId(meeting.id)}`) : []
+  const waiting = meeting
+    ? waitingChanges(db, quotedId(meeting.id)).filter(({ evidence }) =>
+        evidence.some(({ meetingId }) => meetingId === meeting.id),
+      )
+    : []
   const changes = run.changes.filter(
     change => !waiting.some(other => other.action === change.action && other.summary === change.summary),
   )

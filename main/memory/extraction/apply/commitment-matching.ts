@@ -2,6 +2,7 @@ import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { replaceIdInWaitingChanges } from '../../review/waiting-changes.ts'
 import { moveEvidence } from '../../rows/add-evidence.ts'
 import { updateItemRow } from '../../rows/items.ts'
 import {
@@ -80,7 +81,10 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow): number 
   })
   const ids = absorbed.map(({ row }) => row.id)
   moveEvidence(run.db, commitment.id, ids)
-  for (const id of ids) run.commitmentCache.removed.add(id)
+  for (const id of ids) {
+    run.commitmentCache.removed.add(id)
+    replaceIdInWaitingChanges(run.db, id, commitment.id)
+  }
   const dueDate = absorbed.find(({ row, chasing }) => row.kind === 'commitment' && !chasing && row.due_date)
     ?.row.due_date
   if (dueDate && !commitment.due_date) updateItemRow(run.db, commitment.id, { dueDate }, run.now)
