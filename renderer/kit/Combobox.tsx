@@ -1,5 +1,6 @@
 import { Popover } from 'radix-ui'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { scrollIntoView } from './active-option.ts'
 import { classNames } from './class-names.ts'
 import { isComposing } from './composing.ts'
 import { inputClass } from './fields.ts'
@@ -137,8 +138,4 @@ export function Combobox<Option>({
 
 function keepFocus(event: { preventDefault: () => void }): void {
   event.preventDefault()
-}
-
-function scrollIntoView(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
 }

@@ -1,0 +1,61 @@
+import { ArrowLeft, Undo2 } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { citationTargetOrNull } from '../../../common/answers/citations.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
+import { Button } from '../../kit/Button.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import { linkClass } from '../../kit/fields.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatShortDate } from '../../texts/short-date.ts'
+import { MemoryApi } from '../client/api.ts'
+import { changeMemory } from '../client/query.ts'
+import { useMemoryStore } from '../memory-store.ts'
+import layout from './layout.module.css'
+
+export function TextLink({ className, ...rest }: ComponentProps<'button'>) {
+  return <button type="button" dir="auto" className={classNames(linkClass, className)} {...rest} />
+}
+
+export function BackButton({ onClick }: { onClick: () => void }) {
+  return (
+    <Button type="button" variant="ghost" size="sm" className={layout.back} onClick={onClick}>
+      <ArrowLeft size={15} aria-hidden />
+      {useTranslate()('common.back')}
+    </Button>
+  )
+}
+
+export function useShortDate(): (date: string | null | undefined) => string {
+  const { lang } = useLanguage()
+  return date => formatShortDate(date ?? '', lang)
+}
+
+/** Opens the meeting at the quoted line. */
+export function EvidenceLink({ evidence, origin }: { evidence: EvidenceRef | undefined; origin: AppView }) {
+  const t = useTranslate()
+  const shortDate = useShortDate()
+  const target = citationTargetOrNull(evidence)
+  if (!target) return null
+  return (
+    <TextLink title={evidence?.quote} onClick={() => useMeetingStore.getState().openReviewAt(target, origin)}>
+      {t('memory.common.fromMeeting', { date: shortDate(evidence?.meetingDate) })}
+    </TextLink>
+  )
+}
+
+export function UndoButton({ undoToken }: { undoToken: string | null }) {
+  const t = useTranslate()
+  if (!undoToken) return null
+  const undo = async () => {
+    await changeMemory(MemoryApi.undo({ undoToken }))
+    // an expired token changes nothing, so no event takes its button away
+    await useMemoryStore.getState().refreshHub()
+  }
+  return (
+    <div className={layout.actions}>
+      <IconButton icon={Undo2} label={t('memory.common.undo')} onClick={undo} />
+    </div>
+  )
+}

@@ -1,0 +1,42 @@
+import { TriangleAlert } from 'lucide-react'
+import type { MemoryItem } from '../../../common/memory/records.ts'
+import type { AppView } from '../../store/meeting-store.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import layout from '../display/layout.module.css'
+import { MutedNote, SectionLabel } from '../display/Sections.tsx'
+import { groupItemsByKind } from './item-order.ts'
+import styles from './lists.module.css'
+import { MemoryItemRow } from './MemoryItemRow.tsx'
+
+interface MemoryItemListProps {
+  items: readonly MemoryItem[]
+  origin: AppView
+  emptyText?: string
+}
+
+export function MemoryItemList({ items, origin, emptyText }: MemoryItemListProps) {
+  const t = useTranslate()
+  const groups = groupItemsByKind(items)
+  if (groups.length === 0) return <MutedNote>{emptyText ?? t('memory.person.factsEmpty')}</MutedNote>
+  const row = (item: MemoryItem) => <MemoryItemRow key={item.id} item={item} origin={origin} />
+  return (
+    <div className={layout.stack}>
+      {groups.map(({ kind, rows }) => (
+        <div key={kind} className={layout.list}>
+          <SectionLabel>{t(`memory.kinds.${kind}`)}</SectionLabel>
+          {rows.flatMap(items =>
+            items.length === 1 ? items.map(row) : (
+              <div key={items[0]?.conflictGroup} className={styles.conflict} data-pair={items.length === 2}>
+                <p className={styles.conflictTitle}>
+                  <TriangleAlert size={13} aria-hidden />
+                  {t('memory.person.conflict')}
+                </p>
+                {items.map(row)}
+              </div>
+            ),
+          )}
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { Button } from '../../kit/Button.tsx'
+import { isComposing } from '../../kit/composing.ts'
+import { Form } from '../../kit/Form.tsx'
+import { textareaClass } from '../../kit/fields.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import layout from '../display/layout.module.css'
+
+interface WordingEditorProps {
+  value: string
+  busy: boolean
+  onChange: (text: string) => void
+  onSave: () => void
+  onCancel: () => void
+}
+
+export function WordingEditor({ value, busy, onChange, onSave, onCancel }: WordingEditorProps) {
+  const t = useTranslate()
+  const label = t('memory.proposals.editPlaceholder')
+  return (
+    <Form className={layout.list} onSubmit={onSave}>
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
+        autoFocus
+        className={textareaClass} aria-label={label} placeholder={label} value={value} onChange={event => onChange(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Escape' && !isComposing(event)) onCancel()
+        }}
+      />
+      <div className={layout.buttons}>
+        <Button type="button" variant="ghost" size="sm" onClick={onCancel}>{t('memory.common.cancel')}</Button>
+        <Button size="sm" disabled={busy || !value.trim()}>{t('memory.common.save')}</Button>
+      </div>
+    </Form>
+  )
+}

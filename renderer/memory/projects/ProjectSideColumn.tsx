@@ -1,0 +1,54 @@
+import type { ProjectDetail } from '../../../common/memory/views.ts'
+import { shownTitle } from '../../home/MeetingListRow.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
+import layout from '../display/layout.module.css'
+import { MemorySection, MutedNote } from '../display/Sections.tsx'
+import { hubChangeText } from '../hub/hub-texts.ts'
+
+export function ProjectSideColumn({ project: { people, orgs, recentChanges, meetings } }: { project: ProjectDetail }) {
+  const t = useTranslate()
+  const shortDate = useShortDate()
+  const { openPerson, openMeetingReview } = useMeetingStore.getState()
+  const nothing = <MutedNote>{t('memory.projects.nothing')}</MutedNote>
+  return (
+    <div className={layout.stack}>
+      <MemorySection title={t('memory.projects.people')}>
+        {people.length === 0 && nothing}
+        {people.map(({ entityId, name, role, orgName, active }) => (
+          <div key={entityId} className={active ? undefined : layout.dimmed}>
+            <TextLink onClick={() => openPerson(entityId, 'project')}>{name}</TextLink>
+            <p className={layout.meta}>{[role, orgName].filter(Boolean).join(' · ')}</p>
+          </div>
+        ))}
+      </MemorySection>
+      {orgs.length > 0 && (
+        <MemorySection title={t('memory.projects.orgs')}>
+          {orgs.map(({ entityId, name }) => <p key={entityId}>{name}</p>)}
+        </MemorySection>
+      )}
+      <MemorySection title={t('memory.projects.changes')}>
+        {recentChanges.length === 0 && nothing}
+        {recentChanges.map(({ id, summary, at, undoToken }) => (
+          <div key={id} className={layout.row}>
+            <div className={layout.grow}>
+              {hubChangeText(summary, t)}
+              <p className={layout.meta}>{shortDate(at)}</p>
+            </div>
+            <UndoButton undoToken={undoToken} />
+          </div>
+        ))}
+      </MemorySection>
+      <MemorySection title={t('memory.projects.meetingsTitle')}>
+        {meetings.length === 0 && nothing}
+        {meetings.toSorted((a, b) => b.date.localeCompare(a.date)).map(meeting => (
+          <TextLink key={meeting.meetingId} dir={undefined} className={layout.row} onClick={() => openMeetingReview(meeting.meetingId, 'project')}>
+            {shownTitle(meeting, t)}
+            <span className={layout.date}>{shortDate(meeting.date)}</span>
+          </TextLink>
+        ))}
+      </MemorySection>
+    </div>
+  )
+}

@@ -1,0 +1,72 @@
+import { useState } from 'react'
+import type { DecisionResult, MemoryProposal, ProposalChange } from '../../../common/memory/proposals.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { Message } from '../../kit/Message.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { MemoryApi } from '../client/api.ts'
+import { reloadMemory } from '../client/query.ts'
+import layout from '../display/layout.module.css'
+import { MemorySection, MutedNote } from '../display/Sections.tsx'
+import { buildProposalDecisions, type ChangeChoice, isIdentityChange, isPending } from './decisions.ts'
+import styles from './ProposalCard.module.css'
+import { ProposalChangeRow } from './ProposalChangeRow.tsx'
+
+interface ProposalCardProps {
+  /** The card keeps its own copy, which only the responses to its decisions replace. */
+  proposal: MemoryProposal
+  onDecided?: (result: DecisionResult) => void
+}
+
+/** What the memory would like to save, for the user to accept, correct or reject. */
+export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps) {
+  const t = useTranslate()
+  const [proposal, setProposal] = useState(initial)
+  const pending = proposal.changes.filter(isPending)
+  const [ticked, setTicked] = useState<Record<string, boolean>>({})
+  const [busy, run] = useBusy()
+  const [failed, setFailed] = useState(false)
+  const [savedCount, setSavedCount] = useState(0)
+  const selected = pending.filter(({ changeId, consequential }) => ticked[changeId] ?? !consequential)
+
+  const decide = async (changes: ProposalChange[], choice: ChangeChoice) => {
+    const request = buildProposalDecisions(proposal, Object.fromEntries(changes.map(({ changeId }) => [changeId, choice])))
+    if (request.decisions.length === 0) return
+    setFailed(false)
+    const result = await run(MemoryApi.decideProposal(request))
+    if (!result.success) return setFailed(true)
+    const { appliedItems, appliedRelations, createdEntityIds } = result.data
+    setProposal(result.data.proposal)
+    setSavedCount(appliedItems.length + appliedRelations.length + createdEntityIds.length)
+    onDecided?.(result.data)
+    void reloadMemory()
+  }
+
+  return (
+    <MemorySection
+      className={styles.card}
+      title={proposal.title || t('memory.proposals.title')}
+      action={pending.length > 1 && (
+        <div className={layout.buttons}>
+          <Button type="button" variant="ghost" size="sm" disabled={busy} onClick={() => decide(pending, { action: 'reject' })}>{t('memory.proposals.rejectAll')}</Button>
+          <Button type="button" size="sm" disabled={busy || selected.length === 0} onClick={() => decide(selected.filter(change => !isIdentityChange(change)), { action: 'accept' })}>{t('memory.proposals.acceptSelected')}</Button>
+        </div>
+      )}
+    >
+      {proposal.originalText && (
+        <details className={styles.original}>
+          <summary>{t('memory.proposals.original')}</summary>
+          <p className={layout.verbatim}>{proposal.originalText}</p>
+        </details>
+      )}
+      <ul className={layout.list}>
+        {proposal.changes.map(change => (
+          <ProposalChangeRow key={change.changeId} change={change} selected={selected.includes(change)} busy={busy} onSelect={on => setTicked({ ...ticked, [change.changeId]: on })} onDecide={choice => decide([change], choice)} />
+        ))}
+      </ul>
+      {pending.length === 0 && <MutedNote>{t('memory.proposals.allReviewed')}</MutedNote>}
+      {savedCount > 0 && <Message>{t('memory.proposals.applied', { n: savedCount })}</Message>}
+      {failed && <Message kind="error">{t('memory.common.somethingWrong')}</Message>}
+    </MemorySection>
+  )
+}

@@ -1,0 +1,45 @@
+import type { DecisionRequest, MemoryProposal, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
+
+export interface ChangeChoice {
+  action: ProposalDecision['action']
+  edited?: string
+  /** Null is somebody new. */
+  chosenEntityId?: string | null
+}
+
+export function isPending({ decision }: ProposalChange): boolean {
+  return decision === 'pending'
+}
+
+/** It asks which person a name means, so it is never accepted in bulk. */
+export function isIdentityChange({ action }: ProposalChange): boolean {
+  return action === 'resolve_identity'
+}
+
+/** `choices` are by change id; those for changes that are already decided are dropped. */
+export function buildProposalDecisions(proposal: MemoryProposal, choices: Record<string, ChangeChoice>): DecisionRequest {
+  const decisions = proposal.changes.filter(isPending).flatMap(change => {
+    const choice = choices[change.changeId]
+    return choice ? decisionFor(change, choice) : []
+  })
+  return { proposalId: proposal.id, decisions }
+}
+
+export function proposalEditText({ item, relation, summary }: ProposalChange): string {
+  return item?.statement ?? relation?.label ?? summary
+}
+
+/** "person:ann-lee-2" reads "Ann Lee 2". */
+export function candidateDisplayName(id: string): string {
+  return id.slice(id.indexOf(':') + 1).split('-').filter(Boolean).map(word => word.charAt(0).toUpperCase() + word.slice(1)).join(' ')
+}
+
+function decisionFor(change: ProposalChange, { action, edited = '', chosenEntityId }: ChangeChoice): ProposalDecision {
+  const { changeId, item, relation } = change
+  const decision = { changeId, action, ...(isIdentityChange(change) && chosenEntityId !== undefined && { chosenEntityId }) }
+  if (action !== 'edit') return decision
+  const text = edited.trim()
+  if (item) return { ...decision, editedItem: { ...item, statement: text || item.statement } }
+  if (relation) return { ...decision, editedRelation: { ...relation, label: text || relation.label || null } }
+  return { ...decision, action: 'accept' }
+}

@@ -1,0 +1,109 @@
+import { useEffect, useState } from 'react'
+import type { MemoryServiceSettings, MemorySyncStatus } from '../../../common/memory/status.ts'
+import { setQueryData } from '../../bridge/query.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { selectClass } from '../../kit/fields.ts'
+import { Message } from '../../kit/Message.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { Switch } from '../../kit/Switch.tsx'
+import { Section, SettingsBlock, SettingsRow } from '../../settings/Section.tsx'
+import { type Translate, useTranslate } from '../../texts/language.tsx'
+import { MemoryApi } from '../client/api.ts'
+import { changeMemory, useMemoryQuery } from '../client/query.ts'
+import { MemoryUsage } from './MemoryUsage.tsx'
+import { RebuildDialog } from './RebuildDialog.tsx'
+
+const SYNC_POLL_MS = 15_000
+
+const switches = [
+  ['paused', 'memory.settings.pause'],
+  ['autoApplyLowRisk', 'memory.settings.autoApply'],
+  ['semanticIndex', 'memory.settings.semantic'],
+] as const
+
+const memoryRetentionChoices = [
+  [null, 'memory.settings.forever'],
+  [1825, 'memory.settings.years5'],
+  [730, 'memory.settings.years2'],
+  [365, 'memory.settings.year1'],
+] as const
+
+/** The memory's card on the settings page; absent while the memory isn't open. */
+export function MemorySettings() {
+  const t = useTranslate()
+  const { data: stored } = useMemoryQuery(['getSettings'], memory => memory.getSettings())
+  /** Shown until their request ends; a failed one then falls back to what is stored. */
+  const [unsaved, setUnsaved] = useState<Array<Partial<MemoryServiceSettings>>>([])
+  const [rebuilding, setRebuilding] = useState(false)
+  const [message, setMessage] = useState('')
+  if (!stored) return null
+
+  const settings: MemoryServiceSettings = Object.assign({}, stored, ...unsaved)
+  const save = async (patch: Partial<MemoryServiceSettings>) => {
+    setUnsaved(patches => [...patches, patch])
+    await changeMemory(MemoryApi.setSettings(patch))
+    setUnsaved(patches => patches.filter(each => each !== patch))
+  }
+  const exportAll = async () => {
+    const result = await changeMemory(MemoryApi.exportAll())
+    if (result.success && result.data.path) setMessage(t('memory.settings.exported', { path: result.data.path }))
+  }
+  return (
+    <Section title={t('memory.settings.title')}>
+      {switches.map(([field, title]) => (
+        <SettingsRow key={field} title={t(title)} description={t(`${title}Desc`)}>
+          <Switch aria-label={t(title)} checked={settings[field]} onChange={() => save({ [field]: !settings[field] })} />
+        </SettingsRow>
+      ))}
+      <SettingsRow title={t('memory.settings.retention')} description={t('memory.settings.retentionDesc')}>
+        <select className={selectClass} aria-label={t('memory.settings.retention')} value={settings.retentionDays ?? 'forever'} onChange={event => save({ retentionDays: Number(event.target.value) || null })}>
+          {memoryRetentionChoices.map(([days, text]) => <option key={text} value={days ?? 'forever'}>{t(text)}</option>)}
+        </select>
+      </SettingsRow>
+      <SettingsRow title={t('memory.settings.rebuild')} description={t('memory.settings.rebuildDesc')}>
+        <Button type="button" variant="secondary" onClick={() => setRebuilding(true)}>{t('memory.settings.rebuild')}</Button>
+      </SettingsRow>
+      <SyncRow />
+      <SettingsRow title={t('memory.settings.export')} description={t('memory.settings.exportDesc')}>
+        <Button type="button" variant="secondary" onClick={exportAll}>{t('memory.settings.export')}</Button>
+      </SettingsRow>
+      <SettingsBlock>
+        <MemoryUsage />
+        {message && <Message>{message}</Message>}
+      </SettingsBlock>
+      {rebuilding && <RebuildDialog onStarted={() => setMessage(t('memory.settings.rebuildStarted'))} onClose={() => setRebuilding(false)} />}
+    </Section>
+  )
+}
+
+function SyncRow() {
+  const t = useTranslate()
+  const { data: status, refetch } = useMemoryQuery(['syncStatus'], memory => memory.syncStatus())
+  const [syncing, run] = useBusy()
+  useEffect(() => {
+    const timer = setInterval(() => void refetch(), SYNC_POLL_MS)
+    return () => clearInterval(timer)
+  }, [refetch])
+  if (!status) return null
+
+  const syncNow = async () => {
+    const result = await run(MemoryApi.syncNow())
+    if (result.success && result.data) setQueryData(['memory', 'syncStatus'], result.data)
+  }
+  return (
+    <SettingsRow title={t('memory.settings.sync')} description={`${t('memory.settings.syncDesc')} ${syncStatusText(status, t)}`}>
+      <Button type="button" variant="secondary" aria-label={t('memory.settings.syncNow')} disabled={syncing} onClick={syncNow}>
+        {syncing ? <Spinner /> : t('memory.settings.syncNow')}
+      </Button>
+    </SettingsRow>
+  )
+}
+
+function syncStatusText({ state, lastSyncAt, records, pending }: MemorySyncStatus, t: Translate): string {
+  if (state === 'off') return t('memory.settings.syncOff')
+  if (state === 'locked') return t('memory.settings.syncLocked')
+  if (state === 'error') return t('memory.settings.syncError')
+  if (!lastSyncAt) return t('memory.settings.syncNever')
+  return t('memory.settings.syncOk', { time: new Date(lastSyncAt).toLocaleString(), n: records, p: pending })
+}
