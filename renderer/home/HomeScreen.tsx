@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { pageClass } from '../kit/fields.ts'
+import { MemoryHubStrip } from '../memory/hub/MemoryHubStrip.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useVault } from '../store/vault.ts'
 import { useLanguage } from '../texts/language.tsx'
@@ -33,6 +34,7 @@ export function HomeScreen() {
         </header>
         <StartSection />
       </div>
+      {!isSearching && <MemoryHubStrip />}
       {isSearching && <SearchResults query={query} {...list} />}
       {!isSearching && <AllMeetings now={today} {...list} />}
       {deleting && <DeleteMeetingDialog meeting={deleting} onClose={() => setDeleting(null)} />}

@@ -10,13 +10,14 @@ interface MenuProps {
   align?: 'start' | 'center' | 'end'
   side?: 'top' | 'bottom'
   className?: string
+  open?: boolean
   onOpenChange?: (open: boolean) => void
   children: ReactNode
 }
 
-export function Menu({ trigger, align = 'start', side, className, onOpenChange, children }: MenuProps) {
+export function Menu({ trigger, align = 'start', side, className, open, onOpenChange, children }: MenuProps) {
   return (
-    <DropdownMenu.Root modal={false} onOpenChange={onOpenChange}>
+    <DropdownMenu.Root modal={false} open={open} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content
@@ -30,6 +31,23 @@ export function Menu({ trigger, align = 'start', side, className, onOpenChange, 
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
+  )
+}
+
+/** A context menu for something that is no element, such as a shape on a canvas. `at` is in window pixels. */
+export function MenuAt({
+  at,
+  onClose,
+  children,
+}: {
+  at: { x: number; y: number }
+  onClose: () => void
+  children: ReactNode
+}) {
+  return (
+    <Menu open onOpenChange={onClose} trigger={<span style={{ position: 'fixed', left: at.x, top: at.y }} />}>
+      {children}
+    </Menu>
   )
 }
 

@@ -25,12 +25,12 @@ export function EmptyState({
   )
 }
 
-export function LoadingState() {
+export function LoadingState({ text }: { text?: string }) {
   const t = useTranslate()
   return (
     <div role="status" className={styles.loading}>
       <Spinner />
-      {t('common.loading')}
+      {text ?? t('common.loading')}
     </div>
   )
 }

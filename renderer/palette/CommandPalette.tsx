@@ -10,8 +10,17 @@ import { createPersonOption } from './quick-input.ts'
 import { type PaletteItem, paletteKinds, rankPaletteItems } from './ranking.ts'
 
 const ROW_HEIGHT = 32
-const headings = { person: 'command.peopleSection', meeting: 'command.meetingsSection', action: 'command.actionsSection' } as const
-const icons: Record<PaletteOption['kind'], LucideIcon> = { person: User, meeting: CalendarDays, action: ChevronRight, createPerson: UserPlus }
+const headings = {
+  person: 'command.peopleSection',
+  meeting: 'command.meetingsSection',
+  action: 'command.actionsSection',
+} as const
+const icons: Record<PaletteOption['kind'], LucideIcon> = {
+  person: User,
+  meeting: CalendarDays,
+  action: ChevronRight,
+  createPerson: UserPlus,
+}
 
 /** For "createPerson" the id is the name as it was typed. */
 export interface PaletteOption {
@@ -32,30 +41,57 @@ interface CommandPaletteProps {
 export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandPaletteProps) {
   const t = useTranslate()
   const [query, setQuery] = useState('')
-  const { sections, options } = useMemo(() => paletteSections(items, query, canCreate, t), [items, query, canCreate, t])
+  const { sections, options } = useMemo(
+    () => paletteSections(items, query, canCreate, t),
+    [items, query, canCreate, t],
+  )
   const { active, setActive, listId, fieldProps, optionProps } = useActiveOption(options.length, position => {
     onClose()
     onChoose(options[position] as PaletteOption)
   })
 
   return (
-    <ModalDialog open title={t('command.title')} closeLabel={t('dialog.closeLabel')} onClose={onClose} backdropClassName={styles.backdrop} panelClassName={styles.panel}>
+    <ModalDialog
+      open
+      title={t('command.title')}
+      closeLabel={t('dialog.closeLabel')}
+      onClose={onClose}
+      backdropClassName={styles.backdrop}
+      panelClassName={styles.panel}
+    >
       <input
         {...fieldProps}
         // biome-ignore lint/a11y/noAutofocus: the first letters follow the shortcut at once
         autoFocus
-        className={`${inputClass} ${styles.field}`} aria-label={t('command.inputPlaceholder')} placeholder={t('command.inputPlaceholder')} value={query}
+        className={`${inputClass} ${styles.field}`}
+        aria-label={t('command.inputPlaceholder')}
+        placeholder={t('command.inputPlaceholder')}
+        value={query}
         onChange={event => {
           setQuery(event.target.value)
           setActive(0)
         }}
       />
-      <div id={listId} role="listbox" tabIndex={-1} aria-label={t('command.title')} className={styles.list} onMouseDown={event => event.preventDefault()}>
+      <div
+        id={listId}
+        role="listbox"
+        tabIndex={-1}
+        aria-label={t('command.title')}
+        className={styles.list}
+        onMouseDown={event => event.preventDefault()}
+      >
         {sections.map(({ kind, start, rows }) => (
           // biome-ignore lint/a11y/useSemanticElements: a list box holds groups, not field sets
           <div key={kind} role="group" aria-label={t(headings[kind])}>
-            <p aria-hidden className={styles.heading}>{t(headings[kind])}</p>
-            <VirtualList items={rows} itemKey={row => `${row.kind}:${row.id}`} height={ROW_HEIGHT} keepMounted={(_, i) => start + i === active}>
+            <p aria-hidden className={styles.heading}>
+              {t(headings[kind])}
+            </p>
+            <VirtualList
+              items={rows}
+              itemKey={row => `${row.kind}:${row.id}`}
+              height={ROW_HEIGHT}
+              keepMounted={(_, i) => start + i === active}
+            >
               {(row, i) => {
                 const Icon = icons[row.kind]
                 return (
@@ -80,7 +116,12 @@ function paletteSections(items: readonly PaletteItem[], query: string, canCreate
   let options: PaletteOption[] = []
   const sections = paletteKinds.flatMap(kind => {
     const rows: PaletteOption[] = ranked.filter(item => item.kind === kind)
-    if (kind === 'person' && create) rows.push({ kind: 'createPerson', id: create.name, label: t('command.createPerson', { name: create.name }) })
+    if (kind === 'person' && create)
+      rows.push({
+        kind: 'createPerson',
+        id: create.name,
+        label: t('command.createPerson', { name: create.name }),
+      })
     const start = options.length
     options = options.concat(rows)
     return rows.length > 0 ? { kind, start, rows } : []

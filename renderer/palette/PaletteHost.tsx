@@ -25,7 +25,9 @@ export function PaletteHost() {
   }, [])
   return (
     <>
-      <button type="button" tabIndex={-1} className="for-screen-readers" onClick={() => setOpen(true)}>{t('command.openLabel')}</button>
+      <button type="button" tabIndex={-1} className="for-screen-readers" onClick={() => setOpen(true)}>
+        {t('command.openLabel')}
+      </button>
       {open && <OpenPalette onClose={() => setOpen(false)} />}
     </>
   )
@@ -39,9 +41,26 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
     (): PaletteItem[] => [
       ...Object.values(store?.entities ?? {})
         .filter(({ kind }) => kind === 'person')
-        .map(({ id, name, aliases, meetingIds }): PaletteItem => ({ kind: 'person', id, label: name, keywords: aliases, usageCount: meetingIds.length })),
-      ...meetings.map((meeting): PaletteItem => ({ kind: 'meeting', id: meeting.id, label: shownTitle(meeting, t), keywords: meeting.languages_detected })),
-      ...Object.entries(paletteActions).map(([id, { label }]): PaletteItem => ({ kind: 'action', id, label: t(label) })),
+        .map(
+          ({ id, name, aliases, meetingIds }): PaletteItem => ({
+            kind: 'person',
+            id,
+            label: name,
+            keywords: aliases,
+            usageCount: meetingIds.length,
+          }),
+        ),
+      ...meetings.map(
+        (meeting): PaletteItem => ({
+          kind: 'meeting',
+          id: meeting.id,
+          label: shownTitle(meeting, t),
+          keywords: meeting.languages_detected,
+        }),
+      ),
+      ...Object.entries(paletteActions).map(
+        ([id, { label }]): PaletteItem => ({ kind: 'action', id, label: t(label) }),
+      ),
     ],
     [store, meetings, t],
   )

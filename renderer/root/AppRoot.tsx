@@ -12,6 +12,7 @@ import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
 import { RecordingPill } from '../live/RecordingPill.tsx'
 import { ResearchDrawer } from '../memory/ResearchDrawer.tsx'
 import { ResearchLayer } from '../memory/ResearchLayer.tsx'
+import { PaletteHost } from '../palette/PaletteHost.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -73,6 +74,7 @@ function Frame() {
     <>
       <TestBuildBadge />
       <ToastHost />
+      <PaletteHost />
       <ResearchLayer />
       <EncryptionGate />
       <HandoffSwitchDialog />

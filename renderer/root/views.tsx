@@ -22,13 +22,19 @@ export const views: Record<AppView, ComponentType> = {
   review: lazy(async () => ({ default: (await import('../review/MeetingReview.tsx')).MeetingReview })),
   settings: lazy(async () => ({ default: (await import('../settings/SettingsPage.tsx')).SettingsPage })),
   vault: plain('nav.chat', 'vault.vaultEmpty'),
-  'vault-browser': plain('nav.contacts', 'vaultBrowser.empty'),
-  person: plain('nav.contacts', 'person.notFound'),
+  'vault-browser': lazy(async () => ({
+    default: (await import('../contacts/ContactViews.tsx')).ContactsView,
+  })),
+  person: lazy(async () => ({ default: (await import('../contacts/ContactViews.tsx')).SelectedPerson })),
   notes: plain('notesFeature.title'),
   dictation: plain('dictation.title'),
   'dictation-history': plain('dictation.title'),
-  projects: plain('memory.nav.projects'),
-  project: plain('memory.nav.projects'),
+  projects: lazy(async () => ({
+    default: (await import('../memory/projects/ProjectsView.tsx')).ProjectsView,
+  })),
+  project: lazy(async () => ({
+    default: (await import('../memory/projects/ProjectPage.tsx')).SelectedProject,
+  })),
   company: plain('company.nav'),
   'company-meeting': plain('company.nav'),
   'company-agentic': plain('memory.nav.research'),

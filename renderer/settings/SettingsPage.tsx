@@ -3,6 +3,7 @@ import { useAccountEmail } from '../accounts/account-email.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
+import { MemorySettings } from '../memory/settings/MemorySettings.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { AddSharedMeeting } from '../support/AddSharedMeeting.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -53,6 +54,7 @@ export function SettingsPage() {
         <AccountSection email={email} />
         {email && <LiveAssistantStatus />}
         <SecuritySettings />
+        <MemorySettings />
         {email && <MeetingTrashSection />}
         {email && <DeleteAccountSection email={email} />}
         <YourNameSection />

@@ -6,9 +6,16 @@ import { useTranslate } from '../../texts/language.tsx'
 import { isMemoryUnavailable } from '../client/api.ts'
 
 /** Like `QueryState`, but a memory that isn't open yet is no failure. */
-export function MemoryQueryState<Data>({ query, children }: { query: UseQueryResult<Data>; children: (data: Data) => ReactNode }) {
+export function MemoryQueryState<Data>({
+  query,
+  children,
+}: {
+  query: UseQueryResult<Data>
+  children: (data: Data) => ReactNode
+}) {
   const t = useTranslate()
   if (!query.error) return <QueryState query={query}>{children}</QueryState>
-  if (isMemoryUnavailable(query.error)) return <EmptyState icon={Hourglass} text={t('memory.common.gettingReady')} />
+  if (isMemoryUnavailable(query.error))
+    return <EmptyState icon={Hourglass} text={t('memory.common.gettingReady')} />
   return <FailedState onRetry={() => void query.refetch()} />
 }

@@ -11,25 +11,47 @@ import styles from './MemoryHubStrip.module.css'
 
 const ROWS = 3
 
-export function HubCards({ hub: { awaitingConfirmation, commitments, recentProjectChanges } }: { hub: MemoryHub }) {
+export function HubCards({
+  hub: { awaitingConfirmation, commitments, recentProjectChanges },
+}: {
+  hub: MemoryHub
+}) {
   const t = useTranslate()
   const { openPerson, openProject, setCurrentView } = useMeetingStore.getState()
   const openContacts = () => setCurrentView('vault-browser')
   const open = (id: string) => (id.startsWith('project:') ? openProject : openPerson)(id, 'home')
   return (
     <div className={styles.cards}>
-      <HubCard title={t('memory.hub.waiting')} total={awaitingConfirmation.total} onSeeAll={openContacts}
+      <HubCard
+        title={t('memory.hub.waiting')}
+        total={awaitingConfirmation.total}
+        onSeeAll={openContacts}
         rows={awaitingConfirmation.top.map(({ id, title, entityId }) => (
-          <button key={id} type="button" className={styles.row} onClick={() => (entityId ? open(entityId) : openContacts())}>
+          <button
+            key={id}
+            type="button"
+            className={styles.row}
+            onClick={() => (entityId ? open(entityId) : openContacts())}
+          >
             <span className={layout.twoLines}>{title}</span>
             <span className={styles.review}>{t('memory.hub.review')}</span>
           </button>
         ))}
       />
-      <HubCard title={t('memory.hub.commitments')} total={commitments.total}
-        rows={commitments.top.map(item => <HubCommitmentRow key={item.id} item={item} onOpen={() => open(item.contextProjectId ?? item.subjectId)} />)}
+      <HubCard
+        title={t('memory.hub.commitments')}
+        total={commitments.total}
+        rows={commitments.top.map(item => (
+          <HubCommitmentRow
+            key={item.id}
+            item={item}
+            onOpen={() => open(item.contextProjectId ?? item.subjectId)}
+          />
+        ))}
       />
-      <HubCard title={t('memory.hub.changed')} total={recentProjectChanges.length}
+      <HubCard
+        title={t('memory.hub.changed')}
+        total={recentProjectChanges.length}
         rows={recentProjectChanges.map(({ id, summary, undoToken }) => (
           <div key={id} className={styles.change}>
             <span className={layout.twoLines}>{hubChangeText(summary, t)}</span>
@@ -41,12 +63,35 @@ export function HubCards({ hub: { awaitingConfirmation, commitments, recentProje
   )
 }
 
-function HubCard({ title, total, rows, onSeeAll }: { title: string; total: number; rows: ReactNode[]; onSeeAll?: () => void }) {
+function HubCard({
+  title,
+  total,
+  rows,
+  onSeeAll,
+}: {
+  title: string
+  total: number
+  rows: ReactNode[]
+  onSeeAll?: () => void
+}) {
   const t = useTranslate()
   if (total === 0) return null
   return (
-    <MemorySection className={styles.card} title={<>{title} <span className={styles.total}>{total}</span></>}
-      action={onSeeAll && total > ROWS && <TextLink className={layout.date} onClick={onSeeAll}>{t('memory.hub.seeAll', { n: total })}</TextLink>}
+    <MemorySection
+      className={styles.card}
+      title={
+        <>
+          {title} <span className={styles.total}>{total}</span>
+        </>
+      }
+      action={
+        onSeeAll &&
+        total > ROWS && (
+          <TextLink className={layout.date} onClick={onSeeAll}>
+            {t('memory.hub.seeAll', { n: total })}
+          </TextLink>
+        )
+      }
     >
       {rows.slice(0, ROWS)}
     </MemorySection>
@@ -61,7 +106,11 @@ function HubCommitmentRow({ item, onOpen }: { item: MemoryItem; onOpen: () => vo
     <button type="button" className={styles.row} onClick={onOpen}>
       <span className={layout.twoLines}>{item.statement}</span>
       <span className={layout.meta}>
-        {item.commitmentState === 'overdue' ? <span className={layout.danger}>{t('memory.hub.overdue')}</span> : item.dueDate && <span>{t('memory.hub.due', { date: shortDate(item.dueDate) })}</span>}
+        {item.commitmentState === 'overdue' ? (
+          <span className={layout.danger}>{t('memory.hub.overdue')}</span>
+        ) : (
+          item.dueDate && <span>{t('memory.hub.due', { date: shortDate(item.dueDate) })}</span>
+        )}
         {counterpart && <span className={layout.oneLine}>{t(counterpart, { name: item.subjectName })}</span>}
       </span>
     </button>

@@ -25,14 +25,19 @@ export function MemoryHubStrip() {
   const [collapsed, setCollapsed] = useState(isHubCollapsed)
   useEffect(() => void useMemoryStore.getState().refreshHub(), [])
 
-  const hasCards = hub && hub.awaitingConfirmation.total + hub.commitments.total + hub.recentProjectChanges.length > 0
+  const hasCards =
+    hub && hub.awaitingConfirmation.total + hub.commitments.total + hub.recentProjectChanges.length > 0
   const hasChips = hub && hub.recentPeople.length + hub.activeProjects.length > 0
   return (
     <section aria-label={t('memory.hub.title')} className={styles.strip}>
       <div className={layout.fields}>
         <AskBox />
         {(hasCards || hasChips) && (
-          <IconButton size="icon" icon={collapsed ? ChevronDown : ChevronUp} label={t(collapsed ? 'memory.hub.show' : 'memory.hub.hide')} aria-expanded={!collapsed}
+          <IconButton
+            size="icon"
+            icon={collapsed ? ChevronDown : ChevronUp}
+            label={t(collapsed ? 'memory.hub.show' : 'memory.hub.hide')}
+            aria-expanded={!collapsed}
             onClick={() => {
               setCollapsed(!collapsed)
               setHubCollapsed(!collapsed)
@@ -59,8 +64,15 @@ function AskBox() {
   return (
     <Form className={styles.ask} onSubmit={ask}>
       <Sparkles size={16} strokeWidth={1.75} aria-hidden />
-      <input aria-label={t('memory.hub.askPlaceholder')} placeholder={t('memory.hub.askPlaceholder')} value={text} onChange={event => setText(event.target.value)} />
-      <Button variant="accentSoft" size="sm" disabled={!question}>{t('memory.hub.ask')}</Button>
+      <input
+        aria-label={t('memory.hub.askPlaceholder')}
+        placeholder={t('memory.hub.askPlaceholder')}
+        value={text}
+        onChange={event => setText(event.target.value)}
+      />
+      <Button variant="accentSoft" size="sm" disabled={!question}>
+        {t('memory.hub.ask')}
+      </Button>
     </Form>
   )
 }
@@ -72,12 +84,20 @@ function HubChips({ hub: { recentPeople, activeProjects, recentResearch } }: { h
   return (
     <div className={layout.wrap}>
       {recentPeople.map(({ id, name, relationSummary, subtitle }) => (
-        <Chip key={id} title={relationSummary || subtitle || name} onClick={() => openPerson(id, 'home')}>{name}</Chip>
+        <Chip key={id} title={relationSummary || subtitle || name} onClick={() => openPerson(id, 'home')}>
+          {name}
+        </Chip>
       ))}
       {activeProjects.map(({ id, name }) => (
-        <Chip key={id} tone="accent" icon={Folder} onClick={() => openProject(id, 'home')}>{name}</Chip>
+        <Chip key={id} tone="accent" icon={Folder} onClick={() => openProject(id, 'home')}>
+          {name}
+        </Chip>
       ))}
-      {task && <Chip icon={Telescope} onClick={() => useMemoryStore.getState().openDrawer(task.id)}>{t('memory.nav.research')}</Chip>}
+      {task && (
+        <Chip icon={Telescope} onClick={() => useMemoryStore.getState().openDrawer(task.id)}>
+          {t('memory.nav.research')}
+        </Chip>
+      )}
     </div>
   )
 }

@@ -28,14 +28,23 @@ export function CommitmentList({ items, origin }: { items: readonly MemoryItem[]
             <div className={layout.grow}>
               <p className={finished ? layout.struck : undefined}>{item.statement}</p>
               <div className={layout.meta}>
-                <span className={state === 'overdue' ? layout.danger : undefined}>{t(`memory.commitment.${state}`)}</span>
+                <span className={state === 'overdue' ? layout.danger : undefined}>
+                  {t(`memory.commitment.${state}`)}
+                </span>
                 {item.dueDate && <span>{t('memory.commitment.due', { date: shortDate(item.dueDate) })}</span>}
                 <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} origin={origin} />
                 <OriginBadge origin={item.origin} />
               </div>
             </div>
             {!finished && (
-              <Button type="button" variant="secondary" size="xs" onClick={() => changeMemory(MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }))}>
+              <Button
+                type="button"
+                variant="secondary"
+                size="xs"
+                onClick={() =>
+                  changeMemory(MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }))
+                }
+              >
                 <Check size={13} aria-hidden />
                 {t('memory.commitment.markDone')}
               </Button>

@@ -25,7 +25,9 @@ export function MemoryItemList({ items, origin, emptyText }: MemoryItemListProps
         <div key={kind} className={layout.list}>
           <SectionLabel>{t(`memory.kinds.${kind}`)}</SectionLabel>
           {rows.flatMap(items =>
-            items.length === 1 ? items.map(row) : (
+            items.length === 1 ? (
+              items.map(row)
+            ) : (
               <div key={items[0]?.conflictGroup} className={styles.conflict} data-pair={items.length === 2}>
                 <p className={styles.conflictTitle}>
                   <TriangleAlert size={13} aria-hidden />

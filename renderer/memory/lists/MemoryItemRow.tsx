@@ -36,7 +36,13 @@ export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppV
   if (editing) {
     return (
       <div key="editor" ref={focusBack.field}>
-        <WordingEditor value={text} busy={busy} onChange={setDraft} onSave={() => change(MemoryApi.updateItem({ id, patch: { statement: text.trim() } }))} onCancel={() => setEditing(false)} />
+        <WordingEditor
+          value={text}
+          busy={busy}
+          onChange={setDraft}
+          onSave={() => change(MemoryApi.updateItem({ id, patch: { statement: text.trim() } }))}
+          onCancel={() => setEditing(false)}
+        />
       </div>
     )
   }
@@ -52,10 +58,31 @@ export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppV
         </div>
       </div>
       <div className={layout.actions}>
-        <IconButton ref={focusBack.text} icon={Pencil} label={t('memory.person.editStatement')} onClick={() => setEditing(true)} />
-        <IconButton icon={CircleX} label={t('memory.person.retractWrong')} disabled={busy} onClick={() => change(MemoryApi.retractItem({ id, reason: 'wrong' }))} />
-        <IconButton icon={History} label={t('memory.person.retractOutdated')} disabled={busy} onClick={() => change(MemoryApi.retractItem({ id, reason: 'outdated' }))} />
-        <IconButton icon={Trash2} variant="dangerSoft" label={t('memory.common.delete')} disabled={busy} onClick={() => change(MemoryApi.deleteItem(id))} />
+        <IconButton
+          ref={focusBack.text}
+          icon={Pencil}
+          label={t('memory.person.editStatement')}
+          onClick={() => setEditing(true)}
+        />
+        <IconButton
+          icon={CircleX}
+          label={t('memory.person.retractWrong')}
+          disabled={busy}
+          onClick={() => change(MemoryApi.retractItem({ id, reason: 'wrong' }))}
+        />
+        <IconButton
+          icon={History}
+          label={t('memory.person.retractOutdated')}
+          disabled={busy}
+          onClick={() => change(MemoryApi.retractItem({ id, reason: 'outdated' }))}
+        />
+        <IconButton
+          icon={Trash2}
+          variant="dangerSoft"
+          label={t('memory.common.delete')}
+          disabled={busy}
+          onClick={() => change(MemoryApi.deleteItem(id))}
+        />
       </div>
     </div>
   )

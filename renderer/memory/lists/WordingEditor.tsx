@@ -21,14 +21,22 @@ export function WordingEditor({ value, busy, onChange, onSave, onCancel }: Wordi
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus
-        className={textareaClass} aria-label={label} placeholder={label} value={value} onChange={event => onChange(event.target.value)}
+        className={textareaClass}
+        aria-label={label}
+        placeholder={label}
+        value={value}
+        onChange={event => onChange(event.target.value)}
         onKeyDown={event => {
           if (event.key === 'Escape' && !isComposing(event)) onCancel()
         }}
       />
       <div className={layout.buttons}>
-        <Button type="button" variant="ghost" size="sm" onClick={onCancel}>{t('memory.common.cancel')}</Button>
-        <Button size="sm" disabled={busy || !value.trim()}>{t('memory.common.save')}</Button>
+        <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+          {t('memory.common.cancel')}
+        </Button>
+        <Button size="sm" disabled={busy || !value.trim()}>
+          {t('memory.common.save')}
+        </Button>
       </div>
     </Form>
   )

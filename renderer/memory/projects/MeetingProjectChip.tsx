@@ -13,11 +13,15 @@ import styles from './projects.module.css'
 export function MeetingProjectChip({ meetingId }: { meetingId: string }) {
   const t = useTranslate()
   const { data: projects } = useMemoryQuery(['listProjects'], memory => memory.listProjects())
-  const { data: links } = useMemoryQuery(['meetingProjects', meetingId], memory => memory.meetingProjects(meetingId))
+  const { data: links } = useMemoryQuery(['meetingProjects', meetingId], memory =>
+    memory.meetingProjects(meetingId),
+  )
   const [addedId, setAddedId] = useState<string>()
   if (!projects?.length || !links) return null
 
-  const linked = projects.filter(({ id }) => links.some(link => link.projectId === id && link.status === 'active'))
+  const linked = projects.filter(({ id }) =>
+    links.some(link => link.projectId === id && link.status === 'active'),
+  )
   const shown = linked.find(({ id }) => id === addedId) ?? linked[0]
   const setLinked = (projectId: string, isLinked: boolean) => {
     if (isLinked) setAddedId(projectId)
@@ -26,13 +30,28 @@ export function MeetingProjectChip({ meetingId }: { meetingId: string }) {
   return (
     <>
       {shown && (
-        <Chip tone="accent" icon={Folder} onClick={() => useMeetingStore.getState().openProject(shown.id, 'review')}>
+        <Chip
+          tone="accent"
+          icon={Folder}
+          onClick={() => useMeetingStore.getState().openProject(shown.id, 'review')}
+        >
           {t('memory.projects.chip', { name: shown.name })}
         </Chip>
       )}
-      <Menu className={styles.menu} trigger={<Chip icon={shown ? undefined : Plus}>{t(shown ? 'memory.projects.change' : 'memory.projects.addToProject')}</Chip>}>
+      <Menu
+        className={styles.menu}
+        trigger={
+          <Chip icon={shown ? undefined : Plus}>
+            {t(shown ? 'memory.projects.change' : 'memory.projects.addToProject')}
+          </Chip>
+        }
+      >
         {projects.map(project => (
-          <MenuItem key={project.id} checked={linked.includes(project)} onSelect={() => setLinked(project.id, !linked.includes(project))}>
+          <MenuItem
+            key={project.id}
+            checked={linked.includes(project)}
+            onSelect={() => setLinked(project.id, !linked.includes(project))}
+          >
             <bdi className={layout.oneLine}>{project.name}</bdi>
           </MenuItem>
         ))}

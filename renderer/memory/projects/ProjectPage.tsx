@@ -35,7 +35,13 @@ function ProjectPage({ projectId, onBack }: { projectId: string; onBack: () => v
     <div className={classNames(pageClass, layout.page)}>
       <BackButton onClick={onBack} />
       <MemoryQueryState query={query}>
-        {project => (project ? <Project project={project} /> : <EmptyState icon={FolderX} text={t('memory.projects.missing')} />)}
+        {project =>
+          project ? (
+            <Project project={project} />
+          ) : (
+            <EmptyState icon={FolderX} text={t('memory.projects.missing')} />
+          )
+        }
       </MemoryQueryState>
     </div>
   )
@@ -48,20 +54,32 @@ function Project({ project }: { project: ProjectDetail }) {
   return (
     <>
       <header className={layout.pageHeader}>
-        <span className={styles.mark}><Folder size={16} strokeWidth={1.75} aria-hidden /></span>
+        <span className={styles.mark}>
+          <Folder size={16} strokeWidth={1.75} aria-hidden />
+        </span>
         <div className={layout.grow}>
           <div className={layout.wrap}>
             <h1 dir="auto">{name}</h1>
-            {status && <Tag tone="accent" title={status.statement}>{status.objectText || status.statement}</Tag>}
+            {status && (
+              <Tag tone="accent" title={status.statement}>
+                {status.objectText || status.statement}
+              </Tag>
+            )}
           </div>
           {aliases.length > 0 && <MutedNote>{aliases.join(', ')}</MutedNote>}
         </div>
       </header>
       <div className={styles.columns}>
         <div className={layout.stack}>
-          {summary && <MemorySection title={t('memory.person.summary')}><p className={layout.prose}>{summary}</p></MemorySection>}
+          {summary && (
+            <MemorySection title={t('memory.person.summary')}>
+              <p className={layout.prose}>{summary}</p>
+            </MemorySection>
+          )}
           {pendingProposals.length > 0 && <SectionLabel>{t('memory.projects.pendingUpdates')}</SectionLabel>}
-          {pendingProposals.map(proposal => <ProposalCard key={proposal.id} proposal={proposal} />)}
+          {pendingProposals.map(proposal => (
+            <ProposalCard key={proposal.id} proposal={proposal} />
+          ))}
           <ProjectItemRows title={t('memory.projects.objectives')} items={project.objectives} />
           <ProjectItemRows title={t('memory.projects.decisions')} items={project.decisions} />
           <ProjectItemRows title={t('memory.projects.openQuestionsTitle')} items={project.openQuestions} />
@@ -81,7 +99,9 @@ function ProjectItemRows({ title, items }: { title: string; items: MemoryItem[] 
   return (
     <MemorySection title={title}>
       {items.length === 0 && <MutedNote>{t('memory.projects.nothing')}</MutedNote>}
-      {items.map(item => <MemoryItemRow key={item.id} item={item} origin="project" />)}
+      {items.map(item => (
+        <MemoryItemRow key={item.id} item={item} origin="project" />
+      ))}
     </MemorySection>
   )
 }

@@ -7,7 +7,11 @@ import layout from '../display/layout.module.css'
 import { MemorySection, MutedNote } from '../display/Sections.tsx'
 import { hubChangeText } from '../hub/hub-texts.ts'
 
-export function ProjectSideColumn({ project: { people, orgs, recentChanges, meetings } }: { project: ProjectDetail }) {
+export function ProjectSideColumn({
+  project: { people, orgs, recentChanges, meetings },
+}: {
+  project: ProjectDetail
+}) {
   const t = useTranslate()
   const shortDate = useShortDate()
   const { openPerson, openMeetingReview } = useMeetingStore.getState()
@@ -25,7 +29,9 @@ export function ProjectSideColumn({ project: { people, orgs, recentChanges, meet
       </MemorySection>
       {orgs.length > 0 && (
         <MemorySection title={t('memory.projects.orgs')}>
-          {orgs.map(({ entityId, name }) => <p key={entityId}>{name}</p>)}
+          {orgs.map(({ entityId, name }) => (
+            <p key={entityId}>{name}</p>
+          ))}
         </MemorySection>
       )}
       <MemorySection title={t('memory.projects.changes')}>
@@ -42,12 +48,19 @@ export function ProjectSideColumn({ project: { people, orgs, recentChanges, meet
       </MemorySection>
       <MemorySection title={t('memory.projects.meetingsTitle')}>
         {meetings.length === 0 && nothing}
-        {meetings.toSorted((a, b) => b.date.localeCompare(a.date)).map(meeting => (
-          <TextLink key={meeting.meetingId} dir={undefined} className={layout.row} onClick={() => openMeetingReview(meeting.meetingId, 'project')}>
-            {shownTitle(meeting, t)}
-            <span className={layout.date}>{shortDate(meeting.date)}</span>
-          </TextLink>
-        ))}
+        {meetings
+          .toSorted((a, b) => b.date.localeCompare(a.date))
+          .map(meeting => (
+            <TextLink
+              key={meeting.meetingId}
+              dir={undefined}
+              className={layout.row}
+              onClick={() => openMeetingReview(meeting.meetingId, 'project')}
+            >
+              {shownTitle(meeting, t)}
+              <span className={layout.date}>{shortDate(meeting.date)}</span>
+            </TextLink>
+          ))}
       </MemorySection>
     </div>
   )

@@ -26,18 +26,34 @@ export function ProjectsView() {
     <div className={classNames(pageClass, layout.page)}>
       <header className={layout.pageHeader}>
         <h1>{t('memory.projects.title')}</h1>
-        <Button type="button" variant={creating ? 'secondary' : 'primary'} className={layout.end} aria-expanded={creating} disabled={query.isError && isMemoryUnavailable(query.error)} onClick={() => setCreating(!creating)}>
+        <Button
+          type="button"
+          variant={creating ? 'secondary' : 'primary'}
+          className={layout.end}
+          aria-expanded={creating}
+          disabled={query.isError && isMemoryUnavailable(query.error)}
+          onClick={() => setCreating(!creating)}
+        >
           <Plus size={16} aria-hidden />
           {t('memory.projects.create')}
         </Button>
       </header>
       {creating && <CreateProjectForm />}
       <MemoryQueryState query={query}>
-        {projects => projects.length === 0 ? <EmptyState icon={Folder} text={t('memory.projects.empty')} /> : (
-          <VirtualList label={t('memory.projects.title')} items={projects} itemKey={({ id }) => id} height={() => 58}>
-            {project => <ProjectRow project={project} />}
-          </VirtualList>
-        )}
+        {projects =>
+          projects.length === 0 ? (
+            <EmptyState icon={Folder} text={t('memory.projects.empty')} />
+          ) : (
+            <VirtualList
+              label={t('memory.projects.title')}
+              items={projects}
+              itemKey={({ id }) => id}
+              height={() => 58}
+            >
+              {project => <ProjectRow project={project} />}
+            </VirtualList>
+          )
+        }
       </MemoryQueryState>
     </div>
   )
@@ -58,8 +74,19 @@ function CreateProjectForm() {
       <input
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus
-        className={inputClass} aria-label={t('memory.projects.name')} placeholder={t('memory.projects.name')} value={name} onChange={event => setName(event.target.value)} />
-      <input className={inputClass} aria-label={t('memory.projects.objective')} placeholder={t('memory.projects.objectivePlaceholder')} value={objective} onChange={event => setObjective(event.target.value)} />
+        className={inputClass}
+        aria-label={t('memory.projects.name')}
+        placeholder={t('memory.projects.name')}
+        value={name}
+        onChange={event => setName(event.target.value)}
+      />
+      <input
+        className={inputClass}
+        aria-label={t('memory.projects.objective')}
+        placeholder={t('memory.projects.objectivePlaceholder')}
+        value={objective}
+        onChange={event => setObjective(event.target.value)}
+      />
       <Button disabled={busy || !name.trim()}>{t('memory.projects.createButton')}</Button>
     </Form>
   )
@@ -68,24 +95,48 @@ function CreateProjectForm() {
 function ProjectRow({ project }: { project: ProjectOverview }) {
   const t = useTranslate()
   const shortDate = useShortDate()
-  const { id, name, status, orgNames, meetingCount, openCommitments, openQuestions, pendingProposals, lastActivityAt } = project
+  const {
+    id,
+    name,
+    status,
+    orgNames,
+    meetingCount,
+    openCommitments,
+    openQuestions,
+    pendingProposals,
+    lastActivityAt,
+  } = project
   return (
-    <button type="button" className={styles.project} onClick={() => useMeetingStore.getState().openProject(id, 'projects')}>
-      <span className={styles.mark}><Folder size={16} strokeWidth={1.75} aria-hidden /></span>
+    <button
+      type="button"
+      className={styles.project}
+      onClick={() => useMeetingStore.getState().openProject(id, 'projects')}
+    >
+      <span className={styles.mark}>
+        <Folder size={16} strokeWidth={1.75} aria-hidden />
+      </span>
       <span className={layout.grow}>
         <span className={layout.fields}>
           <bdi className={classNames(layout.oneLine, layout.strong)}>{name}</bdi>
           {status && <Tag className={styles.status}>{status}</Tag>}
         </span>
         <span className={layout.meta}>
-          <span className={layout.oneLine}>{[orgNames.join(', '), t('memory.projects.meetings', { n: meetingCount })].filter(Boolean).join(' · ')}</span>
+          <span className={layout.oneLine}>
+            {[orgNames.join(', '), t('memory.projects.meetings', { n: meetingCount })]
+              .filter(Boolean)
+              .join(' · ')}
+          </span>
         </span>
       </span>
       <span className={classNames(layout.meta, styles.counts)}>
         {openCommitments > 0 && <span>{t('memory.projects.openCommitments', { n: openCommitments })}</span>}
         {openQuestions > 0 && <span>{t('memory.projects.openQuestions', { n: openQuestions })}</span>}
-        {pendingProposals > 0 && <Tag tone="accent">{t('memory.projects.pending', { n: pendingProposals })}</Tag>}
-        {lastActivityAt && <span>{t('memory.projects.lastActivity', { date: shortDate(lastActivityAt) })}</span>}
+        {pendingProposals > 0 && (
+          <Tag tone="accent">{t('memory.projects.pending', { n: pendingProposals })}</Tag>
+        )}
+        {lastActivityAt && (
+          <span>{t('memory.projects.lastActivity', { date: shortDate(lastActivityAt) })}</span>
+        )}
       </span>
     </button>
   )

@@ -30,7 +30,10 @@ export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps
   const selected = pending.filter(({ changeId, consequential }) => ticked[changeId] ?? !consequential)
 
   const decide = async (changes: ProposalChange[], choice: ChangeChoice) => {
-    const request = buildProposalDecisions(proposal, Object.fromEntries(changes.map(({ changeId }) => [changeId, choice])))
+    const request = buildProposalDecisions(
+      proposal,
+      Object.fromEntries(changes.map(({ changeId }) => [changeId, choice])),
+    )
     if (request.decisions.length === 0) return
     setFailed(false)
     const result = await run(MemoryApi.decideProposal(request))
@@ -46,12 +49,34 @@ export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps
     <MemorySection
       className={styles.card}
       title={proposal.title || t('memory.proposals.title')}
-      action={pending.length > 1 && (
-        <div className={layout.buttons}>
-          <Button type="button" variant="ghost" size="sm" disabled={busy} onClick={() => decide(pending, { action: 'reject' })}>{t('memory.proposals.rejectAll')}</Button>
-          <Button type="button" size="sm" disabled={busy || selected.length === 0} onClick={() => decide(selected.filter(change => !isIdentityChange(change)), { action: 'accept' })}>{t('memory.proposals.acceptSelected')}</Button>
-        </div>
-      )}
+      action={
+        pending.length > 1 && (
+          <div className={layout.buttons}>
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              disabled={busy}
+              onClick={() => decide(pending, { action: 'reject' })}
+            >
+              {t('memory.proposals.rejectAll')}
+            </Button>
+            <Button
+              type="button"
+              size="sm"
+              disabled={busy || selected.length === 0}
+              onClick={() =>
+                decide(
+                  selected.filter(change => !isIdentityChange(change)),
+                  { action: 'accept' },
+                )
+              }
+            >
+              {t('memory.proposals.acceptSelected')}
+            </Button>
+          </div>
+        )
+      }
     >
       {proposal.originalText && (
         <details className={styles.original}>
@@ -61,7 +86,14 @@ export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps
       )}
       <ul className={layout.list}>
         {proposal.changes.map(change => (
-          <ProposalChangeRow key={change.changeId} change={change} selected={selected.includes(change)} busy={busy} onSelect={on => setTicked({ ...ticked, [change.changeId]: on })} onDecide={choice => decide([change], choice)} />
+          <ProposalChangeRow
+            key={change.changeId}
+            change={change}
+            selected={selected.includes(change)}
+            busy={busy}
+            onSelect={on => setTicked({ ...ticked, [change.changeId]: on })}
+            onDecide={choice => decide([change], choice)}
+          />
         ))}
       </ul>
       {pending.length === 0 && <MutedNote>{t('memory.proposals.allReviewed')}</MutedNote>}

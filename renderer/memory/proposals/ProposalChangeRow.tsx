@@ -7,7 +7,13 @@ import { useTranslate } from '../../texts/language.tsx'
 import { useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { WordingEditor } from '../lists/WordingEditor.tsx'
-import { type ChangeChoice, candidateDisplayName, isIdentityChange, isPending, proposalEditText } from './decisions.ts'
+import {
+  type ChangeChoice,
+  candidateDisplayName,
+  isIdentityChange,
+  isPending,
+  proposalEditText,
+} from './decisions.ts'
 import styles from './ProposalCard.module.css'
 
 interface ProposalChangeRowProps {
@@ -26,23 +32,55 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   const [chosen, setChosen] = useState<string | null | undefined>(change.candidateIds?.[0])
   const pending = isPending(change)
   const asksWho = isIdentityChange(change)
-  const choice = (id: string | null, name: string) => (<Chip key={id} aria-pressed={id === chosen} tone={id === chosen ? 'accent' : undefined} onClick={() => setChosen(id)}>{name}</Chip>)
+  const choice = (id: string | null, name: string) => (
+    <Chip
+      key={id}
+      aria-pressed={id === chosen}
+      tone={id === chosen ? 'accent' : undefined}
+      onClick={() => setChosen(id)}
+    >
+      {name}
+    </Chip>
+  )
 
   return (
     <li className={styles.change} data-decided={!pending}>
-      {pending && !asksWho && <input type="checkbox" aria-label={change.summary} checked={selected} onChange={event => onSelect(event.target.checked)} />}
+      {pending && !asksWho && (
+        <input
+          type="checkbox"
+          aria-label={change.summary}
+          checked={selected}
+          onChange={event => onSelect(event.target.checked)}
+        />
+      )}
       <div className={styles.about}>
         <div className={layout.wrap}>
           <span className={layout.strong}>{change.summary}</span>
-          {change.consequential && <Tag tone="warn" icon={TriangleAlert}>{t('memory.proposals.consequential')}</Tag>}
+          {change.consequential && (
+            <Tag tone="warn" icon={TriangleAlert}>
+              {t('memory.proposals.consequential')}
+            </Tag>
+          )}
           {change.ambiguous && <Tag>{t('memory.proposals.ambiguous')}</Tag>}
-          {change.decision !== 'pending' && <Tag tone={change.decision === 'rejected' ? undefined : 'accent'}>{t(`memory.proposals.${change.decision}`)}</Tag>}
+          {change.decision !== 'pending' && (
+            <Tag tone={change.decision === 'rejected' ? undefined : 'accent'}>
+              {t(`memory.proposals.${change.decision}`)}
+            </Tag>
+          )}
         </div>
-        {change.reason && <p className={styles.reason}><b>{t('memory.proposals.why')}</b>: {change.reason}</p>}
+        {change.reason && (
+          <p className={styles.reason}>
+            <b>{t('memory.proposals.why')}</b>: {change.reason}
+          </p>
+        )}
         {change.evidence.slice(0, 2).map(({ quote, meetingId, meetingDate }, i) => (
           <p key={i} className={styles.quote}>
             “{quote}”
-            {meetingId && <span className={layout.meta}>{t('memory.common.fromMeeting', { date: shortDate(meetingDate) })}</span>}
+            {meetingId && (
+              <span className={layout.meta}>
+                {t('memory.common.fromMeeting', { date: shortDate(meetingDate) })}
+              </span>
+            )}
           </p>
         ))}
         {pending && asksWho && change.candidateIds && (
@@ -51,13 +89,40 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             {choice(null, t('memory.proposals.someoneNew'))}
           </fieldset>
         )}
-        {pending && editing && <WordingEditor value={text} busy={busy} onChange={setText} onSave={() => onDecide({ action: 'edit', edited: text })} onCancel={() => setEditing(false)} />}
+        {pending && editing && (
+          <WordingEditor
+            value={text}
+            busy={busy}
+            onChange={setText}
+            onSave={() => onDecide({ action: 'edit', edited: text })}
+            onCancel={() => setEditing(false)}
+          />
+        )}
       </div>
       {pending && !editing && (
         <div className={styles.decide}>
-          <IconButton icon={Check} variant="accentSoft" label={t('memory.common.accept')} disabled={busy} onClick={() => onDecide({ action: 'accept', chosenEntityId: chosen ?? null })} />
-          {(change.item || change.relation) && <IconButton icon={Pencil} label={t('memory.common.edit')} disabled={busy} onClick={() => setEditing(true)} />}
-          <IconButton icon={X} variant="dangerSoft" label={t('memory.common.reject')} disabled={busy} onClick={() => onDecide({ action: 'reject' })} />
+          <IconButton
+            icon={Check}
+            variant="accentSoft"
+            label={t('memory.common.accept')}
+            disabled={busy}
+            onClick={() => onDecide({ action: 'accept', chosenEntityId: chosen ?? null })}
+          />
+          {(change.item || change.relation) && (
+            <IconButton
+              icon={Pencil}
+              label={t('memory.common.edit')}
+              disabled={busy}
+              onClick={() => setEditing(true)}
+            />
+          )}
+          <IconButton
+            icon={X}
+            variant="dangerSoft"
+            label={t('memory.common.reject')}
+            disabled={busy}
+            onClick={() => onDecide({ action: 'reject' })}
+          />
         </div>
       )}
     </li>

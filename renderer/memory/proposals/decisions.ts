@@ -1,4 +1,9 @@
-import type { DecisionRequest, MemoryProposal, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
+import type {
+  DecisionRequest,
+  MemoryProposal,
+  ProposalChange,
+  ProposalDecision,
+} from '../../../common/memory/proposals.ts'
 
 export interface ChangeChoice {
   action: ProposalDecision['action']
@@ -17,7 +22,10 @@ export function isIdentityChange({ action }: ProposalChange): boolean {
 }
 
 /** `choices` are by change id; those for changes that are already decided are dropped. */
-export function buildProposalDecisions(proposal: MemoryProposal, choices: Record<string, ChangeChoice>): DecisionRequest {
+export function buildProposalDecisions(
+  proposal: MemoryProposal,
+  choices: Record<string, ChangeChoice>,
+): DecisionRequest {
   const decisions = proposal.changes.filter(isPending).flatMap(change => {
     const choice = choices[change.changeId]
     return choice ? decisionFor(change, choice) : []
@@ -31,12 +39,24 @@ export function proposalEditText({ item, relation, summary }: ProposalChange): s
 
 /** "person:ann-lee-2" reads "Ann Lee 2". */
 export function candidateDisplayName(id: string): string {
-  return id.slice(id.indexOf(':') + 1).split('-').filter(Boolean).map(word => word.charAt(0).toUpperCase() + word.slice(1)).join(' ')
+  return id
+    .slice(id.indexOf(':') + 1)
+    .split('-')
+    .filter(Boolean)
+    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ')
 }
 
-function decisionFor(change: ProposalChange, { action, edited = '', chosenEntityId }: ChangeChoice): ProposalDecision {
+function decisionFor(
+  change: ProposalChange,
+  { action, edited = '', chosenEntityId }: ChangeChoice,
+): ProposalDecision {
   const { changeId, item, relation } = change
-  const decision = { changeId, action, ...(isIdentityChange(change) && chosenEntityId !== undefined && { chosenEntityId }) }
+  const decision = {
+    changeId,
+    action,
+    ...(isIdentityChange(change) && chosenEntityId !== undefined && { chosenEntityId }),
+  }
   if (action !== 'edit') return decision
   const text = edited.trim()
   if (item) return { ...decision, editedItem: { ...item, statement: text || item.statement } }

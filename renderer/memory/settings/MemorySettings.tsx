@@ -47,32 +47,55 @@ export function MemorySettings() {
   }
   const exportAll = async () => {
     const result = await changeMemory(MemoryApi.exportAll())
-    if (result.success && result.data.path) setMessage(t('memory.settings.exported', { path: result.data.path }))
+    if (result.success && result.data.path)
+      setMessage(t('memory.settings.exported', { path: result.data.path }))
   }
   return (
     <Section title={t('memory.settings.title')}>
       {switches.map(([field, title]) => (
         <SettingsRow key={field} title={t(title)} description={t(`${title}Desc`)}>
-          <Switch aria-label={t(title)} checked={settings[field]} onChange={() => save({ [field]: !settings[field] })} />
+          <Switch
+            aria-label={t(title)}
+            checked={settings[field]}
+            onChange={() => save({ [field]: !settings[field] })}
+          />
         </SettingsRow>
       ))}
       <SettingsRow title={t('memory.settings.retention')} description={t('memory.settings.retentionDesc')}>
-        <select className={selectClass} aria-label={t('memory.settings.retention')} value={settings.retentionDays ?? 'forever'} onChange={event => save({ retentionDays: Number(event.target.value) || null })}>
-          {memoryRetentionChoices.map(([days, text]) => <option key={text} value={days ?? 'forever'}>{t(text)}</option>)}
+        <select
+          className={selectClass}
+          aria-label={t('memory.settings.retention')}
+          value={settings.retentionDays ?? 'forever'}
+          onChange={event => save({ retentionDays: Number(event.target.value) || null })}
+        >
+          {memoryRetentionChoices.map(([days, text]) => (
+            <option key={text} value={days ?? 'forever'}>
+              {t(text)}
+            </option>
+          ))}
         </select>
       </SettingsRow>
       <SettingsRow title={t('memory.settings.rebuild')} description={t('memory.settings.rebuildDesc')}>
-        <Button type="button" variant="secondary" onClick={() => setRebuilding(true)}>{t('memory.settings.rebuild')}</Button>
+        <Button type="button" variant="secondary" onClick={() => setRebuilding(true)}>
+          {t('memory.settings.rebuild')}
+        </Button>
       </SettingsRow>
       <SyncRow />
       <SettingsRow title={t('memory.settings.export')} description={t('memory.settings.exportDesc')}>
-        <Button type="button" variant="secondary" onClick={exportAll}>{t('memory.settings.export')}</Button>
+        <Button type="button" variant="secondary" onClick={exportAll}>
+          {t('memory.settings.export')}
+        </Button>
       </SettingsRow>
       <SettingsBlock>
         <MemoryUsage />
         {message && <Message>{message}</Message>}
       </SettingsBlock>
-      {rebuilding && <RebuildDialog onStarted={() => setMessage(t('memory.settings.rebuildStarted'))} onClose={() => setRebuilding(false)} />}
+      {rebuilding && (
+        <RebuildDialog
+          onStarted={() => setMessage(t('memory.settings.rebuildStarted'))}
+          onClose={() => setRebuilding(false)}
+        />
+      )}
     </Section>
   )
 }
@@ -92,8 +115,17 @@ function SyncRow() {
     if (result.success && result.data) setQueryData(['memory', 'syncStatus'], result.data)
   }
   return (
-    <SettingsRow title={t('memory.settings.sync')} description={`${t('memory.settings.syncDesc')} ${syncStatusText(status, t)}`}>
-      <Button type="button" variant="secondary" aria-label={t('memory.settings.syncNow')} disabled={syncing} onClick={syncNow}>
+    <SettingsRow
+      title={t('memory.settings.sync')}
+      description={`${t('memory.settings.syncDesc')} ${syncStatusText(status, t)}`}
+    >
+      <Button
+        type="button"
+        variant="secondary"
+        aria-label={t('memory.settings.syncNow')}
+        disabled={syncing}
+        onClick={syncNow}
+      >
         {syncing ? <Spinner /> : t('memory.settings.syncNow')}
       </Button>
     </SettingsRow>

@@ -18,16 +18,24 @@ export function MemoryUsage() {
       {status && (
         <div>
           <p>{t('memory.settings.status', { x: status.indexedMeetings, y: status.totalMeetings })}</p>
-          <p>{t('memory.settings.statusLearned', { x: status.extractedMeetings, y: status.totalMeetings })}</p>
-          {status.pausedUntil && <p>{t('memory.settings.pausedUntil', { time: new Date(status.pausedUntil).toLocaleString() })}</p>}
-          {status.lastError && <p className={layout.warning}>{t('memory.settings.lastError', { error: status.lastError })}</p>}
+          <p>
+            {t('memory.settings.statusLearned', { x: status.extractedMeetings, y: status.totalMeetings })}
+          </p>
+          {status.pausedUntil && (
+            <p>{t('memory.settings.pausedUntil', { time: new Date(status.pausedUntil).toLocaleString() })}</p>
+          )}
+          {status.lastError && (
+            <p className={layout.warning}>{t('memory.settings.lastError', { error: status.lastError })}</p>
+          )}
         </div>
       )}
       <div>
         <SectionLabel>{t('memory.settings.usage')}</SectionLabel>
         {usage?.totalCalls ? (
           <>
-            <p className={layout.strong}>{t('memory.settings.usageTotal', { usd: formatUsd(usage.totalUsd), n: usage.totalCalls })}</p>
+            <p className={layout.strong}>
+              {t('memory.settings.usageTotal', { usd: formatUsd(usage.totalUsd), n: usage.totalCalls })}
+            </p>
             {usage.byTask.map(({ task, usd }) => (
               <MutedNote key={task} className={layout.row}>
                 {t(`memory.settings.tasks.${task}` as TextKey)}

@@ -11,7 +11,9 @@ import { formatUsd } from '../display/texts.ts'
 /** Says what reading every meeting again would cost, before it starts. */
 export function RebuildDialog({ onStarted, onClose }: { onStarted: () => void; onClose: () => void }) {
   const t = useTranslate()
-  const estimate = useMemoryQuery(['rebuildEstimate'], memory => memory.rebuild({ scope: 'all', dryRun: true }))
+  const estimate = useMemoryQuery(['rebuildEstimate'], memory =>
+    memory.rebuild({ scope: 'all', dryRun: true }),
+  )
   const [starting, run] = useBusy()
   const start = async () => {
     const result = await run(changeMemory(MemoryApi.rebuild({ scope: 'all', dryRun: false })))
@@ -19,15 +21,35 @@ export function RebuildDialog({ onStarted, onClose }: { onStarted: () => void; o
     onClose()
   }
   return (
-    <ModalDialog open title={t('memory.settings.rebuild')} closeLabel={t('memory.common.close')} onClose={onClose} contentClassName={layout.stack}>
+    <ModalDialog
+      open
+      title={t('memory.settings.rebuild')}
+      closeLabel={t('memory.common.close')}
+      onClose={onClose}
+      contentClassName={layout.stack}
+    >
       <MemoryQueryState query={estimate}>
         {({ meetings, estimatedUsd, estimatedDays }) => (
-          <p>{t('memory.settings.rebuildEstimate', { n: meetings, usd: formatUsd(estimatedUsd), days: Math.max(1, Math.ceil(estimatedDays)) })}</p>
+          <p>
+            {t('memory.settings.rebuildEstimate', {
+              n: meetings,
+              usd: formatUsd(estimatedUsd),
+              days: Math.max(1, Math.ceil(estimatedDays)),
+            })}
+          </p>
         )}
       </MemoryQueryState>
       <div className={layout.buttons}>
-        <Button type="button" variant="secondary" onClick={onClose}>{t('memory.common.cancel')}</Button>
-        <Button type="button" disabled={starting || !estimate.isSuccess || !estimate.isFetchedAfterMount} onClick={start}>{t('memory.settings.rebuildStart')}</Button>
+        <Button type="button" variant="secondary" onClick={onClose}>
+          {t('memory.common.cancel')}
+        </Button>
+        <Button
+          type="button"
+          disabled={starting || !estimate.isSuccess || !estimate.isFetchedAfterMount}
+          onClick={start}
+        >
+          {t('memory.settings.rebuildStart')}
+        </Button>
       </div>
     </ModalDialog>
   )

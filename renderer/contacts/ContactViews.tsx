@@ -1,0 +1,31 @@
+import { openVaultWith } from '../memory/client/vault-intent.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { VaultBrowser } from './browser/VaultBrowser.tsx'
+import { PersonPage } from './person/PersonPage.tsx'
+
+export function ContactsView() {
+  const { openPerson, openMeetingReview } = useMeetingStore.getState()
+  return (
+    <VaultBrowser
+      onOpenEntity={id => openPerson(id, 'vault-browser')}
+      onOpenMeeting={id => openMeetingReview(id, 'vault-browser')}
+      onAdd={() => openVaultWith({ type: 'add' })}
+      onReviewDuplicates={() => openVaultWith({ type: 'duplicateReview' })}
+    />
+  )
+}
+
+export function SelectedPerson() {
+  const entityId = useMeetingStore(store => store.selectedEntityId)
+  const { openPerson, openMeetingReview, setCurrentView } = useMeetingStore.getState()
+  if (!entityId) return <ContactsView />
+  return (
+    <PersonPage
+      key={entityId}
+      entityId={entityId}
+      onBack={() => setCurrentView(useMeetingStore.getState().entityReturnView)}
+      onOpenMeeting={id => openMeetingReview(id, 'person')}
+      onOpenEntity={id => openPerson(id, 'person')}
+    />
+  )
+}

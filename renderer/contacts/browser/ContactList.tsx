@@ -1,0 +1,127 @@
+import { useMemo } from 'react'
+import type { EntityOverview } from '../../../common/memory/views.ts'
+import { Tag } from '../../kit/Chip.tsx'
+import { useMediaQuery } from '../../kit/media-query.ts'
+import { VirtualList } from '../../kit/VirtualList.tsx'
+import { TextLink } from '../../memory/display/Links.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatRelativeDay } from '../../texts/relative-day.ts'
+import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
+import type { Contact } from '../model/contact-rows.ts'
+import { attributeText } from '../model/vault-reading.ts'
+import styles from './VaultBrowser.module.css'
+
+const ROW_HEIGHT = 64
+const kinds = ['person', 'org', 'tool'] as const
+
+interface Openers {
+  onOpenEntity: (entityId: string) => void
+  onOpenMeeting: (meetingId: string) => void
+}
+
+export function ContactList({
+  contacts,
+  overviews,
+  ...openers
+}: Openers & { contacts: Contact[]; overviews: ReadonlyMap<string, EntityOverview> }) {
+  const t = useTranslate()
+  const columns = useMediaQuery('(min-width: 1100px)') ? 2 : 1
+  const sections = useMemo(
+    () =>
+      kinds.map(kind => {
+        const ofKind = contacts.filter(({ entity }) => entity.kind === kind)
+        return {
+          kind,
+          count: ofKind.length,
+          lines: [...Map.groupBy(ofKind, (_, i) => Math.floor(i / columns)).values()],
+        }
+      }),
+    [contacts, columns],
+  )
+  return sections.map(
+    ({ kind, count, lines }) =>
+      count > 0 && (
+        <section
+          key={kind}
+          aria-label={t(kindText(kind))}
+          style={{ '--columns': columns } as React.CSSProperties}
+        >
+          <h2 className={styles.heading}>{t(kindText(kind))}</h2>
+          <VirtualList
+            items={lines}
+            itemKey={(_, i) => i}
+            height={ROW_HEIGHT}
+            overscan={3}
+            rowClassName={styles.line}
+          >
+            {line =>
+              line.map(contact => (
+                <ContactRow
+                  key={contact.entity.id}
+                  contact={contact}
+                  overview={overviews.get(contact.entity.id)}
+                  {...openers}
+                />
+              ))
+            }
+          </VirtualList>
+        </section>
+      ),
+  )
+}
+
+function ContactRow({
+  contact: { entity, lastMet, meetingCount, isSelf },
+  overview,
+  onOpenEntity,
+  onOpenMeeting,
+}: Openers & { contact: Contact; overview: EntityOverview | undefined }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const job = [attributeText(entity, 'role'), attributeText(entity, 'org', 'organization')]
+    .filter(Boolean)
+    .join(' · ')
+  return (
+    <div className={styles.contact}>
+      <button
+        type="button"
+        className={styles.open}
+        aria-label={entity.name}
+        onClick={() => onOpenEntity(entity.id)}
+      >
+        <EntityAvatar entity={entity} initials={false} />
+        <span className={styles.about}>
+          <span className={styles.name}>
+            <bdi className={layout.oneLine}>{entity.name}</bdi>
+            {isSelf && <Tag tone="accent">{t('vault.you')}</Tag>}
+          </span>
+          <span className={layout.oneLine}>{overview?.subtitle || job || t(kindText(entity.kind))}</span>
+          {overview?.relationSummary && <span className={layout.oneLine}>{overview.relationSummary}</span>}
+        </span>
+      </button>
+      <div className={styles.figures}>
+        {lastMet ? (
+          <TextLink
+            className={styles.lastMet}
+            aria-label={t('person.openMeeting')}
+            title={lastMet.meeting.title}
+            onClick={() => onOpenMeeting(lastMet.meeting.id)}
+          >
+            {formatRelativeDay(lastMet.meeting.date, lang, t)}
+          </TextLink>
+        ) : (
+          <span>{t('vaultBrowser.neverMet')}</span>
+        )}
+        <span>
+          {meetingCount} {t('person.meetings')}
+        </span>
+        {overview && overview.openCommitments > 0 && (
+          <span className={styles.owed}>
+            {t('memory.contacts.openCommitments', { n: overview.openCommitments })}
+          </span>
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,160 @@
+import { CircleAlert, List, Plus, SearchX, Users, Waypoints } from 'lucide-react'
+import { lazy, Suspense, useMemo, useState } from 'react'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { Button } from '../../kit/Button.tsx'
+import { pageClass, selectClass } from '../../kit/fields.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { EmptyState, LoadingState } from '../../kit/QueryState.tsx'
+import { SearchField } from '../../kit/SearchField.tsx'
+import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { useMeetingStore } from '../../store/meeting-store.ts'
+import { useVault } from '../../store/vault.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { type ContactSort, contactRows } from '../model/contact-rows.ts'
+import { ContactList } from './ContactList.tsx'
+import { type KindFilter, useContactSearch } from './contact-search.ts'
+import { useDuplicateCount } from './duplicate-count.ts'
+import styles from './VaultBrowser.module.css'
+
+const VaultGraph = lazy(async () => ({ default: (await import('../graph/VaultGraph.tsx')).VaultGraph }))
+
+interface VaultBrowserProps {
+  onOpenEntity: (entityId: string) => void
+  onOpenMeeting: (meetingId: string) => void
+  onAdd: () => void
+  onReviewDuplicates: () => void
+}
+
+/** Every person, organisation and tool, as a list or as a graph. */
+export function VaultBrowser(props: VaultBrowserProps) {
+  const t = useTranslate()
+  const { data: store, isError, refetch } = useVault()
+  if (store) return <Contacts store={store} {...props} />
+  if (!isError) return <LoadingState text={t('vaultBrowser.loading')} />
+  return (
+    <EmptyState icon={CircleAlert} text={t('vaultBrowser.loadFailed')}>
+      <Button type="button" variant="secondary" onClick={() => refetch()}>
+        {t('failures.retry')}
+      </Button>
+    </EmptyState>
+  )
+}
+
+function Contacts({
+  store,
+  onOpenEntity,
+  onOpenMeeting,
+  onAdd,
+  onReviewDuplicates,
+}: VaultBrowserProps & { store: VaultStore }) {
+  const t = useTranslate()
+  const meetings = useMeetingStore(state => state.meetings)
+  const [search, setSearch] = useState('')
+  const [kind, setKind] = useState<KindFilter>('all')
+  const [sort, setSort] = useState<ContactSort>('lastMet')
+  const [view, setView] = useState<'list' | 'graph'>('list')
+  const contacts = useMemo(
+    () => contactRows(store, meetings, { sort, includeTools: true }),
+    [store, meetings, sort],
+  )
+  const { shown, overviews } = useContactSearch(contacts, search, kind)
+  const duplicates = useDuplicateCount(store)
+
+  const addButton = (className?: string) => (
+    <Button type="button" className={className} onClick={onAdd}>
+      <Plus size={16} aria-hidden />
+      {t('add.submit')}
+    </Button>
+  )
+  const body = () => {
+    if (contacts.length === 0)
+      return (
+        <EmptyState icon={Users} text={t('vaultBrowser.empty')}>
+          {addButton()}
+        </EmptyState>
+      )
+    if (shown.length === 0) return <EmptyState icon={SearchX} text={t('vaultBrowser.noResults')} />
+    if (view === 'list')
+      return (
+        <ContactList
+          contacts={shown}
+          overviews={overviews}
+          onOpenEntity={onOpenEntity}
+          onOpenMeeting={onOpenMeeting}
+        />
+      )
+    return (
+      <div className={styles.graph}>
+        <Suspense fallback={<LoadingState />}>
+          <VaultGraph
+            embedded
+            store={store}
+            meetings={meetings}
+            onSelect={onOpenEntity}
+            onSelectMeeting={onOpenMeeting}
+          />
+        </Suspense>
+      </div>
+    )
+  }
+  return (
+    <div className={pageClass}>
+      <header className={layout.pageHeader}>
+        <h1>{t('vault.vault')}</h1>
+        {addButton(layout.end)}
+      </header>
+      {duplicates > 0 && (
+        <button type="button" className={styles.duplicates} onClick={onReviewDuplicates}>
+          {duplicates === 1
+            ? t('vaultBrowser.mergeBannerOne')
+            : t('vaultBrowser.mergeBannerMany', { count: duplicates })}
+          <span>{t('vaultBrowser.review')}</span>
+        </button>
+      )}
+      <search aria-label={t('vaultBrowser.filterLabel')} className={styles.filters}>
+        <SearchField
+          className={styles.search}
+          label={t('vaultBrowser.searchLabel')}
+          value={search}
+          onChange={setSearch}
+        />
+        <SegmentedControl
+          label={t('vaultBrowser.filterLabel')}
+          options={[
+            ['all', t('vaultBrowser.filterAll')],
+            ['person', t('vault.people')],
+            ['org', t('vault.organizations')],
+          ]}
+          value={kind}
+          onChange={setKind}
+        />
+        <select
+          className={`${selectClass} ${styles.sort}`}
+          aria-label={t('vaultBrowser.sortLabel')}
+          title={t('vaultBrowser.sortLabel')}
+          value={sort}
+          onChange={event => setSort(event.target.value as ContactSort)}
+        >
+          <option value="lastMet">{t('vaultBrowser.sortLastMet')}</option>
+          <option value="name">{t('vaultBrowser.sortName')}</option>
+        </select>
+        <fieldset className={styles.views} aria-label={t('graph.controls')}>
+          <IconButton
+            icon={List}
+            label={t('vaultBrowser.listView')}
+            aria-pressed={view === 'list'}
+            onClick={() => setView('list')}
+          />
+          <IconButton
+            icon={Waypoints}
+            label={t('vaultBrowser.graphView')}
+            aria-pressed={view === 'graph'}
+            onClick={() => setView('graph')}
+          />
+        </fieldset>
+      </search>
+      {body()}
+    </div>
+  )
+}

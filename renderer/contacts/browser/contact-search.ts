@@ -1,0 +1,58 @@
+import { useEffect, useMemo, useState } from 'react'
+import type { VaultEntity } from '../../../common/identity/vault-store.ts'
+import type { EntityOverview } from '../../../common/memory/views.ts'
+import { useMemoryQuery } from '../../memory/client/query.ts'
+import type { Contact } from '../model/contact-rows.ts'
+import { foldText } from '../model/text-order.ts'
+
+export type KindFilter = 'all' | 'person' | 'org'
+
+const SEARCH_DELAY_MS = 150
+
+/** The contacts that match by their own fields, or by what the memory knows about them. */
+export function useContactSearch(
+  contacts: Contact[],
+  search: string,
+  kind: KindFilter,
+): { shown: Contact[]; overviews: ReadonlyMap<string, EntityOverview> } {
+  const { data: listed } = useMemoryQuery(['listEntities'], memory =>
+    memory.listEntities({ includeArchived: true, limit: 1000 }),
+  )
+  const overviews = useMemo(() => new Map(listed?.map(row => [row.id, row])), [listed])
+
+  const typed = search.trim()
+  const [query, setQuery] = useState('')
+  useEffect(() => {
+    const timer = setTimeout(() => setQuery(typed), typed ? SEARCH_DELAY_MS : 0)
+    return () => clearTimeout(timer)
+  }, [typed])
+  const enabled = query !== '' && overviews.size > 0
+  const { data: found } = useMemoryQuery(
+    ['listEntities', query],
+    memory => memory.listEntities({ query, limit: 200 }),
+    { enabled, keepPrevious: true },
+  )
+
+  const shown = useMemo(() => {
+    const wanted = foldText(typed)
+    const hits = new Set(enabled ? found?.map(({ id }) => id) : [])
+    return contacts.filter(
+      ({ entity }) =>
+        (kind === 'all' || entity.kind === kind) &&
+        !overviews.get(entity.id)?.archived &&
+        (!wanted || hits.has(entity.id) || searchText(entity).includes(wanted)),
+    )
+  }, [contacts, typed, kind, overviews, found, enabled])
+  return { shown, overviews }
+}
+
+const searchTexts = new WeakMap<VaultEntity, string>()
+
+function searchText(entity: VaultEntity): string {
+  const { name, aliases, attributes } = entity
+  const text =
+    searchTexts.get(entity) ??
+    foldText([name, ...aliases, ...Object.keys(attributes), ...Object.values(attributes)].join(' '))
+  searchTexts.set(entity, text)
+  return text
+}

@@ -1,0 +1,80 @@
+import { useMemo, useState } from 'react'
+import { scrollIntoView, useActiveOption } from '../../kit/active-option.ts'
+import { inputClass } from '../../kit/fields.ts'
+import { VirtualList } from '../../kit/VirtualList.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { MutedNote } from '../../memory/display/Sections.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import type { VaultGraphModel } from '../model/graph.ts'
+import { type GraphNodeRow, graphNodeList } from '../model/subgraphs.ts'
+import styles from './VaultGraph.module.css'
+
+/** The graph for the keyboard and for screen readers. */
+export function GraphNodeList({
+  graph,
+  onOpen,
+}: {
+  graph: VaultGraphModel
+  onOpen: (row: GraphNodeRow) => void
+}) {
+  const t = useTranslate()
+  const [search, setSearch] = useState('')
+  const rows = useMemo(() => graphNodeList(graph, search), [graph, search])
+  const { active, setActive, listId, fieldProps, onKeyDown, optionProps } = useActiveOption(
+    rows.length,
+    position => onOpen(rows[position] as GraphNodeRow),
+  )
+  const typeText = ({ type }: GraphNodeRow) =>
+    t(
+      type === 'person'
+        ? 'graph.nodeTypePerson'
+        : type === 'meeting'
+          ? 'graph.nodeTypeMeeting'
+          : 'graph.nodeTypeOrganization',
+    )
+  return (
+    <div ref={scrollIntoView} className={layout.list}>
+      <input
+        {...fieldProps}
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
+        autoFocus
+        className={inputClass}
+        aria-label={t('graph.nodeListSearch')}
+        placeholder={t('graph.nodeListSearch')}
+        value={search}
+        onChange={event => {
+          setSearch(event.target.value)
+          setActive(0)
+        }}
+      />
+      <MutedNote>
+        {rows.length > 0 ? t('graph.nodeListCount', { count: rows.length }) : t('graph.nodeListEmpty')}
+      </MutedNote>
+      <div
+        id={listId}
+        role="listbox"
+        tabIndex={-1}
+        aria-label={t('graph.title')}
+        className={styles.nodeList}
+        onKeyDown={onKeyDown}
+      >
+        <VirtualList items={rows} itemKey={({ id }) => id} height={28} keepMounted={(_, i) => i === active}>
+          {(row, i) => (
+            // biome-ignore lint/a11y/useAriaPropsSupportedByRole: its role comes with the option's properties
+            <div
+              {...optionProps(i)}
+              className={styles.node}
+              aria-label={t('graph.nodeAriaLabel', {
+                name: row.label ?? row.sourceId,
+                type: typeText(row),
+                count: row.connectionCount,
+              })}
+            >
+              <bdi>{row.label ?? row.sourceId}</bdi>
+            </div>
+          )}
+        </VirtualList>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,63 @@
+import { Check, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { Form } from '../../kit/Form.tsx'
+import { inputClass } from '../../kit/fields.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { useTranslate } from '../../texts/language.tsx'
+import { saveVaultEdit } from '../vault-edit.ts'
+
+interface PairFormProps {
+  labels: { name: string; value: string; save: string; remove: string }
+  /** Absent for the row that adds a new pair. */
+  stored?: { name: string; value: string; removal: VaultOp }
+  /** Gets the trimmed texts. */
+  operations: (name: string, value: string) => VaultOp[]
+}
+
+/** A name and its value, as profile fields and facts have them. What was typed stays until it is saved. */
+export function PairForm({ labels, stored, operations }: PairFormProps) {
+  const t = useTranslate()
+  const [typed, setTyped] = useState<{ name?: string; value?: string }>({})
+  const [busy, run] = useBusy()
+  const pair = { name: '', value: '', ...stored, ...typed }
+  const [name, value] = [pair.name.trim(), pair.value.trim()]
+  const canSave = !busy && name && value && (name !== stored?.name || value !== stored.value)
+  const save = async () => {
+    if (await run(saveVaultEdit(operations(name, value)))) setTyped({})
+  }
+  return (
+    <Form className={layout.fields} onSubmit={save}>
+      {(['name', 'value'] as const).map(field => (
+        <input
+          key={field}
+          className={inputClass}
+          style={{ flexGrow: field === 'value' ? 2 : 1 }}
+          aria-label={labels[field]}
+          placeholder={labels[field]}
+          value={pair[field]}
+          onChange={event => setTyped({ ...typed, [field]: event.target.value })}
+        />
+      ))}
+      {stored ? (
+        <>
+          <IconButton
+            type="submit"
+            icon={Check}
+            variant={canSave ? 'accentSoft' : 'ghost'}
+            label={labels.save}
+            disabled={!canSave}
+          />
+          <IconButton icon={Trash2} label={labels.remove} onClick={() => saveVaultEdit([stored.removal])} />
+        </>
+      ) : (
+        <Button variant="secondary" style={{ minWidth: 64 }} disabled={!canSave}>
+          {t('common.add')}
+        </Button>
+      )}
+    </Form>
+  )
+}

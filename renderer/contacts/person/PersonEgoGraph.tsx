@@ -1,0 +1,65 @@
+import { useDeferredValue, useMemo } from 'react'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { Card } from '../../kit/Card.tsx'
+import { EgoGraph } from '../../kit/ego-graph/EgoGraph.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { buildVaultGraph } from '../model/build-graph.ts'
+import { findGraphNode } from '../model/graph.ts'
+import { egoNeighbors } from './ego-neighbors.ts'
+
+interface PersonEgoGraphProps {
+  store: VaultStore
+  meetings: MeetingIndexEntry[]
+  rootId: string
+  onOpenEntity: (entityId: string) => void
+  onOpenMeeting: (meetingId: string) => void
+}
+
+export function PersonEgoGraph({
+  store,
+  meetings,
+  rootId,
+  onOpenEntity,
+  onOpenMeeting,
+}: PersonEgoGraphProps) {
+  const t = useTranslate()
+  // it stands at the end of the page, which needn't wait for it
+  const source = useDeferredValue<VaultStore | null>(store, null)
+  const { name, neighbors } = useMemo(() => {
+    const graph = source && buildVaultGraph(source, meetings)
+    const root = graph && findGraphNode(graph, rootId)
+    return {
+      name: source?.entities[rootId]?.name ?? '',
+      neighbors: graph && root ? egoNeighbors(graph, root, t) : [],
+    }
+  }, [source, meetings, rootId, t])
+  const kinds = useMemo(
+    () => [
+      { id: 'person', color: 'var(--graph-person)', label: t('graph.filterPeople') },
+      { id: 'org', color: 'var(--graph-org)', label: t('graph.filterOrganizations') },
+      { id: 'meeting', color: 'var(--graph-meeting)', label: t('graph.filterMeetings') },
+      { id: 'center', color: 'var(--graph-self)', label: '' },
+    ],
+    [t],
+  )
+  if (!source) return null
+
+  const open = (id: string, kind: string) => {
+    const sourceId = neighbors.find(neighbor => neighbor.id === id)?.sourceId
+    if (sourceId) (kind === 'meeting' ? onOpenMeeting : onOpenEntity)(sourceId)
+  }
+  return (
+    <Card>
+      <EgoGraph
+        center={{ label: name, kind: 'center' }}
+        neighbors={neighbors}
+        kinds={kinds}
+        onOpen={open}
+        moreLabel={n => t('graph.egoMore', { n })}
+        emptyLabel={t('graph.egoEmpty')}
+        ariaLabel={t('graph.localTitle', { name })}
+      />
+    </Card>
+  )
+}

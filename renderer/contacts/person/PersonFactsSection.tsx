@@ -1,0 +1,101 @@
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { VirtualList } from '../../kit/VirtualList.tsx'
+import { TextLink } from '../../memory/display/Links.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { MemorySection, MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import type { ContactInsights } from '../model/insights.ts'
+import { sortBy } from '../model/text-order.ts'
+import { IDENTITY_KEYS } from './identity-edit.ts'
+import { PairForm } from './PairForm.tsx'
+import styles from './PersonPage.module.css'
+
+const identityKeys: string[] = Object.values(IDENTITY_KEYS).flat()
+
+export function PersonFactsSection({
+  insights: { entity, facts },
+  onOpenMeeting,
+}: {
+  insights: ContactInsights
+  onOpenMeeting: (meetingId: string) => void
+}) {
+  const t = useTranslate()
+  const fieldLabels = {
+    name: t('person.detailName'),
+    value: t('person.detailValue'),
+    save: t('person.saveDetail'),
+    remove: t('person.deleteDetail'),
+  }
+  const factLabels = {
+    name: t('person.factName'),
+    value: t('person.factValue'),
+    save: t('person.saveFact'),
+    remove: t('person.deleteFact'),
+  }
+  const fields = sortBy(
+    Object.entries(entity.attributes).filter(([key]) => !identityKeys.includes(key)),
+    ([key]) => key,
+  )
+  const setField = (key: string, value: string): VaultOp[] => [
+    { op: 'setAttribute', entity: entity.id, key, value },
+  ]
+  const setFact = (predicate: string, object: string): VaultOp[] => [
+    { op: 'setFact', subject: entity.id, predicate, object, confidence: 1 },
+  ]
+
+  return (
+    <MemorySection title={t('person.factsTitle')} help={t('person.factsHumanHelp')}>
+      <div className={styles.box}>
+        <SectionLabel>{t('person.profileFields')}</SectionLabel>
+        {fields.map(([key, value]) => {
+          const removal: VaultOp = { op: 'deleteAttribute', entity: entity.id, key }
+          return (
+            <PairForm
+              key={key}
+              labels={fieldLabels}
+              stored={{ name: key, value: String(value), removal }}
+              operations={(name, value) => [...(name === key ? [] : [removal]), ...setField(name, value)]}
+            />
+          )
+        })}
+        <PairForm labels={fieldLabels} operations={setField} />
+      </div>
+      {facts.length === 0 ? (
+        <MutedNote>{t('person.factsEmpty')}</MutedNote>
+      ) : (
+        <div className={styles.longList}>
+          <VirtualList
+            items={facts}
+            itemKey={({ fact }) => fact.id}
+            height={({ sourceMeeting }) => (sourceMeeting ? 58 : 40)}
+            rowClassName={styles.fact}
+          >
+            {({ fact, sourceMeeting }) => {
+              const removal: VaultOp = { op: 'deleteFact', factId: fact.id }
+              return (
+                <>
+                  <PairForm
+                    labels={factLabels}
+                    stored={{ name: fact.predicate, value: fact.object, removal }}
+                    operations={(name, value) => [removal, ...setFact(name, value)]}
+                  />
+                  {sourceMeeting && (
+                    <TextLink
+                      className={layout.meta}
+                      aria-label={t('person.openSourceMeeting')}
+                      onClick={() => onOpenMeeting(sourceMeeting.id)}
+                    >
+                      {t('person.factSource')} {sourceMeeting.title}
+                    </TextLink>
+                  )}
+                </>
+              )
+            }}
+          </VirtualList>
+        </div>
+      )}
+      <SectionLabel>{t('person.addFact')}</SectionLabel>
+      <PairForm labels={factLabels} operations={setFact} />
+    </MemorySection>
+  )
+}

@@ -1,0 +1,124 @@
+import { Pencil } from 'lucide-react'
+import { type ChangeEvent, useState } from 'react'
+import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { Tag } from '../../kit/Chip.tsx'
+import { Form } from '../../kit/Form.tsx'
+import { inputClass, labelClass, textareaClass } from '../../kit/fields.ts'
+import { useFocusBack } from '../../kit/focus-back.ts'
+import { Message } from '../../kit/Message.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
+import { saveVaultEdit } from '../vault-edit.ts'
+import { type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
+import styles from './PersonPage.module.css'
+
+interface IdentityProps {
+  store: VaultStore
+  entity: VaultEntity
+}
+
+export function PersonIdentityCard({ store, entity }: IdentityProps) {
+  const t = useTranslate()
+  const [editing, setEditing] = useState(false)
+  const focusBack = useFocusBack()
+  const { role, org } = identityFields(store, entity)
+  if (editing) {
+    return (
+      <div key="form" ref={focusBack.field} className={styles.identity}>
+        <IdentityForm store={store} entity={entity} onClose={() => setEditing(false)} />
+      </div>
+    )
+  }
+  return (
+    <div className={styles.identity}>
+      <EntityAvatar entity={entity} className={styles.portrait} />
+      <div>
+        <h1>
+          <bdi>{entity.name}</bdi>
+        </h1>
+        {(role || org) && <p className={styles.role}>{[role, org].filter(Boolean).join(' · ')}</p>}
+      </div>
+      <div className={layout.wrap}>
+        {entity.id === SELF_ID && <Tag tone="accent">{t('vault.you')}</Tag>}
+        <Tag>{t(kindText(entity.kind))}</Tag>
+      </div>
+      {entity.aliases.length > 0 && (
+        <div className={layout.list}>
+          <SectionLabel>{t('person.aliases')}</SectionLabel>
+          <div className={layout.wrap}>
+            {entity.aliases.map(alias => (
+              <Tag key={alias}>{alias}</Tag>
+            ))}
+          </div>
+        </div>
+      )}
+      <Button
+        ref={focusBack.text}
+        type="button"
+        variant="secondary"
+        size="sm"
+        className={styles.edit}
+        onClick={() => setEditing(true)}
+      >
+        <Pencil size={14} aria-hidden />
+        {t('person.edit')}
+      </Button>
+    </div>
+  )
+}
+
+const lineFields = [
+  ['name', 'person.nameLabel'],
+  ['role', 'person.roleLabel'],
+  ['org', 'person.organizationLabel'],
+] as const
+
+function IdentityForm({ store, entity, onClose }: IdentityProps & { onClose: () => void }) {
+  const t = useTranslate()
+  /** Only what the user typed: the other fields follow the store, which background work changes too. */
+  const [typed, setTyped] = useState<Partial<IdentityFields>>({})
+  const [failed, setFailed] = useState(false)
+  const [saving, run] = useBusy()
+  const fields = { ...identityFields(store, entity), ...typed }
+  const bind = (field: keyof IdentityFields) => ({
+    value: fields[field],
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      setTyped({ ...typed, [field]: event.target.value }),
+  })
+  const save = async () => {
+    const operations = identityOperations(store, entity, fields)
+    if (operations.length === 0 || (await run(saveVaultEdit(operations)))) onClose()
+    else setFailed(true)
+  }
+  return (
+    <Form className={layout.stack} onSubmit={save}>
+      {lineFields.map(([field, label]) => (
+        <label key={field}>
+          <span className={labelClass}>{t(label)}</span>
+          {/* biome-ignore lint/a11y/noAutofocus: the user has just asked for it */}
+          <input autoFocus={field === 'name'} className={inputClass} dir="auto" {...bind(field)} />
+        </label>
+      ))}
+      <label>
+        <span className={labelClass}>{t('person.aliases')}</span>
+        <textarea className={textareaClass} {...bind('aliases')} />
+      </label>
+      <MutedNote>{t('person.aliasesHelp')}</MutedNote>
+      {failed && <Message kind="error">{t('chat.somethingWrong')}</Message>}
+      <div className={layout.buttons}>
+        <Button type="button" variant="ghost" size="sm" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" disabled={saving || !fields.name.trim()}>
+          {saving && <Spinner />}
+          {t('person.saveIdentity')}
+        </Button>
+      </div>
+    </Form>
+  )
+}

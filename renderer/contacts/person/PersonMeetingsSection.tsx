@@ -1,0 +1,138 @@
+import { useId, useMemo } from 'react'
+import { formatDuration } from '../../../common/clock.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { useBridgeQuery } from '../../bridge/query.ts'
+import { shownTitle } from '../../home/MeetingListRow.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import { VirtualList } from '../../kit/VirtualList.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatRelativeDay } from '../../texts/relative-day.ts'
+import type { ContactInsights } from '../model/insights.ts'
+import { orderMeetings, withoutExcludedMeetings } from '../model/vault-reading.ts'
+import { saveVaultEdit } from '../vault-edit.ts'
+import styles from './PersonPage.module.css'
+import { SUMMARY_PENDING, summaryExcerpt } from './summary-excerpt.ts'
+
+interface MeetingsProps {
+  store: VaultStore
+  insights: ContactInsights
+  meetings: MeetingIndexEntry[]
+}
+
+interface PersonMeetingsSectionProps extends MeetingsProps {
+  editing: boolean
+  onEditing: (editing: boolean) => void
+  onOpenMeeting: (meetingId: string) => void
+}
+
+export function PersonMeetingsSection({
+  editing,
+  onEditing,
+  onOpenMeeting,
+  ...data
+}: PersonMeetingsSectionProps) {
+  const t = useTranslate()
+  const { timeline, entity } = data.insights
+  return (
+    <MemorySection
+      title={t('person.timelineTitle')}
+      help={t('person.meetingsControlStats')}
+      action={
+        <Button
+          type="button"
+          variant="secondary"
+          size="sm"
+          aria-expanded={editing}
+          onClick={() => onEditing(!editing)}
+        >
+          {t(editing ? 'person.doneEditing' : 'person.editMeetings')}
+        </Button>
+      }
+    >
+      {editing && <MeetingLinks {...data} />}
+      {timeline.length === 0 ? (
+        <MutedNote>{t('person.timelineEmpty', { name: entity.name })}</MutedNote>
+      ) : (
+        <div className={styles.longList}>
+          <VirtualList items={timeline} itemKey={({ meeting }) => meeting.id} height={52} overscan={2}>
+            {({ meeting }) => <MeetingRow meeting={meeting} onOpen={() => onOpenMeeting(meeting.id)} />}
+          </VirtualList>
+        </div>
+      )}
+    </MemorySection>
+  )
+}
+
+function MeetingLinks({ store, insights: { entity, timeline }, meetings }: MeetingsProps) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const offered = useMemo(() => orderMeetings(withoutExcludedMeetings(store, meetings)), [store, meetings])
+  const linked = new Set(timeline.map(({ meeting }) => meeting.id))
+  if (offered.length === 0) return <MutedNote>{t('person.noMeetingsAvailable')}</MutedNote>
+  return (
+    <div className={styles.meetingLinks}>
+      <VirtualList items={offered} itemKey={({ id }) => id} height={28}>
+        {meeting => (
+          <label className={layout.checkRow}>
+            <input
+              type="checkbox"
+              checked={linked.has(meeting.id)}
+              onChange={({ target }) =>
+                saveVaultEdit([
+                  {
+                    op: 'setPersonMeetingAttendance',
+                    person: entity.id,
+                    meetingId: meeting.id,
+                    attending: target.checked,
+                  },
+                ])
+              }
+            />
+            <span className={layout.oneLine}>{shownTitle(meeting, t)}</span>
+            <span className={layout.date}>{formatRelativeDay(meeting.date, lang, t)}</span>
+          </label>
+        )}
+      </VirtualList>
+    </div>
+  )
+}
+
+/** Reads its own summary, so that a person with a thousand meetings costs only the visible ones. */
+function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: () => void }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const id = useId()
+  const { data: excerpt, isPending } = useBridgeQuery(
+    ['files', 'summaryExcerpt', meeting],
+    async ({ files }) => {
+      const result = await files.getMeetingData(meeting.id)
+      return result.success ? { success: true, data: summaryExcerpt(result.data?.summary) } : result
+    },
+  )
+  return (
+    <button
+      type="button"
+      className={styles.meeting}
+      aria-label={t('person.openMeeting')}
+      aria-describedby={id}
+      onClick={onOpen}
+    >
+      <span id={id} className={layout.row}>
+        <span className={classNames(layout.oneLine, layout.strong)}>{shownTitle(meeting, t)}</span>
+        <span className={layout.date}>
+          {formatRelativeDay(meeting.date, lang, t)} · {formatDuration(meeting.duration_seconds)}
+        </span>
+      </span>
+      <span className={classNames(layout.oneLine, styles.excerpt)}>
+        {!isPending &&
+          (excerpt === SUMMARY_PENDING
+            ? t('review.generatingSummary')
+            : (excerpt ?? t('person.summaryUnavailable')))}
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,63 @@
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { sortBy } from '../model/text-order.ts'
+import { attributeText } from '../model/vault-reading.ts'
+
+/** The attributes of the identity card; the first key of each is the one that is written. */
+export const IDENTITY_KEYS = { role: ['role', 'title'], org: ['org', 'organization'] } as const
+
+export interface IdentityFields {
+  name: string
+  role: string
+  org: string
+  aliases: string
+}
+
+export function identityFields(store: VaultStore, entity: VaultEntity): IdentityFields {
+  const jobs = Object.values(store.relationships).filter(
+    ({ fromId, type }) => fromId === entity.id && type === 'works_at',
+  )
+  const [job] = sortBy(jobs, ({ toId }) => toId)
+  return {
+    name: entity.name,
+    role: attributeText(entity, ...IDENTITY_KEYS.role),
+    org: attributeText(entity, ...IDENTITY_KEYS.org) || (job && store.entities[job.toId]?.name) || '',
+    aliases: entity.aliases.join(', '),
+  }
+}
+
+/** The operations for the fields that differ from what is stored. */
+export function identityOperations(store: VaultStore, entity: VaultEntity, typed: IdentityFields): VaultOp[] {
+  const { id } = entity
+  const shown = identityFields(store, entity)
+  const operations: VaultOp[] = []
+  const name = typed.name.trim()
+  if (name !== entity.name) {
+    operations.push(
+      id === SELF_ID
+        ? { op: 'setProfile', profile: { ...store.profile, name } }
+        : { op: 'renameEntity', entity: id, name },
+    )
+  }
+  const aliases = [
+    ...new Set(
+      typed.aliases
+        .split(/[,\n]/)
+        .map(alias => alias.trim())
+        .filter(Boolean),
+    ),
+  ]
+  // an untouched field must not split a stored alias that holds a comma
+  if (typed.aliases !== shown.aliases && aliases.join('\n') !== entity.aliases.join('\n'))
+    operations.push({ op: 'setAliases', entity: id, aliases })
+  for (const field of ['role', 'org'] as const) {
+    const value = typed[field].trim()
+    const keys = IDENTITY_KEYS[field]
+    if (value === shown[field]) continue
+    if (value) operations.push({ op: 'setAttribute', entity: id, key: keys[0], value })
+    else
+      for (const key of keys)
+        if (key in entity.attributes) operations.push({ op: 'deleteAttribute', entity: id, key })
+  }
+  return operations
+}

@@ -1,0 +1,97 @@
+import {
+  AlarmClock,
+  CalendarDays,
+  Link,
+  type LucideIcon,
+  NotebookPen,
+  Pencil,
+  Sparkles,
+  Unlink,
+} from 'lucide-react'
+import { useState } from 'react'
+import { citationTargetOrNull } from '../../../common/answers/citations.ts'
+import type { TimelineEvent } from '../../../common/memory/views.ts'
+import { Button } from '../../kit/Button.tsx'
+import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { useMemoryQuery } from '../client/query.ts'
+import { TextLink, useShortDate } from '../display/Links.tsx'
+import layout from '../display/layout.module.css'
+import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
+import { MutedNote } from '../display/Sections.tsx'
+import styles from './person.module.css'
+
+const PAGE_SIZE = 20
+
+const marks: Record<TimelineEvent['kind'], LucideIcon> = {
+  meeting: CalendarDays,
+  item: Sparkles,
+  commitment_due: AlarmClock,
+  relation_start: Link,
+  relation_end: Unlink,
+  note: NotebookPen,
+  user_edit: Pencil,
+}
+
+/** One page of events, which renders the next one when the user asks for more. */
+export function EntityTimeline({
+  entityId,
+  origin,
+  cursor,
+}: {
+  entityId: string
+  origin: AppView
+  cursor?: string
+}) {
+  const t = useTranslate()
+  const query = useMemoryQuery(['timeline', entityId, cursor], memory =>
+    memory.timeline({ entityId, cursor, limit: PAGE_SIZE }),
+  )
+  const [showsMore, setShowsMore] = useState(false)
+  return (
+    <MemoryQueryState query={query}>
+      {({ events, nextCursor }) => (
+        <>
+          {events.length === 0 && !cursor && <MutedNote>{t('memory.person.timelineEmpty')}</MutedNote>}
+          {events.map((event, i) => (
+            <EventRow key={i} event={event} origin={origin} />
+          ))}
+          {nextCursor &&
+            (showsMore ? (
+              <EntityTimeline entityId={entityId} origin={origin} cursor={nextCursor} />
+            ) : (
+              <Button type="button" variant="ghost" size="sm" onClick={() => setShowsMore(true)}>
+                {t('memory.person.loadMore')}
+              </Button>
+            ))}
+        </>
+      )}
+    </MemoryQueryState>
+  )
+}
+
+function EventRow({
+  event: { kind, title, detail, at, meetingId, evidence },
+  origin,
+}: {
+  event: TimelineEvent
+  origin: AppView
+}) {
+  const shortDate = useShortDate()
+  const { openReviewAt, openMeetingReview } = useMeetingStore.getState()
+  const Mark = marks[kind] ?? marks.item
+  const target = citationTargetOrNull(evidence)
+  const open = target
+    ? () => openReviewAt(target, origin)
+    : meetingId && (() => openMeetingReview(meetingId, origin))
+  return (
+    <div className={layout.row}>
+      <Mark size={15} strokeWidth={1.75} aria-hidden className={styles.mark} />
+      <div className={layout.grow}>
+        {open ? <TextLink onClick={open}>{title}</TextLink> : title}
+        {detail && <MutedNote>{detail}</MutedNote>}
+      </div>
+      <span className={layout.date}>{shortDate(at)}</span>
+    </div>
+  )
+}

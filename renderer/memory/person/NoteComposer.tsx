@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { isComposing } from '../../kit/composing.ts'
+import { textareaClass } from '../../kit/fields.ts'
+import { Message } from '../../kit/Message.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { MemoryApi } from '../client/api.ts'
+import { reloadMemory } from '../client/query.ts'
+import layout from '../display/layout.module.css'
+import { MemorySection } from '../display/Sections.tsx'
+
+interface NoteComposerProps {
+  entityId: string
+  name: string
+  /** What the language model made of a saved note. */
+  onProposal: (proposal: MemoryProposal | null) => void
+}
+
+export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) {
+  const t = useTranslate()
+  const [text, setText] = useState('')
+  const [outcome, setOutcome] = useState<'plain' | 'failed' | null>(null)
+  const [busy, run] = useBusy()
+  const canSubmit = !busy && text.trim() !== ''
+  const title = t('memory.person.tellAbout', { name })
+
+  const submit = async () => {
+    setOutcome(null)
+    const result = await run(MemoryApi.submitNote({ entityId, text: text.trim() }))
+    if (!result.success) return setOutcome('failed')
+    setText('')
+    setOutcome(result.data.proposal ? null : 'plain')
+    onProposal(result.data.proposal)
+    void reloadMemory()
+  }
+  return (
+    <MemorySection title={title}>
+      <textarea
+        className={textareaClass}
+        aria-label={title}
+        placeholder={t('memory.person.tellPlaceholder')}
+        readOnly={busy}
+        value={text}
+        onChange={event => setText(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Enter' && (event.metaKey || event.ctrlKey) && !isComposing(event) && canSubmit)
+            void submit()
+        }}
+      />
+      <div className={layout.buttons}>
+        {outcome === 'failed' && (
+          <p role="alert" className={layout.danger}>
+            {t('memory.common.somethingWrong')}
+          </p>
+        )}
+        <Button type="button" size="sm" disabled={!canSubmit} onClick={submit}>
+          {busy && <Spinner />}
+          {t(busy ? 'memory.person.reading' : 'memory.person.submit')}
+        </Button>
+      </div>
+      {outcome === 'plain' && <Message>{t('memory.person.noteSavedPlain')}</Message>}
+    </MemorySection>
+  )
+}

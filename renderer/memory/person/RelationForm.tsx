@@ -1,0 +1,112 @@
+import { useState } from 'react'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MemoryRelation, RelationType } from '../../../common/memory/records.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { Combobox } from '../../kit/Combobox.tsx'
+import { Form } from '../../kit/Form.tsx'
+import { inputClass, labelClass, selectClass } from '../../kit/fields.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { MemoryApi } from '../client/api.ts'
+import { changeMemory, useMemoryQuery } from '../client/query.ts'
+import layout from '../display/layout.module.css'
+import styles from './person.module.css'
+
+const offeredTypes: readonly RelationType[] = [
+  'client_of',
+  'partner_of',
+  'friend_of',
+  'colleague_of',
+  'works_at',
+  'reports_to',
+  'member_of',
+  'investor_in',
+  'owner_of',
+  'introduced_by',
+  'family_of',
+  'knows',
+  'custom',
+]
+
+interface RelationFormProps {
+  entityId: string
+  /** Without one, the form adds a relation between the entity and the user. */
+  relation?: MemoryRelation
+  onClose: () => void
+}
+
+export function RelationForm({ entityId, relation, onClose }: RelationFormProps) {
+  const t = useTranslate()
+  const { data: labels = [] } = useMemoryQuery(['listLabels'], memory => memory.listLabels())
+  const [type, setType] = useState(relation?.type ?? 'client_of')
+  const [typedLabel, setLabel] = useState(relation?.label ?? '')
+  const [role, setRole] = useState(relation?.role ?? '')
+  const [busy, run] = useBusy()
+  const label = typedLabel.trim()
+  const ownLabels = [...new Set(labels.filter(each => !each.builtIn).map(each => each.label))]
+  const canSave = !busy && (type !== 'custom' || label !== '')
+
+  const save = async () => {
+    if (!canSave) return
+    const { id, fromId = entityId, toId = SELF_ID, contextId, validFrom, validTo } = relation ?? {}
+    const changed = {
+      fromId,
+      toId,
+      type,
+      label: label || null,
+      role: role.trim() || null,
+      contextId,
+      validFrom,
+      validTo,
+    }
+    if (!(await run(changeMemory(MemoryApi.setRelation({ id, relation: changed })))).success) return
+    if (label && !ownLabels.includes(label)) void MemoryApi.saveLabel({ type, label })
+    onClose()
+  }
+  return (
+    <Form className={styles.relationForm} onSubmit={save}>
+      <label>
+        <span className={labelClass}>{t('memory.relation.type')}</span>
+        <select
+          className={selectClass}
+          value={type}
+          onChange={event => setType(event.target.value as RelationType)}
+        >
+          {offeredTypes.map(each => (
+            <option key={each} value={each}>
+              {t(`memory.relation.types.${each}`)}
+            </option>
+          ))}
+        </select>
+      </label>
+      <div>
+        <span className={labelClass}>{t('memory.relation.label')}</span>
+        <Combobox
+          label={t('memory.relation.label')}
+          placeholder={t('memory.relation.labelPlaceholder')}
+          value={typedLabel}
+          onChange={setLabel}
+          options={ownLabels.filter(
+            each => each !== label && each.toLowerCase().includes(label.toLowerCase()),
+          )}
+          optionKey={String}
+          renderOption={String}
+          onSelect={setLabel}
+          onSubmit={save}
+        />
+      </div>
+      <label>
+        <span className={labelClass}>{t('memory.relation.role')}</span>
+        <input className={inputClass} value={role} onChange={event => setRole(event.target.value)} />
+      </label>
+      <div className={layout.buttons}>
+        <Button type="button" variant="ghost" size="sm" onClick={onClose}>
+          {t('memory.common.cancel')}
+        </Button>
+        <Button size="sm" disabled={!canSave}>
+          {t('memory.common.save')}
+        </Button>
+      </div>
+    </Form>
+  )
+}
