@@ -7,6 +7,7 @@ import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { useFocusBack } from '../kit/focus-back.ts'
+import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
@@ -56,10 +57,13 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
             </Button>
           </div>
         )}
-        <p className={styles.facts}>
-          {!Number.isNaN(day.getTime()) && <time dateTime={date}>{day.toLocaleDateString()}</time>}
-          <span>{formatDuration(duration_seconds)}</span>
-        </p>
+        <div className={styles.chips}>
+          <p className={styles.facts}>
+            {!Number.isNaN(day.getTime()) && <time dateTime={date}>{day.toLocaleDateString()}</time>}
+            <span>{formatDuration(duration_seconds)}</span>
+          </p>
+          <MeetingProjectChip meetingId={metadata.meeting_id} />
+        </div>
       </div>
       <ShareButton key={metadata.meeting_id} meetingId={metadata.meeting_id} hasVideo={hasVideo} />
     </header>
