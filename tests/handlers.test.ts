@@ -22,7 +22,6 @@ const notBuiltYet = [
   'voiceprint',
   'updater',
   'obsidian',
-  'research',
   'screen',
   'video',
   'dictation',

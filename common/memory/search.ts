@@ -113,16 +113,7 @@ export interface SearchResult extends SearchAnswer {
   evidenceHits: number
 }
 
-export interface Citation {
-  key: string
-  meetingId: string
-  meetingTitle: string
-  meetingDate: string
-  utteranceId: string
-  startSec: number
-  speakerLabel: string | null
-  quote: string
-}
+export type { Citation } from '../answers/citations.ts'
 
 export interface NoteCitation {
   key: string

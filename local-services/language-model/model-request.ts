@@ -7,6 +7,8 @@ export interface ModelRequest {
   system: string
   /** The last message: the question. */
   user: string
+  /** The first user message, which a conversation of several steps began with. */
+  opening?: string
 }
 
 interface Message {
@@ -34,7 +36,8 @@ export async function readChatBody(request: Request): Promise<ChatBody | null> {
 
 export function modelRequest(task: string, { stream, messages }: ChatBody): ModelRequest {
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content)
-  return { task, stream, system: system.join('\n\n'), user: messages.at(-1)?.content ?? '' }
+  const opening = messages.find(({ role }) => role === 'user')?.content ?? ''
+  return { task, stream, opening, system: system.join('\n\n'), user: messages.at(-1)?.content ?? '' }
 }
 
 export function usageFigures(messages: Message[], answer: string) {

@@ -1,8 +1,11 @@
 import type { ModelRequest } from './model-request.ts'
+import { contactOps, contactRemovals, meetingSelection } from './replies/contacts.ts'
 import { entitySummary, extraction, noteExtraction } from './replies/extraction.ts'
 import { general } from './replies/general.ts'
+import { homeAnswer } from './replies/home-answer.ts'
 import { meetingChat, suggestions } from './replies/meeting-chat.ts'
 import { finalNotes, rollingNotes } from './replies/meeting-notes.ts'
+import { lookup, researchPlan, researchRead, researchSynthesis } from './replies/research.ts'
 import { summary } from './replies/summary.ts'
 import { title } from './replies/title.ts'
 import { itemTranslation, liveTranslation } from './replies/translation.ts'
@@ -24,6 +27,14 @@ export const replyForms: ReplyForm[] = [
   extraction,
   noteExtraction,
   entitySummary,
+  homeAnswer,
+  researchPlan,
+  researchRead,
+  researchSynthesis,
+  lookup,
+  contactOps,
+  contactRemovals,
+  meetingSelection,
   meetingChat,
   suggestions,
   rollingNotes,

@@ -19,8 +19,9 @@ export interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendTo
   recordings: MeetingSource
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
-  keys: Pick<KeyService, 'onUnlock' | 'isUnlocked'>
-  pullAll: () => Promise<unknown>
+  keys: Pick<KeyService, 'isUnlocked'>
+  /** Subscribes to the end of a pull of the cloud's meetings. */
+  onCaughtUp: (listener: () => void) => void
 }
 
 export interface IdentitySubsystem extends Subsystem {
@@ -28,19 +29,17 @@ export interface IdentitySubsystem extends Subsystem {
 }
 
 export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
-  const { userData, vault, recordings, gateway, settings, keys, pullAll, transcribe, sendToMainWindow } = deps
+  const { userData, vault, recordings, gateway, settings, keys, onCaughtUp, transcribe, sendToMainWindow } =
+    deps
   const context = { vault, library: recordings, model: createVaultModel(gateway, settings) }
   const homeChat = new HomeChat(context)
   const extraction = new MeetingExtraction(context)
   const backfill = new SpeakerBackfill(context, userData)
   const chats = new ChatHistoryStore(userData, vault.account)
-  keys.onUnlock(() => {
-    if (!keys.isUnlocked()) return
-    // the back-fill runs only once, so the meetings of other devices must be here first
-    inBackground('vault', 'speaker backfill pull failed', async () => {
-      await pullAll()
+  // the back-fill runs only once, so the meetings of other devices must be here first
+  onCaughtUp(() => {
+    if (keys.isUnlocked())
       inBackground('vault', 'speaker backfill failed', () => backfill.backfillMissingSpeakersOnce())
-    })
   })
   return {
     chats,

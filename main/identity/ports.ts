@@ -30,6 +30,5 @@ export interface MemoryBridge {
     request: VaultAskRequest,
     onDelta: (text: string) => void,
     signal: AbortSignal,
-    store: VaultStore,
   ): Promise<{ full: string; extras: Partial<HomeAnswerExtras> }>
 }

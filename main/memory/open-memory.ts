@@ -1,4 +1,5 @@
 /** What the host loads when a memory is first opened, and with it nearly all of the memory's code. */
+import { researchRunner } from '../research/research.ts'
 import type { MemoryContext } from './context.ts'
 import { refreshSummariesForPromptVersion } from './summaries/entity-summary.ts'
 
@@ -8,5 +9,6 @@ export { vaultBridge } from './service/vault-bridge.ts'
 
 /** Picks up what an earlier run, or an earlier version, left to do. */
 export function resumeWork(ctx: MemoryContext): void {
+  researchRunner(ctx).recover()
   refreshSummariesForPromptVersion(ctx)
 }

@@ -3,6 +3,7 @@ import type { memory } from '../../bridge/memory.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import type { Handlers } from '../basics/requests.ts'
 import type { RecordingService } from '../library/recording-service.ts'
+import { listResearch } from '../research/tasks/task-rows.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { Track } from '../usage/track.ts'
 import { duplicates } from './contacts/duplicates.ts'
@@ -15,6 +16,9 @@ import { deleteRelation, endRelation, setRelation } from './edits/relations.ts'
 import { undo } from './edits/undo.ts'
 import { rebuild } from './jobs/rebuild.ts'
 import { deleteNote, submitNote } from './notes/notes.ts'
+import { linkSpeaker } from './live/link-speaker.ts'
+import { liveContext } from './live/live-context.ts'
+import { resolveSpeaker } from './live/resolve-speaker.ts'
 import { deleteEntity, deletionPreview, restoreEntity } from './removal/contact-deletion.ts'
 import { decideProposal, listProposals } from './review/proposals.ts'
 import { search } from './search/search.ts'
@@ -48,7 +52,11 @@ export type MemoryOperations = {
 export function memoryOperations(deps: OperationDeps): MemoryOperations {
   return {
     status: memoryStatus,
-    hub: ctx => ({ ...hubBlocks(ctx.readCtx()), recentResearch: [], memoryStatus: memoryStatus(ctx) }),
+    hub: ctx => ({
+      ...hubBlocks(ctx.readCtx()),
+      recentResearch: listResearch(ctx.db, { limit: 3 }),
+      memoryStatus: memoryStatus(ctx),
+    }),
     search,
 
     listEntities: (ctx, filter) => entityList(ctx.readCtx(), filter ?? {}),
@@ -60,6 +68,10 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
     deletionPreview,
     deleteEntity,
     restoreEntity,
+
+    resolveSpeaker,
+    linkSpeaker: (ctx, link) => linkSpeaker(ctx, link, deps.recordings),
+    liveContext,
 
     createItem,
     updateItem,

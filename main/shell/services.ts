@@ -22,6 +22,7 @@ import { VaultManager } from '../identity/vault-manager.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
 import { createMemorySubsystem } from '../memory/memory-subsystem.ts'
+import { createResearchSubsystem } from '../research/research-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
@@ -142,7 +143,7 @@ export async function createServices(
     gateway: ai.gateway,
     settings,
     keys: accounts.keys,
-    pullAll,
+    onCaughtUp: sync.onCaughtUp,
     transcribe: () => Promise.reject(new Error('Voice notes cannot be transcribed yet.')),
     sendToMainWindow,
   })
@@ -184,6 +185,7 @@ export async function createServices(
     sharing,
     identity,
     memory,
+    createResearchSubsystem({ host: memory.host }),
 
     createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),
   ]

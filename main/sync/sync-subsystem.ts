@@ -19,6 +19,8 @@ export interface SyncDeps extends MeetingSyncDeps {
 export interface SyncSubsystem extends Subsystem {
   meetings: MeetingCloudSync
   pullAll: () => Promise<PullResult>
+  /** Hears when the pull after a start, an unlock or a change of account has succeeded. */
+  onCaughtUp: (listener: () => void) => void
   deleteCloudMeeting: (meetingId: string) => Promise<void>
   downloadCloudRecordings: (row: MediaRow, folder: string) => Promise<unknown>
 }
@@ -28,6 +30,7 @@ export function createSyncSubsystem(deps: SyncDeps): SyncSubsystem {
   const meetings = new MeetingCloudSync(deps)
   let migration: E2eeMigration | null = null
   let isStarted = false
+  const caughtUpListeners: Array<() => void> = []
 
   const catchUp = async () => {
     try {
@@ -35,12 +38,14 @@ export function createSyncSubsystem(deps: SyncDeps): SyncSubsystem {
     } catch (error) {
       return reportPullFailure(error)
     }
+    for (const listener of caughtUpListeners) listener()
     await migration?.run().catch(error => console.warn('[E2EE-Migration] run failed:', messageOf(error)))
   }
 
   return {
     meetings,
     pullAll: () => meetings.pullAll(),
+    onCaughtUp: listener => caughtUpListeners.push(listener),
     deleteCloudMeeting: meetingId => meetings.deleteCloudMeeting(meetingId),
     downloadCloudRecordings: async (row, folder) =>
       meetings.active()?.media.downloadCloudRecordings(row, folder),

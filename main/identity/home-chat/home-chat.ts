@@ -61,9 +61,10 @@ export class HomeChat {
     scope: AccountScope,
   ) {
     const { vault } = this.#context
-    const store = await vault.getProjectedStore(scope)
+    await vault.whenMemoryOpen()
     const memory = vault.bridge(scope)
-    if (memory) return memory.answerHome(request, onDelta, signal, store)
+    if (memory) return memory.answerHome(request, onDelta, signal)
+    const store = await vault.getStore(scope)
     return { full: await this.#fromTranscripts.answer(request, onDelta, signal, store), extras: {} }
   }
 }

@@ -1,6 +1,6 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MemoryBridge } from '../../identity/ports.ts'
-import { NotReadyError } from '../errors.ts'
+import { answerHomeQuestion } from '../answers/home-answer.ts'
 import { enqueueMeeting } from '../jobs/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
 import { applyLegacyMemoryOps } from '../legacy/apply-ops.ts'
@@ -27,6 +27,6 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
         `SELECT 1 FROM tombstones WHERE name_key = ? AND kind = 'name'`,
         normalizeNameKey(name),
       ) !== undefined,
-    answerHome: () => Promise.reject(new NotReadyError()),
+    answerHome: (request, onDelta, signal) => answerHomeQuestion(memory, request, onDelta, signal),
   }
 }

@@ -11,8 +11,10 @@ import type { ResearchAnchor } from '../run/prompts.ts'
 import { ResearchRun, type RunDeps } from '../run/research-run.ts'
 import {
   getTaskRow,
+  listResearch,
   NO_PROGRESS,
   NO_RESEARCH_COST,
+  type ResearchFilter,
   type ResearchScope,
   researchTaskView,
   scopeOf,
@@ -81,6 +83,10 @@ export class ResearchRunner {
     insertRow(this.#db, 'research_tasks', columns)
     this.#enqueue(id)
     return this.#emit(id)!
+  }
+
+  list(filter: ResearchFilter): ResearchTask[] {
+    return listResearch(this.#db, filter)
   }
 
   get(id: string): ResearchTask | null {

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { reconcileFact, reconcileRelation } from './reconcile.ts'
+import { canonicalRelationType } from './relations.ts'
+
+const observedAt = '2026-03-10T12:00:00Z'
+const known = { id: 'old', status: 'active', sticky: false, validFrom: '2025-06', observedAt: '2025-07-01' }
+
+test.each([
+  [{ dedupeKey: 'ceo' }, { status: 'superseded' }, { action: 'corroborate', targetId: 'old' }],
+  [{ dedupeKey: 'ceo' }, { status: 'retracted' }, { action: 'blocked' }],
+  [{ dedupeKey: 'ceo' }, { status: 'pending' }, { action: 'insert' }],
+  [{ predicate: 'interest' }, {}, { action: 'insert' }],
+  [{}, { sticky: true, conflictGroup: 'cg_1' }, { action: 'conflict_with_sticky', conflictGroup: 'cg_1' }],
+  [{ validFrom: '2024' }, {}, { action: 'insert_history', validTo: '2025-06', supersededBy: 'old' }],
+  [{ validFrom: 'unknown' }, {}, { action: 'propose_supersede', targetId: 'old' }],
+])('the fact %j against %j', (candidate, existing, decision) => {
+  const fact = { dedupeKey: 'cto', predicate: 'role', observedAt, ...candidate }
+  expect(reconcileFact(fact, [{ ...known, dedupeKey: 'ceo', ...existing }])).toMatchObject(decision)
+})
+
+test.each([
+  [{ toId: 'acme' }, { action: 'corroborate', fillValidFrom: null }],
+  [
+    { toId: 'acme', validTo: '2026-01' },
+    { action: 'propose_end', validTo: '2026-01', alsoCreate: false },
+  ],
+  [{ validTo: '2020' }, { action: 'insert', status: 'ended' }],
+  [{ type: 'client_of' }, { action: 'insert', status: 'active' }],
+  [{ validFrom: '2021' }, { action: 'insert_history', validTo: '2025-06' }],
+  [{}, { action: 'propose_end', validTo: '2026-03-10', alsoCreate: true }],
+])('the relation %j against a current employer', (candidate, decision) => {
+  const job = { fromId: 'ben', toId: 'acme', type: 'works_at' }
+  expect(
+    reconcileRelation({ ...job, toId: 'lumo', observedAt, ...candidate }, [{ ...known, ...job }]),
+  ).toMatchObject(decision)
+})
+
+test.each([
+  ['Employed-By', 'works_at', null],
+  [' mentor of ', 'custom', 'mentor of'],
+  ['constructor', 'custom', 'constructor'],
+  ['', 'custom', 'Related'],
+])('"%s" is a relation of type %s', (text, type, label) => {
+  expect(canonicalRelationType(text)).toEqual({ type, label })
+})

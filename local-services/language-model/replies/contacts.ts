@@ -1,0 +1,64 @@
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { ReplyForm } from '../reply-forms.ts'
+import { bestMatches } from './best-quotes.ts'
+
+const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
+const EMPLOYMENT = new RegExp(
+  String.raw`^(${NAME}) (?:is (?:now )?(?:the |an? )?([\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (${NAME})[.!]?$`,
+  'u',
+)
+
+/** What sentences like "Dana Whitlock is the CFO at Norvale." and "Omar works at Lumo." state. */
+export function statedOps(text: string): VaultOp[] {
+  return text.split(/(?<=[.!?])\s+|\n/).flatMap((sentence): VaultOp[] => {
+    const [, name, role, org] = EMPLOYMENT.exec(sentence.trim()) ?? []
+    if (!name || !org || /^(?:Who|What|Which|He|She|It|This|That)\b/.test(name)) return []
+    return [
+      { op: 'upsertEntity', kind: 'org', name: org },
+      { op: 'upsertEntity', kind: 'person', name },
+      ...(role ? [{ op: 'setAttribute', entity: name, key: 'role', value: role } as const] : []),
+      { op: 'addRelationship', from: name, to: org, type: 'works_at' },
+    ]
+  })
+}
+
+/** For a note what it states; for a meeting its named participants. */
+export const contactOps: ReplyForm = {
+  name: 'contactOps',
+  asks: ({ user }) => user === 'Extract the operations now.',
+  reply: ({ system }) => {
+    const note = /^NOTE \(verbatim.*:\n([\s\S]*)/m.exec(system)?.[1]
+    if (note) return JSON.stringify(statedOps(note))
+    const names = /^MEETING: .* \(participants: (.*)\)$/m.exec(system)?.[1]?.split(', ') ?? []
+    return JSON.stringify(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  },
+}
+
+/** Entries whose name says that they were made for a trial. */
+export const contactRemovals: ReplyForm = {
+  name: 'contactRemovals',
+  asks: ({ user }) => user === 'Return the removals now.',
+  reply: ({ system }) => {
+    const names = [...system.matchAll(/^- (.+?) \((?:person|org|project|tool)\)/gm)].map(
+      ([, name = '']) => name,
+    )
+    const remove = names
+      .filter(name => /\b(?:test|demo|example|doe)\b/i.test(name))
+      .map(name => ({ name, reason: 'Looks like test data' }))
+    return JSON.stringify({ remove })
+  },
+}
+
+/** The meetings whose title or summary shares words with the question. */
+export const meetingSelection: ReplyForm = {
+  name: 'meetingSelection',
+  asks: ({ user }) => user === 'Return the JSON array of relevant meeting ids now.',
+  reply: ({ system }) => {
+    const meetings = [...system.matchAll(/^\[(\d+)\] (.*(?:\n {4}.*)?)/gm)].map(([, id, text = '']) => ({
+      id: Number(id),
+      text,
+    }))
+    const question = /^Question: ([\s\S]*?)\n\n/m.exec(system)?.[1] ?? ''
+    return JSON.stringify(bestMatches(meetings, question, 8).map(({ id }) => id))
+  },
+}

@@ -1,0 +1,62 @@
+import { wordsOf } from '../embeddings.ts'
+import type { ReplyForm } from '../reply-forms.ts'
+import { bestMatches, quotesIn } from './best-quotes.ts'
+
+const questionOf = (prompt: string) => /^QUESTION:\s(.*)/m.exec(prompt)?.[1] ?? ''
+
+/** One further search, for the question's own words. */
+export const researchPlan: ReplyForm = {
+  name: 'researchPlan',
+  asks: ({ system }) => system.startsWith('You plan a search'),
+  reply: ({ user }) => JSON.stringify({ subqueries: [{ en: wordsOf(questionOf(user)).join(' ') }] }),
+}
+
+/** The best sentences, each as a claim. */
+export const researchRead: ReplyForm = {
+  name: 'researchRead',
+  asks: ({ system }) => system.startsWith('You read meeting passages'),
+  reply: ({ user }) => {
+    const quotes = quotesIn(user)
+    const best = bestMatches(quotes, questionOf(user), 5)
+    const claims = (best.length > 0 ? best : quotes.slice(0, 2)).map(({ key, speaker, text }) => ({
+      claim: `${speaker}: "${text}"`,
+      keys: [key],
+    }))
+    return JSON.stringify({ claims })
+  },
+}
+
+/** The best claims as a list. */
+export const researchSynthesis: ReplyForm = {
+  name: 'researchSynthesis',
+  asks: ({ system }) => system.startsWith('You write the final answer to a research question'),
+  isProse: () => true,
+  reply: ({ user }) => {
+    const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
+    const best = bestMatches(claims, questionOf(user), 6)
+    const lines = (best.length > 0 ? best : claims.slice(0, 6)).map(({ text }) => text)
+    return lines.join('\n') || 'What I could not find: anything about this in the searched meetings.'
+  },
+}
+
+/** Searches for the question once, then quotes the best lines of earlier meetings. */
+export const lookup: ReplyForm = {
+  name: 'lookup',
+  asks: ({ system }) => system.startsWith('You are the meeting lookup agent'),
+  reply: ({ user, opening = user }) => {
+    const question = questionOf(opening)
+    if (user === opening) return JSON.stringify({ action: 'search', query: question })
+    const found = [...user.matchAll(/^(M[1-9]\d*) .*?\[([\d:]+)\] (?:\(.*?\): \[[\d:]+\] )?([^:]+): (.+)$/gm)]
+    const lines = found.map(([, ref, clock, speaker, text = '']) => ({
+      text,
+      line: `- ${speaker}: "${text}" [${ref} ${clock}]`,
+    }))
+    const answer = bestMatches(lines, question, 2)
+      .map(({ line }) => line)
+      .join('\n')
+    return JSON.stringify({
+      action: 'answer',
+      answer: answer || 'I searched your earlier meetings for these words and found nothing.',
+    })
+  },
+}

@@ -1,0 +1,120 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import { openTestVault } from '../test-vault.ts'
+import { ChatHistoryStore } from './chat-history-store.ts'
+import { HomeChat } from './home-chat.ts'
+import { chunkTranscript } from './retrieval-index.ts'
+
+const opsBlock = (...ops: object[]) => `\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
+
+function openChat(count = 1) {
+  const meetings = Array.from({ length: count }, (_, i) => ({
+    id: `m${i}`,
+    title: `Sync ${i}`,
+    date: `2026-01-${31 - i}T09:00:00Z`,
+    lines: [['Ben', `Said in number ${i}.`]] as const,
+  }))
+  const opened = openTestVault(...meetings)
+  const chat = new HomeChat(opened.context)
+  const shown: string[] = []
+  const ask = (question: string) =>
+    chat.askHome(
+      { requestId: 'r1', question, messages: [] },
+      text => shown.push(text),
+      opened.account.current(),
+    )
+  // the choice of meetings
+  opened.replies.push('[]')
+  return { ...opened, chat, ask, shown }
+}
+
+describe('answers without the memory database', () => {
+  test('a requested meeting is opened unless it is excluded, and the request is never shown', async () => {
+    const { ask, shown, replies, prompts, vault } = openChat(12)
+    await vault.applyEdit([{ op: 'setMeetingExcludedFromVault', meetingId: 'm11', excluded: true }])
+    replies.push(' << open: 2026-01-21 | Sync 10; 2026-01-20 | Sync 11>>', '<b> it is.')
+    expect((await ask('What happened?')).display).toBe('<b> it is.')
+    expect(shown.join('')).toBe('<b> it is.')
+    expect(prompts.map(prompt => prompt.includes('Said in number 10.'))).toEqual([false, false, true])
+    expect(prompts.join()).not.toMatch(/Sync 11|number 11/)
+  })
+
+  test('a model that keeps asking for meetings is stopped after four replies', async () => {
+    const { ask, shown, replies, prompts } = openChat()
+    replies.push(...Array(6).fill('<<OPEN: 2026-01-31 | Sync 0>>'))
+    await ask('What happened?')
+    expect([prompts.length - 1, shown]).toEqual([4, []])
+    expect(prompts.at(-1)).toContain('Do not ask to open meetings again.')
+  })
+
+  test.each([
+    ['Dana is the CFO now', ['Set Dana role to "CFO"']],
+    ['明日からDanaが担当です', ['Set Dana role to "CFO"']],
+    ['What was said at the meeting on it?', []],
+  ])('operations need grounds in the question: %s', async (question, changes) => {
+    const { ask, replies } = openChat()
+    replies.push(
+      `Fine.${opsBlock({ op: 'setAttribute', entity: 'Dana', key: 'role', value: 'CFO' }, { op: 'deleteEntity', entity: 'Dana' })}`,
+    )
+    expect(await ask(question)).toEqual({ display: 'Fine.', appliedOps: changes.length, changes })
+  })
+
+  test.each(['cancel', 'account change'])('after a %s nothing is shown or recorded', async event => {
+    const { ask, chat, signIn, replies, shown, userData } = openChat()
+    replies.push(async () => {
+      if (event === 'cancel') chat.cancel('r1')
+      else signIn('bob')
+      return `Fine.${opsBlock({ op: 'addNote', entity: 'Dana', note: 'x' })}`
+    })
+    await expect(ask('Note Dana')).rejects.toThrow(event === 'cancel' ? 'aborted' : 'account-changed')
+    expect([shown, readdirSync(userData), chat.cancel('r1')]).toEqual([[], [], false])
+  })
+
+  test('chunks overlap and leave no line out', () => {
+    const lines = Array.from({ length: 100 }, (_, i) => `Ben: this is line number ${i} of the transcript.`)
+    const chunks = chunkTranscript(lines.join('\n'))
+    expect(chunks.every(chunk => chunk.length <= 1_200 && chunk.endsWith('.'))).toBe(true)
+    expect(lines.every(line => chunks.some(chunk => chunk.includes(line)))).toBe(true)
+  })
+})
+
+describe('the conversation history', () => {
+  const conversation = (id: string, updatedAt: string, content = 'Hello') => ({
+    id,
+    title: ' ',
+    createdAt: updatedAt,
+    updatedAt,
+    messages: [{ role: 'user' as const, content }],
+  })
+
+  test('is titled, ordered, kept for each account and told to sync only for changes made here', async () => {
+    const { userData, account, signIn } = openTestVault()
+    const chats = new ChatHistoryStore(userData, account.current)
+    const synced = chats.syncedConversations(account.current())
+    const changed = vi.fn()
+    chats.setChangeHook(account.current(), changed)
+    await Promise.all([
+      chats.upsert(conversation('a', '2', 'x'.repeat(70))),
+      synced.write(conversation('b', '3')),
+      chats.upsert(conversation('c', '2')),
+    ])
+    const listed = await new ChatHistoryStore(userData, account.current).list()
+    expect(listed.map(({ id, title }) => `${id} ${title}`)).toEqual([
+      'b Hello',
+      'c Hello',
+      `a ${'x'.repeat(59)}…`,
+    ])
+    expect(changed.mock.calls).toEqual([['a'], ['c']])
+    signIn('bob')
+    expect(await chats.list()).toEqual([])
+    await expect(synced.ids()).rejects.toThrow('account-changed')
+  })
+
+  test('a damaged file is kept aside instead of being overwritten', async () => {
+    const { userData, account } = openTestVault()
+    writeFileSync(join(userData, 'tavrine-chats-ada.json'), '{"conversations":[{')
+    await new ChatHistoryStore(userData, account.current).upsert(conversation('a', '1'))
+    expect(readdirSync(userData).filter(name => name.includes('.corrupt-'))).toHaveLength(1)
+  })
+})

@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest'
+import { cleanupApply, cleanupScan } from '../cleanup/cleanup.ts'
+import { createPeopleContext } from '../people/people-context.ts'
+import { openTestVault } from '../test-vault.ts'
+import { MeetingExtraction } from './meeting-extraction.ts'
+import { createFromText, smartNote } from './note-capture.ts'
+import { SpeakerBackfill } from './speaker-backfill.ts'
+
+const kickoff = {
+  id: 'm1',
+  title: 'Kickoff',
+  lines: [
+    ['Ben', 'Hello'],
+    ['ben', 'Again'],
+    ['Cy', 'Hi'],
+    ['Speaker 4', 'Hi'],
+  ],
+} as const
+
+test('a meeting adds its named people; ill-formed and forbidden operations are dropped, and an edit made meanwhile stays', async () => {
+  const { context, vault, account, replies } = openTestVault(kickoff)
+  const ops = [
+    { setFact: { subject: 'Ben', predicate: 'budget', object: 1500 } },
+    { op: 'upsertEntity', kind: 'person', name: 'Speaker 4' },
+    { op: 'upsertEntity', kind: 'person' },
+    { op: 'setProfile', profile: { name: 'Mallory' } },
+    { op: 'deleteEntity', entity: 'Di' },
+  ]
+  replies.push(async () => {
+    await vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: 'Di' }])
+    return `Here you are:\n\`\`\`json\n${JSON.stringify(ops)}\n\`\`\``
+  })
+  const store = await new MeetingExtraction(context).extractFromMeeting('m1', account.current())
+  expect(Object.keys(store.entities)).toEqual(['person:di', 'person:ben', 'person:cy'])
+  expect(store.entities['person:ben']).toMatchObject({ attendedMeetingIds: ['m1'], notSameAs: ['person:cy'] })
+  expect(store.profile).toBeUndefined()
+
+  const block = await createPeopleContext(context).mentionContextFor('What does Ben want?')
+  expect(block).toContain(
+    '## Ben\nProfile:\nPeople:\n- Ben\nKnown facts:\n- budget 1500\nPrior meetings with Ben:\n- Kickoff',
+  )
+})
+
+test('the back-fill writes nothing while a meeting is unreadable, and succeeds only once', async () => {
+  const { context, vault, userData } = openTestVault(
+    kickoff,
+    { id: 'm2', lines: [['Di', 'Hi']] },
+    { id: 'm3', lines: [['Ed', 'Hi']] },
+  )
+  await vault.applyEdit([{ op: 'setMeetingExcludedFromVault', meetingId: 'm3', excluded: true }])
+  const backfill = new SpeakerBackfill(context, userData)
+  vi.spyOn(context.library, 'getMeetingData').mockRejectedValueOnce(new Error('EIO'))
+  await expect(backfill.backfillMissingSpeakersOnce()).rejects.toThrow('could not process 1 meeting(s)')
+  expect((await vault.getStore()).entities).toEqual({})
+  expect(await backfill.backfillMissingSpeakersOnce()).toEqual({ added: ['Ben', 'Cy', 'Di'] })
+  expect(await backfill.backfillMissingSpeakersOnce()).toEqual({ added: [] })
+})
+
+test('a note makes contacts, and an entry keeps its notes when the model fails', async () => {
+  const { context, replies } = openTestVault()
+  replies.push(
+    '[{"op":"upsertEntity","kind":"person","name":"Ben"},{"op":"addNote","entity":"Ben","note":"x"}]',
+  )
+  expect(await createFromText(context, 'Ben is new')).toMatchObject({ appliedOps: 2, changes: ['Ben'] })
+  replies.push(() => Promise.reject(new Error('LLM error 500')))
+  expect((await smartNote(context, 'Ben', ' likes tea ')).store.entities['person:ben']?.notes).toBe(
+    ' likes tea ',
+  )
+})
+
+test('a clean-up never proposes the user, and can be undone once', async () => {
+  const { context, vault, replies } = openTestVault()
+  const before = await vault.applyEdit([
+    { op: 'setProfile', profile: { name: 'Ada' } },
+    { op: 'upsertEntity', kind: 'org', name: 'Demo Inc' },
+  ])
+  replies.push('{"remove":["Ada",{"name":"Demo Inc (org)","reason":"demo"},"Demo Inc","Nobody"]}')
+  expect((await cleanupScan(context)).removalCandidates).toEqual([
+    { id: 'org:demo-inc', name: 'Demo Inc', kind: 'org', reason: 'demo' },
+  ])
+  expect((await cleanupApply(context, ['org:demo-inc', 'person:self', 'constructor'])).removed).toEqual([
+    'Demo Inc',
+  ])
+  expect(await vault.undoLast()).toEqual(before)
+  expect(await vault.undoLast()).toBeNull()
+})

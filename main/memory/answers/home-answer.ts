@@ -1,0 +1,136 @@
+import { buildCitations } from '../../../common/answers/citations.ts'
+import { researchMarkerFilter, takeResearchMarker } from '../../../common/answers/research-marker.ts'
+import type { HomeAnswerExtras, VaultAskRequest } from '../../../common/memory/home-chat.ts'
+import type { Passage } from '../../../common/memory/search.ts'
+import { estimateTokens } from '../../../common/memory/token-budget.ts'
+import { shouldSuggestResearch } from '../../../common/questions/routing.ts'
+import { HISTORY_LENGTH, lastTurns, todayLabel } from '../../identity/home-chat/conversation.ts'
+import { openRequestHolder, parseOpenRequest } from '../../identity/home-chat/open-request.ts'
+import { ownerProfileBlock } from '../../identity/model/vault-digest.ts'
+import { startResearch } from '../../research/research.ts'
+import type { MemoryContext } from '../context.ts'
+import { memoryItemLines, numberPassages, passagesByKey } from '../prompts/evidence-blocks.ts'
+import { buildAnswerPrompt } from '../prompts/home-answer-prompt.ts'
+import { type AnswerEvidence, gatherAnswerEvidence, itemPassageKeys } from './answer-evidence.ts'
+import { citeNotes } from './answer-notes.ts'
+import { type AnswerScope, swapQuestionName } from './answer-scope.ts'
+import { openMeetings } from './opened-meetings.ts'
+
+const ANSWER_PROMPT_CAP = 60_000
+const MOST_CALLS = 3
+const QUESTION_CHARS = 500
+
+const NOTHING_TO_OPEN =
+  'The meetings you asked for are already loaded above or do not exist. Answer now from what you have.'
+const STOP_ASKING = `${NOTHING_TO_OPEN} Do not ask to open meetings again.`
+
+/** Answers a question of the home chat from the memory; `onDelta` gets what may be shown while it streams. */
+export async function answerHomeQuestion(
+  ctx: MemoryContext,
+  request: VaultAskRequest,
+  onDelta: (text: string) => void,
+  signal: AbortSignal,
+): Promise<{ full: string; extras: Partial<HomeAnswerExtras> }> {
+  const { question, requestId } = request
+  if (request.forceResearch) {
+    const task = startResearch(ctx, { question, origin: 'home', originRequestId: requestId })
+    return { full: '', extras: { researchTaskId: task.id, citations: [] } }
+  }
+  const evidence = await gatherAnswerEvidence(ctx, request, signal)
+  const { reply, passages } = await converse(ctx, request, evidence, onDelta, signal)
+  const marker = takeResearchMarker(reply)
+  const { answer, citations } = buildCitations(marker.text, passagesByKey(passages))
+  const { text, noteCitations } = citeNotes(answer, evidence.notes)
+  const ownSuggestion = shouldSuggestResearch(question, { nowIso: ctx.nowIso() })
+    ? question.slice(0, QUESTION_CHARS)
+    : null
+  return {
+    full: text,
+    extras: {
+      citations,
+      noteCitations,
+      coverage: evidence.coverage,
+      resultStatus: evidence.status,
+      researchTaskId: null,
+      researchSuggestion: request.allowResearch ? (marker.question ?? ownSuggestion) : null,
+      otherPerson: otherPersonOf(evidence.scope, question),
+    },
+  }
+}
+
+/** Asks until the model answers. Its first request to open meetings is granted; none of them is shown. */
+async function converse(
+  ctx: MemoryContext,
+  request: VaultAskRequest,
+  evidence: AnswerEvidence,
+  onDelta: (text: string) => void,
+  signal: AbortSignal,
+) {
+  const history = lastTurns(request.messages, HISTORY_LENGTH)
+  let { passages } = evidence
+  let system = answerPrompt(ctx, request, evidence, passages)
+  for (let calls = 1; ; calls++) {
+    signal.throwIfAborted()
+    const filter = researchMarkerFilter(onDelta)
+    const holder = openRequestHolder(filter.push)
+    const { text: reply } = await ctx.llm.stream({
+      task: 'home_answer',
+      ref: request.requestId,
+      system,
+      user: request.question,
+      history,
+      maxTokens: 8_000,
+      effort: 'high',
+      signal,
+      onDelta: holder.push,
+    })
+    const items = parseOpenRequest(takeResearchMarker(reply).text)
+    if (!items) {
+      holder.release()
+      filter.end()
+    }
+    if (!items || calls === MOST_CALLS) return { reply, passages }
+
+    const opened = calls === 1 ? await openMeetings(ctx, items, passages) : []
+    if (opened.length === 0) {
+      system += `\n\n${calls === 1 ? NOTHING_TO_OPEN : STOP_ASKING}`
+      continue
+    }
+    const found = passages.length
+    passages = numberPassages([...passages, ...opened])
+    system = answerPrompt(ctx, request, evidence, passages.slice(0, found), passages.slice(found))
+  }
+}
+
+/** A prompt that is too long loses the weakest search results, never a meeting that the model asked for. */
+function answerPrompt(
+  ctx: MemoryContext,
+  request: VaultAskRequest,
+  evidence: AnswerEvidence,
+  found: Passage[],
+  opened: Passage[] = [],
+): string {
+  const { profile } = ctx.identity.store
+  const passages = [...found, ...opened]
+  const prompt = buildAnswerPrompt({
+    ...evidence,
+    passages,
+    today: todayLabel(ctx.now()),
+    ownerName: profile?.name || null,
+    profileBlock: ownerProfileBlock(profile),
+    itemsBlock: memoryItemLines(evidence.items, itemPassageKeys(evidence.items, passages)),
+    allowResearchDirective: Boolean(request.allowResearch),
+  })
+  if (found.length <= 4 || estimateTokens(prompt) <= ANSWER_PROMPT_CAP) return prompt
+  return answerPrompt(ctx, request, evidence, found.slice(0, Math.floor(0.85 * found.length)), opened)
+}
+
+function otherPersonOf(scope: AnswerScope | null, question: string): HomeAnswerExtras['otherPerson'] {
+  const other = scope?.reason === 'relevance' && scope.others[0]
+  if (!other) return null
+  return {
+    name: other.name,
+    detail: other.disambiguator,
+    question: swapQuestionName(question, scope.name, other.name).slice(0, QUESTION_CHARS),
+  }
+}

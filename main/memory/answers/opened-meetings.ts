@@ -1,0 +1,96 @@
+import { formatElapsed } from '../../../common/clock.ts'
+import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
+import type { Passage } from '../../../common/memory/search.ts'
+import { estimateTokens } from '../../../common/memory/token-budget.ts'
+import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { distinctValues } from '../../../common/values.ts'
+import { matchOpenRequests } from '../../identity/home-chat/open-request.ts'
+import type { MemoryContext } from '../context.ts'
+
+const OPEN_MEETINGS_PER_REQUEST = 3
+const OPENED_EXCERPT_BUDGET = 12_000
+
+export interface ExcerptLine {
+  start: number
+  text: string
+}
+
+/** The meetings that the model asked for, each as one long passage. One that the user excluded stays closed. */
+export async function openMeetings(
+  ctx: MemoryContext,
+  items: readonly string[],
+  passages: readonly Passage[],
+): Promise<Passage[]> {
+  const excluded = new Set(ctx.identity.store.excludedMeetingIds)
+  const openable = (await ctx.meetings.list()).filter(({ id }) => !excluded.has(id))
+  const opened: Array<Passage | null> = []
+  for (const entry of matchOpenRequests(items, openable, OPEN_MEETINGS_PER_REQUEST)) {
+    const meeting = await ctx.meetings.get(entry.id).catch(() => null)
+    const hitTimes = passages
+      .filter(({ meetingId }) => meetingId === entry.id)
+      .map(({ startSec }) => startSec)
+    opened.push(meeting && openedPassage(entry, meeting, hitTimes))
+  }
+  return distinctValues(opened)
+}
+
+/** A transcript that is too long keeps its beginning, its end and the lines around each hit. */
+export function excerptTranscript(
+  lines: readonly ExcerptLine[],
+  hitTimes: readonly number[],
+  budget: number,
+): string {
+  const whole = lines.map(({ text }) => text).join('\n')
+  if (estimateTokens(whole) <= budget) return whole
+  const edge = Math.max(1, Math.floor(0.08 * lines.length))
+  const hits = hitTimes
+    .map(time => lines.findIndex(({ start }) => start >= time))
+    .map(at => (at < 0 ? lines.length - 1 : at))
+  const isChosen = (at: number) =>
+    at < edge || at >= lines.length - edge || hits.some(hit => at >= hit - 15 && at <= hit + 24)
+
+  const taken: string[] = []
+  let tokens = 0
+  for (const [at, { text }] of lines.entries()) {
+    if (!isChosen(at)) continue
+    tokens += estimateTokens(text) + 2
+    if (tokens > budget) break
+    if (at > 0 && !isChosen(at - 1)) taken.push('[...]')
+    taken.push(text)
+  }
+  return taken.join('\n')
+}
+
+function openedPassage(
+  entry: MeetingIndexEntry,
+  { metadata, utterances }: MeetingData,
+  hitTimes: number[],
+): Passage | null {
+  const labels = new Map(metadata.speakers?.map(({ id, label }) => [id, label]))
+  const lines = utterances
+    .filter(({ is_final, text }) => is_final !== false && text?.trim())
+    .map(({ id, start, speaker_id, text }) => ({
+      id,
+      start,
+      text: `[${formatElapsed(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text.trim()}`,
+    }))
+  const text = excerptTranscript(lines, hitTimes, OPENED_EXCERPT_BUDGET)
+  const [first, last] = [lines[0], lines.at(-1)]
+  if (!text || !first || !last) return null
+  return {
+    key: '',
+    meetingId: entry.id,
+    meetingTitle: entry.title,
+    meetingDate: entry.date,
+    utteranceId: first.id ?? '',
+    endUtteranceId: last.id ?? '',
+    startSec: first.start,
+    endSec: last.start,
+    speakerLabels: distinctValues(labels.values()),
+    speakerEntityIds: [],
+    text,
+    score: 1,
+    signals: [],
+    projectIds: [],
+  }
+}

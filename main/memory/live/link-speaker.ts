@@ -1,0 +1,86 @@
+import type { SpeakerLink, SpeakerLinkResult } from '../../../common/memory/live.ts'
+import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import type { RecordingService } from '../../library/recording-service.ts'
+import { ensureEntityByName } from '../contacts/ensure-entity.ts'
+import type { MemoryContext } from '../context.ts'
+import { onMeetingEvent } from '../jobs/queue-work.ts'
+import { repointEntity } from '../review/repoint.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { dropLiveContext } from './live-context.ts'
+
+interface Link {
+  meetingId: string
+  speakerId: number
+  label: string
+  entityId: string | null
+}
+
+/** Says who a speaker is. While the meeting runs that is only remembered; afterwards it is stored. */
+export async function linkSpeaker(
+  ctx: MemoryContext,
+  request: SpeakerLink,
+  library: Pick<RecordingService, 'updateSpeakerLabel'>,
+): Promise<SpeakerLinkResult> {
+  const { meetingId, speakerId } = request
+  const typed = request.label.trim()
+  const entityId =
+    request.entityId ||
+    (request.createIfMissing && typed ? await ensureEntityByName(ctx, typed, 'person') : null)
+  const label = typed || ctx.names().name(entityId) || defaultSpeakerLabel(speakerId)
+  const link = { meetingId, speakerId, label, entityId }
+  if (request.live) {
+    rememberLiveLink(ctx, link)
+    return { entityId, label, resolvedItems: 0 }
+  }
+  await library.updateSpeakerLabel(meetingId, speakerId, label, entityId)
+  const resolvedItems = ctx.db.tx(() => storeLink(ctx, link))
+  // what the user said during the meeting no longer counts
+  ctx.liveLinks.get(meetingId)?.delete(speakerId)
+  onMeetingEvent(ctx, 'speakersChanged', meetingId)
+  ctx.emitChanged([entityId])
+  return { entityId, label, resolvedItems }
+}
+
+function rememberLiveLink(ctx: MemoryContext, { meetingId, speakerId, entityId }: Link): void {
+  const links = ctx.liveLinks.get(meetingId) ?? new Map<number, string>()
+  if (entityId) links.set(speakerId, entityId)
+  else links.delete(speakerId)
+  ctx.liveLinks.set(meetingId, links)
+  dropLiveContext(ctx, meetingId)
+}
+
+/** Returns how many references of items moved from the unnamed speaker to the contact. */
+function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }: Link): number {
+  const { db } = ctx
+  const now = ctx.nowIso()
+  db.run(
+    'INSERT OR REPLACE INTO meeting_speakers (meeting_id, speaker_id, label, entity_id) VALUES (?, ?, ?, ?)',
+    meetingId,
+    speakerId,
+    label,
+    entityId,
+  )
+  if (!entityId) return 0
+  const moved = repointEntity(db, `speaker:${meetingId}:${speakerId}`, entityId, now)
+  db.run(
+    'UPDATE evidence SET speaker_entity_id = ? WHERE meeting_id = ? AND speaker_id = ?',
+    entityId,
+    meetingId,
+    speakerId,
+  )
+  db.run(
+    `INSERT OR IGNORE INTO meeting_entities (meeting_id, entity_id, role, mentions, origin) VALUES (?, ?, 'attendee', 0, 'speaker')`,
+    meetingId,
+    entityId,
+  )
+  insertAudit(db, {
+    actor: 'user',
+    op: 'link_speaker',
+    targetType: 'meeting_link',
+    targetId: meetingId,
+    after: { speakerId, entityId },
+    summary: `Linked ${label}`,
+    now,
+  })
+  return moved
+}

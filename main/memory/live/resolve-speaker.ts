@@ -1,0 +1,71 @@
+import { mergeCandidates } from '../../../common/identity/merge-candidates.ts'
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { SpeakerQuestion, SpeakerResolution } from '../../../common/memory/live.ts'
+import type { MemoryContext } from '../context.ts'
+import { type MemoryDb, placeholders } from '../db/memory-db.ts'
+import { listEntityRows, rowAliases } from '../rows/entities.ts'
+import { nameTombstone } from '../rows/tombstones.ts'
+import { candidateVerdict, scoreCandidates } from '../search/names/candidates.ts'
+import { candidateEvidence } from '../search/names/role-line.ts'
+
+/** The contacts whom a name typed for a speaker may mean, best first. */
+export function resolveSpeaker(
+  ctx: MemoryContext,
+  { name, meetingId, linkedEntityIds = [] }: SpeakerQuestion,
+): SpeakerResolution {
+  const { db } = ctx
+  const key = normalizeNameKey(name)
+  if (!key) return { status: 'none', candidates: [], deletedNameAt: null }
+  const names = ctx.names()
+  const evidence = [...matchingPeople(ctx, name, key)].map(([id, exact]) =>
+    candidateEvidence(db, names, id, {
+      exact,
+      attendee: Boolean(
+        db.get(
+          `SELECT 1 FROM meeting_entities WHERE meeting_id = ? AND entity_id = ? AND role = 'attendee'`,
+          meetingId,
+          id,
+        ),
+      ),
+      explicitLink: linkedEntityIds.includes(id),
+      coAttendeeOverlap: metBefore(
+        db,
+        id,
+        linkedEntityIds.filter(other => other !== id && other !== SELF_ID),
+      ),
+    }),
+  )
+  const candidates = scoreCandidates(evidence, ctx.nowIso())
+  return {
+    status: candidateVerdict(candidates, evidence, 'speaker'),
+    candidates,
+    deletedNameAt: nameTombstone(db, key)?.created_at ?? null,
+  }
+}
+
+/** By id: true for a full name or alias; false for a first or last name, a nickname or a longer form. */
+function matchingPeople({ db, identity }: MemoryContext, name: string, key: string): Map<string, boolean> {
+  const people = listEntityRows(db, { kind: 'person' })
+    .filter(({ id }) => id !== SELF_ID)
+    .map(row => ({ id: row.id, keys: [row.name_key, ...rowAliases(row).map(normalizeNameKey)] }))
+  const exact = people.filter(({ keys }) => keys.includes(key))
+  const similar = exact.length > 0 ? [] : mergeCandidates(identity.store, name).map(({ intoId }) => intoId)
+  const isEndWord = (words: string[]) => key.length >= 2 && (words[0] === key || words.at(-1) === key)
+  const partial = people.filter(
+    ({ id, keys }) =>
+      !keys.includes(key) && (similar.includes(id) || keys.some(known => isEndWord(known.split(' ')))),
+  )
+  return new Map([...exact, ...partial].map(({ id }, i) => [id, i < exact.length]))
+}
+
+/** How many of the others have been in a meeting with this person. */
+function metBefore(db: MemoryDb, personId: string, otherIds: string[]): number {
+  const count = db.scalar(
+    `SELECT COUNT(DISTINCT b.entity_id) FROM meeting_entities a JOIN meeting_entities b ON b.meeting_id = a.meeting_id
+     WHERE a.entity_id = ? AND a.role = 'attendee' AND b.role = 'attendee' AND b.entity_id IN (${placeholders(otherIds)})`,
+    personId,
+    ...otherIds,
+  )
+  return count ?? 0
+}
