@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import type { MeetingData, MeetingNotes, NotesSection, StoredLine } from '../../../common/meeting.ts'
+import type { AskChatModel } from '../meeting-model.ts'
+import { NotesTranslator } from './notes-translator.ts'
+import { TranscriptTranslator } from './transcript-translator.ts'
+
+const account = () => ({ userId: 'u', email: null, signal: new AbortController().signal })
+
+/** Translates into capitals; `meanwhile` runs while it thinks. */
+function model(meanwhile: (batch: number) => void) {
+  const batches: number[] = []
+  const ask: AskChatModel = async ({ user }) => {
+    const items: Array<{ id: string; text: string }> = JSON.parse(user.split('\nITEMS\n')[1]!)
+    meanwhile(batches.push(items.length))
+    return `Sure: \`\`\`json\n${JSON.stringify({ items: items.map(({ id, text }) => ({ id, text: text.toUpperCase() })) })}\`\`\``
+  }
+  return { ask, batches }
+}
+
+const topics = (count: number, name = 'topic'): NotesSection[] =>
+  Array.from({ length: count }, (_, i) => ({ id: `${name}${i}`, title: name, bullets: [] }))
+
+function notesTranslator(sections: NotesSection[], meanwhile: (batch: number) => void) {
+  const disk = { notes: { version: 1, sections } as MeetingNotes }
+  const { ask, batches } = model(meanwhile)
+  const library = {
+    loadNotes: async () => disk.notes,
+    getMeetingData: async () => null,
+    editNotes: async (_: string, edit: (notes: MeetingNotes) => MeetingNotes | null) => {
+      disk.notes = edit(disk.notes) ?? disk.notes
+    },
+  }
+  return { translator: new NotesTranslator({ ask, library, account }), disk, batches }
+}
+
+test('after a failed batch only the rest is asked for', async () => {
+  const { translator, disk, batches } = notesTranslator(topics(130), batch => {
+    if (batch === 2) throw new Error('refused')
+  })
+  await expect(translator.translate('m', 'ja')).rejects.toThrow('refused')
+  expect(disk.notes.renderings).toBeUndefined()
+  await translator.translate('m', 'ja-JP')
+  expect(batches).toEqual([60, 60, 60, 10])
+  expect(disk.notes.renderings?.ja?.every(({ title }) => title === 'TOPIC')).toBe(true)
+})
+
+test('a translation of live notes does not overwrite the final notes that came meanwhile', async () => {
+  const final = { version: 1, source: 'consolidated', sections: topics(1, 'final') } as MeetingNotes
+  const { translator, disk } = notesTranslator(topics(1), () => {
+    disk.notes = final
+  })
+  expect((await translator.translate('m', 'ja', topics(1))).renderings?.ja?.[0]?.title).toBe('TOPIC')
+  expect(disk.notes).toBe(final)
+})
+
+test('a line corrected during the translation stays corrected, without the translation of its old words', async () => {
+  let utterances: StoredLine[] = ['one', 'too'].map((text, start) => ({
+    speaker_id: 0,
+    text,
+    start,
+    end: start,
+  }))
+  const { ask } = model(() => {
+    utterances = utterances.with(1, { ...utterances[1]!, text: 'two' })
+  })
+  const translator = new TranscriptTranslator({
+    ask,
+    account,
+    library: {
+      getMeetingData: async () => ({ utterances, metadata: { speakers: [] } }) as unknown as MeetingData,
+      withCorrectionLock: (_, work) => work(),
+      updateTranscript: async (_, lines) => {
+        utterances = [...lines]
+      },
+    },
+  })
+  await translator.translate('m', 'en')
+  expect(utterances.map(({ text, translation }) => [text, translation])).toEqual([
+    ['one', 'ONE'],
+    ['two', undefined],
+  ])
+})

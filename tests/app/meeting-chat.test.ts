@@ -1,0 +1,166 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { ChatMessage, StoredLine } from '../../common/meeting.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp } from './launch.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp()
+  await app.page.setViewportSize({ width: 1200, height: 800 })
+  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+}, 60_000)
+afterAll(() => app.discard())
+
+const said = [
+  'We agreed to move the launch to May.',
+  'I will write to the carrier by Friday.',
+  'Who pays for the second warehouse?',
+]
+
+function saveMeeting(title: string, texts = said, language = 'en'): Promise<{ id: string; folder: string }> {
+  const lines = texts.map(
+    (text, i): StoredLine => ({ speaker_id: i % 2, text, start: i * 20, end: i * 20 + 19, language }),
+  )
+  return app.page.evaluate(
+    async ([title, lines]) => {
+      const id = crypto.randomUUID()
+      const speakers = ['Me', 'Anna'].map((label, id) => ({ id, label }))
+      const about = { title, date: '2026-12-21T14:00:00.000Z', duration_seconds: 60, languages_detected: [] }
+      const saved = await pellwyn.files.saveMeeting(
+        id,
+        { ...about, meeting_id: id, title_source: 'user', speakers },
+        lines,
+      )
+      if (!saved.success) throw new Error(saved.error)
+      return { id, folder: saved.data }
+    },
+    [title, lines] as const,
+  )
+}
+
+const control = (path: string, body: object) =>
+  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
+const nextAnswer = (reply: object) => control('model-replies', { for: 'meeting-chat', ...reply })
+const open = (id: string) =>
+  app.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
+const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
+const reads = (text: string | RegExp, timeout?: number) =>
+  app.page.getByText(text).filter({ visible: true }).first().waitFor({ timeout })
+const field = () => app.page.getByRole('textbox', { name: 'Ask anything…' })
+const stored = (folder: string, name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'))
+const storedChat = (folder: string) =>
+  stored(folder, 'chat.json').messages.map(({ content }: ChatMessage) => content)
+
+async function ask(question: string) {
+  await field().fill(question)
+  await field().press('Enter')
+}
+
+async function openChat(id: string) {
+  await open(id)
+  await button(/^Ask about this meeting/).click()
+}
+
+test('an answer cites its line, shows markup as text, and is there again later', async () => {
+  const { id, folder } = await saveMeeting('Launch')
+  await openChat(id)
+  const text = '今日 <img src=x onerror="document.title=1"> by Friday [2] or never [12]'
+  await nextAnswer({ text })
+  await ask('Who writes to the carrier?')
+  await reads('<img src=x')
+  await app.page.getByTitle('Transcript line 12').click()
+  await app.page.getByTitle('[00:20] Anna: I will write').click()
+  await app.page.locator('#rev-utt-2[class*=cited]').waitFor()
+  await expect.poll(() => storedChat(folder)).toEqual(['Who writes to the carrier?', text])
+
+  await nextAnswer({ status: 429 })
+  await ask('And then?')
+  await reads('Too many requests right now.')
+  expect(await field().inputValue()).toBe('And then?')
+
+  await nextAnswer({ text: `Well ${'then '.repeat(500)}`, pieceMs: 50 })
+  await field().press('Enter')
+  await reads('Well then')
+  await button('Stop').click()
+  await expect
+    .poll(() => storedChat(folder).slice(2))
+    .toEqual(['And then?', expect.stringMatching(/^Well then.{0,999}$/)])
+  await button('Back').click()
+  await openChat(id)
+  await reads('by Friday')
+})
+
+test('an answer goes to the meeting where it was asked, whatever is shown by then', async () => {
+  const [first, second] = [await saveMeeting('First'), await saveMeeting('Second')]
+  await openChat(first.id)
+  await nextAnswer({ text: 'one two three four five six', pieceMs: 200 })
+  await ask('Count')
+  await reads('one')
+  await openChat(second.id)
+  await expect
+    .poll(() => storedChat(first.folder), { timeout: 10_000 })
+    .toEqual(['Count', 'one two three four five six'])
+  await reads('Ask anything about this meeting.')
+  expect(() => storedChat(second.folder)).toThrow('ENOENT')
+})
+
+test('a saved meeting gets notes and translations, and a reply in the wrong form leaves them', async () => {
+  const { id, folder } = await saveMeeting('Notes', said, 'de')
+  await open(id)
+  await app.page.getByRole('article').getByRole('button', { name: 'Notes' }).click()
+  await button('Generate notes').click()
+  await reads('Key decisions')
+  await button('German').click()
+  await reads('(German) We agreed to move')
+
+  const { sections } = stored(folder, 'notes.json')
+  for (const text of ['Sure!', '{}']) await control('model-replies', { for: 'final-notes', text })
+  expect(await app.page.evaluate(id => pellwyn.notes.generate(id, { force: true }), id)).toMatchObject({
+    data: { sections },
+  })
+
+  await button('[2]').click()
+  await app.page.locator('#rev-utt-2[class*=cited]').waitFor()
+  await button('Translate').click()
+  await reads('(English) Who pays')
+  expect(stored(folder, 'transcript.json').utterances[2]).toMatchObject({
+    text: said[2],
+    translation: `(English) ${said[2]}`,
+  })
+})
+
+test('in a running meeting the backup takes over, lines are translated, and the chat follows the window', async () => {
+  const { page } = app
+  await button('Back').click()
+  await control('speech-scripts', [
+    { text: 'Wir verschieben den Start auf Mai.', language: 'de' },
+    { text: 'Gut.', speaker: '2' },
+  ])
+  await control('speech-scripts?engine=backup', [
+    { text: 'The backup hears the carrier call.', startMs: 500 },
+  ])
+  await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
+  await reads('Gut.')
+  await button('Translate').click()
+  await reads('(English) Wir verschieben')
+
+  await control('speech-faults', { close: { code: 1011 } })
+  await control('speech-faults', { close: { code: 1011 }, now: true })
+  await reads('The backup hears the carrier call.', 30_000)
+
+  await ask('What about the carrier?')
+  await page.getByTestId('chat-answer').getByTitle('carrier call').click()
+  await page.locator('[data-cited]', { hasText: 'carrier call' }).waitFor()
+  await page.setViewportSize({ width: 800, height: 600 })
+  await button(/^Ask anything/).click()
+  await reads('What about the carrier?')
+
+  await page.getByRole('banner').getByRole('button', { name: 'Stop' }).click()
+  await button(/^Ask about this meeting\s*2$/).waitFor({ timeout: 20_000 })
+}, 90_000)
