@@ -1,0 +1,146 @@
+import { describe, expect, test, vi } from 'vitest'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { Passage } from '../../../common/memory/search.ts'
+import { createProject, setMeetingProject } from '../edits/projects.ts'
+import { getItemRow } from '../rows/items.ts'
+import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
+import { briefingBlock } from './briefing-blocks.ts'
+import { linkSpeaker } from './link-speaker.ts'
+import { cachedLiveContext, chipsBlockFor, liveContext } from './live-context.ts'
+import { relationToUser } from './person-lines.ts'
+import { resolveSpeaker } from './resolve-speaker.ts'
+
+const [BEN, CY] = ['person:ben-ito', 'person:cy-orr']
+
+async function openLive() {
+  const memory = await openTestMemory()
+  const { ctx } = memory
+  await ctx.identity.applyOps([
+    ...['Ben Ito', 'Ben Lund', 'Cy Orr', 'Robert'].map(
+      name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
+    ),
+    ...['Acme', 'Lumo'].map(name => ({ op: 'upsertEntity', kind: 'org', name }) as const),
+  ])
+  memory.saveMeeting({
+    id: 'm1',
+    title: 'Pricing',
+    date: '2026-03-02T09:00:00Z',
+    lines: [
+      ['Ben Ito', 'The retainer is 4,000 a month.'],
+      ['Cy Orr', 'Fine.'],
+      ['Speaker 4', 'I will call.'],
+    ],
+  })
+  await memory.runJobs()
+  learnedRelation(ctx, { fromId: BEN, toId: 'org:acme', type: 'works_at', role: 'CTO', validFrom: '2025-06' })
+  learnedRelation(ctx, {
+    fromId: BEN,
+    toId: 'org:lumo',
+    type: 'works_at',
+    status: 'ended',
+    validTo: '2025-05',
+  })
+  learnedRelation(ctx, { fromId: BEN, toId: SELF_ID, type: 'client_of', validFrom: '2026-01-15' })
+  const brief = (meetingId = 'now') =>
+    liveContext(ctx, {
+      meetingId,
+      recentText: 'Let us talk about the retainer again',
+      participants: [SELF_ID, BEN, BEN, CY, 'person:gone', null].map((entityId, speakerId) => ({
+        speakerId,
+        entityId,
+      })),
+    })
+  return { ...memory, brief }
+}
+
+describe('the briefing', () => {
+  test('tells who is there, what is owed, what matters now and which project it is', async () => {
+    const { ctx, brief } = await openLive()
+    await createProject(ctx, { name: 'Atlas' })
+    await setMeetingProject(ctx, { meetingId: 'm1', projectId: 'project:atlas', linked: true })
+    learnedItem(ctx, { subjectId: BEN, statement: 'Plays chess' }, 'm1')
+    learnedItem(ctx, { subjectId: BEN, statement: 'Wants a lower retainer' }, 'm1')
+    learnedItem(ctx, { subjectId: BEN, kind: 'objection', statement: 'Doubts the schedule' }, 'm1')
+    learnedItem(
+      ctx,
+      { subjectId: BEN, ownerId: BEN, kind: 'commitment', statement: 'Send the deck', dueDate: '2026-03-05' },
+      'm1',
+    )
+    const briefing = await brief()
+    expect(briefing.participants.map(({ speakerId }) => speakerId)).toEqual([1, 3])
+    expect(briefing.relatedHistory).toMatchObject([{ key: 'H1', meetingId: 'm1' }])
+    expect(briefing.promptBlock).toContain(
+      [
+        '## Ben Ito: CTO at Acme (since Jun 2025)',
+        'How the user knows them: Client (Jan 2026)',
+        'Changes over time: Client since Jan 2026; At Lumo until May 2025; At Acme since Jun 2025',
+        'Shared projects: Atlas (this meeting)',
+        'Open commitment (OVERDUE): Send the deck due 2026-03-05 [2026-03-02]',
+        'Unresolved objection: Doubts the schedule [2026-03-02]',
+        'Noted (fact): Wants a lower retainer [2026-03-02]',
+        'Noted (fact): Plays chess [2026-03-02]',
+        'Met 2026-03-02 in "Pricing"',
+        'Connected to Cy Orr: Both on Atlas',
+      ].join('\n'),
+    )
+    expect(relationToUser({ ...ctx.readCtx(), lang: 'ja' }, BEN).changes).toEqual([
+      '2026年1月から顧客',
+      '2025年5月までLumo',
+      '2025年6月からAcme',
+    ])
+  })
+
+  test('is kept for three meetings, until the memory changes', async () => {
+    const { ctx, brief } = await openLive()
+    for (const id of ['a', 'b', 'c', 'd']) await brief(id)
+    expect(cachedLiveContext(ctx, 'a')).toBeNull()
+    expect(chipsBlockFor(ctx, 'b')).toContain('Ben Ito: CTO at Acme')
+    ctx.emitChanged()
+    expect(chipsBlockFor(ctx, 'b')).toBe('')
+  })
+
+  test("is fitted to a chat question's budget, with passages cut around the matching line", async () => {
+    const briefing = await (await openLive()).brief()
+    const filler = Array(30).fill('[00:01] Cy: Nothing of note was said here.')
+    const extra: Passage = {
+      ...briefing.relatedHistory[0]!,
+      key: 'H9',
+      text: [...filler, '[09:00] Ben: The deadline is May.', ...filler].join('\n'),
+    }
+    const { block, tokens } = briefingBlock(briefing, [extra], 400, { question: 'When is the deadline?' })
+    expect(block).toMatch(/id="H9">\n\[\.\.\.\]\n.*\n.*deadline is May[\s\S]*\[\.\.\.\]\n<\/data>$/)
+    expect(block).not.toContain('[H1]')
+    expect(tokens).toBeLessThanOrEqual(400)
+    expect(briefingBlock(briefing, [extra], 20)).toEqual({ block: '', tokens: 0 })
+  })
+})
+
+describe('speakers', () => {
+  test.each([
+    ['ben ito', 'unique', [BEN]],
+    ['Ben', 'ambiguous', [BEN, 'person:ben-lund']],
+    ['Ada Lovelace', 'none', []],
+    [' ', 'none', []],
+  ])('the name "%s" is %s', async (name, status, ids) => {
+    const resolution = resolveSpeaker((await openLive()).ctx, { name })
+    expect([resolution.status, resolution.candidates.map(({ entityId }) => entityId)]).toEqual([status, ids])
+  })
+
+  test('a link stores nothing while live or when the files refuse; then it moves what the speaker said', async () => {
+    const { ctx } = await openLive()
+    const { id } = learnedItem(ctx, { subjectId: 'speaker:m1:3', statement: 'Will call' }, 'm1')
+    const library = { updateSpeakerLabel: vi.fn().mockRejectedValueOnce(new Error('disk full')) }
+    const link = { meetingId: 'm1', speakerId: 3, label: ' Di ', createIfMissing: true }
+    await linkSpeaker(ctx, { ...link, live: true }, library)
+    expect(ctx.liveLinks.get('m1')?.get(3)).toBe('person:di')
+    await expect(linkSpeaker(ctx, link, library)).rejects.toThrow('disk full')
+    expect(getItemRow(ctx.db, id)?.subject_id).toBe('speaker:m1:3')
+
+    expect(await linkSpeaker(ctx, link, library)).toEqual({
+      entityId: 'person:di',
+      label: 'Di',
+      resolvedItems: 1,
+    })
+    expect(getItemRow(ctx.db, id)?.subject_id).toBe('person:di')
+  })
+})
