@@ -1,6 +1,6 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import { MemoryDbClosedError } from '../errors.ts'
-import type { MemoryReaderWorker } from './reader.ts'
+import { CHECKPOINT, type MemoryReaderWorker } from './reader.ts'
 
 export type SqlValue = string | number | boolean | Uint8Array | Int8Array | null | undefined
 type Row = Record<string, unknown>
@@ -77,6 +77,12 @@ export class MemoryDb {
       if (rows && this.isOpen) return rows as T[]
     }
     return this.all<T>(sql, ...values)
+  }
+
+  /** After a large write: flushes the log on the reader's thread, before a later commit has to do it on this one. */
+  async checkpoint(): Promise<void> {
+    // when it fails, SQLite's automatic checkpoint still comes
+    if (this.readerActive) await this.#reader?.all(CHECKPOINT, []).catch(() => {})
   }
 
   /** Computes once until the next write to any table. */

@@ -2,7 +2,7 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '../../../common/values.ts'
-import type { ReaderAnswer, ReaderQuery } from './reader.ts'
+import { CHECKPOINT, type ReaderAnswer, type ReaderQuery } from './reader.ts'
 
 const MOST_STATEMENTS = 200
 
@@ -14,6 +14,7 @@ parentPort?.on('message', (query: ReaderQuery) => parentPort?.postMessage(answer
 
 function answer({ id, sql, params }: ReaderQuery): ReaderAnswer {
   try {
+    if (sql === CHECKPOINT) return { id, rows: checkpoint() }
     let statement = statements.get(sql)
     if (!statement) {
       if (statements.size > MOST_STATEMENTS) statements.clear()
@@ -23,5 +24,14 @@ function answer({ id, sql, params }: ReaderQuery): ReaderAnswer {
     return { id, rows: statement.all(...params) }
   } catch (error) {
     return { id, error: messageOf(error) }
+  }
+}
+
+function checkpoint(): unknown[] {
+  const writer = new DatabaseSync(workerData)
+  try {
+    return writer.prepare(CHECKPOINT).all()
+  } finally {
+    writer.close()
   }
 }

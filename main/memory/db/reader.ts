@@ -8,6 +8,9 @@ export interface ReaderQuery {
   params: SQLInputValue[]
 }
 
+/** The one statement for which the thread opens the file for writing. It never waits for a writer or blocks one. */
+export const CHECKPOINT = 'PRAGMA wal_checkpoint(PASSIVE)'
+
 export type ReaderAnswer = { id: number; rows: unknown[] } | { id: number; error: string }
 
 const QUERY_TIMEOUT_MS = 10_000

@@ -27,5 +27,7 @@ export async function runIndex(
   if (!row?.content_hash) return
   if (needsExtraction(row) && !ctx.settings.paused) queueExtraction(ctx, row, backfill)
   if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, backfill)
-  if (changed) ctx.emitStatus()
+  if (!changed) return
+  ctx.emitStatus()
+  await db.checkpoint()
 }

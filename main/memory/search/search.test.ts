@@ -80,6 +80,18 @@ test('a first name that two contacts share is reported as ambiguous', async () =
   ])
 })
 
+test('a first name that is also a common word counts only when it is written as a name', async () => {
+  const { ctx, ask } = await memoryWithMeetings()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Will Smith' }])
+  expect(await ask('Will the pricing change, and when will it?')).toMatchObject({
+    status: 'found',
+    resolvedEntities: [],
+  })
+  expect((await ask('What did Will say?')).resolvedEntities).toMatchObject([
+    { name: 'Will', status: 'unique' },
+  ])
+})
+
 test('a vague date favours passages without ruling any out', async () => {
   const { passages } = await shared.ask('pricing recently')
   expect(passages.map(({ meetingId, signals }) => [meetingId, signals.includes('date')])).toEqual([
