@@ -1,4 +1,5 @@
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { syncEntityIndex } from '../rows/entities.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
@@ -29,11 +30,11 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     )
     for (const id of restored) removeTombstones(db, 'archived', id)
 
-    const excluded = JSON.stringify(store.excludedMeetingIds ?? [])
-    const listed = 'IN (SELECT value FROM json_each(?))'
-    db.run(`UPDATE meetings SET excluded = 1 WHERE excluded = 0 AND id ${listed}`, excluded)
+    const excluded = idList(store.excludedMeetingIds ?? [])
+    db.run(`UPDATE meetings SET excluded = 1 WHERE excluded = 0 AND id IN ${ID_LIST}`, excluded)
     return (
-      db.run(`UPDATE meetings SET excluded = 0 WHERE excluded = 1 AND id NOT ${listed}`, excluded).changes > 0
+      db.run(`UPDATE meetings SET excluded = 0 WHERE excluded = 1 AND id NOT IN ${ID_LIST}`, excluded)
+        .changes > 0
     )
   })
 }

@@ -1,4 +1,5 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import {
@@ -50,7 +51,8 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
   if (scope === 'permanent' && normalizeNameKey(request.confirmName ?? '') !== entity.name_key)
     throw new Error('confirm-name-mismatch')
 
-  const { undoPayload, ...removed } = deleteEntityScoped(db, entity, request, ctx.nowIso())
+  const formerIds = entityById(identity.store, entityId)?.mergedFrom?.map(({ id }) => id) ?? []
+  const { undoPayload, ...removed } = deleteEntityScoped(db, { ...entity, formerIds }, request, ctx.nowIso())
   try {
     const ops = identityOpsFor(entityId, { scope, undoPayload })
     if (ops.length > 0) await identity.applyOps(ops)

@@ -2,6 +2,7 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { DeletionRequest, DeletionResult } from '../../../common/memory/edits.ts'
 import { CONTEXT_COLUMNS } from '../contacts/move-references.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -25,11 +26,12 @@ export interface EntityDeletionResult extends Omit<DeletionResult, 'undoToken'> 
   undoPayload: EntityScopeUndo | null
 }
 
+type EntityToDelete = EntityRow & { formerIds: string[] }
 type Outcome = Partial<EntityDeletionResult>
 
 export function deleteEntityScoped(
   db: MemoryDb,
-  entity: EntityRow,
+  entity: EntityToDelete,
   { scope, meetingIds = [] }: Pick<DeletionRequest, 'scope' | 'meetingIds'>,
   now: string,
 ): EntityDeletionResult {
@@ -73,8 +75,8 @@ export function deleteEntityScoped(
 }
 
 function unlinkMeetings(db: MemoryDb, entityId: string, meetingIds: string[]): EntityScopeUndo {
-  const chosen = 'meeting_id IN (SELECT value FROM json_each(?))'
-  const values = [entityId, JSON.stringify(meetingIds)]
+  const chosen = `meeting_id IN ${ID_LIST}`
+  const values = [entityId, idList(meetingIds)]
   const meetingEntities = db.all<MeetingEntityRow>(
     `DELETE FROM meeting_entities WHERE entity_id = ? AND ${chosen} RETURNING *`,
     ...values,
@@ -112,7 +114,7 @@ const CLEARED_REFERENCES = [
   ...CONTEXT_COLUMNS,
 ] as const
 
-function deletePermanently(db: MemoryDb, entity: EntityRow, now: string): Outcome {
+function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
   const { id } = entity
   const names = [entity.name, ...rowAliases(entity)]
   const noteIds = db.column('SELECT id FROM notes WHERE entity_id = ?', id)
@@ -152,6 +154,6 @@ function deletePermanently(db: MemoryDb, entity: EntityRow, now: string): Outcom
   }
   addTombstone(db, { kind: 'entity', ref: id, now })
   deleteEntityRow(db, entity)
-  eraseHistory(db, { id, names, recordIds, noteIds })
+  eraseHistory(db, { ids: [id, ...entity.formerIds], names, recordIds, noteIds })
   return removed
 }

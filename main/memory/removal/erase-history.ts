@@ -5,7 +5,8 @@ import { changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
 import { mentionsName } from './name-mentions.ts'
 
 export interface ErasedEntity {
-  id: string
+  /** Its own, and those of the entities that were merged into it. */
+  ids: string[]
   names: string[]
   /** Its items and relations. */
   recordIds: string[]
@@ -14,27 +15,30 @@ export interface ErasedEntity {
 
 /** Removes the copies of a permanently deleted entity's records: audit rows, undo records, decided proposals, quotes. */
 export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
-  const quoted = quotedId(entity.id)
   const tellsOf = (text: string) =>
-    text.includes(quoted) || entity.names.some(name => mentionsName(text.replaceAll('\\n', ' '), name))
+    refersTo(text, entity) || entity.names.some(name => mentionsName(text.replaceAll('\\n', ' '), name))
 
   const proposalIds = eraseProposals(db, entity, tellsOf)
   const audit = db.all<AuditRow>('SELECT * FROM audit')
   const details = (row: AuditRow) => `${row.before_json} ${row.after_json}`
   const targets = new Set([
-    entity.id,
+    ...entity.ids,
     ...entity.recordIds,
     ...entity.noteIds,
     ...proposalIds,
     // Records that were deleted earlier are only known from the audit row of their deletion.
     ...audit
-      .filter(row => row.op.startsWith('delete_') && details(row).includes(quoted))
+      .filter(row => row.op.startsWith('delete_') && refersTo(details(row), entity))
       .map(row => row.target_id),
   ])
   for (const row of audit) {
     const isOwn = targets.has(row.target_id)
     if (isOwn) db.run('DELETE FROM undo WHERE token = ?', row.undo_token)
-    if (isOwn || row.summary.includes(entity.id) || tellsOf(`${row.summary} ${details(row)}`))
+    if (
+      isOwn ||
+      row.summary.split(' ').some(word => entity.ids.includes(word)) ||
+      tellsOf(`${row.summary} ${details(row)}`)
+    )
       db.run('DELETE FROM audit WHERE id = ?', row.id)
   }
   for (const { token, payload_json } of db.all<{ token: string; payload_json: string }>('SELECT * FROM undo'))
@@ -46,18 +50,25 @@ export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
     'SELECT * FROM entity_summaries',
   ))
     if (tellsOf(text)) db.run('DELETE FROM entity_summaries WHERE entity_id = ?', entity_id)
-  db.run('DELETE FROM jobs WHERE instr(payload_json, ?)', quoted)
+  for (const id of entity.ids) {
+    db.run('DELETE FROM entity_summaries WHERE entity_id = ?', id)
+    db.run('DELETE FROM jobs WHERE instr(payload_json, ?)', quotedId(id))
+  }
+}
+
+function refersTo(json: string, { ids }: ErasedEntity): boolean {
+  return ids.some(id => json.includes(quotedId(id)))
 }
 
 /** Returns the ids of the proposals that went altogether. */
 function eraseProposals(db: MemoryDb, entity: ErasedEntity, tellsOf: (text: string) => boolean): string[] {
   const erased: string[] = []
   for (const row of db.all<ProposalRow>('SELECT * FROM proposals')) {
-    const isOwn = row.entity_id === entity.id || entity.noteIds.includes(row.source_ref ?? '')
+    const isOwn = entity.ids.includes(row.entity_id ?? '') || entity.noteIds.includes(row.source_ref ?? '')
     if (!isOwn && !tellsOf(row.changes_json)) continue
     // What waits for review and only shares the name may be about somebody else.
     const isAbout = (change: ProposalChange, json = JSON.stringify(change)) =>
-      isUndecided(change) ? json.includes(quotedId(entity.id)) : tellsOf(json)
+      isUndecided(change) ? refersTo(json, entity) : tellsOf(json)
     const kept = isOwn ? [] : changesOf(row).filter(change => !isAbout(change))
     if (kept.length > 0)
       db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(kept), row.id)

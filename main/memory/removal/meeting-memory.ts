@@ -1,4 +1,5 @@
 /** Takes back what was learned from one meeting. What the user stated or confirmed always stays. */
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceTarget } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -79,9 +80,9 @@ function deleteEvidence(db: MemoryDb, meetingId: string, type: EvidenceTarget, c
 
 function withoutEvidence(db: MemoryDb, type: EvidenceTarget, ids: string[], condition: string): string[] {
   return db.column(
-    `SELECT id FROM ${type}s target WHERE id IN (SELECT value FROM json_each(?)) AND ${condition}
+    `SELECT id FROM ${type}s target WHERE id IN ${ID_LIST} AND ${condition}
      AND NOT EXISTS (SELECT 1 FROM evidence WHERE target_type = ? AND target_id = target.id)`,
-    JSON.stringify(ids),
+    idList(ids),
     type,
   )
 }

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { ftsOrQuery, ftsPhraseQuery, lightStem } from './full-text.ts'
+import { hash64 } from './hash64.ts'
+import { itemDedupeKey, normalizeStatement } from './keys.ts'
+import { parseNumberedTranscript } from './numbered-transcript.ts'
+import { combineConfidence, isSingleValuedPredicate, validityDate } from './predicates.ts'
+import { cjkRatio, estimateTokens, trimToTokens } from './token-budget.ts'
+
+test('the keys that travel between devices never change', () => {
+  expect(hash64('')).toBe('811c9dc55ad1e806')
+  expect(hash64('abc')).toBe('1a47e90b71729539')
+  expect(itemDedupeKey('person:ann', 'Role', ' ＡＢＣ。')).toBe('person:ann|role|1a47e90b71729539')
+  expect(normalizeStatement('Yes ,  "No"')).toBe('yes  no')
+})
+
+test.each([
+  ['meetings', 'meeting'],
+  ['meeting', 'meet'],
+  ['notes', 'note'],
+  ['runs', 'runs'],
+  ['cafés', 'cafés'],
+])('the stem of %s is %s', (token, stem) => expect(lightStem(token)).toBe(stem))
+
+test('nothing in a question is read as a full-text operator', () => {
+  expect(ftsOrQuery('"plans" NEAR(plans*) -ＡＰＩ %')).toBe('"plan" OR "near" OR "api"')
+  expect(ftsPhraseQuery('very" very')).toBe('"very very"')
+  expect(ftsOrQuery('?! 🙂')).toBeNull()
+})
+
+test('tokens are estimated by script, and a cut prefers a late line end', () => {
+  expect(['abcd', '会議', '🙂', ''].map(estimateTokens)).toEqual([1, 3, 1, 0])
+  expect(cjkRatio('a 会\n')).toBe(0.5)
+  expect(trimToTokens('aaaaaaaaa\nbbbbbbbb', 3)).toBe('aaaaaaaaa')
+  expect(trimToTokens('aa\nbbbbbbbbbbbbbbb', 3)).toBe('aa\nbbbbbbbbb')
+})
+
+test('a line without a number continues the one before it', () => {
+  expect(parseNumberedTranscript('Title\n[7] [1:02:03] Ann: one\ntwo')).toEqual({
+    header: 'Title',
+    lines: [{ n: 7, stamp: '1:02:03', sec: 3_723, raw: '[7] [1:02:03] Ann: one\ntwo' }],
+  })
+})
+
+test('the rules for reconciling facts', () => {
+  expect(['Role', 'price:seat', 'price', 'former_role', 'roles'].filter(isSingleValuedPredicate)).toEqual([
+    'Role',
+    'price:seat',
+  ])
+  expect([combineConfidence(0.5, 0.5), combineConfidence(-1, 2)]).toEqual([0.75, 0.99])
+  expect(validityDate('unknown', '2026-03-10T12:00:00Z')).toBe('2026-03-10')
+})

@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
+import { getMeta } from '../db/meta.ts'
+import { getItemRow } from '../rows/items.ts'
+import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { buildProjectDetail } from '../views/project-page.ts'
+import { duplicates } from './duplicates.ts'
+import { followIdentity } from './follow-identity.ts'
+import { merge, unmerge } from './merge.ts'
+import { nameFromEmail } from './self-entity.ts'
+
+const MANUAL = { now: TEST_NOW, source: 'manual' }
+const named = (kind: 'person' | 'org' | 'project', ...names: string[]): VaultOp[] =>
+  names.map(name => ({ op: 'upsertEntity', kind, name }))
+
+async function withKates() {
+  const memory = await openTestMemory()
+  const { ctx, db } = memory
+  await ctx.identity.applyOps([...named('person', 'Kate', 'Katherine'), ...named('org', 'Acme')])
+  memory.saveMeeting({
+    id: 'm1',
+    lines: [
+      ['Kate', 'Hello.'],
+      ['Katherine', 'Hello too.'],
+    ],
+  })
+  await memory.runJobs()
+  learnedItem(ctx, { id: 'hers', subjectId: 'person:kate', statement: 'Sails' }, 'm1')
+  learnedRelation(ctx, { fromId: 'person:kate', toId: 'org:acme', type: 'works_at' }, 'm1')
+  const subject = () => getItemRow(db, 'hers')?.subject_id
+  const attendees = () =>
+    db.column(`SELECT entity_id FROM meeting_entities WHERE role = 'attendee' AND entity_id != 'person:self'`)
+  return { ...memory, subject, attendees }
+}
+
+test('a merge moves everything, and an unmerge moves back what was the other’s', async () => {
+  const { ctx, db, subject, attendees } = await withKates()
+  learnedRelation(ctx, { fromId: 'person:kate', toId: 'person:katherine', type: 'knows' })
+  const result = await merge(ctx, { intoId: 'person:katherine', fromId: 'person:kate' })
+  expect(result).toMatchObject({ movedItems: 1, movedRelations: 2 })
+  expect([subject(), attendees(), db.column('SELECT from_id FROM relations')]).toEqual([
+    'person:katherine',
+    ['person:katherine'],
+    ['person:katherine'],
+  ])
+  learnedItem(ctx, { id: 'later', subjectId: 'person:katherine', statement: 'Rows' })
+  expect([await unmerge(ctx, result), await unmerge(ctx, result)]).toEqual([true, false])
+  expect([
+    subject(),
+    getItemRow(db, 'later')?.subject_id,
+    db.column('SELECT from_id FROM relations'),
+  ]).toEqual(['person:kate', 'person:katherine', ['person:kate']])
+})
+
+test.each([
+  ['org:acme', 'person:kate', 'merge-refused'],
+  ['person:kate', 'person:kate', 'merge-refused'],
+  ['person:nobody', 'person:kate', 'merge-refused'],
+  ['person:kate', 'person:self', 'self-cannot-merge'],
+])('merging into %s from %s changes nothing', async (intoId, fromId, error) => {
+  const { ctx, db, subject, attendees } = await withKates()
+  await expect(merge(ctx, { intoId, fromId })).rejects.toThrow(error)
+  expect([subject(), attendees().length, db.scalar('SELECT COUNT(*) FROM undo')]).toEqual([
+    'person:kate',
+    2,
+    0,
+  ])
+})
+
+test('a merged project brings its decisions along, and takes them back', async () => {
+  const { ctx } = await openTestMemory()
+  await ctx.identity.applyOps(named('project', 'Harbour', 'Port'))
+  learnedItem(ctx, {
+    kind: 'decision',
+    subjectId: 'person:self',
+    statement: 'Go',
+    contextProjectId: 'project:port',
+  })
+  const decisions = () =>
+    ['project:harbour', 'project:port'].map(id => buildProjectDetail(ctx.readCtx(), id)?.decisions.length)
+  const result = await merge(ctx, { intoId: 'project:harbour', fromId: 'project:port' })
+  expect(decisions()).toEqual([1, undefined])
+  await unmerge(ctx, result)
+  expect(decisions()).toEqual([0, 1])
+})
+
+test('who takes a contact’s name as their own gets its memories; putting the store back returns them', async () => {
+  const { ctx, subject } = await withKates()
+  const before = ctx.identity.store
+  await ctx.identity.applyOps([{ op: 'setProfile', profile: { name: 'Kate' } }])
+  expect(subject()).toBe('person:self')
+  ctx.identity.follow(before)
+  expect(subject()).toBe('person:kate')
+})
+
+test('a merge that reached only the store before a crash is finished at the next open', async () => {
+  const { ctx, db, subject } = await withKates()
+  const store = applyVaultOps(
+    ctx.identity.store,
+    [{ op: 'mergeEntities', into: 'person:katherine', from: 'person:kate' }],
+    MANUAL,
+  )
+  followIdentity(db, emptyVaultStore(), store, TEST_NOW)
+  expect(subject()).toBe('person:katherine')
+})
+
+test('a likely duplicate is offered once, until the user says that they differ', async () => {
+  const { ctx } = await withKates()
+  expect(duplicates(ctx)).toEqual([
+    {
+      entityId: 'person:kate',
+      otherId: 'person:katherine',
+      otherName: 'Katherine',
+      confidence: 0.72,
+      reasons: ['Nickname match'],
+    },
+  ])
+  await ctx.identity.applyOps([{ op: 'setAliases', entity: 'person:katherine', aliases: ['KATE'] }])
+  expect(duplicates(ctx, 'person:kate')).toMatchObject([{ confidence: 0.9, reasons: ['Same name'] }])
+  await ctx.identity.applyOps([{ op: 'markNotSameAs', entity: 'person:katherine', other: 'person:kate' }])
+  expect(duplicates(ctx)).toEqual([])
+})
+
+test('the user is named after their address, unless a contact has that name', async () => {
+  expect(['jo_ANN.x-b2b.fourth+news@a.b', '42@a.b'].map(nameFromEmail)).toEqual(['Jo Ann Bb', ''])
+  const guessed = await openTestMemory()
+  expect([guessed.ctx.ownerDisplayName(), getMeta(guessed.db, 'self_name_guessed')]).toEqual([
+    'Ada Lovelace',
+    '1',
+  ])
+  const taken = await openTestMemory({
+    store: applyVaultOps(emptyVaultStore(), named('person', 'Ada Lovelace'), MANUAL),
+  })
+  expect([taken.ctx.ownerDisplayName(), getMeta(taken.db, 'self_name_guessed')]).toEqual([null, null])
+})

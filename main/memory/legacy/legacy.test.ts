@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest'
+import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
+import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
+import { hasTombstone } from '../rows/tombstones.ts'
+import { memoryStatus } from '../service/status.ts'
+import { openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { applyLegacyMemoryOps } from './apply-ops.ts'
+import { migrateVaultToDb } from './migrate-vault.ts'
+import { projectStore } from './project-store.ts'
+import { splitLegacyOps } from './split-ops.ts'
+
+function olderStore() {
+  const heard = applyVaultOps(
+    emptyVaultStore(),
+    [
+      { op: 'setFact', subject: 'Ann', predicate: 'hourly_rate', object: '90' },
+      { op: 'addRelationship', from: 'Ann', to: 'Bob', type: 'sails with' },
+    ],
+    { now: TEST_NOW, source: 'meeting', meetingId: 'm1' },
+  )
+  return applyVaultOps(
+    heard,
+    [
+      { op: 'upsertEntity', kind: 'person', name: 'Ann', attributes: { role: 'CFO', org: 'Acme' } },
+      { op: 'setNote', entity: 'Ann', note: 'Vegan' },
+    ],
+    { now: TEST_NOW, source: 'manual' },
+  )
+}
+
+async function routed() {
+  const memory = await openTestMemory()
+  const { ctx } = memory
+  async function apply(source: string, ...ops: VaultOp[]) {
+    const { identityOps, memoryOps } = splitLegacyOps(ctx.identity.store, ops)
+    return applyLegacyMemoryOps(ctx, await ctx.identity.applyOps(identityOps, source), memoryOps, source)
+  }
+  return { ...memory, apply, shown: () => projectStore(ctx.db, ctx.identity.store) }
+}
+
+test('an older store’s facts are copied once, and its screens still see them under their ids', async () => {
+  const store = olderStore()
+  const { ctx, db } = await openTestMemory({ store })
+  expect(migrateVaultToDb(db, store, null, TEST_NOW).pendingOrgOps).toEqual([])
+  expect(db.all('SELECT kind, statement, origin, created_by FROM items')).toEqual([
+    { kind: 'price', statement: 'hourly rate: 90', origin: 'ai_inferred', created_by: 'migration' },
+    { kind: 'fact', statement: 'role: CFO', origin: 'user_stated', created_by: 'user' },
+  ])
+  expect(db.all('SELECT meeting_id, legacy FROM evidence')).toEqual([{ meeting_id: 'm1', legacy: 1 }])
+  expect([db.column('SELECT text FROM notes'), db.scalar('SELECT COUNT(*) FROM audit')]).toEqual([
+    ['Vegan'],
+    store.audit.length,
+  ])
+  const shown = projectStore(db, ctx.identity.store)
+  expect(shown.facts).toMatchObject(store.facts)
+  expect(Object.values(shown.relationships).map(({ toId }) => shown.entities[toId]?.name)).toEqual([
+    'Bob',
+    'Acme',
+  ])
+})
+
+test('a copy that fails leaves no rows, and the memory opens without it', async () => {
+  const db = openMemoryDb(IN_MEMORY)
+  db.exec(`CREATE TRIGGER refuse BEFORE INSERT ON audit BEGIN SELECT RAISE(ABORT, 'no room'); END`)
+  const { ctx } = await openTestMemory({ store: olderStore(), db })
+  expect(memoryStatus(ctx)).toMatchObject({ migrated: false, lastError: 'migration failed: no room' })
+  expect(db.scalar('SELECT COUNT(*) FROM items')).toBe(0)
+})
+
+test('a fact from the chat creates its subject, counts once, and is not overridden by a meeting', async () => {
+  const { apply, shown } = await routed()
+  const fact = (object: string) => ({ op: 'setFact', subject: 'Ann', predicate: 'role', object }) as const
+  expect(await apply('chat', fact('CFO'), fact('cfo'))).toEqual(['Ann role: CFO'])
+  expect(await apply('meeting', fact('Intern'))).toEqual([])
+  await apply('manual', { op: 'setAttribute', entity: 'Ann', key: 'role', value: 'CEO' })
+  const [current, ...others] = Object.values(shown().facts)
+  expect([current?.object, current?.source, others]).toEqual(['CEO', 'manual', []])
+  expect(await apply('manual', { op: 'deleteFact', factId: current!.id })).toEqual(['Deleted role: CEO'])
+})
+
+test('an employer becomes a relation, which a meeting does not bring back once it is deleted', async () => {
+  const { apply, shown } = await routed()
+  expect(await apply('manual', { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Acme' })).toEqual([
+    'Ann works_at Acme',
+  ])
+  await apply('manual', { op: 'deleteRelationship', relationshipId: Object.keys(shown().relationships)[0]! })
+  expect(
+    await apply('meeting', { op: 'addRelationship', from: 'Ann', to: 'Acme', type: 'works at' }),
+  ).toEqual([])
+  const custom = (type: string) => ({ op: 'addRelationship', from: 'Ann', to: 'Acme', type }) as const
+  expect(await apply('manual', custom('audits'), custom('sponsors'), custom('audits'))).toEqual([
+    'Ann audits Acme',
+    'Ann sponsors Acme',
+  ])
+})
+
+test('notes are mirrored in one note, and deleting a contact only hides it', async () => {
+  const { apply, db, shown } = await routed()
+  await apply('manual', { op: 'setFact', subject: 'Ann', predicate: 'likes', object: 'tea' })
+  await apply(
+    'manual',
+    { op: 'addNote', entity: 'Ann', note: 'one' },
+    { op: 'addNote', entity: 'Ann', note: 'two' },
+  )
+  expect(db.column('SELECT text FROM notes WHERE deleted_at IS NULL')).toEqual(['one\ntwo'])
+  await apply('manual', { op: 'setNote', entity: 'Ann', note: ' ' }, { op: 'deleteEntity', entity: 'Ann' })
+  expect(db.column('SELECT text FROM notes WHERE deleted_at IS NULL')).toEqual([])
+  expect([Object.keys(shown().entities), shown().facts, hasTombstone(db, 'archived', 'person:ann')]).toEqual([
+    ['person:self'],
+    {},
+    true,
+  ])
+})

@@ -1,0 +1,140 @@
+import { expect, test, vi } from 'vitest'
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { addDays } from '../db/times.ts'
+import { USER_STATED } from '../edits/stated.ts'
+import { getItemRow } from '../rows/items.ts'
+import { insertNote } from '../rows/notes.ts'
+import { insertProposal } from '../rows/proposals.ts'
+import { insertRow } from '../rows/write-row.ts'
+import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { deleteEntity, deletionPreview } from './contact-deletion.ts'
+import { purgeMeetingMemory, resetMeetingEvidence } from './meeting-memory.ts'
+import { retentionSweep } from './retention.ts'
+
+const ANN = 'person:ann'
+const ids = (db: MemoryDb, table: string) => db.column(`SELECT id FROM ${table} ORDER BY id`)
+
+async function withMemories() {
+  const memory = await openTestMemory()
+  const { ctx, db } = memory
+  await ctx.identity.applyOps(['Ann', 'Anna'].map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  for (const [id, days] of [
+    ['old', -366],
+    ['edge', -365],
+  ] as const)
+    memory.saveMeeting({ id, date: addDays(TEST_NOW, days), lines: [['Ann', 'Good morning.']] })
+  await memory.runJobs()
+  const item = (id: string, more: object, ...meetings: string[]) =>
+    learnedItem(ctx, { id, subjectId: ANN, statement: id, ...more }, ...meetings)
+  item('once', {}, 'old')
+  item('twice', {}, 'old', 'edge')
+  item('retracted', { status: 'retracted' }, 'old')
+  item('stated', USER_STATED, 'old')
+  item('owed', { subjectId: 'person:self', ownerId: ANN }, 'edge')
+  item('owed and stated', { ...USER_STATED, subjectId: 'person:self', ownerId: ANN })
+  learnedRelation(ctx, { id: 'knows', fromId: ANN, toId: 'person:anna', type: 'knows' }, 'old')
+  insertNote(db, { id: 'note', entityId: ANN, text: 'Note', now: TEST_NOW })
+  return memory
+}
+
+test.each<[string, (db: MemoryDb) => unknown, string[]]>([
+  ['before a meeting is read again', db => resetMeetingEvidence(db, 'old'), ['retracted']],
+  ['when a meeting is deleted', db => purgeMeetingMemory(db, 'old', TEST_NOW), []],
+  ['after the retention period', db => retentionSweep(db, 365, TEST_NOW), []],
+])('%s, what only it taught goes', async (_name, remove, alsoKept) => {
+  const { db } = await withMemories()
+  remove(db)
+  expect(ids(db, 'items')).toEqual(['owed', 'owed and stated', ...alsoKept, 'stated', 'twice'])
+  expect(ids(db, 'relations')).toEqual([])
+  expect(db.scalar('SELECT COUNT(*) FROM items_fts')).toBe(ids(db, 'items').length)
+})
+
+test('a purge leaves nothing of the meeting but its tombstone', async () => {
+  const { ctx, db } = await withMemories()
+  ctx.onMeetingEvent('saved', 'old')
+  purgeMeetingMemory(db, 'old', TEST_NOW)
+  for (const table of ['evidence', 'segments', 'meeting_entities', 'meeting_speakers'])
+    expect(db.column(`SELECT DISTINCT meeting_id FROM ${table}`), table).toEqual(['edge'])
+  expect(db.scalar('SELECT COUNT(*) FROM segments_fts')).toBe(1)
+  expect([ctx.jobs.payloadOf('index:old'), ctx.meetingTombstonedAt('old')]).toEqual([undefined, TEST_NOW])
+})
+
+test('forgetting what the AI learned keeps what the user said', async () => {
+  const { ctx, db } = await withMemories()
+  expect(deletionPreview(ctx, ANN)).toMatchObject({
+    meetings: 2,
+    aiItems: 4,
+    userItems: 1,
+    relations: 1,
+    notes: 1,
+  })
+  expect(await deleteEntity(ctx, { entityId: ANN, scope: 'delete_ai_memories' })).toMatchObject({
+    removedItems: 4,
+    removedRelations: 1,
+    undoToken: null,
+  })
+  expect([ids(db, 'items'), ids(db, 'notes')]).toEqual([['owed and stated', 'stated'], ['note']])
+})
+
+test('unlinking concerns the chosen meetings only, and outlasts their indexing', async () => {
+  const { ctx, db, runJobs } = await withMemories()
+  expect(
+    (await deleteEntity(ctx, { entityId: ANN, scope: 'unlink_meetings', meetingIds: ['old', 'other'] }))
+      .unlinkedMeetings,
+  ).toBe(2)
+  ctx.onMeetingEvent('speakersChanged', 'old')
+  await runJobs()
+  expect(
+    db.column(`SELECT meeting_id FROM meeting_entities WHERE entity_id = ? AND role = 'attendee'`, ANN),
+  ).toEqual(['edge'])
+})
+
+test('deleting Ann for good leaves Anna alone', async () => {
+  const { ctx, db } = await withMemories()
+  for (const subjectId of [ANN, 'person:anna']) {
+    const changes = [{ action: 'create_item', item: { subjectId } }] as ProposalChange[]
+    insertProposal(db, { source: 'meeting', sourceRef: 'old', title: subjectId, changes, now: TEST_NOW })
+  }
+  for (const answer of ['Ann agreed.', 'Anna is planning.'])
+    insertRow(db, 'research_tasks', {
+      id: answer,
+      answer,
+      question: '',
+      title: '',
+      origin: 'home',
+      status: 'done',
+      progress_json: '{}',
+      scope_json: '{}',
+      cost_json: '{}',
+      created_at: TEST_NOW,
+    })
+  await expect(deleteEntity(ctx, { entityId: ANN, scope: 'permanent', confirmName: 'Anna' })).rejects.toThrow(
+    'confirm-name-mismatch',
+  )
+  await expect(deleteEntity(ctx, { entityId: ANN, scope: 'all' as never })).rejects.toThrow('scope-unknown')
+  await expect(deleteEntity(ctx, { entityId: 'person:self', scope: 'remove_from_vault' })).rejects.toThrow(
+    'self-cannot-delete',
+  )
+
+  expect(await deleteEntity(ctx, { entityId: ANN, scope: 'permanent', confirmName: ' ANN ' })).toMatchObject({
+    removedItems: 5,
+    removedNotes: 1,
+  })
+  expect([ids(db, 'entity_index'), ids(db, 'items')]).toEqual([
+    ['person:anna', 'person:self'],
+    ['owed and stated'],
+  ])
+  expect(getItemRow(db, 'owed and stated')?.owner_id).toBeNull()
+  expect(db.column('SELECT title FROM proposals')).toEqual(['person:anna'])
+  expect(db.column('SELECT answer FROM research_tasks')).toEqual([null, 'Anna is planning.'])
+})
+
+test('when the identity store fails, the deletion can be tried again', async () => {
+  const { ctx, db } = await withMemories()
+  vi.spyOn(ctx.identity, 'applyOps').mockRejectedValueOnce(new Error('disk full'))
+  const request = { entityId: ANN, scope: 'permanent', confirmName: 'Ann' } as const
+  await expect(deleteEntity(ctx, request)).rejects.toThrow('disk full')
+  await deleteEntity(ctx, request)
+  expect(ids(db, 'entity_index')).not.toContain(ANN)
+})

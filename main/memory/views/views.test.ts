@@ -1,0 +1,175 @@
+import { expect, test } from 'vitest'
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { EntityFilter } from '../../../common/memory/views.ts'
+import { addDays, dayOf } from '../db/times.ts'
+import { createItem } from '../edits/items.ts'
+import { createProject, setMeetingProject } from '../edits/projects.ts'
+import { insertProposal } from '../rows/proposals.ts'
+import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { entityList } from './contact-list.ts'
+import { entityPage } from './entity-page.ts'
+import { hubBlocks } from './hub.ts'
+import { buildProjectDetail } from './project-page.ts'
+import { meetingProjects, projectList } from './projects.ts'
+import { buildEntityTimeline } from './timeline.ts'
+
+const [ANN, BOB, SELF, HARBOUR] = ['person:ann', 'person:bob', 'person:self', 'project:harbour']
+const daysAgo = (days: number) => addDays(TEST_NOW, -days)
+
+/** Ann and Bob met about Harbour long ago; Ann came again last week. */
+async function world() {
+  const memory = await openTestMemory()
+  const { ctx } = memory
+  await ctx.identity.applyOps([
+    ...['Zoe', 'Bob', 'Ann', 'Cy'].map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const),
+    { op: 'setAliases', entity: 'Zoe', aliases: ['Captain'] },
+    { op: 'setEntityArchived', entity: 'Cy', archived: true },
+    { op: 'upsertEntity', kind: 'org', name: 'Acme' },
+    { op: 'upsertEntity', kind: 'tool', name: 'Drill' },
+  ])
+  memory.saveMeeting({
+    id: 'first',
+    date: daysAgo(200),
+    lines: [
+      ['Ann', 'Hello.'],
+      ['Bob', 'Hello.'],
+    ],
+  })
+  memory.saveMeeting({ id: 'second', date: daysAgo(7), lines: [['Ann', 'Hello again.']] })
+  await memory.runJobs()
+  await createProject(ctx, { name: ' Harbour ', objective: 'Open by June' })
+  for (const meetingId of ['first', 'second'])
+    setMeetingProject(ctx, { meetingId, projectId: HARBOUR, linked: true })
+  for (const fromId of [ANN, 'person:zoe'])
+    learnedRelation(ctx, { fromId, toId: 'org:acme', type: 'works_at', role: 'CFO', validFrom: '2020-01' })
+  return memory
+}
+
+test('the contact list shows who was met last first, and finds by alias and by memory', async () => {
+  const { ctx } = await world()
+  learnedItem(ctx, { subjectId: BOB, statement: 'Owns 50% of a boat' })
+  const names = (filter: EntityFilter) => entityList(ctx.readCtx(), filter).map(({ name }) => name)
+  expect(names({})).toEqual(['Ann', 'Bob', 'Acme', 'Drill', 'Harbour', 'Zoe'])
+  expect(names({ kind: 'person', includeArchived: true })).toEqual(['Ann', 'Bob', 'Cy', 'Zoe'])
+  expect([names({ query: ' CAPT' }), names({ query: '%' }), names({ limit: 0 })]).toEqual([
+    ['Zoe'],
+    ['Bob'],
+    ['Ann'],
+  ])
+})
+
+test('a contact’s row and page', async () => {
+  const { ctx, db } = await world()
+  for (const type of ['client_of', 'friend_of', 'friend_of'] as const)
+    learnedRelation(ctx, { fromId: ANN, toId: SELF, type, sticky: type === 'client_of' })
+  learnedItem(ctx, { id: 'open', kind: 'commitment', subjectId: ANN, ownerId: ANN, statement: 'a' })
+  learnedItem(ctx, {
+    id: 'late',
+    kind: 'commitment',
+    subjectId: SELF,
+    counterpartyId: ANN,
+    statement: 'b',
+    dueDate: '2026-01',
+    observedAt: daysAgo(90),
+  })
+  for (const subjectId of [ANN, 'person:anna'])
+    insertProposal(db, {
+      source: 'meeting',
+      sourceRef: '',
+      title: subjectId,
+      changes: [{ item: { subjectId } }] as ProposalChange[],
+      now: TEST_NOW,
+    })
+  expect(entityList(ctx.readCtx(), {})[0]).toMatchObject({
+    relationSummary: 'Client · Friend',
+    meetingCount: 2,
+    lastMeetingAt: daysAgo(7),
+    openCommitments: 2,
+    pendingProposals: 1,
+  })
+  expect(entityPage(ctx.readCtx(), ANN, [])).toMatchObject({
+    employment: [{ orgName: 'Acme', role: 'CFO', current: true }],
+    commitments: [{ id: 'late', commitmentState: 'overdue' }, { id: 'open' }],
+    projects: [{ id: HARBOUR, lastActivityAt: daysAgo(7) }],
+    meetings: [{ meetingId: 'second', attended: true, projectIds: [HARBOUR] }, { meetingId: 'first' }],
+    related: [
+      { id: BOB, reason: 'Worked together on Harbour' },
+      { name: 'Zoe', reason: 'Both at Acme' },
+    ],
+    pendingProposals: [{ title: ANN }],
+  })
+  expect(entityPage(ctx.readCtx(), 'person:nobody', [])).toBeNull()
+})
+
+test('the timeline places an item where it was first said, and comes in pages', async () => {
+  const { ctx } = await world()
+  learnedItem(
+    ctx,
+    { kind: 'commitment', subjectId: ANN, statement: 'Send it', dueDate: '2026-04-01' },
+    'second',
+    'first',
+  )
+  const page = (cursor: string) => buildEntityTimeline(ctx.readCtx(), { entityId: ANN, cursor, limit: 3 })
+  expect(page('nonsense')).toMatchObject({
+    events: [{ kind: 'commitment_due', detail: 'open' }, { meetingId: 'second' }, { meetingId: 'first' }],
+    nextCursor: '3',
+  })
+  expect(page('3')).toMatchObject({
+    events: [
+      { kind: 'item', at: daysAgo(200), evidence: { meetingId: 'first' } },
+      { kind: 'relation_start', detail: 'CFO' },
+    ],
+    nextCursor: null,
+  })
+})
+
+test('a project has the items of its own meetings, and the people who still come', async () => {
+  const { ctx, db } = await world()
+  const other = await createProject(ctx, { name: 'Other', orgIds: ['org:acme'] })
+  expect(other.orgNames).toEqual(['Acme'])
+  setMeetingProject(ctx, { meetingId: 'first', projectId: other.id, linked: true })
+  setMeetingProject(ctx, { meetingId: 'second', projectId: other.id, linked: false })
+  for (const meetingId of ['first', 'second'])
+    learnedItem(ctx, { kind: 'decision', subjectId: SELF, statement: meetingId }, meetingId)
+  learnedItem(ctx, { kind: 'status', subjectId: HARBOUR, statement: 'It is on hold', objectText: 'on hold' })
+  expect(meetingProjects(db, 'second')).toEqual([
+    { projectId: HARBOUR, name: 'Harbour', status: 'active', score: 1, origin: 'user' },
+  ])
+  expect(projectList(ctx.readCtx())).toMatchObject([
+    { id: HARBOUR, status: 'on hold', peopleCount: 2, meetingCount: 2 },
+    { id: other.id },
+  ])
+  expect(buildProjectDetail(ctx.readCtx(), HARBOUR)).toMatchObject({
+    objectives: [{ statement: 'Open by June' }],
+    decisions: [{ statement: 'second' }],
+    people: [
+      { name: 'Ann', orgName: 'Acme', active: true },
+      { name: 'Bob', active: false },
+    ],
+    orgs: [{ name: 'Acme' }],
+  })
+  expect(buildProjectDetail(ctx.readCtx(), ANN)).toBeNull()
+})
+
+test('the hub leads with what was brought up again after it was due', async () => {
+  const { ctx, db } = await world()
+  const promise = (id: string, dueDate: string, ...meetings: string[]) =>
+    learnedItem(ctx, { id, kind: 'commitment', subjectId: SELF, statement: id, dueDate }, ...meetings)
+  promise('open', '2027-01')
+  promise('overdue', dayOf(daysAgo(100)), 'first')
+  promise('chased', dayOf(daysAgo(10)), 'first', 'second')
+  promise('delivered', '2020-01')
+  const changes = [{ action: 'complete_item', targetItemId: 'delivered' }] as ProposalChange[]
+  insertProposal(db, { source: 'meeting', sourceRef: '', title: '', changes, now: TEST_NOW })
+  await createItem(ctx, {
+    item: { kind: 'decision', epistemic: 'fact', subjectId: HARBOUR, statement: 'Go ahead' },
+  })
+  const hub = hubBlocks(ctx.readCtx())
+  expect(hub).toMatchObject({
+    awaitingConfirmation: { total: 1 },
+    commitments: { total: 3, top: [{ id: 'chased' }, { id: 'overdue' }, { id: 'open' }] },
+    recentPeople: [{ id: ANN }],
+    activeProjects: [{ id: HARBOUR }],
+  })
+  expect(hub.recentProjectChanges[0]).toMatchObject({ summary: 'Go ahead', undoToken: expect.any(String) })
+})
