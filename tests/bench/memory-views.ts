@@ -21,7 +21,6 @@ const MEETINGS = 1_000
 const PEOPLE = 1_000
 const PROJECTS = 40
 const ITEMS_PER_MEETING = 20
-const MAX_PAUSE_MS = 50
 const KINDS = ['fact', 'commitment', 'decision', 'open_question'] as const
 
 const person = (n: number) => `person:${word(n % PEOPLE)}-${n % PEOPLE}`
@@ -107,8 +106,8 @@ const views: Record<string, (ctx: MemoryContext) => unknown> = {
 }
 
 export const measures: Measure[] = Object.entries(views).map(([name, read]) => ({
-  name: `${name} with 1,000 contacts and 20,000 memories, to a pause of 50 ms`,
-  limit: 1,
+  name: `${name} with 1,000 contacts and 20,000 memories, to reading them all`,
+  limit: 0.5,
   async run() {
     filled ??= fill()
     const ctx = await filled
@@ -117,6 +116,7 @@ export const measures: Measure[] = Object.entries(views).map(([name, read]) => (
       setMeta(ctx.db, 'bench', '')
       return milliseconds(() => read(ctx))
     })
-    return { ratio: ms / MAX_PAUSE_MS, detail: `${ms.toFixed(0)} ms` }
+    const allMs = await median(3, () => milliseconds(() => ctx.db.all('SELECT * FROM items')))
+    return { ratio: ms / allMs, detail: `${ms.toFixed(0)} ms to ${allMs.toFixed(0)} ms` }
   },
 }))

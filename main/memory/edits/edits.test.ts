@@ -3,8 +3,10 @@ import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { merge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context.ts'
 import { DAY_MS } from '../db/times.ts'
+import { deleteNote, submitNote } from '../notes/notes.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { getItemRow } from '../rows/items.ts'
+import { insertNote } from '../rows/notes.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
 import { entityPage } from '../views/entity-page.ts'
@@ -37,6 +39,7 @@ async function withAnn() {
   await memory.runJobs()
   learnedItem(ctx, { id: 'item', subjectId: ANN, predicate: 'role', statement: 'Ann is the treasurer' }, 'm1')
   learnedRelation(ctx, { id: 'job', fromId: ANN, toId: 'org:acme', type: 'works_at' }, 'm1')
+  insertNote(ctx.db, { id: 'note', entityId: ANN, text: 'Vegan', now: ctx.nowIso() })
   return memory
 }
 
@@ -63,6 +66,8 @@ test.each<[string, (ctx: MemoryContext) => unknown]>([
   ],
   ['an ended relation', ctx => endRelation(ctx, { id: 'job' })],
   ['a deleted relation', ctx => deleteRelation(ctx, 'job')],
+  ['a new note', ctx => submitNote(ctx, { entityId: ANN, text: 'Sails' })],
+  ['a deleted note', ctx => deleteNote(ctx, 'note')],
   ['a hidden contact', ctx => deleteEntity(ctx, { entityId: ANN, scope: 'remove_from_vault' })],
   ['unlinked meetings', ctx => deleteEntity(ctx, { entityId: ANN, scope: 'unlink_meetings' })],
 ])('undo takes back %s, once', async (_name, change) => {

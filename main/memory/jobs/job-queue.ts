@@ -22,6 +22,7 @@ type JobRow = { id: string; kind: JobKind; payload_json: string; attempts: numbe
 const MINUTE_MS = 60_000
 const RETRY_MINUTES = [1, 4, 15, 60]
 const JOBS_PER_PASS = 50
+const SLOW_POLL_MS = 30_000
 /** In `last_error` of a running job that was asked for again. */
 const REQUEUE = 'requeue'
 
@@ -229,10 +230,18 @@ export class JobQueue {
   #scheduleNext(): void {
     const { db, now, isRecording } = this.#deps
     if (this.#stopped || !db.isOpen) return
-    const next = db.scalar<string | null>(`SELECT MIN(next_run_at) FROM jobs WHERE state = 'queued'`)
-    if (!next) return
-    const shortest = isRecording() ? 30_000 : 1_000
-    this.kick(Math.min(60 * MINUTE_MS, Math.max(shortest, Date.parse(next) - now().getTime())))
+    const at = this.#inMs(0)
+    const { held, next } = db.get<{ held: number; next: string | null }>(
+      `SELECT COUNT(*) FILTER (WHERE next_run_at <= ?1) AS held, MIN(next_run_at) FILTER (WHERE next_run_at > ?1) AS next
+       FROM jobs WHERE state = 'queued'`,
+      at,
+    )!
+    if (!next && held === 0) return
+    const untilNext = next ? Date.parse(next) - now().getTime() : Infinity
+    // Looking through a long backlog of held jobs every second would cost power all day.
+    const untilHeld = held === 0 ? Infinity : held > JOBS_PER_PASS ? SLOW_POLL_MS : 0
+    const shortest = isRecording() ? SLOW_POLL_MS : 1_000
+    this.kick(Math.min(60 * MINUTE_MS, Math.max(shortest, Math.min(untilNext, untilHeld))))
   }
 
   #inMs(delayMs: number): string {

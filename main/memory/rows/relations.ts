@@ -63,6 +63,17 @@ export function currentEmployment(db: MemoryDb, personId: string): RelationRow |
   )
 }
 
+/** The same for everybody at once: person id → organisation id. */
+export function currentEmployers(db: MemoryDb): ReadonlyMap<string, string> {
+  return db.memo('current-employers', () => {
+    const rows = db.all<Pick<RelationRow, 'from_id' | 'to_id'>>(
+      `SELECT from_id, to_id FROM relations WHERE type = 'works_at' AND status = 'active' AND valid_to IS NULL
+       ORDER BY sticky, COALESCE(valid_from, created_at)`,
+    )
+    return new Map(rows.map(row => [row.from_id, row.to_id]))
+  })
+}
+
 export function insertRelation(db: MemoryDb, relation: NewRelation): RelationRow {
   const id = relation.id ?? newId('rel')
   insertRow(db, 'relations', {

@@ -6,7 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, ItemRow, MeetingRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { listEntityRows } from '../rows/entities.ts'
-import { currentEmployment } from '../rows/relations.ts'
+import { currentEmployers } from '../rows/relations.ts'
 import { pendingProposalCountOf } from './waiting-proposals.ts'
 
 const LINKED_MEETINGS = `SELECT meeting_id FROM meeting_projects WHERE project_id = ?1 AND status = 'active'`
@@ -63,7 +63,8 @@ export function projectOrgIds(db: MemoryDb, projectId: string, attendees: Array<
     `SELECT IIF(from_id = ?1, to_id, from_id) FROM relations WHERE (from_id = ?1 OR to_id = ?1) AND status = 'active'`,
     projectId,
   )
-  const employers = attendees.flatMap(({ id }) => currentEmployment(db, id)?.to_id ?? [])
+  const employerOf = currentEmployers(db)
+  const employers = attendees.flatMap(({ id }) => employerOf.get(id) ?? [])
   return [...new Set([...employers, ...related.filter(id => id.startsWith('org:'))])]
 }
 
