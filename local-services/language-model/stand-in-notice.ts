@@ -8,7 +8,7 @@ const NOTICE = {
 
 /** For text that a person reads as if a model had written it. */
 export function withStandInNotice(text: string): string {
-  return `${text.trimEnd()}\n\n_${NOTICE[isCjk(text) ? 'ja' : 'en']}_`
+  return `${text.trimEnd()}\n\n(${NOTICE[isCjk(text) ? 'ja' : 'en']})`
 }
 
 /** For what rules can't do, such as translating or rewriting. */

@@ -168,7 +168,7 @@ export async function createServices(
     createMeetingChatSubsystem({
       ...library,
       client: ai.meetingChat,
-      memory: async () => null,
+      memoryHost: memory.host,
       people: createPeopleContext({ vault, library: recordings }),
       track,
       sendToMainWindow,

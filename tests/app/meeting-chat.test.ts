@@ -135,6 +135,37 @@ test('a saved meeting gets notes and translations, and a reply in the wrong form
   })
 })
 
+test('a question about earlier meetings is looked up, and can be handed to research', async () => {
+  const { page } = app
+  await saveMeeting('Harbour', ['The harbour rent is nine thousand euros a month.', ...said])
+  const { id, folder } = await saveMeeting('Later')
+  const indexed = () =>
+    page.evaluate(async () => JSON.stringify(await pellwyn.memory.search({ query: 'harbour rent' })))
+  await expect.poll(indexed, { timeout: 20_000 }).toContain('nine thousand')
+  await openChat(id)
+  await ask('What did we first discuss about the harbour rent?')
+  await reads('From your past meetings')
+  expect(await page.getByRole('complementary', { name: 'Chat' }).innerText()).not.toContain('<<')
+  await page.getByTestId('passage-cite-H1').click()
+  await page
+    .getByRole('dialog', { name: /^From Harbour/ })
+    .getByText('nine thousand')
+    .waitFor()
+  await page.keyboard.press('Escape')
+
+  await button('Run agentic search').click()
+  await page.getByTestId('research-turn').getByText('nine thousand').first().waitFor()
+  await page.getByTitle('Search all your past meetings for the next question').click()
+  await ask('How much is the harbour rent?')
+  const kinds = () =>
+    stored(folder, 'chat.json').messages.map(
+      ({ role, lookup, research }: ChatMessage) => research?.status ?? (lookup ? 'lookup' : role),
+    )
+  await expect
+    .poll(kinds, { timeout: 20_000 })
+    .toEqual(['user', 'assistant', 'lookup', 'done', 'user', 'done'])
+}, 60_000)
+
 test('in a running meeting the backup takes over, lines are translated, and the chat follows the window', async () => {
   const { page } = app
   await button('Back').click()

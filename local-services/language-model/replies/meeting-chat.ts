@@ -12,7 +12,8 @@ export const meetingChat: ReplyForm = {
   asks: ({ system }) => system.includes("You are Tavrine's meeting assistant."),
   reply: request => {
     const { system, user } = request
-    const answer = general.reply(request)
+    // only this meeting's lines have numbers to cite
+    const answer = general.reply({ ...request, system: system.slice(system.indexOf('TRANSCRIPT (numbered')) })
     if (!system.includes(lookupMarker) || !needsMeetingHistory(user)) return answer
     const key = /^(?:- )?(\[H\d+\]) /m.exec(system)?.[1]
     return `${answer}\n${key ? `An earlier meeting touches on it ${key}. ` : ''}I am looking into your past meetings.\n${lookupMarker}`

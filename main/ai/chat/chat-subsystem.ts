@@ -12,6 +12,7 @@ import type { Subsystem } from '../../basics/subsystem.ts'
 import type { PeopleContext } from '../../identity/people/people-context.ts'
 import type { ActiveRecording } from '../../library/active-recording.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
+import type { MemoryHost } from '../../memory/memory-host.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { Track } from '../../usage/track.ts'
 import { LlmReplyError } from '../llm-gateway.ts'
@@ -23,8 +24,7 @@ const MAX_SUGGESTED_QUESTION_CHARS = 500
 
 export interface MeetingChatDeps {
   client: MeetingChatClient
-  /** Null while no memory is open; the chat then answers from the meeting alone. */
-  memory: () => Promise<ChatMemoryAccess | null>
+  memoryHost: Pick<MemoryHost, 'get'>
   people: PeopleContext
   recordings: Pick<RecordingService, 'loadChat' | 'saveChat' | 'findMeeting'>
   active: Pick<ActiveRecording, 'isUnderWay'>
@@ -33,7 +33,7 @@ export interface MeetingChatDeps {
 }
 
 export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
-  const { client, memory, people, recordings, active } = deps
+  const { client, people, recordings, active } = deps
   let accountSignal: AbortSignal | undefined
   return {
     registerHandlers: handle =>
@@ -51,12 +51,12 @@ export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
           await recordings.saveChat(meetingId, messages)
         },
         lookupStart: async request => {
-          const open = await memory()
+          const open = await openMemory(deps)
           if (!open) throw new CodedError('not-ready', 'not-ready')
           if (!request?.question || !request.meetingId) throw new Error(mainText('errors.invalidRequest'))
           return open.startLookup(request)
         },
-        lookupCancel: async lookupId => (await memory())?.cancelLookup(lookupId) ?? false,
+        lookupCancel: async lookupId => (await openMemory(deps))?.cancelLookup(lookupId) ?? false,
       }),
     followAccount: ({ signal }) => {
       if (signal !== accountSignal) client.cancelAll()
@@ -66,12 +66,18 @@ export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
   }
 }
 
+/** Null while no memory is open; the chat then answers from the meeting alone. */
+async function openMemory({ memoryHost }: MeetingChatDeps): Promise<ChatMemoryAccess | null> {
+  const memory = memoryHost.get()
+  return memory && (await import('./memory-context.ts')).chatMemoryAccess(memory)
+}
+
 async function answer(deps: MeetingChatDeps, request: ChatAskRequest, signal: AbortSignal): Promise<string> {
   const { client, people, track, sendToMainWindow } = deps
   const { requestId, question, context, activeProjectId } = request
   const { meetingId } = context
   const isBackground = isBackgroundRequest(request)
-  const memory = isBackground ? null : await deps.memory()
+  const memory = isBackground ? null : await openMemory(deps)
   signal.throwIfAborted()
 
   if (memory && request.forceResearch) {
