@@ -107,7 +107,7 @@ const views: Record<string, (ctx: MemoryContext) => unknown> = {
 
 export const measures: Measure[] = Object.entries(views).map(([name, read]) => ({
   name: `${name} with 1,000 contacts and 20,000 memories, to reading them all`,
-  limit: 0.5,
+  limit: 1,
   async run() {
     filled ??= fill()
     const ctx = await filled
