@@ -83,7 +83,7 @@ test('a first name that two contacts share is reported as ambiguous', async () =
 test('a first name that is also a common word counts only when it is written as a name', async () => {
   const { ctx, ask } = await memoryWithMeetings()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Will Smith' }])
-  expect(await ask('Will the pricing change, and when will it?')).toMatchObject({
+  expect(await ask('Will we discuss pricing, and when will we?')).toMatchObject({
     status: 'found',
     resolvedEntities: [],
   })

@@ -57,7 +57,7 @@ export function matchOpenCommitment(run: ApplyRun, text: string, options: MatchO
   const { mode, ownerId, counterpartyId, ignoredNames = [] } = options
   const said = promiseTerms(text, ignoredNames)
   if (said.length === 0) return
-  const candidates = openCommitments(run)
+  const candidates = openCommitmentIndex(run)
     .filter(({ row }) => !ownerId || isUnsettledId(ownerId) || isOwedBy(row, ownerId))
     .slice(0, MOST_COMPARED)
   let best: { row: ItemRow; score: number } | undefined
@@ -110,7 +110,7 @@ function withTerms({ names, selfName }: ApplyRun, row: ItemRow): OpenCommitment 
   return { row, terms: promiseTerms(textOf(row), commitmentNames), nameTokens: nameTokenSet(commitmentNames) }
 }
 
-function openCommitments(run: ApplyRun): OpenCommitment[] {
+function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {
   const cache = run.commitmentCache
   cache.open ??= run.db
     .all<ItemRow>(

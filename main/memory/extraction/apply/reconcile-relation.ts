@@ -25,7 +25,7 @@ export function weighRelation(run: ApplyRun, candidate: RelationToWeigh, written
   )
   if (decision.action === 'corroborate') {
     // models repeat the employer that the prompt told them about
-    if (type === 'works_at' && !quotesNameTarget(run, toId, writtenTarget, evidence)) return 'skipped'
+    if (type === 'works_at' && !quotesNameSubject(run, toId, writtenTarget, evidence)) return 'skipped'
     corroborate(run, getRelationRow(db, decision.targetId)!, candidate, decision.fillValidFrom)
     return 'corroborated'
   }
@@ -79,7 +79,7 @@ function existingRelations(db: MemoryDb, fromId: string, type: string): Existing
   )
 }
 
-function quotesNameTarget(
+function quotesNameSubject(
   { db, names }: ApplyRun,
   toId: string,
   written: string,
