@@ -1,13 +1,34 @@
-import { listener, request } from './contract.ts'
+import type { ReleaseNotes } from '../common/updates.ts'
+import { listener, request, signal } from './contract.ts'
+
+export interface UpdateNotice {
+  version: string
+  required: boolean
+}
+
+export interface UpdateProgress {
+  percent: number
+  transferred: number
+  total: number | null
+}
+
+export interface UpdateStatus {
+  phase: 'stalled' | 'retrying'
+  attempt: number
+  maxAttempts: number
+}
 
 export const updater = {
-  check: request<[], unknown>(),
-  download: request<[], unknown>(),
-  openDownloadPage: request<[], unknown>(),
-  quitAndInstall: request<[], unknown>(),
-  onAvailable: listener<unknown>(),
-  onProgress: listener<unknown>(),
-  onStatus: listener<unknown>(),
-  onDownloaded: listener<unknown>(),
-  onError: listener<unknown>(),
+  /** Resolves when the download that it starts has ended too. */
+  check: request(),
+  download: request(),
+  openDownloadPage: request(),
+  /** Does nothing during a recording. */
+  quitAndInstall: request(),
+  onAvailable: listener<UpdateNotice & { releaseNotes: ReleaseNotes }>(),
+  onNotAvailable: signal(),
+  onProgress: listener<UpdateProgress>(),
+  onStatus: listener<UpdateStatus>(),
+  onDownloaded: listener<UpdateNotice>(),
+  onError: listener<{ message: string }>(),
 }

@@ -19,6 +19,7 @@ import { shareRoutes } from './sharing/shares.ts'
 import { speechService } from './speech/routes.ts'
 import { requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
+import { usageRoutes } from './usage/routes.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
@@ -48,6 +49,7 @@ const router: Router = new Router(
     ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
+    ...usageRoutes(accounts),
     ...blobRoutes(blobs),
     // last: it matches every table and procedure that no route above has
     ...unknownDatabaseRoutes(),

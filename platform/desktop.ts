@@ -38,7 +38,7 @@ export interface Display {
 }
 
 /** The windows of the application, what their pages ask for, and the one local server behind both. */
-export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
+export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested: [] }> {
   readonly messages = new Messages<AppWindow>()
   readonly #options: DesktopOptions
   readonly #secret = randomBytes(32).toString('base64url')
@@ -108,6 +108,10 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: [] }> {
         height: Number(screen.availHeight),
       },
     }))
+  }
+
+  requestQuit(): void {
+    this.emit('quitRequested')
   }
 
   async stop(): Promise<void> {

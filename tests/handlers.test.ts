@@ -15,12 +15,10 @@ const unanswered = ['enable-loopback-audio', 'disable-loopback-audio']
 /** Whose service is still to come. A namespace leaves this list when it is built. */
 const notBuiltYet = [
   'import',
-  'analytics',
   'minutes',
   'company',
   'diarize',
   'voiceprint',
-  'updater',
   'obsidian',
   'screen',
   'video',

@@ -33,7 +33,9 @@ import { transcribeBytes } from '../speech/transcribe-bytes.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
 import { createSyncSubsystem } from '../sync/sync-subsystem.ts'
 import { mainText } from '../texts/main-text.ts'
+import { createUpdatesSubsystem } from '../updates/updates-subsystem.ts'
 import type { Track } from '../usage/track.ts'
+import { createUsageSubsystem } from '../usage/usage-subsystem.ts'
 import { Windows } from './windows.ts'
 
 /** Every long-lived object of the main process, created once. Nothing runs until the hooks are called. */
@@ -50,7 +52,7 @@ export async function createServices(
   const settings = await SettingsStore.open(userData, defaultSave, secureStorage, {}, endpoints)
   const dialogs = new Dialogs(folders.downloads, () => mainText('dialog.missing'))
   const account = new AccountTracker()
-  const track: Track = () => {}
+  const track: Track = (metric, options) => usage.analytics.track(metric, options)
 
   const accounts = createAccountServices({
     userData,
@@ -61,8 +63,17 @@ export async function createServices(
     locale: systemLocale,
     scheme: APP_URL_SCHEME,
     openOutside,
+    analytics: { track },
+    reportAuthFailure: (email, reason): void => usage.analytics.reportAuthFailure(email, reason),
   })
   const { backend } = accounts
+  const usage = createUsageSubsystem({
+    folders,
+    webBase: hosts.webBase,
+    device: accounts.device,
+    account: account.current,
+    getSupabaseBearer: () => backend.getSupabaseBearer(),
+  })
 
   const library = createLibrary(userData, settings, defaultSave)
   const { recordings, active } = library
@@ -150,6 +161,7 @@ export async function createServices(
 
   /** In the order in which they follow the account and start; they quit in the reverse order. */
   const subsystems: Subsystem[] = [
+    usage,
     { registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs) },
     createLogsSubsystem({ folders, dialogs }),
     createLibrarySubsystem({
@@ -187,10 +199,11 @@ export async function createServices(
     memory,
     createResearchSubsystem({ host: memory.host }),
 
-    createAccountsSubsystem({ ...accounts, pullAll, sendToMainWindow }),
+    createAccountsSubsystem({ ...accounts, funnel: usage.funnel, pullAll, sendToMainWindow }),
+    createUpdatesSubsystem({ active, args, quitApp: () => desktop.requestQuit(), sendToMainWindow }),
   ]
 
-  return { hosts, endpoints, settings, accounts, account, windows, subsystems, mediaFolders, pullAll }
+  return { usage, hosts, endpoints, settings, accounts, account, windows, subsystems, mediaFolders, pullAll }
 }
 
 export type Services = Awaited<ReturnType<typeof createServices>>

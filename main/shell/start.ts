@@ -69,6 +69,7 @@ export async function startApp(
   desktop.on('allWindowsClosed', () => {
     if (process.platform !== 'darwin') void quit()
   })
+  desktop.on('quitRequested', () => void quit())
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void quit())
 
   await windows.showMainWindow().catch(error => {
@@ -82,6 +83,7 @@ export async function startApp(
     scheme: APP_URL_SCHEME,
     isUnlocked: () => accounts.keys.isUnlocked(),
     pullAll: services.pullAll,
+    funnel: services.usage.funnel,
     showMainWindow: () => windows.showMainWindow(),
     sendToMainWindow: windows.sendToMainWindow,
     uiLanguage: () => settings.get('uiLanguage'),

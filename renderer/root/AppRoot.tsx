@@ -4,6 +4,8 @@ import { EncryptionMigrationBanner } from '../accounts/EncryptionMigrationBanner
 import { HandoffSwitchDialog } from '../accounts/HandoffSwitchDialog.tsx'
 import { RecoveryReminderPrompt } from '../accounts/RecoveryReminderPrompt.tsx'
 import { SignInScreen } from '../accounts/SignInScreen.tsx'
+import { PrivacyOnboarding } from '../first-run/PrivacyOnboarding.tsx'
+import { WhatsNewDialog } from '../first-run/WhatsNewDialog.tsx'
 import { ImportMeeting } from '../home/ImportMeeting.tsx'
 import { NeedsSpeakersBanner } from '../home/NeedsSpeakersBanner.tsx'
 import { ToastHost } from '../kit/ToastHost.tsx'
@@ -18,6 +20,8 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { CompanyTour } from '../tours/CompanyTour.tsx'
 import { DictationTour } from '../tours/DictationTour.tsx'
+import { ForcedUpdateOverlay } from '../updates/ForcedUpdateOverlay.tsx'
+import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import styles from './AppRoot.module.css'
 import { EditMenu } from './EditMenu.tsx'
 import { useRemovedElsewhere } from './removed-elsewhere.ts'
@@ -34,6 +38,7 @@ export function AppRoot() {
   return kind === 'main' ? (
     <>
       <MainWindow />
+      <ForcedUpdateOverlay />
       <EditMenu />
     </>
   ) : null
@@ -80,6 +85,9 @@ function Frame() {
       <HandoffSwitchDialog />
       <RecoveryReminderPrompt />
       <ImportMeeting />
+      <UpdateBanner />
+      <PrivacyOnboarding />
+      <WhatsNewDialog />
       <DictationTour />
       <CompanyTour />
       <div className={styles.frame}>

@@ -5,7 +5,9 @@ import { onTestFinished, vi } from 'vitest'
 import type { HandoffEvent } from '../../common/auth.ts'
 import { Accounts } from '../../local-services/accounts/accounts.ts'
 import { accountRoutes } from '../../local-services/accounts/routes.ts'
+import { NO_RELAY } from '../../local-services/relay/relay.ts'
 import { Router } from '../../local-services/router.ts'
+import { speechKeyRoutes } from '../../local-services/speech/speech-keys.ts'
 import { AuthClient } from '../../main/accounts/auth-client.ts'
 import { AuthService } from '../../main/accounts/auth-service.ts'
 import { BrowserHandoff } from '../../main/accounts/browser-handoff.ts'
@@ -20,7 +22,11 @@ export async function startBackend() {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-accounts-'))
   const clock = { now: 1_700_000_000_000 }
   const accounts = new Accounts(folder, () => clock.now)
-  const router = new Router(accountRoutes(accounts, true), [], true)
+  const router = new Router(
+    [...accountRoutes(accounts, true), ...speechKeyRoutes(accounts, NO_RELAY)],
+    [],
+    true,
+  )
   const webBase = `http://127.0.0.1:${await router.listen(0)}`
   onTestFinished(() => {
     router.close()

@@ -12,6 +12,8 @@ export const root = dirname(dirname(import.meta.dirname))
 export interface LaunchOptions {
   /** A folder to start in again; by default each start has a new one. */
   profile?: string
+  /** A copy of the application to start in place of this one. */
+  folder?: string
   args?: string[]
   env?: Record<string, string>
   /** A real window needs a display; see `withDisplay`. */
@@ -53,10 +55,10 @@ export class App {
     return `http://127.0.0.1:${readFileSync(join(this.profile, 'local-services', 'port'), 'utf8')}`
   }
 
-  /** After a crash the window has a new page behind it. */
-  async reconnect(): Promise<void> {
+  /** After a crash the window has a new page behind it; after a restart, a new process too. */
+  async reconnect(restarted = false): Promise<void> {
     await this.browser.close()
-    this.browser = await connect(this.port, this.process)
+    this.browser = await (restarted ? waitForBrowser(this.port) : connect(this.port, this.process))
     this.page = await mainPage(this.browser)
   }
 
@@ -80,7 +82,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   const port = await freePort()
   const output: string[] = []
   const args = ['--control', ...(options.headless === false ? [] : ['--headless']), ...(options.args ?? [])]
-  const child = spawn(process.execPath, [join(root, 'main', 'index.ts'), ...args], {
+  const child = spawn(process.execPath, [join(options.folder ?? root, 'main', 'index.ts'), ...args], {
     env: {
       ...process.env,
       PELLWYN_USERDATA_DIR: profile,

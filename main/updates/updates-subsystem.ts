@@ -1,0 +1,64 @@
+import { join } from 'node:path'
+import { DOWNLOAD_PAGE } from '../../common/product.ts'
+import { openOutside } from '../../platform/outside.ts'
+import { AutoUpdater } from '../../platform/updates/auto-updater.ts'
+import { startUpdateWatchdog } from '../../platform/updates/watchdog.ts'
+import { root, version } from '../basics/build.ts'
+import type { Push } from '../basics/push.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import type { ActiveRecording } from '../library/active-recording.ts'
+import { AppUpdater } from './app-updater.ts'
+
+/** On top of the second after which deferred work starts. */
+const CHECK_AFTER_MS = 2000
+
+export interface UpdatesDeps {
+  active: ActiveRecording
+  /** The arguments of this start, which a restart repeats. */
+  args: string[]
+  quitApp: () => void
+  sendToMainWindow: Push
+}
+
+export function createUpdatesSubsystem({ active, args, quitApp, sendToMainWindow }: UpdatesDeps): Subsystem {
+  const source = new AutoUpdater(root, version)
+  const isRecording = () => active.activeRecordingId() !== null
+  const updater = new AppUpdater({ source, notify: sendToMainWindow, isRecording })
+  let restart = false
+
+  // as the very last thing: until then, modules are still loaded from the folder
+  function install(): void {
+    try {
+      source.install()
+    } catch (error) {
+      console.error('[Updater] the update could not be installed:', error)
+    }
+    if (!restart) return
+    if (process.platform === 'darwin') startUpdateWatchdog()
+    source.relaunch([
+      join(root, 'main', 'index.ts'),
+      ...args.filter(arg => arg.startsWith('--') && arg !== '--background'),
+    ])
+  }
+
+  return {
+    registerHandlers: handle =>
+      handle('updater', {
+        check: () => updater.checkForUpdates(),
+        download: () => updater.downloadUpdate(),
+        openDownloadPage: () => void openOutside(DOWNLOAD_PAGE),
+        quitAndInstall: () => {
+          if (!updater.updateDownloaded) return
+          if (isRecording()) return console.log('[Updater] quitAndInstall deferred — recording active')
+          restart = true
+          quitApp()
+        },
+      }),
+    startDeferred: () => {
+      active.onActiveRecordingCleared(() => updater.onRecordingStopped())
+      setTimeout(() => void updater.checkForUpdates(), CHECK_AFTER_MS)
+    },
+    // on every system: the pages promise that a downloaded update installs at the next quit
+    quit: () => updater.updateDownloaded && process.once('exit', install),
+  }
+}

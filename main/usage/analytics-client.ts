@@ -1,0 +1,69 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parseJson } from '../../common/values.ts'
+import type { DeviceContext } from '../accounts/device.ts'
+import type { AccountScope } from '../basics/account-scope.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
+import type { PostReport, Track, TrackOptions } from './track.ts'
+
+const TIMEOUT_MS = 4000
+
+export interface AnalyticsDeps {
+  enabled: boolean
+  userData: string
+  account: () => AccountScope
+  /** Rejects while signed out. */
+  getSupabaseBearer: () => Promise<string>
+  deviceContext: () => DeviceContext
+  post: PostReport
+}
+
+/** Sends named metrics for the signed-in user. A report that fails is lost. */
+export class AnalyticsClient {
+  readonly #deps: AnalyticsDeps
+  readonly #markerLock = new KeyedLock()
+
+  constructor(deps: AnalyticsDeps) {
+    this.#deps = deps
+  }
+
+  readonly track: Track = (metric, options = {}) => {
+    if (!metric || !this.#deps.enabled) return
+    const scope = this.#deps.account()
+    const sending = options.once ? this.#sendOnce(scope, metric, options) : this.#send(scope, metric, options)
+    sending.catch(() => {})
+  }
+
+  reportAuthFailure(email: string, reason: string): void {
+    const { enabled, post, deviceContext } = this.#deps
+    if (!email || !enabled) return
+    const body = { email, reason: reason.slice(0, 200), context: deviceContext() }
+    void post('/api/analytics/auth-failure', body, TIMEOUT_MS)
+  }
+
+  #sendOnce(scope: AccountScope, metric: string, options: TrackOptions): Promise<void> {
+    const file = join(this.#deps.userData, `analytics-once-${scope.userId ?? 'anon'}.json`)
+    const marker = `${metric}:${options.once}`
+    return this.#markerLock.run(file, async () => {
+      const stored = parseJson(await readFile(file, 'utf8').catch(() => ''))
+      const markers = Array.isArray(stored) ? stored : []
+      if (markers.includes(marker) || !(await this.#send(scope, metric, options))) return
+      await writeFile(file, JSON.stringify([...markers, marker]))
+    })
+  }
+
+  async #send(scope: AccountScope, metric: string, options: TrackOptions): Promise<boolean> {
+    const { getSupabaseBearer, deviceContext, post } = this.#deps
+    const { properties = {}, value, valueCurrency } = options
+    const token = await getSupabaseBearer()
+    scope.signal.throwIfAborted()
+    const body = {
+      metric,
+      properties,
+      context: deviceContext(),
+      value,
+      valueCurrency: valueCurrency || undefined,
+    }
+    return post('/api/analytics/track', body, TIMEOUT_MS, { Authorization: `Bearer ${token}` })
+  }
+}

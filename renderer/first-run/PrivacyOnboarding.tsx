@@ -1,0 +1,87 @@
+import { Languages, ShieldCheck, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { Button } from '../kit/Button.tsx'
+import { LanguageMultiPicker } from '../kit/LanguageMultiPicker.tsx'
+import { readStored, writeStored } from '../kit/page-storage.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './first-run.module.css'
+
+const ACKNOWLEDGED = 'tavrine.privacy.ack.v1'
+
+/** Once for a profile: how data is handled, then which languages the user speaks. */
+export function PrivacyOnboarding() {
+  const [isDue, setDue] = useState(() => !bridge()?.isEphemeralProfile && !readStored(ACKNOWLEDGED))
+  const close = () => {
+    writeStored(ACKNOWLEDGED, new Date().toISOString())
+    setDue(false)
+  }
+  return isDue ? <Notice onClose={close} /> : null
+}
+
+function Notice({ onClose }: { onClose: () => void }) {
+  const t = useTranslate()
+  const [step, setStep] = useState<'privacy' | 'onboardLang'>('privacy')
+  const [codes, setCodes] = useState<string[]>([])
+  useEffect(() => {
+    void resultOf(bridge()?.settings.getAll()).then(result => {
+      if (result.success && Array.isArray(result.data.primaryLanguages))
+        setCodes(result.data.primaryLanguages)
+    })
+  }, [])
+  const save = () => {
+    void resultOf(bridge()?.settings.set('primaryLanguages', codes))
+    onClose()
+  }
+  const Icon = step === 'privacy' ? ShieldCheck : Languages
+  return (
+    <div className={styles.overlay}>
+      <section className={`${styles.card} ${styles.body}`} aria-label={t(`${step}.title`)}>
+        <header className={styles.header}>
+          <Icon size={22} aria-hidden />
+          <div>
+            <h2>{t(`${step}.title`)}</h2>
+            <p>{t(`${step}.subtitle`)}</p>
+          </div>
+          <Button
+            type="button"
+            variant="ghost"
+            size="iconSm"
+            aria-label={t('sourcePicker.close')}
+            onClick={onClose}
+          >
+            <X size={16} />
+          </Button>
+        </header>
+        {step === 'privacy' ? (
+          <>
+            <p>{t('privacy.intro')}</p>
+            <ul>
+              {([1, 2, 3, 4] as const).map(n => (
+                <li key={n}>{t(`privacy.bullet${n}`)}</li>
+              ))}
+            </ul>
+            <Button type="button" size="lg" autoFocus onClick={() => setStep('onboardLang')}>
+              {t('privacy.gotIt')}
+            </Button>
+          </>
+        ) : (
+          <>
+            <p>{t('onboardLang.body')}</p>
+            <LanguageMultiPicker value={codes} onChange={setCodes} maxListHeight="11rem" />
+            <p>{t(codes.length ? 'onboardLang.bias' : 'onboardLang.auto')}</p>
+            <div className={styles.pair}>
+              <Button type="button" size="lg" variant="subtle" onClick={onClose}>
+                {t('onboardLang.skip')}
+              </Button>
+              <Button type="button" size="lg" autoFocus onClick={save}>
+                {t('onboardLang.save')}
+              </Button>
+            </div>
+          </>
+        )}
+      </section>
+    </div>
+  )
+}
