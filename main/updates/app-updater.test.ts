@@ -16,7 +16,7 @@ function start(download: AppUpdaterDeps['source']['download'], isRecording = fal
   }
   const updater = new AppUpdater({
     source: { check: async () => info, download },
-    notify: (...push) => void pushed.push(push),
+    notify: (channel: string, payload?: unknown) => void pushed.push([channel, payload]),
     isRecording: () => isRecording,
   })
   return { updater, pushed }
