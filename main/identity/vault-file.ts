@@ -5,7 +5,8 @@ import { upgradeVaultStore } from '../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
 import { isRecord } from '../../common/values.ts'
 import { checkedAccountId } from '../basics/account-scope.ts'
-import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
+import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { jsonBytes } from '../basics/json-bytes.ts'
 
 /** From the time before accounts. */
 const LEGACY_FILE = 'tavrine-vault.json'
@@ -39,8 +40,8 @@ export async function readVaultFile(path: string, now: string): Promise<VaultSto
   return upgraded
 }
 
-export function writeVaultFile(path: string, store: VaultStore): Promise<void> {
-  return replaceJsonFile(path, store, { mode: 0o600 })
+export async function writeVaultFile(path: string, store: VaultStore): Promise<void> {
+  await replaceFile(path, await jsonBytes(store), { mode: 0o600 })
 }
 
 /** Deletes the last copy and the files that were set aside as damaged. */

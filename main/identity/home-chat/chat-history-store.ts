@@ -2,7 +2,8 @@ import { join } from 'node:path'
 import type { ChatConversation, ChatSummary } from '../../../common/memory/home-chat.ts'
 import { isRecord } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
-import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
+import { jsonBytes } from '../../basics/json-bytes.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 
 const MAX_CONVERSATIONS = 300
@@ -86,7 +87,8 @@ export class ChatHistoryStore {
     const result = await this.#lock.run(path, async () => {
       const stored = this.#cache?.path === path ? this.#cache.conversations : await readConversations(path)
       const conversations = change(stored)
-      if (conversations !== stored) await replaceJsonFile(path, { conversations }, { mode: 0o600 })
+      if (conversations !== stored)
+        await replaceFile(path, await jsonBytes({ conversations }), { mode: 0o600 })
       this.#cache = { path, conversations }
       return conversations
     })
