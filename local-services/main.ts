@@ -20,6 +20,7 @@ import { speechService } from './speech/routes.ts'
 import { requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
 import { usageRoutes } from './usage/routes.ts'
+import { recordRoutes } from './sync/records.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
@@ -43,6 +44,7 @@ const router: Router = new Router(
     ...accountRoutes(accounts, values.control),
     ...keyRoutes(accounts),
     ...meetingRoutes(blobs),
+    ...recordRoutes(accounts),
     ...shareRoutes(blobs),
     ...liveRoutes(accounts),
     ...sharingPageRoutes(),

@@ -8,6 +8,9 @@ import { badAnswer, type HostedService, refusal, TIMEOUT_MS, unreachable } from 
 /** The hosted database cuts every answer off at this many rows, without saying so. */
 const PAGE_ROWS = 1000
 
+/** The code of a request that wasn't sent, because its account is no longer the signed-in one. */
+export const SIGNED_OUT = 'signed_out'
+
 interface Query {
   throwOnError: () => PromiseLike<{ data: unknown }>
 }
@@ -20,7 +23,7 @@ export function createBackendClient(
     connect(service, timeoutMs, scope.signal, async () => {
       const token = await auth.accessToken()
       if (auth.session?.user.id !== scope.userId)
-        throw new BackendError(mainText('errors.signInEnded'), '', 401)
+        throw new BackendError(mainText('errors.signInEnded'), SIGNED_OUT, 401)
       return token
     })
   return {

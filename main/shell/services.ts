@@ -21,8 +21,8 @@ import { createPeopleContext } from '../identity/people/people-context.ts'
 import { VaultManager } from '../identity/vault-manager.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
-import { createMemorySubsystem } from '../memory/memory-subsystem.ts'
 import { createResearchSubsystem } from '../research/research-subsystem.ts'
+import { createMemorySubsystem, type MemorySubsystem } from '../memory/memory-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
@@ -31,6 +31,7 @@ import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
 import { transcribeBytes } from '../speech/transcribe-bytes.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
+import { recordSyncFactory } from '../sync/records/record-sync-factory.ts'
 import { createSyncSubsystem } from '../sync/sync-subsystem.ts'
 import { mainText } from '../texts/main-text.ts'
 import { createUpdatesSubsystem } from '../updates/updates-subsystem.ts'
@@ -103,7 +104,8 @@ export async function createServices(
 
   const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
 
-  const memory = createMemorySubsystem({
+  const uiLanguage = () => (settings.get('uiLanguage') === 'ja' ? 'ja' : 'en')
+  const memory: MemorySubsystem = createMemorySubsystem({
     userData,
     vault,
     recordings,
@@ -113,8 +115,15 @@ export async function createServices(
     subscribeLlmUsage: ai.subscribeLlmUsage,
     push: sendToMainWindow,
     isRecording: () => active.activeRecordingId() !== null,
-    uiLanguage: () => (settings.get('uiLanguage') === 'ja' ? 'ja' : 'en'),
-    createSync: null,
+    uiLanguage,
+    createSync: recordSyncFactory({
+      userData,
+      vault,
+      chats: () => identity.chats,
+      keys: accounts.keys,
+      getClient: () => accounts.auth.getClient(),
+      lang: uiLanguage,
+    }),
   })
 
   const blobs = new BlobClient(hosts)
@@ -142,7 +151,8 @@ export async function createServices(
     ai,
     settings,
     account: account.current,
-    ownerDisplayName: async () => (await vault.getStore()).profile?.name ?? null,
+    ownerDisplayName: async () =>
+      memory.host.get()?.ownerDisplayName() ?? (await vault.getStore()).profile?.name ?? null,
     queuePush: meetingId => sync.meetings.queuePush(meetingId),
     sendToMainWindow,
   })

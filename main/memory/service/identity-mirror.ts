@@ -6,18 +6,19 @@ import { followIdentity } from '../contacts/follow-identity.ts'
 import type { MemoryContext, MemoryIdentity } from '../context.ts'
 import { queueReconcile } from '../jobs/queue-work.ts'
 import { vaultBackupPath } from '../legacy/migrate-vault.ts'
+import type { RecordSync } from './record-sync.ts'
 
 /** Holds the identity store as last seen, and keeps the database in step with every new version of it. */
 export class IdentityMirror implements MemoryIdentity {
   readonly #ctx: MemoryContext
   readonly #source: IdentityStore
-  readonly #onOwnChange: (store: VaultStore) => void
+  readonly #sync: () => RecordSync | null
   #store = emptyVaultStore()
 
-  constructor(ctx: MemoryContext, source: IdentityStore, onOwnChange: (store: VaultStore) => void) {
+  constructor(ctx: MemoryContext, source: IdentityStore, sync: () => RecordSync | null) {
     this.#ctx = ctx
     this.#source = source
-    this.#onOwnChange = onOwnChange
+    this.#sync = sync
   }
 
   get store(): VaultStore {
@@ -37,12 +38,13 @@ export class IdentityMirror implements MemoryIdentity {
   async applyOps(ops: readonly VaultOp[], source = 'manual'): Promise<VaultStore> {
     const store = await this.#source.applyOps(ops, source)
     this.follow(store)
-    this.#onOwnChange(store)
+    this.#sync()?.noteIdentity(store)
     return store
   }
 
   async eraseTraces(entity: { id: string; names: readonly string[] }): Promise<void> {
     this.follow(await this.#source.eraseTraces(entity))
+    await this.#sync()?.eraseTraces(entity.id)
     const path = this.#source.filePath()
     if (path) await rm(vaultBackupPath(path), { force: true })
     this.#ctx.db.run(`DELETE FROM meta WHERE key = 'vault_backup_path'`)

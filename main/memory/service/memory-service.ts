@@ -77,7 +77,7 @@ export class MemoryService implements MemoryContext {
     this.llm = deps.llm
     this.push = deps.push
     this.settings = loadSettings(deps.db)
-    this.identity = new IdentityMirror(this, deps.identity, store => this.sync?.noteIdentity(store))
+    this.identity = new IdentityMirror(this, deps.identity, () => this.sync)
     this.meetings = cachedMeetings(deps.meetings, deps.now)
     this.jobs = new JobQueue({
       db: deps.db,

@@ -11,6 +11,8 @@ export interface RecordSync {
   stop(): void
   noteLocalChange(): void
   noteIdentity(store: VaultStore): void
+  /** After a permanent deletion: drops the conflict rows and backups that still tell of the entity. */
+  eraseTraces(entityId: string): Promise<void>
   leasePort(): LeasePort
   status(): MemorySyncStatus
   syncNow(): Promise<MemorySyncStatus>

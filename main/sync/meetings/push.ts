@@ -11,8 +11,8 @@ import { type SyncSession, timeAfter } from './session.ts'
 export class PushSkipped extends Error {}
 
 /**
- * Seals the meeting and upserts its row. A meeting without a pending change goes up under the version that it
- * already has, so it never passes for newer than another device's edit.
+ * Seals the meeting and upserts its row. "updated_at" is the time of the change, not of the push: a change that
+ * waited offline must not pass for newer than another device's later one.
  */
 export function pushMeeting(session: SyncSession, meetingId: string): Promise<void> {
   return session.rowLock.run(meetingId, async () => {
@@ -48,10 +48,11 @@ async function snapshot(session: SyncSession, meetingId: string) {
     share_url: share?.url,
   }
   await session.pending.loaded
-  if (synced_at && !session.pending.get(meetingId))
-    return { content, updatedAt: synced_at, change: undefined }
-  // if the answer gets lost, this device must not take its own row for newer than its next edit
-  const change = await session.pending.mark(meetingId, 'edit', timeAfter(synced_at))
+  let change = session.pending.get(meetingId)
+  if (synced_at && !change) return { content, updatedAt: synced_at, change }
+  if (change?.kind !== 'edit' || change.at <= Date.parse(synced_at ?? '')) {
+    change = await session.pending.mark(meetingId, 'edit', timeAfter(synced_at))
+  }
   return { content, updatedAt: new Date(change.at).toISOString(), change }
 }
 

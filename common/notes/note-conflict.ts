@@ -1,0 +1,66 @@
+import type { MemoryLanguage } from '../memory/records.ts'
+import { noteTitleFromMarkdown, sameNoteContent } from './note-text.ts'
+
+/** Stored in titles that every device sees, so both languages' suffixes are recognised everywhere. */
+export const CONFLICT_COPY_SUFFIX = { en: ' (conflict copy)', ja: '（競合したコピー）' }
+export const UNTITLED_NOTE_TITLE = { en: 'Untitled', ja: '無題' }
+
+export interface NoteVersion {
+  title: string | null
+  markdown: string
+  projectId: string | null
+  pinned: boolean
+  deleted: boolean
+  updatedAt: string
+}
+
+type NoteFields = Partial<
+  Record<'title' | 'markdown' | 'text' | 'project_id' | 'pinned' | 'deleted_at' | 'updated_at', unknown>
+>
+
+/** A missing row counts as a deleted note. */
+export function noteVersion(row: NoteFields | null | undefined, fallbackTime = ''): NoteVersion {
+  const text = (value: unknown) => (typeof value === 'string' ? value : null)
+  return {
+    title: text(row?.title),
+    markdown: text(row?.markdown) ?? text(row?.text) ?? '',
+    projectId: text(row?.project_id),
+    pinned: Boolean(row?.pinned),
+    deleted: !row || Boolean(row.deleted_at),
+    updatedAt: text(row?.updated_at) ?? fallbackTime,
+  }
+}
+
+export interface NoteConflict {
+  local: NoteVersion | null
+  /** Null when the local version has no unsent change. */
+  localChangedAt: string | null
+  remote: NoteVersion
+  lang?: MemoryLanguage
+  /** When the caller has decided already: the copy must be of the version that really loses. */
+  winner?: 'local' | 'remote'
+}
+
+export function resolveNoteConflict(conflict: NoteConflict): {
+  winner: 'local' | 'remote'
+  conflictCopy: NoteVersion | null
+} {
+  const { local, localChangedAt, remote, lang = 'en' } = conflict
+  if (!local || !localChangedAt) return { winner: 'remote', conflictCopy: null }
+  const isLocalLater = (Date.parse(localChangedAt) || 0) > (Date.parse(remote.updatedAt) || 0)
+  const winner = conflict.winner ?? (isLocalLater ? 'local' : 'remote')
+  const [kept, lost] = winner === 'local' ? [local, remote] : [remote, local]
+  const isNothingLost = lost.deleted || (!kept.deleted && sameNoteContent(kept, lost))
+  return { winner, conflictCopy: isNothingLost ? null : conflictCopyOf(lost, lang) }
+}
+
+export function conflictCopyOf(lost: NoteVersion, lang: MemoryLanguage): NoteVersion {
+  const title = conflictCopyTitle(lost.title?.trim() || noteTitleFromMarkdown(lost.markdown), lang)
+  return { ...lost, title, pinned: false, deleted: false }
+}
+
+export function conflictCopyTitle(title: string | null, lang: MemoryLanguage): string {
+  const text = title?.trim() || UNTITLED_NOTE_TITLE[lang]
+  const isCopy = Object.values(CONFLICT_COPY_SUFFIX).some(suffix => text.endsWith(suffix.trim()))
+  return isCopy ? text : text + CONFLICT_COPY_SUFFIX[lang]
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { conflictCopyTitle } from './note-conflict.ts'
+import { parseNoteDocument, serializeNoteDocument } from './note-markup.ts'
+import { noteMarkdownToPlainText, noteTitleFromMarkdown } from './note-text.ts'
+
+test.each([
+  ['## **Plan** for @[person:a_b|_Ann_ \\] B]', 'Plan for _Ann_ ] B'],
+  [
+    '  - [x] send [[meeting:m1]] due:2028-02-29\r\n\n\n\n> [site](http://x) `a`',
+    'send m1 due:2028-02-29\n\nsite a',
+  ],
+  ['\\[[note:n1|]] and snake_case_name', '[[note:n1|]] and snake_case_name'],
+])('%j survives parsing, and reads as plain text', (markdown, plain) => {
+  expect(serializeNoteDocument(parseNoteDocument(markdown))).toBe(markdown)
+  expect(noteMarkdownToPlainText(markdown)).toBe(plain)
+})
+
+test('titles come from the first line that says something, and a copy is marked once', () => {
+  expect(noteTitleFromMarkdown('---\n# Budget, hiring, and the rest', 18)).toBe('Budget, hiring…')
+  expect(conflictCopyTitle(conflictCopyTitle('', 'ja'), 'en')).toBe('無題（競合したコピー）')
+})

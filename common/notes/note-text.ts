@@ -1,0 +1,83 @@
+import { inlinePartText, type RefResolvers } from './note-display.ts'
+import { type NoteLine, parseNoteDocument } from './note-markup.ts'
+
+export const NOTE_TITLE_MAX_CHARS = 60
+export const NOTE_PREVIEW_MAX_CHARS = 140
+
+export interface NoteContent {
+  title?: string | null
+  markdown: string
+}
+
+/** For one line. */
+export function stripMarkdown(line: string): string {
+  return line
+    .replace(/^\s{0,3}#{1,6}\s+/, '')
+    .replace(/^\s*>\s?/, '')
+    .replace(/^\s*(?:[-*+]|\d+[.)])\s+/, '')
+    .replace(/^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/, '')
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/(\*\*|__)(.+?)\1/g, '$2')
+    .replace(/(^|[^\w*])[*_]([^*_\s][^*_]*)[*_](?![\w*])/g, '$1$2')
+    .replace(/~~(.+?)~~/g, '$1')
+    .replace(/`([^`]+)`/g, '$1')
+}
+
+/** Tokens are set aside meanwhile, so that a name with an underscore isn't taken for emphasis. */
+export function notePlainLine({ inline }: NoteLine, resolvers?: RefResolvers): string {
+  const text = inline.map((part, i) => (part.t === 'text' ? part.text : `\uE000${i}\uE001`)).join('')
+  return stripMarkdown(text)
+    .replace(/\\([\\`*_{}[\]()#+\-.!|@])/g, '$1')
+    .replace(/\uE000(\d+)\uE001/g, (whole, i) => {
+      const part = inline[Number(i)]
+      return part ? inlinePartText(part, resolvers) : whole
+    })
+    .trim()
+}
+
+export function noteMarkdownToPlainText(markdown: string | null, resolvers?: RefResolvers): string {
+  const lines = parseNoteDocument(markdown).lines.map(line => notePlainLine(line, resolvers))
+  return lines
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+function meaningfulLines(markdown: string): string[] {
+  return parseNoteDocument(markdown)
+    .lines.map(line => notePlainLine(line).replace(/\s+/g, ' '))
+    .filter(line => /[^\s\p{P}]/u.test(line))
+}
+
+export function noteTitleFromMarkdown(markdown: string, max = NOTE_TITLE_MAX_CHARS): string {
+  return clipNoteText(meaningfulLines(markdown)[0] ?? '', max)
+}
+
+export function noteDisplayTitle({ title, markdown }: NoteContent): string {
+  return title?.trim() || noteTitleFromMarkdown(markdown)
+}
+
+/** Without the first line when that serves as the title. */
+export function notePreview({ title, markdown }: NoteContent, max = NOTE_PREVIEW_MAX_CHARS): string {
+  return clipNoteText(
+    meaningfulLines(markdown)
+      .slice(title?.trim() ? 0 : 1)
+      .join(' '),
+    max,
+  )
+}
+
+/** Counts code points, and cuts between words where that costs less than half. */
+export function clipNoteText(text: string, max: number): string {
+  const points = [...text]
+  if (points.length <= max) return text
+  const space = points.lastIndexOf(' ', max - 1)
+  return `${points
+    .slice(0, space > max / 2 ? space : max)
+    .join('')
+    .replace(/[\s,.;:、。]+$/, '')}…`
+}
+
+export function sameNoteContent(a: NoteContent, b: NoteContent): boolean {
+  return (a.title ?? '') === (b.title ?? '') && a.markdown === b.markdown
+}

@@ -1,0 +1,161 @@
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { messageOf } from '../../../common/values.ts'
+import type { MemoryDb } from '../../memory/db/memory-db.ts'
+import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
+import { Backoff } from '../backoff.ts'
+import { type Cycle, DEFAULT_LIMITS, type SyncReport } from './cycle.ts'
+import { scanIdentity } from './identity/scan.ts'
+import { normalisedTime } from './kinds.ts'
+import { ExtractionLeases } from './leases.ts'
+import { markOutbox, seedOutbox } from './outbox.ts'
+import { pullAll, retryParked, syncCursor } from './pull.ts'
+import { pushAll } from './push.ts'
+import { installSyncSchema } from './schema.ts'
+import { type MemorySyncTransport, SyncDisabledError } from './transport.ts'
+import type { RecordCrypto } from './wire.ts'
+
+export interface EngineOptions extends Pick<Cycle, 'db' | 'identity' | 'external' | 'conflictHook'> {
+  transport: MemorySyncTransport
+  /** Null while the keys are locked. */
+  crypto: () => RecordCrypto | null
+  /** Runs once, before the first synchronisation of a database. */
+  backup: () => Promise<void>
+  /** After every cycle that applied something, also one that failed later. */
+  onApplied: (kinds: string[]) => void
+  now?: () => Date
+  limits?: Partial<Cycle['limits']>
+}
+
+/**
+ * Synchronises one open memory database record by record. Triggers queue every local change in an outbox; a
+ * cycle pulls what is new on the server, lets the later of two changes win, and pushes the outbox.
+ */
+export class RecordSyncEngine {
+  readonly leases: ExtractionLeases
+  readonly #options: EngineOptions
+  readonly #db: MemoryDb
+  readonly #now: () => Date
+  readonly #backoff = new Backoff()
+  #running: Promise<SyncReport> | null = null
+  #lastSyncAt: string | null = null
+  #lastError: string | null = null
+
+  /** Installs the triggers, so create it before anything else writes to the database. */
+  constructor(options: EngineOptions) {
+    this.#options = options
+    this.#db = options.db
+    this.#now = options.now ?? (() => new Date())
+    this.leases = new ExtractionLeases(options.db, options.transport)
+    installSyncSchema(options.db)
+  }
+
+  /** Starts a cycle, or joins the running one. Never fails: a failure is in the report. */
+  sync(): Promise<SyncReport> {
+    this.#running ??= this.#cycle().finally(() => {
+      this.#running = null
+    })
+    return this.#running
+  }
+
+  isDue(now = this.#now().getTime()): boolean {
+    return this.#backoff.canAttempt(now)
+  }
+
+  status() {
+    const count = (rows: string) => this.#db.scalar(`SELECT count(*) FROM ${rows}`) ?? 0
+    return {
+      deviceId: deviceId(this.#db),
+      cursor: syncCursor(this.#db),
+      pending: count('sync_outbox'),
+      parked: count('sync_pending'),
+      records: count('sync_records WHERE NOT deleted'),
+      conflicts: count('sync_conflicts'),
+      lastSyncAt: this.#lastSyncAt,
+      lastError: this.#lastError,
+      nextAttemptAt: this.#backoff.nextAttemptAt,
+      consecutiveFailures: this.#backoff.failures,
+    }
+  }
+
+  /** Returns how many identity records it queued. */
+  noteIdentity(store: VaultStore): number {
+    return getMeta(this.#db, 'sync_seeded')
+      ? scanIdentity(this.#db, store, { seed: false, now: this.#nowIso() })
+      : 0
+  }
+
+  noteChange(kind: string, id: string): void {
+    markOutbox(this.#db, kind, id, this.#nowIso())
+  }
+
+  #nowIso = () => this.#now().toISOString()
+
+  async #cycle(): Promise<SyncReport> {
+    const counts = {
+      pulled: 0,
+      pullPages: 0,
+      applied: 0,
+      parked: 0,
+      pushed: 0,
+      pushBatches: 0,
+      rejected: 0,
+      conflicts: 0,
+    }
+    const report: SyncReport = { status: 'ok', ...counts }
+    const crypto = this.#options.crypto()
+    if (!crypto) return { ...report, status: 'locked' }
+    const appliedKinds = new Set<string>()
+    try {
+      const limits = { ...DEFAULT_LIMITS, ...this.#options.limits }
+      await this.#steps({
+        ...this.#options,
+        deviceId: deviceId(this.#db),
+        crypto,
+        limits,
+        nowIso: this.#nowIso,
+        report,
+        appliedKinds,
+      })
+      this.#backoff.recordSuccess()
+      this.#lastSyncAt = this.#nowIso()
+      this.#lastError = null
+      return report
+    } catch (error) {
+      if (error instanceof SyncDisabledError) return { ...report, status: 'disabled' }
+      this.#backoff.recordFailure(this.#now().getTime())
+      this.#lastError = messageOf(error)
+      return { ...report, status: 'error', error: this.#lastError }
+    } finally {
+      if (appliedKinds.size) this.#options.onApplied([...appliedKinds])
+    }
+  }
+
+  async #steps(cycle: Cycle): Promise<void> {
+    const { db, identity, transport, backup } = this.#options
+    if (!(await transport.status()).syncEnabled) throw new SyncDisabledError()
+    if (!getMeta(db, 'sync_backup_at')) {
+      await backup()
+      setMeta(db, 'sync_backup_at', this.#nowIso())
+    }
+    if (getMeta(db, 'sync_seeded')) this.noteIdentity(await identity.getStore())
+    else await this.#seed()
+    await pullAll(cycle)
+    await retryParked(cycle, true)
+    await pushAll(cycle)
+    await this.leases.deliverStoredNotices()
+  }
+
+  async #seed(): Promise<void> {
+    const { db, identity, external } = this.#options
+    for (const [kind, adapter] of external) {
+      for (const { id, at } of await adapter.ids())
+        markOutbox(db, kind, id, normalisedTime(at), { onlyIfAbsent: true })
+    }
+    const store = await identity.getStore()
+    db.tx(() => {
+      seedOutbox(db)
+      scanIdentity(db, store, { seed: true, now: this.#nowIso() })
+      setMeta(db, 'sync_seeded', this.#nowIso())
+    })
+  }
+}

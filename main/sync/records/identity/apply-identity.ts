@@ -1,0 +1,186 @@
+import type { VaultOp } from '../../../../common/identity/vault-op.ts'
+import { SELF_ID, type VaultEntity, type VaultStore } from '../../../../common/identity/vault-store.ts'
+import { getMeta } from '../../../memory/db/meta.ts'
+import { syncEntityIndex } from '../../../memory/rows/entities.ts'
+import { type Conflict, forgetConflicts, markKnown, writeConflict } from '../bookkeeping.ts'
+import { canonicalJson } from '../canonical-json.ts'
+import { type Cycle, countApplied } from '../cycle.ts'
+import { EPOCH, instant } from '../kinds.ts'
+import { isLocalNewer, markOutbox, type OutboxEntry, outboxEntry, removeOutboxEntry } from '../outbox.ts'
+import type { RemoteRecord } from '../wire.ts'
+import {
+  forgetIdentityHash,
+  hasIdentityHash,
+  type ProfileRecord,
+  profileRecord,
+  rememberIdentityHash,
+} from './fingerprints.ts'
+import { foldEntity, mergeEntityVersions, mergeProfiles } from './merge-versions.ts'
+import { scanIdentity } from './scan.ts'
+
+/** The store changes first and the bookkeeping follows: a record marked known too early would never come again. */
+export async function applyIdentity(cycle: Cycle, records: RemoteRecord[]): Promise<void> {
+  const { db } = cycle
+  let afterwards: Array<() => void> = []
+  const store = await cycle.identity.applyPlanned(current => {
+    // an edit from a moment ago must count as pending
+    scanIdentity(db, current, { seed: false, now: cycle.nowIso() })
+    const plan = new IdentityPlan(cycle, current, records)
+    afterwards = plan.afterwards
+    return plan.ops
+  })
+  db.tx(() => {
+    for (const step of afterwards) step()
+    for (const { id, wire } of records) markKnown(cycle, id, wire)
+    syncEntityIndex(db, store)
+  })
+}
+
+/** What a list of remote identity records does to the store, and to the sync tables after that. Writes nothing. */
+class IdentityPlan {
+  readonly ops: VaultOp[] = []
+  readonly afterwards: Array<() => void> = []
+  readonly #cycle: Cycle
+  readonly #entities: Map<string, VaultEntity>
+  readonly #incoming: Map<string, VaultEntity | null>
+  /** Outbox entries as they will be once `afterwards` has run; null for a removed one. */
+  readonly #entries = new Map<string, OutboxEntry | null>()
+
+  constructor(cycle: Cycle, store: VaultStore, records: RemoteRecord[]) {
+    this.#cycle = cycle
+    this.#entities = new Map(Object.entries(store.entities))
+    const entityRecords = records.filter(({ kind }) => kind === 'entity')
+    this.#incoming = new Map(entityRecords.map(({ id, payload }) => [id, payload as VaultEntity | null]))
+    for (const record of records) {
+      const incoming = this.#incoming.get(record.id)
+      let isApplied: boolean
+      if (record.kind === 'profile') isApplied = this.#profile(record, profileRecord(store))
+      else isApplied = incoming ? this.#entity(record, incoming) : this.#deletion(record)
+      if (isApplied) this.afterwards.push(() => countApplied(cycle, record.kind))
+    }
+  }
+
+  #profile(record: RemoteRecord, local: ProfileRecord): boolean {
+    if (!record.payload) return false
+    const remote: ProfileRecord = { profile: null, excludedMeetingIds: [], ...record.payload }
+    const entry = this.#entry('profile', record.id)
+    const { profile, excludedMeetingIds } = entry ? mergeProfiles(local, remote) : remote
+    if (entry) {
+      this.#localLost(record, entry, local)
+      this.#requeue('profile', record.id, record)
+    }
+    this.ops.push({ op: 'syncPutProfile', profile: profile ?? undefined, excludedMeetingIds })
+    this.#remember(record, remote)
+    return true
+  }
+
+  #deletion(record: RemoteRecord): boolean {
+    const { id, wire } = record
+    const entry = this.#entry('entity', id)
+    if (isLocalNewer(entry, wire.updated_at)) return false
+    const local = this.#entities.get(id)
+    this.afterwards.push(() => forgetConflicts(this.#cycle, 'entity', id))
+    if (local && entry) this.#localLost(record, entry, local)
+    this.#remove(id)
+    return true
+  }
+
+  #entity(record: RemoteRecord, incoming: VaultEntity): boolean {
+    const { id, wire } = record
+    const local = this.#entities.get(id)
+    const entry = this.#entry('entity', id)
+    const absorber = local ? undefined : this.#absorberOf(id)
+    if (absorber) {
+      const folded = foldEntity(absorber, incoming)
+      if (canonicalJson(folded) === canonicalJson(absorber)) return true
+      this.#put(folded)
+      this.#requeue('entity', absorber.id, record)
+      return true
+    }
+    if (!local && entry && isLocalNewer(entry, wire.updated_at)) {
+      this.#conflict({
+        kind: 'entity',
+        id,
+        lost: incoming,
+        lostAt: wire.updated_at,
+        winnerAt: entry.changed_at,
+      })
+      return false
+    }
+
+    let result = incoming
+    if (entry && local) {
+      result = mergeEntityVersions(this.#isGuessedSelf(id) ? { ...local, updatedAt: EPOCH } : local, incoming)
+      this.#localLost(record, entry, local)
+    } else this.#dropEntry(id)
+    for (const { id: formerId } of result.mergedFrom ?? []) {
+      const former = formerId !== id && this.#entities.get(formerId)
+      if (!former) continue
+      result = foldEntity(result, former)
+      this.#remove(formerId)
+    }
+    if ((entry && local) || canonicalJson(result) !== canonicalJson(incoming))
+      this.#requeue('entity', id, record)
+    this.#put(result)
+    // not the result's: whatever the merge added must still look unsent
+    this.#remember(record, incoming)
+    return true
+  }
+
+  /** A new device names the user after the e-mail address, which must not beat the name that the account has. */
+  #isGuessedSelf(id: string): boolean {
+    const { db } = this.#cycle
+    return id === SELF_ID && getMeta(db, 'self_name_guessed') === '1' && !hasIdentityHash(db, 'entity', id)
+  }
+
+  /** The entity that this one was merged into, going by the newest version of each. */
+  #absorberOf(id: string): VaultEntity | undefined {
+    return [...this.#entities.values()].find(entity => {
+      const latest = this.#incoming.has(entity.id) ? this.#incoming.get(entity.id) : entity
+      return latest?.mergedFrom?.some(former => former.id === id)
+    })
+  }
+
+  #put(entity: VaultEntity): void {
+    this.#entities.set(entity.id, entity)
+    this.ops.push({ op: 'syncPutEntity', entity })
+  }
+
+  #remove(id: string): void {
+    if (this.#entities.delete(id)) this.ops.push({ op: 'syncRemoveEntity', entity: id })
+    this.#dropEntry(id)
+    this.afterwards.push(() => forgetIdentityHash(this.#cycle.db, 'entity', id))
+  }
+
+  #remember({ kind, id }: RemoteRecord, version: object): void {
+    this.afterwards.push(() => rememberIdentityHash(this.#cycle.db, kind, id, canonicalJson(version)))
+  }
+
+  #entry(kind: string, id: string): OutboxEntry | undefined {
+    const planned = this.#entries.get(`${kind}|${id}`)
+    return planned === undefined ? outboxEntry(this.#cycle.db, kind, id) : (planned ?? undefined)
+  }
+
+  #dropEntry(id: string): void {
+    const entry = this.#entry('entity', id)
+    this.#entries.set(`entity|${id}`, null)
+    if (entry) this.afterwards.push(() => removeOutboxEntry(this.#cycle.db, entry))
+  }
+
+  /** Later than the remote version even when this clock is behind, or the server would refuse the result. */
+  #requeue(kind: string, id: string, { wire }: RemoteRecord): void {
+    const changed_at = new Date(
+      Math.max(instant(this.#cycle.nowIso()), instant(wire.updated_at) + 1),
+    ).toISOString()
+    this.#entries.set(`${kind}|${id}`, { kind, id, changed_at, rev: (this.#entry(kind, id)?.rev ?? -1) + 1 })
+    this.afterwards.push(() => markOutbox(this.#cycle.db, kind, id, changed_at))
+  }
+
+  #localLost({ kind, id, wire }: RemoteRecord, entry: OutboxEntry, lost: object): void {
+    this.#conflict({ kind, id, lost, lostAt: entry.changed_at, winnerAt: wire.updated_at })
+  }
+
+  #conflict(conflict: Conflict): void {
+    this.afterwards.push(() => writeConflict(this.#cycle, conflict))
+  }
+}

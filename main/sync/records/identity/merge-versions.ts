@@ -1,0 +1,81 @@
+import type { VaultEntity } from '../../../../common/identity/vault-store.ts'
+import { deepCopy, ownValue } from '../../../../common/values.ts'
+import { canonicalJson } from '../canonical-json.ts'
+import { instant } from '../kinds.ts'
+import type { ProfileRecord } from './fingerprints.ts'
+
+const OPTIONAL_LISTS = [
+  'attendedMeetingIds',
+  'notAttendedMeetingIds',
+  'notSameAs',
+  'confirmedSelfAliases',
+] as const
+
+const union = (first: string[] = [], second: string[] = []) => [...new Set([...first, ...second])]
+
+/** Keeps what either device added. The order of the two makes no difference, or devices would never agree. */
+export function mergeEntityVersions(a: VaultEntity, b: VaultEntity): VaultEntity {
+  const lead = instant(a.updatedAt) - instant(b.updatedAt)
+  const [newer, older] = (lead ? lead > 0 : canonicalJson(a) > canonicalJson(b)) ? [a, b] : [b, a]
+  const formerIds = new Set(newer.mergedFrom?.map(({ id }) => id))
+  const mergedFrom = [
+    ...(newer.mergedFrom ?? []),
+    ...(older.mergedFrom ?? []).filter(({ id }) => !formerIds.has(id)),
+  ]
+  const isOlderBorn = Date.parse(older.createdAt) < (Date.parse(newer.createdAt) || Infinity)
+  const merged: VaultEntity = {
+    ...newer,
+    ...mergeAttributes(newer, older),
+    aliases: union(newer.aliases, [...(older.aliases ?? []), older.name]).filter(
+      alias => alias !== newer.name,
+    ),
+    notes: mergeNotes(newer.notes, older.notes),
+    meetingIds: union(newer.meetingIds, older.meetingIds),
+    mergedFrom: mergedFrom.length ? mergedFrom : undefined,
+    createdAt: isOlderBorn ? older.createdAt : newer.createdAt,
+  }
+  for (const list of OPTIONAL_LISTS)
+    if (newer[list] || older[list]) merged[list] = union(newer[list], older[list])
+  return deepCopy(merged)
+}
+
+/** What the user said outranks what was heard in a meeting, however old it is. */
+function mergeAttributes(
+  newer: VaultEntity,
+  older: VaultEntity,
+): Pick<VaultEntity, 'attributes' | 'attributeSources'> {
+  const attributes = new Map(Object.entries(newer.attributes ?? {}))
+  const sources = new Map(Object.entries(newer.attributeSources ?? {}))
+  for (const [key, value] of Object.entries(older.attributes ?? {})) {
+    const source = ownValue(older.attributeSources, key)
+    if (attributes.has(key) && (sources.get(key) !== 'meeting' || source === 'meeting')) continue
+    attributes.set(key, value)
+    if (source) sources.set(key, source)
+    else sources.delete(key)
+  }
+  return {
+    attributes: Object.fromEntries(attributes),
+    attributeSources: sources.size ? Object.fromEntries(sources) : undefined,
+  }
+}
+
+function mergeNotes(newer = '', older = ''): string {
+  if (newer.trim().includes(older.trim())) return newer
+  return newer.trim() ? `${newer.trim()}\n\n${older.trim()}` : older
+}
+
+/** For an entity that this device has merged into `target`. */
+export function foldEntity(target: VaultEntity, other: VaultEntity): VaultEntity {
+  const { id, kind, name, mergedFrom, updatedAt } = target
+  return mergeEntityVersions(target, { ...other, id, kind, name, mergedFrom, updatedAt })
+}
+
+export function mergeProfiles(local: ProfileRecord, remote: ProfileRecord): ProfileRecord {
+  const fields = [local, remote]
+    .flatMap(({ profile }) => Object.entries(profile ?? {}))
+    .filter(([, value]) => typeof value === 'string' && value.trim())
+  return {
+    profile: fields.length ? Object.fromEntries(fields) : null,
+    excludedMeetingIds: union(local.excludedMeetingIds, remote.excludedMeetingIds),
+  }
+}

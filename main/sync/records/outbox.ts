@@ -1,0 +1,68 @@
+import type { MemoryDb } from '../../memory/db/memory-db.ts'
+import { APPLY_ORDER, EPOCH, instant, localIdSql, SYNC_KINDS, UNKNOWN_RANK } from './kinds.ts'
+
+export interface OutboxEntry {
+  kind: string
+  id: string
+  changed_at: string
+  rev: number
+}
+
+/** Writes made in the block stay on this device: they queue nothing. */
+export function withSyncApplying(db: MemoryDb, block: () => void): void {
+  db.tx(() => {
+    const isOutermost = db.run('INSERT OR IGNORE INTO sync_applying VALUES (1)').changes > 0
+    block()
+    if (isOutermost) db.run('DELETE FROM sync_applying')
+  })
+}
+
+export function markOutbox(
+  db: MemoryDb,
+  kind: string,
+  id: string,
+  changedAt: string,
+  { onlyIfAbsent = false } = {},
+): boolean {
+  const otherwise = onlyIfAbsent ? 'NOTHING' : 'UPDATE SET changed_at = excluded.changed_at, rev = rev + 1'
+  const sql = `INSERT INTO sync_outbox (kind, id, changed_at) VALUES (?, ?, ?) ON CONFLICT (kind, id) DO ${otherwise}`
+  return db.run(sql, kind, id, changedAt).changes > 0
+}
+
+export function outboxEntry(db: MemoryDb, kind: string, id: string): OutboxEntry | undefined {
+  return db.get<OutboxEntry>('SELECT * FROM sync_outbox WHERE kind = ? AND id = ?', kind, id)
+}
+
+/** A record that was changed again since the entry was read stays queued. */
+export function removeOutboxEntry(db: MemoryDb, { kind, id, rev }: OutboxEntry): void {
+  db.run('DELETE FROM sync_outbox WHERE kind = ? AND id = ? AND rev = ?', kind, id, rev)
+}
+
+/** On equal times the remote version wins. */
+export function isLocalNewer(entry: OutboxEntry | undefined, remoteTime: string): boolean {
+  return entry !== undefined && instant(entry.changed_at) > instant(remoteTime)
+}
+
+const SEED_QUERIES = [
+  ...SYNC_KINDS.map(spec => {
+    const time = `COALESCE(strftime('%Y-%m-%dT%H:%M:%fZ', ${spec.seedTimeSql ?? 'NULL'}), '${EPOCH}')`
+    return `SELECT '${spec.kind}', ${localIdSql(spec, spec.table)}, ${time} FROM ${spec.table} WHERE ${spec.whereSql?.(spec.table) ?? 'true'}`
+  }),
+  `SELECT 'meeting_gist', meeting_id || '|' || entity_id, '${EPOCH}' FROM meeting_entities WHERE gist IS NOT NULL`,
+]
+
+/** Queues every row of a database that was never synchronised; returns how many weren't queued yet. */
+export function seedOutbox(db: MemoryDb): number {
+  const insert = (query: string) =>
+    db.run(`INSERT OR IGNORE INTO sync_outbox (kind, id, changed_at) ${query}`).changes
+  return db.tx(() => SEED_QUERIES.reduce((count, query) => count + insert(query), 0))
+}
+
+const RANK_SQL = `CASE kind ${[...APPLY_ORDER].map(([kind, rank]) => `WHEN '${kind}' THEN ${rank}`).join(' ')} ELSE ${UNKNOWN_RANK} END`
+
+export function nextOutboxBatch(db: MemoryDb, n: number): OutboxEntry[] {
+  return db.all<OutboxEntry>(
+    `SELECT * FROM sync_outbox ORDER BY ${RANK_SQL}, changed_at, kind, id LIMIT ?`,
+    n,
+  )
+}

@@ -1,0 +1,59 @@
+import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import type { BackendClient } from '../../accounts/backend-client.ts'
+import type { KeyService } from '../../accounts/keys/key-service.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+import type { ChatHistoryStore } from '../../identity/home-chat/chat-history-store.ts'
+import type { VaultManager } from '../../identity/vault-manager.ts'
+import type { CreateRecordSync } from '../../memory/service/record-sync.ts'
+import type { SyncedIdentity } from './cycle.ts'
+
+/** A request that stalls would otherwise hold every later cycle. */
+const REQUEST_TIMEOUT_MS = 60_000
+
+export interface RecordSyncDeps {
+  userData: string
+  vault: VaultManager
+  chats: () => ChatHistoryStore
+  keys: Pick<KeyService, 'getMasterKey' | 'currentUserId'>
+  getClient: () => Pick<BackendClient, 'within'>
+  lang: () => MemoryLanguage
+}
+
+/** The engine loads with the memory, not at the start. */
+export function recordSyncFactory({
+  userData,
+  vault,
+  chats,
+  keys,
+  getClient,
+  lang,
+}: RecordSyncDeps): CreateRecordSync {
+  return async ({ scope, db, identity, onApplied }) => {
+    const { MemorySyncHost } = await import('./memory-sync-host.ts')
+    const host = new MemorySyncHost({
+      userId: scope.userId,
+      userDataDir: userData,
+      db,
+      identity: { ...syncedIdentity(vault, scope), filePath: () => identity.filePath() },
+      tables: getClient().within(scope, REQUEST_TIMEOUT_MS),
+      masterKey: () => (keys.currentUserId() === scope.userId ? keys.getMasterKey() : null),
+      conversations: chats().syncedConversations(scope),
+      lang,
+      onApplied,
+    })
+    chats().setChangeHook(scope, id => db.isOpen && host.noteConversation(id))
+    return host
+  }
+}
+
+export function syncedIdentity(vault: VaultManager, scope: AccountScope): SyncedIdentity {
+  return {
+    getStore: () => vault.getStore(scope),
+    applyPlanned: plan =>
+      vault.update(
+        store => applyVaultOps(store, plan(store), { now: vault.nowIso(), source: 'sync' }),
+        scope,
+      ),
+  }
+}

@@ -1,0 +1,93 @@
+import type { MemoryDb } from '../../memory/db/memory-db.ts'
+import { localIdSql, SYNC_KINDS, type TableKind } from './kinds.ts'
+
+const TABLES = `
+-- Local changes that the server hasn't accepted; rev rises with every further change
+CREATE TABLE IF NOT EXISTS sync_outbox (
+  kind TEXT NOT NULL, id TEXT NOT NULL, changed_at TEXT NOT NULL, rev INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (kind, id)
+);
+-- Has its row while remote changes are written, which silences the triggers
+CREATE TABLE IF NOT EXISTS sync_applying (one INTEGER PRIMARY KEY CHECK (one = 1));
+-- With a row, the triggers stamp this time; only tests write one
+CREATE TABLE IF NOT EXISTS sync_clock (one INTEGER PRIMARY KEY CHECK (one = 1), now TEXT NOT NULL);
+-- The latest server version that this device has dealt with
+CREATE TABLE IF NOT EXISTS sync_records (
+  kind TEXT NOT NULL, id TEXT NOT NULL, server_seq INTEGER NOT NULL, updated_at TEXT NOT NULL,
+  deleted INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (kind, id)
+);
+-- Remote records that can't be applied yet, by wire id
+CREATE TABLE IF NOT EXISTS sync_pending (
+  kind TEXT NOT NULL, id TEXT NOT NULL, server_seq INTEGER NOT NULL, updated_at TEXT NOT NULL, deleted_at TEXT,
+  device_id TEXT NOT NULL, v INTEGER NOT NULL, enc_blob TEXT, reason TEXT NOT NULL,
+  attempts INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (kind, id)
+);
+CREATE TABLE IF NOT EXISTS sync_wire (kind TEXT NOT NULL, wid TEXT NOT NULL, id TEXT NOT NULL, PRIMARY KEY (kind, wid));
+CREATE UNIQUE INDEX IF NOT EXISTS sync_wire_id ON sync_wire (kind, id);
+-- The versions that lost
+CREATE TABLE IF NOT EXISTS sync_conflicts (
+  rid INTEGER PRIMARY KEY, kind TEXT NOT NULL, id TEXT NOT NULL, lost_json TEXT NOT NULL,
+  lost_at TEXT NOT NULL, winner_at TEXT NOT NULL, at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS sync_conflicts_record ON sync_conflicts (kind, id);
+-- Fingerprints of identity records: as last pushed or applied, and as last queued
+CREATE TABLE IF NOT EXISTS sync_identity (kind TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, PRIMARY KEY (kind, id));
+CREATE TABLE IF NOT EXISTS sync_scan (kind TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, PRIMARY KEY (kind, id));
+-- Fields from a newer build, for which this one has no column
+CREATE TABLE IF NOT EXISTS sync_extra (kind TEXT NOT NULL, id TEXT NOT NULL, extra_json TEXT NOT NULL, PRIMARY KEY (kind, id));
+-- Gists may arrive before this device has indexed their meeting
+CREATE TABLE IF NOT EXISTS sync_gists (
+  meeting_id TEXT NOT NULL, entity_id TEXT NOT NULL, gist TEXT NOT NULL, PRIMARY KEY (meeting_id, entity_id)
+);
+`
+
+const syncClockNowSql = `COALESCE((SELECT now FROM sync_clock), strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`
+const NOT_APPLYING = 'NOT EXISTS (SELECT 1 FROM sync_applying)'
+
+function queueSql(kind: string, id: string, where = 'true'): string {
+  return `INSERT INTO sync_outbox (kind, id, changed_at) SELECT '${kind}', ${id}, ${syncClockNowSql} WHERE ${where}
+    ON CONFLICT (kind, id) DO UPDATE SET changed_at = excluded.changed_at, rev = rev + 1;`
+}
+
+function outboxTriggerSql(spec: TableKind): string {
+  const { kind, table, whereSql = () => 'true' } = spec
+  const [newId, oldId] = [localIdSql(spec, 'NEW'), localIdSql(spec, 'OLD')]
+  return `
+    CREATE TRIGGER sync_ob_${table}_i AFTER INSERT ON ${table} WHEN ${NOT_APPLYING} AND ${whereSql('NEW')}
+    BEGIN ${queueSql(kind, newId)} END;
+    CREATE TRIGGER sync_ob_${table}_u AFTER UPDATE ON ${table} WHEN ${NOT_APPLYING} AND (${whereSql('NEW')} OR ${whereSql('OLD')})
+    BEGIN ${queueSql(kind, newId)} ${queueSql(kind, oldId, `${oldId} IS NOT ${newId}`)} END;
+    CREATE TRIGGER sync_ob_${table}_d AFTER DELETE ON ${table} WHEN ${NOT_APPLYING} AND ${whereSql('OLD')}
+    BEGIN
+      ${queueSql(kind, oldId)}
+      DELETE FROM sync_conflicts WHERE kind = '${kind}' AND id = ${oldId};
+      DELETE FROM sync_extra WHERE kind = '${kind}' AND id = ${oldId};
+    END;`
+}
+
+const SAME_PAIR = 'meeting_id = NEW.meeting_id AND entity_id = NEW.entity_id'
+const IS_NEW_GIST = `${NOT_APPLYING} AND NEW.gist IS NOT NULL AND NOT EXISTS (SELECT 1 FROM sync_gists WHERE ${SAME_PAIR} AND gist = NEW.gist)`
+const QUEUE_GIST = queueSql('meeting_gist', `NEW.meeting_id || '|' || NEW.entity_id`)
+
+const GIST_TRIGGERS_SQL = `
+  CREATE TRIGGER sync_ob_meeting_entities_i AFTER INSERT ON meeting_entities WHEN ${IS_NEW_GIST}
+  BEGIN ${QUEUE_GIST} END;
+  CREATE TRIGGER sync_ob_meeting_entities_u AFTER UPDATE OF gist ON meeting_entities
+  WHEN ${IS_NEW_GIST} AND NEW.gist IS NOT OLD.gist
+  BEGIN ${QUEUE_GIST} END;
+  CREATE TRIGGER sync_gist_fill AFTER INSERT ON meeting_entities
+  WHEN NEW.gist IS NULL AND EXISTS (SELECT 1 FROM sync_gists WHERE ${SAME_PAIR})
+  BEGIN
+    UPDATE meeting_entities SET gist = (SELECT gist FROM sync_gists WHERE ${SAME_PAIR}) WHERE ${SAME_PAIR} AND role = NEW.role;
+  END;`
+
+/** The triggers are made afresh at every start, so they always match the running build. */
+export function installSyncSchema(db: MemoryDb): void {
+  db.tx(() => {
+    db.exec(TABLES)
+    const old = db.column(
+      `SELECT name FROM sqlite_master WHERE type = 'trigger' AND (name GLOB 'sync_ob_*' OR name = 'sync_gist_fill')`,
+    )
+    for (const name of old) db.exec(`DROP TRIGGER "${name}"`)
+    db.exec(SYNC_KINDS.map(outboxTriggerSql).join('') + GIST_TRIGGERS_SQL)
+  })
+}
