@@ -160,6 +160,7 @@ test('what arrives from another device takes effect', async () => {
     stop: vi.fn(),
     noteLocalChange() {},
     noteIdentity() {},
+    eraseTraces: async () => {},
     leasePort: () => NO_LEASES,
     status: vi.fn(),
     syncNow: vi.fn(),

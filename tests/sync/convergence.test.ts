@@ -1,0 +1,8 @@
+import { expect, test } from 'vitest'
+import { convergenceRun } from './convergence-run.ts'
+
+test('three devices on a bad network end up the same, lose no last edit and leak nothing', async () => {
+  const { problems, kills } = await convergenceRun(1, 150)
+  expect(problems).toEqual([])
+  expect(kills).toBeGreaterThan(0)
+}, 120_000)

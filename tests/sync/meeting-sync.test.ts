@@ -1,0 +1,202 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { E2eeMigration } from '../../main/sync/migration/e2ee-migration.ts'
+import type { Device } from './device.ts'
+import { backendWithDevices, nextMillisecond } from './devices.ts'
+
+const MEETINGS = '/backend/rest/v1/meetings'
+const sound = (bytes = 5000) => Buffer.concat([Buffer.from('ID3'), randomBytes(bytes)])
+const audioOf = async (device: Device, id: string) =>
+  readFileSync((await device.recordings.getMeetingData(id))?.audio_path ?? '')
+
+async function twoDevicesWithAMeeting() {
+  const backend = await backendWithDevices()
+  const [a, b] = [backend.device('a'), backend.device('b')]
+  const audio = sound()
+  await a.saveMeeting('m1', 'Budget', audio)
+  await a.syncMeetings()
+  await b.syncMeetings()
+  return { ...backend, a, b, audio }
+}
+
+test('a meeting arrives with its recording and its later edits, and then nothing moves any more', async () => {
+  const { a, b, audio, router } = await twoDevicesWithAMeeting()
+  expect((await audioOf(b, 'm1')).equals(audio)).toBe(true)
+  await b.recordings.updateSummary('m1', 'We agreed.')
+  await b.recordings.saveChat('m1', [{ role: 'user', content: 'Why?' }])
+  await b.syncMeetings()
+  await a.syncMeetings()
+  expect((await a.recordings.getMeetingData('m1'))?.summary).toBe('We agreed.')
+  expect(await a.recordings.loadChat('m1')).toHaveLength(1)
+  expect(a.events).toContainEqual(['sync:updated', { ids: ['m1'] }])
+
+  await a.recordings.updateMetadata('m1', metadata => ({ ...metadata, rediarize_attempts: 1 }))
+  router.requests.length = 0
+  await a.syncMeetings()
+  await b.syncMeetings()
+  expect(router.requests.filter(({ method, path }) => method !== 'GET' || path.includes('select=*'))).toEqual(
+    [],
+  )
+})
+
+test('an edit made while locked survives a restart, and the later of two edits wins whoever pushes last', async () => {
+  const { a, b, device } = await twoDevicesWithAMeeting()
+  await b.recordings.updateMeetingTitle('m1', 'Earlier')
+  await nextMillisecond()
+  a.state.isLocked = true
+  await a.recordings.updateMeetingTitle('m1', 'Later')
+  await expect(a.sync.pushOnce('m1')).rejects.toThrow('encryption locked')
+  await a.close()
+  await b.syncMeetings()
+  const restarted = device('a')
+  await restarted.syncMeetings()
+  await b.syncMeetings()
+  expect([await restarted.titles(), await b.titles()]).toEqual([['Later'], ['Later']])
+})
+
+test('a row that a late request set back is put right', async () => {
+  const { a, b, database } = await twoDevicesWithAMeeting()
+  const old = database.prepare('SELECT updated_at, enc_meta FROM meetings').get() as Record<string, string>
+  await a.recordings.updateMeetingTitle('m1', 'Newer')
+  await a.syncMeetings()
+  database.prepare('UPDATE meetings SET updated_at = :updated_at, enc_meta = :enc_meta').run({ ...old })
+  await a.syncMeetings()
+  await b.syncMeetings()
+  expect(await b.titles()).toEqual(['Newer'])
+})
+
+test('a deleted meeting waits in the other trash, and a tombstone does not undo its restore', async () => {
+  const { a, b, device, router, audio } = await twoDevicesWithAMeeting()
+  const c = device('c')
+  await c.syncMeetings()
+  router.faults.push({ path: MEETINGS, status: 503, times: 1 })
+  await a.deleteMeeting('m1')
+  const deletedAt = new Date().toISOString()
+  await a.close()
+  const restarted = device('a', { tombstonedAt: () => deletedAt })
+  for (const each of [restarted, b, c]) await each.syncMeetings()
+  expect([await restarted.titles(), await b.titles()]).toEqual([[], []])
+  expect(b.events).toContainEqual(['sync:removedElsewhere', { ids: ['m1'] }])
+
+  await b.trash.restore('m1')
+  for (const each of [restarted, c, b]) await each.syncMeetings()
+  for (const each of [restarted, b, c]) {
+    expect([await each.titles(), await each.trash.list()]).toEqual([['Budget'], []])
+    expect((await audioOf(each, 'm1')).equals(audio)).toBe(true)
+  }
+})
+
+test('swapped, stripped and hostile rows are refused alone', async () => {
+  const { a, b, database } = await twoDevicesWithAMeeting()
+  for (const id of ['m2', 'm3']) await a.saveMeeting(id, id)
+  await a.syncMeetings()
+  database.exec(`
+    UPDATE meetings SET enc_meta = (SELECT enc_meta FROM meetings WHERE id = 'm3') WHERE id = 'm2';
+    UPDATE meetings SET enc_blob = NULL, updated_at = '2099-01-01T00:00:00+00:00' WHERE id = 'm1';
+    INSERT INTO meetings (id, user_id, title) VALUES ('../outside', 'user-ann', 'Hostile')`)
+  await b.syncMeetings()
+  expect(await b.titles()).toEqual(['Budget', 'm3'])
+  expect((await b.recordings.getMeetingData('m1'))?.utterances).toHaveLength(1)
+})
+
+test('a pull that outlives its account writes nothing into the next one', async () => {
+  const { device } = await twoDevicesWithAMeeting()
+  const c: Device = device('c', {
+    fetch: async (url, init) => {
+      const response = await fetch(url, { ...init, signal: null })
+      if (String(url).includes('select=*')) c.account.set({ userId: 'user-ben', email: null })
+      return response
+    },
+  })
+  await expect(c.syncMeetings()).rejects.toMatchObject({ name: 'AbortError' })
+  expect(await c.syncMeetings()).toEqual({ pulled: 0, total: 0 })
+  expect(await c.titles()).toEqual([])
+})
+
+test('listings are read past their first page, and a failed batch keeps what came before it', async () => {
+  const { database, device } = await backendWithDevices()
+  const insert = database.prepare(
+    `INSERT INTO meetings (id, user_id, date, duration_seconds, v) VALUES (?, 'user-ann', ?, 1, ?)`,
+  )
+  for (let i = 0; i < 1014; i++) insert.run(`m${i}`, i < 1000 ? '2026-02-01' : '2026-01-01', i < 1000 ? 2 : 1)
+  let batches = 0
+  const a = device('a', {
+    fetch: (url, init) =>
+      String(url).includes('select=*') && ++batches === 2 ? Promise.reject(new Error()) : fetch(url, init),
+  })
+  a.state.isLocked = true
+  await expect(a.syncMeetings()).rejects.toThrow('stopped after 10 of 14 rows')
+  expect(a.sync.autoPullAllowed()).toBe(false)
+  expect(await a.syncMeetings()).toEqual({ pulled: 4, total: 14 })
+})
+
+test('a cut download leaves a damaged recording in place, and a whole one replaces it', async () => {
+  const { device, router } = await backendWithDevices()
+  const [a, audio] = [device('a'), sound(1_500_000)]
+  const folder = await a.saveMeeting('m1', 'Long', audio)
+  await a.syncMeetings()
+  await a.close()
+  writeFileSync(join(folder, 'audio.mp3'), 'damaged')
+  const restarted = device('a')
+  router.faults.push({ path: '/blobs/*', cutAfter: 900_000 })
+  await restarted.syncMeetings()
+  expect(String(await audioOf(restarted, 'm1'))).toBe('damaged')
+  router.faults.length = 0
+  await restarted.syncMeetings()
+  expect((await audioOf(restarted, 'm1')).equals(audio)).toBe(true)
+})
+
+test('an old plain meeting is healed and sealed, and its readable recording goes even after a failed delete', async () => {
+  const { device, database, router, blobs, hosts } = await backendWithDevices()
+  const line = {
+    id: 'u',
+    speaker_id: 0,
+    channel: 1,
+    text: 'Heard.',
+    start: 0,
+    end: 1,
+    language: 'en',
+    confidence: 1,
+    is_final: true,
+    words: [],
+  }
+  const a = device('a', {
+    transcribeBytes: async () => ({ utterances: [line], speakers: [{ id: 0, label: 'Speaker 1' }] }),
+  })
+  database.exec(
+    `INSERT INTO meetings (id, user_id, title, date, updated_at) VALUES ('old', 'user-ann', 'Plain', '2024-01-01', '2024-01-01')`,
+  )
+  const audio = sound()
+  const url = await a.blobs.upload({
+    tokenRoute: '/api/share/upload',
+    accessToken: 'user-ann',
+    pathname: 'meetings/old/audio.m4a',
+    body: [audio],
+  })
+  database.prepare('UPDATE meetings SET audio_url = ?').run(url)
+  await a.syncMeetings()
+  expect(await a.recordings.getMeetingData('old')).toMatchObject({
+    metadata: { source: 'mobile' },
+    utterances: [{ text: 'Heard.' }],
+  })
+
+  const migration = new E2eeMigration(a.sync, a.sync.active()!, hosts.webBase)
+  router.faults.push({ path: '/api/blob/delete', status: 500, times: 1 })
+  expect(await migration.run()).toMatchObject({ total: 1, failed: 1, completedAt: undefined })
+  expect(await migration.getFailedDetails()).toMatchObject([
+    { meetingId: 'old', error: 'plaintext blob delete failed (500)' },
+  ])
+  const plain = blobs.findByUrl(url)?.path ?? ''
+  expect(await migration.run()).toMatchObject({ failed: 0, completedAt: expect.any(String) })
+  expect(existsSync(plain)).toBe(false)
+  expect(database.prepare('SELECT title, v, audio_url FROM meetings').get()).toEqual({
+    title: null,
+    v: 2,
+    audio_url: `${url}.tve`,
+  })
+  const b = device('b')
+  await b.syncMeetings()
+  expect((await audioOf(b, 'old')).equals(audio)).toBe(true)
+})
