@@ -19,8 +19,8 @@ import { shareRoutes } from './sharing/shares.ts'
 import { speechService } from './speech/routes.ts'
 import { requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
-import { usageRoutes } from './usage/routes.ts'
 import { recordRoutes } from './sync/records.ts'
+import { usageRoutes } from './usage/routes.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
