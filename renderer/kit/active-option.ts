@@ -3,7 +3,8 @@ import { isComposing } from './composing.ts'
 
 interface ActiveOption {
   active: number
-  setActive: (position: number) => void
+  /** Goes back to the initial option. */
+  reset: () => void
   listId: string
   /** For the search field. */
   fieldProps: ComponentProps<'input'>
@@ -12,10 +13,14 @@ interface ActiveOption {
 }
 
 /** A list box that is always open under its search field. The arrows wrap around; the focus stays in the field. */
-export function useActiveOption(count: number, choose: (position: number) => void): ActiveOption {
+export function useActiveOption(
+  count: number,
+  choose: (position: number) => void,
+  initial = 0,
+): ActiveOption {
   const listId = useId()
-  const [wanted, setActive] = useState(0)
-  const active = Math.max(0, Math.min(wanted, count - 1))
+  const [wanted, setActive] = useState<number>()
+  const active = Math.max(0, Math.min(wanted ?? initial, count - 1))
   const optionId = (position: number) => `${listId}-option-${position}`
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -28,7 +33,7 @@ export function useActiveOption(count: number, choose: (position: number) => voi
   }
   return {
     active,
-    setActive,
+    reset: () => setActive(undefined),
     listId,
     onKeyDown,
     fieldProps: {

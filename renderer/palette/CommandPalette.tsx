@@ -10,6 +10,8 @@ import { createPersonOption } from './quick-input.ts'
 import { type PaletteItem, paletteKinds, rankPaletteItems } from './ranking.ts'
 
 const ROW_HEIGHT = 32
+/** From this relevance on, the label holds the query as it was typed. */
+const LITERAL_MATCH = 740
 const headings = {
   person: 'command.peopleSection',
   meeting: 'command.meetingsSection',
@@ -41,14 +43,18 @@ interface CommandPaletteProps {
 export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandPaletteProps) {
   const t = useTranslate()
   const [query, setQuery] = useState('')
-  const { sections, options } = useMemo(
+  const { sections, options, initial } = useMemo(
     () => paletteSections(items, query, canCreate, t),
     [items, query, canCreate, t],
   )
-  const { active, setActive, listId, fieldProps, optionProps } = useActiveOption(options.length, position => {
-    onClose()
-    onChoose(options[position] as PaletteOption)
-  })
+  const { active, reset, listId, fieldProps, optionProps } = useActiveOption(
+    options.length,
+    position => {
+      onClose()
+      onChoose(options[position] as PaletteOption)
+    },
+    initial,
+  )
 
   return (
     <ModalDialog
@@ -69,7 +75,7 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
         value={query}
         onChange={event => {
           setQuery(event.target.value)
-          setActive(0)
+          reset()
         }}
       />
       <div
@@ -111,7 +117,8 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
 }
 
 function paletteSections(items: readonly PaletteItem[], query: string, canCreate: boolean, t: Translate) {
-  const ranked = rankPaletteItems(items, query).map(({ item }) => item)
+  const matches = rankPaletteItems(items, query)
+  const ranked = matches.map(({ item }) => item)
   const create = canCreate && createPersonOption(query, items)
   let options: PaletteOption[] = []
   const sections = paletteKinds.flatMap(kind => {
@@ -126,5 +133,8 @@ function paletteSections(items: readonly PaletteItem[], query: string, canCreate
     options = options.concat(rows)
     return rows.length > 0 ? { kind, start, rows } : []
   })
-  return { sections, options }
+  // "Open settings" and Enter must not create a person of that name
+  const [best] = matches
+  const skipsCreate = options[0]?.kind === 'createPerson' && best && best.relevance >= LITERAL_MATCH
+  return { sections, options, initial: skipsCreate ? options.indexOf(best.item) : 0 }
 }

@@ -1,9 +1,8 @@
-import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { launchApp } from '../app/launch.ts'
-import type { Measure } from './measure.ts'
+import { longestFrame, type Measure, quietest } from './measure.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
@@ -22,37 +21,6 @@ function meetings(): MeetingIndexEntry[] {
     participants: ['Me', 'Anna Lindqvist', '田中 健', `Joan ${i % 40}`],
     folder_path: '',
   }))
-}
-
-/** The longest time between two frames while something happens, in milliseconds. */
-async function longestFrame(page: Page, work: () => Promise<unknown>): Promise<number> {
-  await page.evaluate(() => {
-    const frames = { longest: 0, running: true }
-    Object.assign(globalThis, { frames })
-    let last = performance.now()
-    const next = () => {
-      const now = performance.now()
-      frames.longest = Math.max(frames.longest, now - last)
-      last = now
-      if (frames.running) requestAnimationFrame(next)
-    }
-    requestAnimationFrame(next)
-  })
-  await work()
-  return page.evaluate(async () => {
-    // the last change has its frame too
-    await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
-    const { frames } = globalThis as unknown as { frames: { longest: number; running: boolean } }
-    frames.running = false
-    return frames.longest
-  })
-}
-
-/** The best of several tries: what else the machine does only ever makes a frame longer. */
-async function quietest(work: () => Promise<number>): Promise<number> {
-  const results: number[] = []
-  for (let i = 0; i < 9; i++) results.push(await work())
-  return Math.min(...results)
 }
 
 async function homeWithThousands(): Promise<{ ratio: number; detail: string }> {

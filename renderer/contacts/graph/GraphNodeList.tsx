@@ -20,7 +20,7 @@ export function GraphNodeList({
   const t = useTranslate()
   const [search, setSearch] = useState('')
   const rows = useMemo(() => graphNodeList(graph, search), [graph, search])
-  const { active, setActive, listId, fieldProps, onKeyDown, optionProps } = useActiveOption(
+  const { active, reset, listId, fieldProps, onKeyDown, optionProps } = useActiveOption(
     rows.length,
     position => onOpen(rows[position] as GraphNodeRow),
   )
@@ -44,7 +44,7 @@ export function GraphNodeList({
         value={search}
         onChange={event => {
           setSearch(event.target.value)
-          setActive(0)
+          reset()
         }}
       />
       <MutedNote>

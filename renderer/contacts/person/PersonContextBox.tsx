@@ -11,6 +11,8 @@ import layout from '../../memory/display/layout.module.css'
 import { BriefListSection, MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
 import { reloadVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
+import { VoiceButton } from '../../voice-note/VoiceButton.tsx'
+import { useVoiceDictation } from '../../voice-note/voice-dictation.ts'
 import styles from './PersonPage.module.css'
 
 /** The entity's free text, from which the language model makes facts. Shown where the memory has no record. */
@@ -21,6 +23,10 @@ export function PersonContextBox({ entity: { id, name, notes } }: { entity: Vaul
   const [failed, setFailed] = useState(false)
   const [busy, run] = useBusy()
   const text = draft ?? notes
+  const voice = useVoiceDictation(
+    spoken => setDraft(`${text.trim()}\n${spoken.trim()}`.trim()),
+    failure => setFailed(failure !== 'empty'),
+  )
 
   const finish = async (succeeded: boolean, changes: string[] | null) => {
     setFailed(!succeeded)
@@ -59,7 +65,13 @@ export function PersonContextBox({ entity: { id, name, notes } }: { entity: Vaul
       {failed && <Message kind="error">{t('chat.somethingWrong')}</Message>}
       <div className={layout.buttons}>
         <MutedNote className={layout.grow}>{t('person.contextReviewHelp')}</MutedNote>
-        <Button type="button" size="sm" disabled={busy || text === notes} onClick={() => run(update())}>
+        <VoiceButton label={t('person.voiceContext')} {...voice} />
+        <Button
+          type="button"
+          size="sm"
+          disabled={busy || voice.state !== 'idle' || text === notes}
+          onClick={() => run(update())}
+        >
           {busy && <Spinner />}
           {t('person.updateFromContext')}
         </Button>

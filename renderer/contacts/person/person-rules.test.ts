@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { emptyVaultStore, type VaultEntity } from '../../../common/identity/vault-store.ts'
+import { graphSeedPosition } from '../graph/engine-data.ts'
+import { identityFields, identityOperations } from './identity-edit.ts'
+import { SUMMARY_PENDING, summaryExcerpt } from './summary-excerpt.ts'
+
+test.each([
+  [' ', null],
+  ['# Summary\n\n_Generating summary..._', SUMMARY_PENDING],
+  ['## Title\n- **Ship** the [plan](http://x) by `May`', 'Ship the plan by May'],
+  ['1. _soon_ snake_case_name 2*3*4', 'soon snake_case_name 2*3*4'],
+])('the excerpt of %j', (summary, excerpt) => {
+  expect(summaryExcerpt(summary)).toBe(excerpt)
+})
+
+test('the identity form sends only what changed', () => {
+  const store = { ...emptyVaultStore(), profile: { about: 'kept' } }
+  const entity = {
+    id: 'person:self',
+    name: 'Ada',
+    aliases: ['Lovelace, Ada'],
+    attributes: { role: 'CTO', title: 'Dr' },
+  } as unknown as VaultEntity
+  const shown = identityFields(store, entity)
+  expect(identityOperations(store, entity, shown)).toEqual([])
+  expect(
+    identityOperations(store, entity, { name: ' Ada L ', role: '', org: 'Acme', aliases: 'A, B\nA' }),
+  ).toEqual([
+    { op: 'setProfile', profile: { about: 'kept', name: 'Ada L' } },
+    { op: 'setAliases', entity: entity.id, aliases: ['A', 'B'] },
+    { op: 'deleteAttribute', entity: entity.id, key: 'role' },
+    { op: 'deleteAttribute', entity: entity.id, key: 'title' },
+    { op: 'setAttribute', entity: entity.id, key: 'org', value: 'Acme' },
+  ])
+})
+
+test('a node starts where its id puts it', () => {
+  expect(graphSeedPosition('a')).toEqual({ x: expect.closeTo(-110.3, 1), y: expect.closeTo(86.2, 1) })
+})

@@ -1,0 +1,82 @@
+import { bridge } from '../bridge/pellwyn.ts'
+import { dataOf } from '../bridge/result.ts'
+import { decodeSound } from '../capture/decode.ts'
+
+export type VoiceState = 'idle' | 'preparing' | 'recording' | 'transcribing'
+export type VoiceFailure = 'microphone' | 'empty' | 'tooShort' | 'failed'
+
+export interface VoiceListeners {
+  onState: (state: VoiceState) => void
+  onText: (text: string) => void
+  onError: (failure: VoiceFailure) => void
+}
+
+const SLICE_MS = 250
+/** The first moments of a microphone are often silent. */
+const WARM_UP_MS = 300
+const MIN_CLIP_SECONDS = 0.4
+const SAMPLE_RATE = 16_000
+
+export function isClipTooShort(seconds: number): boolean {
+  return !Number.isFinite(seconds) || seconds < MIN_CLIP_SECONDS
+}
+
+/**
+ * Records one spoken note until `stop` aborts, and reports its text. When `cancel` aborts, the microphone is
+ * released and nothing more is reported.
+ */
+export async function recordVoiceNote(
+  stop: AbortSignal,
+  cancel: AbortSignal,
+  { onState, onText, onError }: VoiceListeners,
+): Promise<void> {
+  const report = <Value>(listener: (value: Value) => void, value: Value) => {
+    if (!cancel.aborted) listener(value)
+  }
+  let failure: VoiceFailure = 'microphone'
+  try {
+    report(onState, 'preparing')
+    const clip = await recordClip(AbortSignal.any([stop, cancel]), () => report(onState, 'recording'))
+    if (!clip || cancel.aborted) return
+    if (clip.size === 0) return report(onError, 'empty')
+
+    failure = 'failed'
+    report(onState, 'transcribing')
+    const sound = await decodeSound(await clip.arrayBuffer(), SAMPLE_RATE)
+    if (isClipTooShort(sound.duration)) return report(onError, 'tooShort')
+    const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await toMono(sound)))
+    if (text.trim()) report(onText, text)
+    else report(onError, 'failed')
+  } catch {
+    report(onError, failure)
+  } finally {
+    report(onState, 'idle')
+  }
+}
+
+/** Null when it ended before the microphone had opened. */
+async function recordClip(end: AbortSignal, onWarm: () => void): Promise<Blob | null> {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
+  const warmUp = setTimeout(onWarm, WARM_UP_MS)
+  try {
+    if (end.aborted) return null
+    const chunks: Blob[] = []
+    const recorder = new MediaRecorder(stream)
+    recorder.ondataavailable = ({ data }) => chunks.push(data)
+    end.addEventListener('abort', () => recorder.stop())
+    recorder.start(SLICE_MS)
+    await new Promise(resolve => recorder.addEventListener('stop', resolve))
+    return new Blob(chunks, { type: 'audio/webm' })
+  } finally {
+    clearTimeout(warmUp)
+    for (const track of stream.getTracks()) track.stop()
+  }
+}
+
+async function toMono(buffer: AudioBuffer): Promise<Float32Array> {
+  const context = new OfflineAudioContext(1, buffer.length, SAMPLE_RATE)
+  const source = new AudioBufferSourceNode(context, { buffer })
+  source.connect(context.destination)
+  source.start()
+  return (await context.startRendering()).getChannelData(0)
+}

@@ -1,0 +1,222 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { type App, launchApp } from '../app/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp, withReplies } from './seed.ts'
+
+declare const pellwyn: Pellwyn
+
+const MARKUP = '<img src=x onerror=alert(1)>'
+const diskFull = { success: false, code: 'disk_full' } as const
+
+let app: App
+const pageErrors: Error[] = []
+beforeAll(async () => {
+  app = await launchApp()
+  const { page } = app
+  page.on('pageerror', error => pageErrors.push(error))
+  await signUp(page, 'ada@example.com')
+  await editVault(
+    page,
+    ['Anna Berg', 'Ben Lee', 'Ben', 'Carla Diaz', MARKUP].map(name => ({
+      op: 'upsertEntity',
+      kind: 'person',
+      name,
+    })),
+  )
+  await saveMeeting(page, 'Harbour planning', 1, [
+    ['Anna Berg', 'The crane arrives in May.'],
+    ['Ben Lee', 'Good.'],
+  ])
+}, 60_000)
+afterEach(() => expect(pageErrors).toEqual([]))
+afterAll(() => app.discard())
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const region = (name: string) => app.page.getByRole('region', { name, exact: true })
+const title = (name: string) => app.page.getByRole('heading', { level: 1, name, exact: true })
+
+async function jumpTo(text: string, option = text): Promise<void> {
+  const { page } = app
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog').getByRole('combobox').fill(text)
+  await page.getByRole('option', { name: option, exact: true, selected: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+}
+
+test('the palette finds people and meetings, and creates somebody new', async () => {
+  await jumpTo('ＢＥＲＧ', 'Anna Berg')
+  await title('Anna Berg').waitFor()
+  await jumpTo('harbour', 'Harbour planning')
+  await title('Harbour planning').waitFor()
+  await jumpTo('Quinn Zhu', 'Create person “Quinn Zhu”')
+  await title('Quinn Zhu').waitFor()
+})
+
+test('contacts are searched, and a name that is markup stays text in the graph', async () => {
+  const { page } = app
+  await jumpTo('Open contacts')
+  await page.getByText('One possible duplicate needs review.').waitFor()
+  await page.getByRole('searchbox').fill('carla')
+  await expect.poll(() => region('People').getByRole('button').count()).toBe(1)
+  await page.getByRole('searchbox').fill('')
+
+  await editVault(page, [{ op: 'addRelationship', from: MARKUP, to: 'Anna Berg', type: 'knows' }])
+  await button('Graph view').click()
+  await page.getByRole('searchbox', { name: 'Search graph' }).fill('onerror')
+  await button('Open node list').click()
+  await page.getByText('1 nodes').waitFor()
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await expect
+    .poll(async () => {
+      await page.locator('canvas').hover()
+      return page.locator('.float-tooltip-kap').textContent()
+    })
+    .toBe(MARKUP)
+  await page.locator('canvas').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open' }).click()
+  await title(MARKUP).waitFor()
+  expect(await page.locator('main img').count()).toBe(0)
+})
+
+test('a profile is corrected; a failed write keeps what was typed and says why', async () => {
+  const { page } = app
+  await jumpTo('Carla Diaz')
+  await button('Edit person').click()
+  await page.getByRole('textbox', { name: 'Role' }).fill('Pilot')
+  await withReplies(page, { 'vault:applyEdit': diskFull }, async () => {
+    await page.keyboard.press('Enter')
+    await page.getByText('Could not save the change. The disk is full.').waitFor()
+  })
+  await page.keyboard.press('Enter')
+  await button('Edit person').waitFor()
+  expect(
+    dataOf(await page.evaluate(() => pellwyn.vault.get())).entities['person:carla-diaz']?.attributes,
+  ).toEqual({ role: 'Pilot' })
+
+  await region('Meeting timeline').getByRole('button', { name: 'Edit linked meetings' }).click()
+  await page.getByRole('checkbox', { name: 'Harbour planning' }).click()
+  await button('Open meeting').waitFor()
+
+  await button('Add relationship').click()
+  await page.getByRole('combobox', { name: 'Label' }).fill('Mentor')
+  await page.keyboard.press('Enter')
+  await region('Relationships and roles').getByRole('button', { name: 'Mentor' }).waitFor()
+})
+
+test('a note becomes a proposal, which is accepted with other words', async () => {
+  const { page } = app
+  await jumpTo('Anna Berg')
+  await page
+    .getByRole('textbox', { name: 'Tell Tavrine about Anna Berg' })
+    .fill('Anna Berg prefers calls in the morning.')
+  await page.keyboard.press('Control+Enter')
+  await page
+    .getByRole('listitem')
+    .filter({ has: button('Accept') })
+    .getByRole('button', { name: 'Edit' })
+    .click()
+  await page.getByRole('textbox', { name: 'Correct the wording' }).fill('Prefers calls before ten.')
+  await button('Save').click()
+  await page.getByText('All changes reviewed.').waitFor()
+  await region('Facts and preferences').getByText('Prefers calls before ten.').waitFor()
+})
+
+test('a commitment of a project shows at home until it is done', async () => {
+  const { page } = app
+  await button('Projects').click()
+  await button('New project').click()
+  await page.keyboard.type('Harbour')
+  await page.keyboard.press('Enter')
+  await title('Harbour').waitFor()
+  const item = {
+    kind: 'commitment',
+    epistemic: 'fact',
+    subjectId: 'person:anna-berg',
+    ownerId: 'person:anna-berg',
+    counterpartyId: 'person:self',
+    statement: 'Send the crane contract',
+    contextProjectId: 'project:harbour',
+    dueDate: '2020-01-01',
+  } as const
+  dataOf(await page.evaluate(item => pellwyn.memory.createItem({ item }), item))
+
+  await jumpTo('Harbour planning')
+  await button('Add to project').click()
+  await page.getByRole('menuitemradio', { name: 'Harbour' }).click()
+  await button('Project: Harbour').waitFor()
+
+  await jumpTo('Open Home')
+  await page.getByRole('button', { name: /Send the crane contract.*Overdue.*Anna Berg owes you/ }).click()
+  await region('Meetings').getByText('Harbour planning').waitFor()
+  await button('Mark done').click()
+  await button('Mark done').waitFor({ state: 'detached' })
+  await button('Back').click()
+  await region('Memory').waitFor()
+  await page.getByText('Send the crane contract', { exact: true }).waitFor({ state: 'detached' })
+})
+
+test('a page follows a merge, survives hiding its contact, and is left after the erasure', async () => {
+  const { page } = app
+  await jumpTo('Ben')
+  dataOf(await page.evaluate(() => pellwyn.memory.merge({ intoId: 'person:ben-lee', fromId: 'person:ben' })))
+  await title('Ben Lee').waitFor()
+
+  await button('Remove or delete').click()
+  await button('Continue').click()
+  await button('Remove from Contacts').click()
+  await button('Restore contact').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Undo' }).click()
+  await button('Restore contact').waitFor({ state: 'detached' })
+
+  await button('Remove or delete').click()
+  await page.getByRole('radio', { name: /Delete permanently/ }).check()
+  await button('Continue').click()
+  await button('Continue').click()
+  expect(await button('Delete permanently').isDisabled()).toBe(true)
+  await page.keyboard.type(' ben  LEE')
+  await button('Delete permanently').click()
+  await region('Memory').waitFor()
+
+  await jumpTo('Quinn Zhu')
+  await title('Quinn Zhu').waitFor()
+  dataOf(
+    await page.evaluate(() =>
+      pellwyn.memory.deleteEntity({
+        entityId: 'person:quinn-zhu',
+        scope: 'permanent',
+        confirmName: 'Quinn Zhu',
+      }),
+    ),
+  )
+  await page.getByText('Person not found.').waitFor()
+})
+
+test('a memory setting that was not saved goes back', async () => {
+  const { page } = app
+  const pause = page.getByRole('switch', { name: 'Pause memory' })
+  await jumpTo('Open Settings')
+  await withReplies(page, { 'memory:setSettings': { success: false, code: 'folder_refused' } }, async () => {
+    await pause.click()
+    await page.getByText('The folder can’t be written to.').waitFor()
+    await expect.poll(() => pause.isChecked()).toBe(false)
+  })
+  await pause.click()
+  await expect
+    .poll(async () => dataOf(await page.evaluate(() => pellwyn.memory.getSettings())).paused)
+    .toBe(true)
+})
+
+test('the next account sees nothing of this one, even when its own data fails to load', async () => {
+  const { page } = app
+  await page.evaluate(() => pellwyn.auth.signOut())
+  await withReplies(page, { 'vault:get': diskFull }, async () => {
+    await signUp(page, 'grace@example.com')
+    expect(await page.locator('main').innerText()).not.toMatch(/Anna|Harbour/)
+    await button('Contacts').click()
+    await page.getByText('Could not load contacts. Try again.').waitFor()
+  })
+  await button('Try again').click()
+  await title('Contacts').waitFor()
+  expect(await button('Anna Berg').count()).toBe(0)
+})
