@@ -1,0 +1,64 @@
+import { succeeded } from '../../common/company/errors.ts'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import type { UiLanguage } from '../../common/text-lookup.ts'
+import type { Tables } from '../accounts/backend-client.ts'
+import type { AccountScope } from '../basics/account-scope.ts'
+import { inBackground } from '../basics/in-background.ts'
+import type { Push } from '../basics/push.ts'
+import { adminOperations } from './admin-operations.ts'
+import { auditOperations } from './audit-operations.ts'
+import { consoleLinks } from './console-links.ts'
+import type { CompanyContext, CompanyOperations } from './context.ts'
+import { directoryOperations } from './directory-operations.ts'
+import { CompanyIdentity } from './identity.ts'
+import { meetingAccessOperations } from './meeting-access.ts'
+import { type MeetingChat, meetingChatOperations } from './meeting-chat.ts'
+import { meetingOperations } from './meeting-operations.ts'
+import { memberOperations } from './member-operations.ts'
+import type { PendingVisibilityFile } from './pending-visibility.ts'
+import { recentMeetings } from './recent-meetings.ts'
+import { streamOperations } from './streams.ts'
+import { CompanyTransport, type TransportDeps } from './transport.ts'
+import { visibilityQueue } from './visibility-queue.ts'
+
+export interface CompanyClientDeps extends TransportDeps {
+  tables: (scope: { userId: string; signal: AbortSignal }) => Tables
+  pending: PendingVisibilityFile
+  meetingChat: MeetingChat
+  listMeetings: () => Promise<MeetingIndexEntry[]>
+  letterLanguage: () => UiLanguage
+  chooseCsvPath: (fileName: string) => Promise<string | null>
+  openOutside: (address: string) => unknown
+  push: Push
+  now: () => number
+}
+
+export type CompanyClient = ReturnType<typeof createCompanyClient>
+
+/** Everything that one account does with its company. Caches, requests and streams end with the scope. */
+export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope) {
+  const api = new CompanyTransport(deps, scope.signal)
+  const identity = new CompanyIdentity(api, scope, me => {
+    deps.push('company:meChanged', me)
+    if (me.enterprise) inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
+  })
+  const context: CompanyContext = { scope, api, identity, now: deps.now }
+  const meetings = meetingOperations(context)
+  const queue = visibilityQueue(context, deps.pending)
+
+  const operations = {
+    ...memberOperations(context),
+    ...meetings.operations,
+    ...queue.operations,
+    ...meetingAccessOperations(context, () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal })),
+    ...directoryOperations(context),
+    ...streamOperations(context, deps.push),
+    ...meetingChatOperations(context, meetings.meetingForChat, deps.meetingChat, deps.push),
+    ...adminOperations(context, deps.letterLanguage),
+    ...auditOperations(context, deps.chooseCsvPath),
+    ...consoleLinks(context, deps.openOutside),
+    recentMeetings: async () => succeeded(await recentMeetings(deps.listMeetings)),
+  } satisfies CompanyOperations
+
+  return { scope, identity, operations, applyPendingVisibility: queue.applyPendingVisibility }
+}

@@ -1,0 +1,58 @@
+import { type CompanyMe, NOT_A_MEMBER, readMe } from '../../common/company/identity.ts'
+import type { AccountScope } from '../basics/account-scope.ts'
+import type { CompanyTransport } from './transport.ts'
+
+const RETRY_AFTER_MS = [5000, 15_000, 60_000, 300_000]
+
+/** Who one account is in its company. At most one read is under way, and a failed one is not cached. */
+export class CompanyIdentity {
+  readonly #transport: CompanyTransport
+  readonly #scope: AccountScope
+  readonly #onChange: (me: CompanyMe) => void
+  #me: CompanyMe | null = null
+  #inflight: Promise<CompanyMe | null> | null = null
+
+  constructor(transport: CompanyTransport, scope: AccountScope, onChange: (me: CompanyMe) => void) {
+    this.#transport = transport
+    this.#scope = scope
+    this.#onChange = onChange
+  }
+
+  async getMe(force = false): Promise<CompanyMe> {
+    if (!force && this.#me) return this.#me
+    // a passing failure must not throw a member out of the company pages
+    return (await this.#read(force)) ?? this.#me ?? NOT_A_MEMBER
+  }
+
+  async refreshMeAfterAdminChange(): Promise<void> {
+    const me = await this.#read(true)
+    if (me) this.#onChange(me)
+  }
+
+  /**
+   * Reports the identity once it is known. Until then the member counts as none and their recordings get no
+   * visibility, so a backend that can't be reached is asked again.
+   */
+  async announce(attempt = 0): Promise<void> {
+    const me = this.#me ?? (await this.#read(false))
+    if (this.#scope.signal.aborted) return
+    if (me || attempt === 0) this.#onChange(me ?? NOT_A_MEMBER)
+    if (!me) setTimeout(() => void this.announce(attempt + 1), RETRY_AFTER_MS[attempt] ?? RETRY_AFTER_MS.at(-1)).unref()
+  }
+
+  /** Null when there was no answer, or the account is gone. */
+  async #read(force: boolean): Promise<CompanyMe | null> {
+    if (!this.#scope.userId) return NOT_A_MEMBER
+    // the running read may predate the change that this one is forced for
+    if (force && this.#inflight) await this.#inflight
+    this.#inflight ??= this.#transport.request('/me', readMe).then(answer => {
+      this.#inflight = null
+      if (this.#scope.signal.aborted) return null
+      if (answer.ok) this.#me = answer.data
+      const isOutsider = !answer.ok && (answer.status === 403 || answer.status === 404)
+      if (isOutsider) this.#me = null
+      return answer.ok ? answer.data : isOutsider ? NOT_A_MEMBER : null
+    })
+    return this.#inflight
+  }
+}

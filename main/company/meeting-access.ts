@@ -1,0 +1,89 @@
+import { failed, succeeded } from '../../common/company/errors.ts'
+import { isCategoryId, isUuid } from '../../common/company/ids.ts'
+import { type CategorySuggestion, readSuggestion, readVisibility } from '../../common/company/meetings.ts'
+import { oneOf, orNull, record, text } from '../../common/company/readers.ts'
+import { type MeetingVisibility, normalizeVisibility, participantIds } from '../../common/company/visibility.ts'
+import { BackendError, type Tables } from '../accounts/backend-client.ts'
+import { rowsOf } from '../accounts/hosted-tables.ts'
+import type { CompanyContext, CompanyOperations } from './context.ts'
+import { done } from './transport.ts'
+
+/** An older backend knows only these. */
+const FIRST_COLUMNS = 'visibility,team_id,owner_user_id'
+const ALL_COLUMNS = `${FIRST_COLUMNS},category,suggested_category,suggestion_state,participant_user_ids`
+
+const readRow = record({
+  visibility: normalizeVisibility,
+  team_id: orNull(text),
+  category: orNull(text),
+  suggested_category: orNull(text),
+  suggestion_state: oneOf(['pending', 'confirmed', 'dismissed'], null),
+  participant_user_ids: participantIds,
+})
+
+/** Reads who may open one of the member's own meetings, and keeps its restricted category. */
+export function meetingAccessOperations({ api, identity }: CompanyContext, tables: () => Tables) {
+  const suggested = new Map<string, CategorySuggestion>()
+  const notFound = failed('not_found', 404)
+
+  async function storedVisibility(meetingId: string): Promise<MeetingVisibility | null> {
+    const select = (columns: string) => rowsOf(tables().from('meeting_access').select(columns).eq('meeting_id', meetingId))
+    const [first] = await select(ALL_COLUMNS).catch(error => {
+      if (error instanceof BackendError && error.status === 400) return select(FIRST_COLUMNS)
+      throw error
+    })
+    const row = readRow(first)
+    return (
+      row.visibility && {
+        visibility: row.visibility,
+        teamId: row.team_id,
+        isDefault: false,
+        category: row.category,
+        suggestedCategory: row.suggested_category,
+        suggestionState: row.suggestion_state,
+        participantUserIds: row.participant_user_ids,
+      }
+    )
+  }
+
+  return {
+    visibility: async meetingId => {
+      const me = await identity.getMe()
+      if (!me.enterprise) return failed('not_enterprise', 403)
+      const stored = isUuid(meetingId) ? await storedVisibility(meetingId).catch(() => null) : null
+      return succeeded<MeetingVisibility>(
+        stored ?? {
+          visibility: me.policy.default_visibility ?? 'team',
+          teamId: null,
+          isDefault: true,
+          category: null,
+          suggestedCategory: null,
+          suggestionState: null,
+        },
+      )
+    },
+    suggestCategory: async meetingId => {
+      if (!isUuid(meetingId)) return notFound
+      const cached = suggested.get(meetingId)
+      if (cached) return succeeded(cached)
+      const answer = await api.request(`/meetings/${meetingId}/category`, readSuggestion, { method: 'POST', body: { action: 'suggest' } })
+      if (answer.ok) suggested.set(meetingId, answer.data)
+      return answer
+    },
+    dismissSuggestion: async meetingId => {
+      if (!isUuid(meetingId)) return notFound
+      const answer = await api.request(`/meetings/${meetingId}/category`, done, { method: 'POST', body: { action: 'dismiss' } })
+      if (answer.ok) suggested.set(meetingId, { suggestion: null, method: 'dismissed', alreadyTagged: null })
+      return answer
+    },
+    setCategory: async (meetingId, given) => {
+      if (!isUuid(meetingId)) return notFound
+      const category = typeof given === 'string' ? given : null
+      if (category !== null && !isCategoryId(category)) return failed('invalid_category', 400)
+      const saved = record({ category: orNull(text), visibility: readVisibility })
+      const answer = await api.request(`/meetings/${meetingId}/category`, saved, { method: 'PUT', body: { category } })
+      if (answer.ok) suggested.delete(meetingId)
+      return answer
+    },
+  } satisfies CompanyOperations
+}

@@ -1,0 +1,73 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { count, text } from '../../common/company/readers.ts'
+import { normalizeVisibilityChoice, type VisibilityChoice } from '../../common/company/visibility.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
+import { replaceFile } from '../basics/atomic-file.ts'
+import { KeyedLock } from '../basics/keyed-lock.ts'
+import { logError } from '../logs/error-log.ts'
+
+export interface PendingVisibilityEntry {
+  userId: string
+  choice: VisibilityChoice
+  /** When it was queued. */
+  at: number
+}
+
+/** The choices that wait for their meeting to reach the backend, for every account of this computer. */
+export class PendingVisibilityFile {
+  readonly #path: string
+  readonly #writes = new KeyedLock()
+  #entries: Promise<Map<string, PendingVisibilityEntry>> | undefined
+
+  constructor(userData: string) {
+    this.#path = join(userData, 'pending-visibility.json')
+  }
+
+  /** One account's entries by meeting id. */
+  async of(userId: string | null): Promise<Map<string, PendingVisibilityEntry>> {
+    return new Map([...(await this.#load())].filter(([, entry]) => entry.userId === userId))
+  }
+
+  /** An entry that can't be written still holds until the application quits. */
+  async set(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
+    const entries = await this.#load()
+    entries.set(meetingId, entry)
+    await this.#write(entries)
+  }
+
+  /** Does nothing when a newer entry has taken the place of `entry`. */
+  async replace(meetingId: string, entry: PendingVisibilityEntry, next?: PendingVisibilityEntry): Promise<void> {
+    const entries = await this.#load()
+    if (entries.get(meetingId) !== entry) return
+    if (next) entries.set(meetingId, next)
+    else entries.delete(meetingId)
+    await this.#write(entries)
+  }
+
+  idle(): Promise<void> {
+    return this.#writes.idle()
+  }
+
+  #load(): Promise<Map<string, PendingVisibilityEntry>> {
+    this.#entries ??= readFile(this.#path, 'utf8').then(parseEntries, () => new Map())
+    return this.#entries
+  }
+
+  #write(entries: Map<string, PendingVisibilityEntry>): Promise<void> {
+    return this.#writes
+      .run(this.#path, () => replaceFile(this.#path, JSON.stringify(Object.fromEntries(entries)), { mode: 0o600, backup: false }))
+      .catch(error => logError('company', 'the pending visibility choices could not be saved', error))
+  }
+}
+
+function parseEntries(json: string): Map<string, PendingVisibilityEntry> {
+  const stored = parseJson(json)
+  const entries = new Map<string, PendingVisibilityEntry>()
+  for (const [meetingId, entry] of Object.entries(isRecord(stored) ? stored : {})) {
+    if (!isRecord(entry)) continue
+    const choice = normalizeVisibilityChoice(entry.choice)
+    if (choice) entries.set(meetingId, { userId: text(entry.userId), choice, at: count(entry.at) })
+  }
+  return entries
+}

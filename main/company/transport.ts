@@ -1,0 +1,80 @@
+import { type CompanyFailure, type CompanyResult, companyErrorDetail, failed, normalizeCompanyError, succeeded } from '../../common/company/errors.ts'
+import { field, type Reader } from '../../common/company/readers.ts'
+import { parseJson } from '../../common/values.ts'
+
+export const COMPANY_REQUEST_TIMEOUT_MS = 30_000
+
+export interface TransportDeps {
+  /** Empty when no backend is configured. */
+  webBase: string
+  /** Rejects when nobody is signed in. */
+  getBearer: () => Promise<string>
+  fetch: typeof fetch
+}
+
+export interface RequestOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  body?: unknown
+  timeoutMs?: number
+}
+
+export const companyBaseUrl = (webBase: string) => webBase.replace(/\/+$/, '')
+
+/** One account's requests to the company routes. Nothing throws, and nothing is sent once that account is gone. */
+export class CompanyTransport {
+  readonly baseUrl: string
+  readonly #deps: TransportDeps
+  readonly #account: AbortSignal
+
+  constructor(deps: TransportDeps, account: AbortSignal) {
+    this.baseUrl = companyBaseUrl(deps.webBase)
+    this.#deps = deps
+    this.#account = account
+  }
+
+  async request<T>(path: string, read: Reader<T>, options?: RequestOptions): Promise<CompanyResult<T>> {
+    const answer = await this.requestText(path, options)
+    return answer.ok ? succeeded(read(parseJson(answer.data) ?? null)) : answer
+  }
+
+  async requestText(path: string, options: RequestOptions = {}): Promise<CompanyResult<string>> {
+    const opened = await this.open(path, options, AbortSignal.timeout(options.timeoutMs ?? COMPANY_REQUEST_TIMEOUT_MS))
+    return opened.ok ? opened.data.text().then(succeeded, () => failed('network')) : opened
+  }
+
+  /** The response of an accepted request, its body still unread. */
+  async open(path: string, { method = 'GET', body }: RequestOptions, signal: AbortSignal, headers: Record<string, string> = {}): Promise<CompanyResult<Response>> {
+    if (!this.baseUrl) return failed('unavailable')
+    const token = await this.#deps.getBearer().catch(() => null)
+    if (!token) return failed('sign_in_required', 401)
+    try {
+      const response = await this.#deps.fetch(`${this.baseUrl}/api/enterprise${path}`, {
+        method,
+        headers: {
+          Authorization: `Bearer ${token}`,
+          'X-Tavrine-Surface': 'desktop',
+          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+          ...headers,
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+        signal: AbortSignal.any([signal, this.#account]),
+      })
+      return response.ok ? succeeded(response) : refusal(response.status, parseJson(await response.text()))
+    } catch {
+      return failed('network')
+    }
+  }
+}
+
+function refusal(status: number, body: unknown): CompanyFailure {
+  const code = field('error', value => value)(body)
+  const detail = companyErrorDetail(body)
+  return { ...failed(normalizeCompanyError(code, status), status), ...(detail && { detail }) }
+}
+
+/** For a request whose answer says nothing but that it was done. */
+export const done: Reader<true> = () => true
+
+export function mapResult<From, To>(result: CompanyResult<From>, change: (data: From) => To): CompanyResult<To> {
+  return result.ok ? succeeded(change(result.data)) : result
+}
