@@ -1,0 +1,76 @@
+import { isRecord, parseJson } from '../../common/values.ts'
+import type { Accounts } from '../accounts/accounts.ts'
+import { json, type Route } from '../router.ts'
+import { answerEndpoints } from './answer-endpoints.ts'
+import { CompanyDocument } from './company.ts'
+import { directoryEndpoints } from './directory-endpoints.ts'
+import { type Endpoint, Refusal, rights } from './endpoint.ts'
+import { meetingEndpoints } from './meeting-endpoints.ts'
+import { meetingsOf } from './meetings.ts'
+import { memberEndpoints } from './member-endpoints.ts'
+import { oversightEndpoints } from './oversight-endpoints.ts'
+import { staffEndpoints } from './staff-endpoints.ts'
+
+const NO_CONSOLE =
+  'The sample company has no console in the browser, and its links join nobody.\n' +
+  'To add an account, run: npm run sample-company -- EMAIL ROLE\n'
+
+/** One sample company. Roles and visibility are enforced; an account that hasn't joined sees nothing of it. */
+export function companyRoutes(accounts: Accounts): Route[] {
+  const { database, accountOf } = accounts
+  const document = new CompanyDocument(database)
+  const usesZeroAccess = (userId: string) =>
+    database.prepare('SELECT key_mode FROM user_keys WHERE user_id = ?').get(userId)?.key_mode === 'e2ee'
+
+  const routeOf = ([method, path, needs, answer]: Endpoint): Route => ({
+    method,
+    path: `/api/enterprise${path}`,
+    answer: async (request, { params, url }) => {
+      const account = accountOf(request)
+      if (!account) return json({ error: 'sign_in_required' }, 401)
+      const given = parseJson(await request.text())
+      const company = document.read()
+      const me = company?.members.find(({ userId }) => userId === account.id)
+      if (!company || !me) return path === '/me' ? json({ enterprise: false }) : json({ error: 'not_enterprise' }, 403)
+      if (!rights[needs](me.role)) return json({ error: 'admin_only' }, 403)
+      const meetings = meetingsOf(company, database, usesZeroAccess)
+      try {
+        const result = answer({ company, me, meetings, usesZeroAccess, url, id: params.id ?? '', body: isRecord(given) ? given : {} })
+        document.write(company)
+        return result instanceof Response ? result : json(result ?? {})
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error
+        // a refusal changes nothing but the log, which records the attempt
+        document.write({ ...(document.read() ?? company), audit: company.audit })
+        return json(error.body, error.status)
+      }
+    },
+  })
+
+  const ownAccessRows: Route['answer'] = (request, { url }) => {
+    const account = accountOf(request)
+    if (!account) return json({ code: 'PGRST301', message: 'JWT expired' }, 401)
+    const id = url.searchParams.get('meeting_id')?.match(/^eq\.(.+)/)?.[1]
+    if (!id) return json({ code: 'PGRST100', message: 'meeting_access is read by meeting_id here' }, 400)
+    const isOwn = database.prepare('SELECT 1 FROM meetings WHERE id = ? AND user_id = ?').get(id, account.id)
+    const access = isOwn && document.read()?.access[id]
+    if (!access) return json([])
+    return json([
+      {
+        visibility: access.visibility,
+        team_id: access.teamId,
+        owner_user_id: account.id,
+        category: access.category,
+        suggested_category: null,
+        suggestion_state: access.suggestionState,
+        participant_user_ids: access.participants,
+      },
+    ])
+  }
+
+  return [
+    ...[memberEndpoints, meetingEndpoints, directoryEndpoints, answerEndpoints, staffEndpoints, oversightEndpoints].flat().map(routeOf),
+    { method: 'GET', path: '/backend/rest/v1/meeting_access', answer: ownAccessRows },
+    ...['/enterprise', '/enterprise/*'].map((path): Route => ({ method: 'GET', path, answer: () => new Response(NO_CONSOLE, { status: 501 }) })),
+  ]
+}
