@@ -20,7 +20,7 @@ export function companyRoutes(accounts: Accounts): Route[] {
   const { database, accountOf } = accounts
   const document = new CompanyDocument(database)
   const usesZeroAccess = (userId: string) =>
-    database.prepare('SELECT key_mode FROM user_keys WHERE user_id = ?').get(userId)?.key_mode === 'e2ee'
+    database.prepare('SELECT mode FROM user_keys WHERE user_id = ?').get(userId)?.mode === 'e2ee'
 
   const routeOf = ([method, path, needs, answer]: Endpoint): Route => ({
     method,

@@ -108,3 +108,13 @@ export function foldAgenticEvent(steps: AgenticStep[], event: CompanyChatEvent):
   }
   return [...steps.filter(step => step !== before), after].sort((a, b) => a.step - b.step)
 }
+
+/** Asks the question of the answer at `index` again, as if neither had been there. */
+export function askAgain(
+  turns: readonly CompanyChatTurn[],
+  index: number,
+  ask: (question: string, after: CompanyChatTurn[]) => void,
+): void {
+  const question = turns[index - 1]
+  if (question?.role === 'user') ask(question.content, turns.slice(0, index - 1))
+}

@@ -1,0 +1,94 @@
+import { useEffect, useRef, useState } from 'react'
+import { succeeded } from '../../../common/company/errors.ts'
+import type { VisibilityChoice } from '../../../common/company/visibility.ts'
+import { Chip } from '../../kit/Chip.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { askCompany } from '../company-api.ts'
+import { useCompanyMember } from '../company-store.ts'
+import layout from '../controls/layout.module.css'
+import { usePassingStatus } from '../controls/passing-status.ts'
+import { useCompanyQuery } from '../controls/requests.ts'
+import styles from './access.module.css'
+import { visibilityIcons } from './Badges.tsx'
+import { applyAccessChoice, pickerLevelOf, recordAccessPromptConfirmed, useNextVisibilityChoice } from './choice.ts'
+import { MeetingAccessDialog } from './MeetingAccessDialog.tsx'
+
+const STATUS_MS = 4000
+
+/** Asks before a recording starts, until the member has confirmed it a few times. */
+export function StartAccessPrompt({ onStart, onClose }: { onStart: () => void; onClose: () => void }) {
+  const me = useCompanyMember()
+  const choice = useNextVisibilityChoice()
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+  if (!me || !choice) return null
+  const start = () => {
+    // closed while the default was being saved: that must not start a recording
+    if (!isOpen.current) return
+    recordAccessPromptConfirmed(me.userId)
+    onStart()
+  }
+  return <MeetingAccessDialog me={me} initial={choice} mode="start" offerRemember save={applyAccessChoice} onSaved={start} onClose={onClose} />
+}
+
+export function StartAccessChip() {
+  const t = useTranslate()
+  const me = useCompanyMember()
+  const choice = useNextVisibilityChoice()
+  const [open, setOpen] = useState(false)
+  if (!me || !choice) return null
+  const close = () => setOpen(false)
+  return (
+    <div className={layout.wrap}>
+      <ChoiceChip choice={choice} elementName="start-access-chip" onClick={() => setOpen(true)} />
+      {me.policy.consent_reminder && <span className={layout.small}>{t('company.meetingAccess.consentReminder')}</span>}
+      {open && <MeetingAccessDialog me={me} initial={choice} offerRemember save={applyAccessChoice} onSaved={close} onClose={close} />}
+    </div>
+  )
+}
+
+/** Changes the running meeting only, never the next one or the default. */
+export function LiveAccessChip({ meetingId }: { meetingId: string }) {
+  const t = useTranslate()
+  const me = useCompanyMember()
+  const nextChoice = useNextVisibilityChoice()
+  const pending = useCompanyQuery(['pendingVisibility', meetingId], company => company.pendingVisibility(meetingId).then(succeeded), me !== null)
+  const [saved, setSaved] = useState<VisibilityChoice>()
+  const [open, setOpen] = useState(false)
+  const [status, setStatus] = usePassingStatus(STATUS_MS)
+  const choice = saved ?? pending.data ?? nextChoice
+  if (!me || !choice) return null
+  return (
+    <>
+      <ChoiceChip choice={choice} onClick={() => setOpen(true)} />
+      {status && <span role="status" title={status.text} className={`${styles.status} ${layout.oneLine}`}>{status.text}</span>}
+      {open && (
+        <MeetingAccessDialog
+          me={me}
+          initial={choice}
+          save={next => askCompany(company => company.queueVisibility(meetingId, next))}
+          onSaved={(outcome, next) => {
+            setSaved(next)
+            setOpen(false)
+            setStatus({ kind: 'ok', text: t(`company.meetingAccess.${outcome === 'applied' ? 'appliedNow' : 'queued'}`) })
+          }}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </>
+  )
+}
+
+function ChoiceChip({ choice, elementName, onClick }: { choice: VisibilityChoice; elementName?: string; onClick: () => void }) {
+  const t = useTranslate()
+  return (
+    <Chip icon={visibilityIcons[choice.visibility]} title={t('company.meetingAccess.chipTitle')} data-testid={elementName} onClick={onClick}>
+      {t('company.meetingAccess.chip', { level: t(`company.meetingAccess.levels.${pickerLevelOf(choice)}`) })}
+    </Chip>
+  )
+}

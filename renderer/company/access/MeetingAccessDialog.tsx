@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import type { CompanyResult } from '../../../common/company/errors.ts'
+import type { MemberMe } from '../../../common/company/identity.ts'
+import type { VisibilityChoice } from '../../../common/company/visibility.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Message } from '../../kit/Message.tsx'
+import { ModalDialog } from '../../kit/ModalDialog.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { Check } from '../controls/Fields.tsx'
+import layout from '../controls/layout.module.css'
+import { useCompanyAction } from '../controls/requests.ts'
+import styles from './access.module.css'
+import { pickerLevelOf } from './choice.ts'
+import { MeetingAccessPicker } from './MeetingAccessPicker.tsx'
+
+interface MeetingAccessDialogProps<Saved> {
+  me: MemberMe
+  initial: VisibilityChoice
+  mode?: 'start' | 'save'
+  offerRemember?: boolean
+  startOnPeople?: boolean
+  /** When it fails the dialog says so and stays open. */
+  save: (choice: VisibilityChoice, remember: boolean) => Promise<CompanyResult<Saved>>
+  onSaved: (saved: Saved, choice: VisibilityChoice) => void
+  onClose: () => void
+}
+
+export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved>) {
+  const { me, initial, mode = 'save', offerRemember = false, startOnPeople = false, save, onSaved, onClose } = props
+  const t = useTranslate()
+  const [{ choice, peopleMode, needsPeople }, setPicked] = useState({
+    choice: initial,
+    peopleMode: startOnPeople || pickerLevelOf(initial) === 'people',
+    needsPeople: false,
+  })
+  const [remember, setRemember] = useState(true)
+  const { busy, error, run } = useCompanyAction()
+
+  const confirm = () => {
+    if (peopleMode && choice.participants.length === 0) setPicked({ choice, peopleMode, needsPeople: true })
+    else void run(() => save(choice, offerRemember && remember), saved => onSaved(saved, choice))
+  }
+  return (
+    <ModalDialog
+      open
+      title={t('company.meetingAccess.promptTitle')}
+      description={t('company.meetingAccess.promptBody', { org: me.org.name })}
+      closeLabel={t('company.meetingAccess.cancel')}
+      onClose={onClose}
+      contentClassName={layout.stack}
+    >
+      <MeetingAccessPicker me={me} value={choice} peopleMode={peopleMode} onChange={(choice, peopleMode) => setPicked({ choice, peopleMode, needsPeople: false })} />
+      {offerRemember && (
+        <Check checked={remember} onChange={() => setRemember(!remember)}>
+          {t('company.meetingAccess.remember')}
+          <span className={styles.description}>{t('company.meetingAccess.rememberHint')}</span>
+        </Check>
+      )}
+      {needsPeople && <Message kind="error">{t('company.meetingAccess.needPeople')}</Message>}
+      {error && <Message kind="error">{t('company.meetingAccess.failed')}</Message>}
+      <div className={layout.buttons}>
+        <Button variant="secondary" disabled={busy} onClick={onClose}>{t('company.meetingAccess.cancel')}</Button>
+        <Button disabled={busy} onClick={confirm}>{t(`company.meetingAccess.${mode}`)}</Button>
+      </div>
+    </ModalDialog>
+  )
+}

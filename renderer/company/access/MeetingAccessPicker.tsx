@@ -1,0 +1,57 @@
+import { useId } from 'react'
+import type { MemberMe } from '../../../common/company/identity.ts'
+import type { VisibilityChoice } from '../../../common/company/visibility.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { Note } from '../controls/Blocks.tsx'
+import { Check, toggled } from '../controls/Fields.tsx'
+import { useCompanyQuery } from '../controls/requests.ts'
+import styles from './access.module.css'
+import { choiceOfLevel, type PickerLevel, pickerLevelOf, pickerLevelsForRole } from './choice.ts'
+
+interface MeetingAccessPickerProps {
+  me: MemberMe
+  value: VisibilityChoice
+  /** "Specific people" is chosen, also while nobody is ticked. */
+  peopleMode: boolean
+  onChange: (choice: VisibilityChoice, peopleMode: boolean) => void
+}
+
+export function MeetingAccessPicker({ me, value, peopleMode, onChange }: MeetingAccessPickerProps) {
+  const t = useTranslate()
+  const group = useId()
+  const org = me.org.name
+  const { data, error } = useCompanyQuery(['colleagues'], company => company.colleagues(), peopleMode)
+  const colleagues = error ? [] : data?.filter(({ userId }) => userId !== me.userId)
+  const chosen = peopleMode ? 'people' : pickerLevelOf(value)
+  const hasHolders = me.policy.emergency_access_user_ids.length > 0
+  const describe = (level: PickerLevel) => t(`company.meetingAccess.desc.${level === 'private' && hasHolders ? 'privateEmergency' : level}`, { org })
+
+  return (
+    <div role="radiogroup" aria-label={t('company.meetingAccess.chipTitle')} className={styles.picker}>
+      {pickerLevelsForRole(me.role).map(level => (
+        <div key={level}>
+          <Check type="radio" name={group} checked={level === chosen} onChange={() => onChange(choiceOfLevel(level, value), level === 'people')}>
+            {t(`company.meetingAccess.levels.${level}`)}
+            <span className={styles.description}>{describe(level)}</span>
+          </Check>
+          {level === 'people' && peopleMode && (
+            <div className={styles.colleagues}>
+              {!colleagues && <Note>{t('company.admin.loading')}</Note>}
+              {colleagues?.length === 0 && <Note>{t('company.meetingAccess.noColleagues', { org })}</Note>}
+              {colleagues?.map(({ userId, name, email }) => (
+                <Check
+                  key={userId}
+                  checked={value.participants.includes(userId)}
+                  onChange={() => onChange({ visibility: 'participants', participants: toggled(value.participants, userId) }, true)}
+                >
+                  {name || email}
+                </Check>
+              ))}
+            </div>
+          )}
+        </div>
+      ))}
+      {me.keyMode === 'e2ee' && <Note>{t('company.meetingAccess.zeroAccess', { org })}</Note>}
+    </div>
+  )
+}

@@ -1,0 +1,100 @@
+import { ChevronDown, Lock, UserPlus } from 'lucide-react'
+import { useState } from 'react'
+import { categoryLabel, findCategory } from '../../../common/company/categories.ts'
+import type { MemberMe } from '../../../common/company/identity.ts'
+import { isUuid } from '../../../common/company/ids.ts'
+import { visibilityOptions } from '../../../common/company/visibility.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
+import { Menu, MenuItem, MenuLabel } from '../../kit/Menu.tsx'
+import { askCompany } from '../company-api.ts'
+import { useCompanyMember } from '../company-store.ts'
+import layout from '../controls/layout.module.css'
+import { useCompanyTexts } from '../controls/texts.ts'
+import styles from './access.module.css'
+import { CompanyCategoryChip, visibilityIcons } from './Badges.tsx'
+import { MeetingAccessDialog } from './MeetingAccessDialog.tsx'
+import { useMeetingVisibility } from './meeting-visibility.ts'
+
+/** Who in the company may open one of the user's own meetings. */
+export function VisibilityChip({ meetingId }: { meetingId: string }) {
+  const me = useCompanyMember()
+  return me && isUuid(meetingId) ? <MemberChip key={meetingId} me={me} meetingId={meetingId} /> : null
+}
+
+function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
+  const { t, lang, org, counted } = useCompanyTexts()
+  const { record, people, suggestion, busy, status, ...change } = useMeetingVisibility(me, meetingId)
+  const [picking, setPicking] = useState(false)
+  if (!record) return null
+
+  const { visibility } = record
+  const hasPeople = visibility === 'participants' && people.length > 0
+  const category = findCategory(me.policy.restricted_categories, record.category)
+  const categoryRule = record.category ? (category?.visibility ?? 'participants') : null
+  const chip = (
+    <Chip icon={visibilityIcons[visibility]} className={styles.level} data-level={visibility} title={t('company.visibility.label')} disabled={busy}>
+      {t(hasPeople ? 'company.meetingAccess.levels.people' : `company.visibility.${visibility}`)}
+      <ChevronDown size={13} aria-hidden />
+    </Chip>
+  )
+  return (
+    <div className={layout.wrap}>
+      <Menu trigger={chip} className={styles.menu}>
+        <MenuLabel>{t('company.visibility.label')}</MenuLabel>
+        {visibilityOptions({ role: me.role, current: visibility, categoryRule }).map(({ value, locked }) => (
+          <MenuItem key={value} icon={visibilityIcons[value]} checked={value === visibility && !hasPeople} disabled={locked} onSelect={() => void change.chooseLevel(value)}>
+            <Described label={t(`company.visibility.${value}`)}>
+              {locked ? t('company.visibility.lockedOption') : t(`company.visibility.${value}Desc`, { org })}
+            </Described>
+            {locked && <Lock size={13} aria-hidden />}
+          </MenuItem>
+        ))}
+        <MenuItem icon={UserPlus} checked={hasPeople} onSelect={() => setPicking(true)}>
+          <Described label={t('company.meetingAccess.levels.people')}>
+            {hasPeople ? counted(people.length, 'company.meetingAccess.peopleOne', 'company.meetingAccess.peopleCount') : t('company.meetingAccess.desc.people')}
+          </Described>
+        </MenuItem>
+        {categoryRule && (
+          <MenuLabel>
+            {categoryLabel(category, record.category, lang)}
+            {lang === 'ja' ? '。' : '. '}
+            {t('company.visibility.locked', { vis: t(`company.visibility.${categoryRule}`) })}
+          </MenuLabel>
+        )}
+        {record.isDefault && <MenuLabel>{t('company.visibility.defaultNote')}</MenuLabel>}
+      </Menu>
+      <CompanyCategoryChip category={record.category} />
+      {suggestion && (
+        <span className={styles.suggestion} title={t('company.category.suggestedHint', { vis: t(`company.visibility.${suggestion.visibility}`) })}>
+          {t('company.category.suggested', { name: categoryLabel(suggestion, null, lang) })}
+          <Button variant="accentSoft" size="xs" disabled={busy} onClick={() => void change.confirmSuggestion(suggestion.id)}>{t('company.category.confirm')}</Button>
+          <Button variant="ghost" size="xs" disabled={busy} onClick={() => void change.dismissSuggestion()}>{t('company.category.dismiss')}</Button>
+        </span>
+      )}
+      {status && <span role="status" className={styles.status} data-kind={status.kind}>{status.text}</span>}
+      {picking && (
+        <MeetingAccessDialog
+          me={me}
+          initial={{ visibility: 'participants', participants: people }}
+          startOnPeople
+          save={choice => askCompany(company => company.queueVisibility(meetingId, choice))}
+          onSaved={(outcome, choice) => {
+            setPicking(false)
+            change.queued(outcome, choice)
+          }}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </div>
+  )
+}
+
+function Described({ label, children }: { label: string; children: string }) {
+  return (
+    <span className={styles.option}>
+      {label}
+      <span className={styles.description}>{children}</span>
+    </span>
+  )
+}

@@ -1,0 +1,67 @@
+import type { CompanyResult } from '../../../common/company/errors.ts'
+import { succeeded } from '../../../common/company/errors.ts'
+import type { CompanyMe } from '../../../common/company/identity.ts'
+import type { CompanyRole } from '../../../common/company/roles.ts'
+import { defaultVisibilityChoice, type VisibilityChoice, visibilityChoicesForRole } from '../../../common/company/visibility.ts'
+import { writeStored } from '../../kit/page-storage.ts'
+import { askCompany } from '../company-api.ts'
+import { useCompanyMember, useCompanyStore } from '../company-store.ts'
+
+const MAX_PROMPTS = 3
+const PROMPT_COUNT_KEY = 'tavrine.accessPrompt.v1.'
+
+/** "private" and "people" are the one visibility "participants", without and with colleagues. */
+export type PickerLevel = 'private' | 'people' | 'team' | 'executive' | 'company'
+
+export function pickerLevelOf({ visibility, participants }: VisibilityChoice): PickerLevel {
+  if (visibility !== 'participants') return visibility
+  return participants.length > 0 ? 'people' : 'private'
+}
+
+export function pickerLevelsForRole(role: CompanyRole | null): PickerLevel[] {
+  return visibilityChoicesForRole(role).flatMap((level): PickerLevel[] => (level === 'participants' ? ['private', 'people'] : [level]))
+}
+
+export function choiceOfLevel(level: PickerLevel, before: VisibilityChoice): VisibilityChoice {
+  if (level === 'people') return { visibility: 'participants', participants: before.participants }
+  return { visibility: level === 'private' ? 'participants' : level, participants: [] }
+}
+
+/** Who may open the next recording; null outside a company. */
+export function useNextVisibilityChoice(): VisibilityChoice | null {
+  const me = useCompanyMember()
+  const nextChoice = useCompanyStore(store => store.nextChoice)
+  return me && (nextChoice ?? defaultVisibilityChoice(me))
+}
+
+/** For the start of a recording, which neither waits for it nor fails with it. */
+export function queueNextVisibility(meetingId: string): void {
+  const { me, nextChoice } = useCompanyStore.getState()
+  if (me?.enterprise) void askCompany(company => company.queueVisibility(meetingId, nextChoice ?? defaultVisibilityChoice(me)))
+}
+
+export async function applyAccessChoice(choice: VisibilityChoice, remember: boolean): Promise<CompanyResult<unknown>> {
+  const { me, setMe, setNextChoice } = useCompanyStore.getState()
+  setNextChoice(choice)
+  if (!remember) return succeeded(null)
+  const result = await askCompany(company => company.setMyDefault(choice.visibility))
+  if (result.ok && me?.enterprise && useCompanyStore.getState().me === me) setMe({ ...me, myDefault: result.data })
+  return result
+}
+
+function accessPromptCount(userId: string): number {
+  try {
+    return Number(localStorage.getItem(PROMPT_COUNT_KEY + userId)) || 0
+  } catch {
+    // it could never be counted, and would ask for ever
+    return MAX_PROMPTS
+  }
+}
+
+export function recordAccessPromptConfirmed(userId: string): void {
+  writeStored(PROMPT_COUNT_KEY + userId, String(accessPromptCount(userId) + 1))
+}
+
+export function shouldPromptAccess(me: CompanyMe | null): boolean {
+  return me?.enterprise === true && me.userId !== '' && accessPromptCount(me.userId) < MAX_PROMPTS
+}

@@ -1,0 +1,54 @@
+import { Button } from '../../kit/Button.tsx'
+import { useMemoryStore } from '../../memory/memory-store.ts'
+import { CitationSources, CitedAnswer, SearchedCount } from '../chat/CitedAnswer.tsx'
+import { Conversation, Question, TypingIndicator, Welcome } from '../chat/Conversation.tsx'
+import { useCompanyStore } from '../company-store.ts'
+import { ErrorLine, PageHeader } from '../controls/Blocks.tsx'
+import layout from '../controls/layout.module.css'
+import { useCompanyTexts } from '../controls/texts.ts'
+import { AgenticSteps } from './AgenticSteps.tsx'
+
+const agenticStarters = ['starter1', 'starter2', 'starter3'] as const
+
+export function CompanyAgenticSearch() {
+  const { t, org } = useCompanyTexts()
+  const { agenticTurns, agenticRequestId, agenticAsk, agenticStop, agenticNew } = useCompanyStore()
+  const welcome = (
+    <Welcome
+      title={t('company.agentic.title')}
+      lines={[t('company.agentic.intro'), t('company.agentic.reach')]}
+      starters={agenticStarters.map(starter => t(`company.agentic.${starter}`))}
+      onAsk={agenticAsk}
+    />
+  )
+  return (
+    <div className={layout.fullPage}>
+      <PageHeader title={t('company.agentic.title')} subtitle={t('company.agentic.scope', { org })}>
+        <Button variant="ghost" size="sm" onClick={() => useMemoryStore.getState().openDrawer()}>{t('company.agentic.personal')}</Button>
+        {agenticTurns.length > 0 && <Button variant="secondary" size="sm" onClick={agenticNew}>{t('company.agentic.newSearch')}</Button>}
+      </PageHeader>
+      <Conversation
+        turns={agenticTurns}
+        empty={welcome}
+        placeholder={t('company.agentic.placeholder', { org })}
+        sendLabel={t('company.agentic.run')}
+        busy={agenticRequestId !== null}
+        onAsk={agenticAsk}
+        onStop={agenticStop}
+      >
+        {turn => (
+          <>
+            <Question text={turn.question} />
+            <AgenticSteps turn={turn} />
+            {turn.content && <p className={layout.small}>{t('company.agentic.answer')}</p>}
+            <CitedAnswer turn={turn} />
+            {turn.pending && !turn.content && turn.steps.length === 0 && <TypingIndicator label={t('company.agentic.planning')} />}
+            <ErrorLine code={turn.error} />
+            <CitationSources turn={turn} />
+            <SearchedCount turn={turn} />
+          </>
+        )}
+      </Conversation>
+    </div>
+  )
+}

@@ -1,0 +1,33 @@
+import { useCompanyStore } from '../company-store.ts'
+import { useCompanyTexts } from '../controls/texts.ts'
+import { ChatTurn } from './ChatTurn.tsx'
+import { SearchedCount } from './CitedAnswer.tsx'
+import { Conversation, Welcome } from './Conversation.tsx'
+import { askAgain } from './turns.ts'
+
+const companyChatStarters = ['starter1', 'starter2', 'starter3', 'starter4', 'starter5'] as const
+
+/** `readable`: how many meetings the chat can draw on, once that is known. */
+export function CompanyChatPane({ readable }: { readable: number | undefined }) {
+  const { t, org } = useCompanyTexts()
+  const { turns, requestId, ask, stop } = useCompanyStore()
+  const busy = requestId !== null
+  const welcome = (
+    <Welcome
+      title={t('company.chat.welcomeTitle')}
+      lines={[t('company.chat.welcomeBody'), readable === undefined ? '' : t('company.chat.scope', { n: readable })]}
+      starters={companyChatStarters.map(starter => t(`company.chat.${starter}`))}
+      onAsk={ask}
+    />
+  )
+  return (
+    <Conversation turns={turns} empty={welcome} placeholder={t('company.chat.placeholder', { org })} takesFocus busy={busy} onAsk={ask} onStop={stop}>
+      {(turn, index) => (
+        <>
+          <ChatTurn turn={turn} errorText={turn.content ? t('company.chat.errorTitle') : undefined} busy={busy} onRetry={() => askAgain(turns, index, ask)} />
+          <SearchedCount turn={turn} />
+        </>
+      )}
+    </Conversation>
+  )
+}

@@ -1,0 +1,102 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { Button } from '../../kit/Button.tsx'
+import { isComposing } from '../../kit/composing.ts'
+import { inputClass } from '../../kit/fields.ts'
+import { Message } from '../../kit/Message.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import layout from '../controls/layout.module.css'
+import styles from './chat.module.css'
+
+interface ConversationProps<Turn> {
+  turns: readonly Turn[]
+  /** Shown until the first question. */
+  empty: ReactNode
+  placeholder: string
+  sendLabel?: string
+  takesFocus?: boolean
+  busy: boolean
+  onAsk: (question: string) => void
+  onStop: () => void
+  children: (turn: Turn, index: number) => ReactNode
+}
+
+/** The turns of any company chat, kept at their end, above the field for the next question. */
+export function Conversation<Turn>(props: ConversationProps<Turn>) {
+  const { turns, empty, placeholder, sendLabel, takesFocus, busy, onAsk, onStop, children } = props
+  const t = useTranslate()
+  const [typed, setTyped] = useState('')
+  const list = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (turns.length > 0) list.current?.scrollTo({ top: list.current.scrollHeight })
+  }, [turns])
+
+  const send = () => {
+    if (busy || !typed.trim()) return
+    setTyped('')
+    onAsk(typed.trim())
+  }
+  return (
+    <div className={styles.conversation}>
+      <div ref={list} className={styles.turns}>
+        {turns.length === 0 && empty}
+        {turns.map((turn, index) => (
+          <div key={index} className={layout.stack} style={{ gap: 8 }}>{children(turn, index)}</div>
+        ))}
+      </div>
+      <div className={layout.row}>
+        <input
+          // biome-ignore lint/a11y/noAutofocus: asking is all that the company's chat tab is for
+          autoFocus={takesFocus}
+          className={inputClass}
+          placeholder={placeholder}
+          aria-label={placeholder}
+          value={typed}
+          onChange={event => setTyped(event.target.value)}
+          onKeyDown={event => {
+            if (event.key === 'Enter' && !isComposing(event)) send()
+          }}
+        />
+        {busy ? (
+          <Button variant="secondary" onClick={onStop}>{t('company.chat.stop')}</Button>
+        ) : (
+          <Button disabled={!typed.trim()} onClick={send}>{sendLabel ?? t('company.chat.send')}</Button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+export const Question = ({ text }: { text: string }) => <p dir="auto" className={styles.question}>{text}</p>
+
+export function Welcome({ title, lines, starters, onAsk }: { title: string; lines: string[]; starters: string[]; onAsk: (question: string) => void }) {
+  const t = useTranslate()
+  return (
+    <div className={styles.welcome}>
+      <h2 className={layout.title}>{title}</h2>
+      <p className={layout.soft}>{lines.join(' ')}</p>
+      <p className={layout.small}>{t('company.chat.tryHeader')}</p>
+      {starters.map(starter => (
+        <button key={starter} type="button" className={styles.starter} onClick={() => onAsk(starter)}>{starter}</button>
+      ))}
+    </div>
+  )
+}
+
+export function TypingIndicator({ label }: { label: string }) {
+  return (
+    <p role="status" className={`${layout.wrap} ${layout.soft}`}>
+      <span className={styles.dots} aria-hidden><span /><span /><span /></span>
+      {label}
+    </p>
+  )
+}
+
+export function FailedAnswer({ text, busy, onRetry }: { text: string; busy: boolean; onRetry: () => void }) {
+  const t = useTranslate()
+  return (
+    <div className={layout.wrap}>
+      <Message kind="error">{text}</Message>
+      <Button variant="secondary" size="sm" disabled={busy} onClick={onRetry}>{t('company.chat.retry')}</Button>
+    </div>
+  )
+}

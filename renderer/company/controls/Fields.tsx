@@ -1,0 +1,58 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { classNames } from '../../kit/class-names.ts'
+import { selectClass } from '../../kit/fields.ts'
+import layout from './layout.module.css'
+
+export type Option<Value extends string = string> = readonly [value: Value, label: string]
+
+export const optionsOf = <Value extends string>(values: readonly Value[], label: (value: Value) => string) =>
+  values.map((value): Option<Value> => [value, label(value)])
+
+interface SelectProps<Value extends string> {
+  label: string
+  value: Value
+  options: ReadonlyArray<Option<NoInfer<Value>>>
+  /** The label of a first option with the empty value. */
+  any?: string
+  disabled?: boolean
+  onChange: (value: Value) => void
+}
+
+export function Select<Value extends string>({ label, value, options, any, disabled, onChange }: SelectProps<Value>) {
+  return (
+    <select
+      aria-label={label}
+      className={classNames(selectClass, layout.select)}
+      value={value}
+      disabled={disabled}
+      onChange={event => onChange(event.target.value as Value)}
+    >
+      {any && <option value="">{any}</option>}
+      {options.map(([option, text]) => (
+        <option key={option} value={option}>{text}</option>
+      ))}
+    </select>
+  )
+}
+
+export function Check({ children, type = 'checkbox', ...input }: ComponentProps<'input'>) {
+  return (
+    <label className={layout.check}>
+      <input type={type} {...input} />
+      <span>{children}</span>
+    </label>
+  )
+}
+
+/** A caption above its value or control; nothing when that is empty. */
+export function LabelledField({ label, children }: { label: string; children: ReactNode }) {
+  if (!children) return null
+  return (
+    <div className={layout.lines}>
+      <span className={layout.small}>{label}</span>
+      <div className={layout.wrap} style={{ overflowWrap: 'anywhere' }}>{children}</div>
+    </div>
+  )
+}
+
+export const toggled = (ids: readonly string[], id: string) => (ids.includes(id) ? ids.filter(each => each !== id) : [...ids, id])

@@ -1,0 +1,27 @@
+import { type CompanyRole, companyRoles } from '../../../common/company/roles.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import layout from './layout.module.css'
+import styles from './RoleGuide.module.css'
+
+export function RoleGuide({ highlight, open }: { highlight?: CompanyRole | null; open?: boolean }) {
+  const t = useTranslate()
+  return (
+    <details className={styles.guide} open={open}>
+      <summary>{t('company.manage.members.roleGuideTitle')}</summary>
+      <ul>
+        {companyRoles.map(role => (
+          <li key={role} aria-current={role === highlight}>
+            <p className={layout.strong}>{t(`company.roles.${role}`)}</p>
+            <p className={layout.soft}>{t(`company.manage.members.roleGuide.${role}`)}</p>
+          </li>
+        ))}
+      </ul>
+      <p className={layout.small}>{t('company.manage.members.roleGuideEveryone')}</p>
+    </details>
+  )
+}
+
+export function RoleGuideLine({ role, testId = 'role-guide-line' }: { role: CompanyRole; testId?: string }) {
+  const t = useTranslate()
+  return <p className={layout.small} data-testid={testId}>{t(`company.manage.members.roleGuide.${role}`)}</p>
+}

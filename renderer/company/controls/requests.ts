@@ -1,0 +1,67 @@
+import { useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { CompanyFailure, CompanyResult } from '../../../common/company/errors.ts'
+import { invalidate, setQueryData } from '../../bridge/query.ts'
+import { useAccountId } from '../../store/account.ts'
+import { askCompany, type CompanyCall } from '../company-api.ts'
+
+class CompanyError extends Error {
+  readonly failure: CompanyFailure
+
+  constructor(failure: CompanyFailure) {
+    super(failure.error)
+    this.failure = failure
+  }
+}
+
+export interface CompanyQuery<Data> {
+  /** Stays when a reload fails. */
+  data: Data | undefined
+  error: CompanyFailure['error'] | undefined
+  detail: CompanyFailure['detail']
+  reload: () => void
+  setData: (change: (data: Data) => Data) => void
+}
+
+export const reloadCompany = (...key: unknown[]) => void invalidate(['company', ...key])
+
+/** Loads each time it is shown. Nothing is kept afterwards, since the right to see it may end at any moment. */
+export function useCompanyQuery<Data>(key: unknown[], call: CompanyCall<Data>, enabled = true): CompanyQuery<Data> {
+  const { data, error } = useQuery<Data, CompanyError>({
+    queryKey: [useAccountId(), 'company', ...key],
+    queryFn: async () => {
+      const result = await askCompany(call)
+      if (result.ok) return result.data
+      throw new CompanyError(result)
+    },
+    enabled,
+    gcTime: 0,
+  })
+  return {
+    data,
+    error: error?.failure.error,
+    detail: error?.failure.detail,
+    reload: () => reloadCompany(...key),
+    setData: change => setQueryData<Data>(['company', ...key], before => before && change(before)),
+  }
+}
+
+export const useTeams = () => useCompanyQuery(['teams'], company => company.teams())
+export const useMembers = () => useCompanyQuery(['members'], company => company.members())
+export const useDealAccounts = () => useCompanyQuery(['accounts'], company => company.accounts())
+
+/** How every change is saved: `busy` while it runs, `error` when it was refused, `onSaved` only when it wasn't. */
+export function useCompanyAction() {
+  const [running, setRunning] = useState(0)
+  const [error, setError] = useState<string>()
+  async function run<Data>(call: CompanyCall<Data>, onSaved?: (data: Data) => void): Promise<CompanyResult<Data>> {
+    setRunning(count => count + 1)
+    setError(undefined)
+    const result = await askCompany(call)
+    setRunning(count => count - 1)
+    if (result.ok) onSaved?.(result.data)
+    else setError(result.error)
+    return result
+  }
+  return { busy: running > 0, error, setError, run }
+}

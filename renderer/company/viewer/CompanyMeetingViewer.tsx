@@ -1,0 +1,98 @@
+import { useEffect, useRef, useState } from 'react'
+import { formatClock } from '../../../common/clock.ts'
+import type { CompanyMeeting } from '../../../common/company/meetings.ts'
+import { Tabs } from '../../kit/Tabs.tsx'
+import { VirtualList } from '../../kit/VirtualList.tsx'
+import { MarkdownView } from '../../markdown/MarkdownView.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { useCompanyMember, useCompanyStore } from '../company-store.ts'
+import { BackHeader } from '../controls/BackHeader.tsx'
+import { Note, Progress } from '../controls/Blocks.tsx'
+import layout from '../controls/layout.module.css'
+import { useCompanyQuery } from '../controls/requests.ts'
+import { MeetingChatSidePanel } from './MeetingChatSidePanel.tsx'
+import { MeetingFacts } from './MeetingFacts.tsx'
+import { Refusal } from './Refusal.tsx'
+import styles from './viewer.module.css'
+
+const VIEWER_FLASH_MS = 4000
+const viewerTabs = ['summary', 'transcript'] as const
+
+/** A line's number, or the summary. */
+type Target = number | 'summary'
+
+/** One company meeting, read only. */
+export function CompanyMeetingViewer() {
+  const t = useTranslate()
+  const meetingId = useCompanyStore(store => store.openMeetingId) ?? ''
+  const arrival = useCompanyStore(({ openLine, openSummary }): Target | null => openLine ?? (openSummary ? 'summary' : null))
+  const { data, error, detail, reload } = useCompanyQuery(['meeting', meetingId], company => company.meeting(meetingId))
+  if (data && !error) return <OpenMeeting key={meetingId} meeting={data} meetingId={meetingId} arrival={arrival} />
+  return (
+    <div className={layout.page}>
+      <BackHeader onBack={useCompanyStore.getState().closeMeeting} />
+      {error ? <Refusal meetingId={meetingId} error={error} detail={detail} onRetry={reload} /> : <Progress>{t('company.viewer.loading')}</Progress>}
+    </div>
+  )
+}
+
+function OpenMeeting({ meeting, meetingId, arrival }: { meeting: CompanyMeeting; meetingId: string; arrival: Target | null }) {
+  const t = useTranslate()
+  const isMine = useCompanyMember()?.userId === meeting.ownerUserId
+  const [tab, setTab] = useState<(typeof viewerTabs)[number]>(typeof arrival === 'number' ? 'transcript' : 'summary')
+  // a record, so that the same citation pressed again jumps again
+  const [flash, setFlash] = useState<{ target: Target } | null>(null)
+  const content = useRef<HTMLDivElement>(null)
+
+  const jumpTo = (target: Target) => {
+    setTab(target === 'summary' ? 'summary' : 'transcript')
+    setFlash({ target })
+  }
+  useEffect(() => {
+    if (arrival !== null) jumpTo(arrival)
+  }, [arrival])
+  useEffect(() => {
+    if (!flash) return
+    const frame = requestAnimationFrame(() =>
+      content.current?.querySelector('[data-flash="true"]')?.scrollIntoView({ block: flash.target === 'summary' ? 'nearest' : 'center' }),
+    )
+    const timer = setTimeout(() => setFlash(null), VIEWER_FLASH_MS)
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+    }
+  }, [flash])
+
+  const title = meeting.title || t('company.meetings.untitled')
+  return (
+    <div className={layout.fullPage}>
+      <BackHeader title={title} onBack={useCompanyStore.getState().closeMeeting}>
+        <MeetingFacts meeting={meeting} isMine={isMine} />
+      </BackHeader>
+      <div className={styles.split}>
+        <Tabs label={title} tabs={viewerTabs.map(value => ({ value, label: t(`company.review.${value}`) }))} value={tab} onChange={setTab} className={layout.fill} panelClassName={layout.tabPanel}>
+          <div key={tab} ref={content} className={layout.scroll}>
+            {tab === 'summary' && (
+              <div className={styles.passage} data-flash={flash?.target === 'summary'}>
+                {meeting.summary ? <MarkdownView source={meeting.summary} /> : <Note>{t('company.viewer.noSummary')}</Note>}
+              </div>
+            )}
+            {tab === 'transcript' && meeting.lines.length === 0 && <Note>{t('company.viewer.noTranscript')}</Note>}
+            {tab === 'transcript' && (
+              <VirtualList items={meeting.lines} itemKey={(_, index) => index} height={() => 60} keepMounted={({ line }) => line === flash?.target}>
+                {({ line, start, speaker, text }) => (
+                  <p className={styles.passage} data-flash={line === flash?.target}>
+                    <span className={layout.small}>[{formatClock(start)}]</span> <span className={layout.strong}>{speaker}</span>{' '}
+                    <span dir="auto" className={layout.soft}>{text}</span>
+                  </p>
+                )}
+              </VirtualList>
+            )}
+            {!isMine && <p className={`${layout.small} ${styles.logged}`}>{t('company.viewer.logged')}</p>}
+          </div>
+        </Tabs>
+        <MeetingChatSidePanel meetingId={meetingId} lines={meeting.lines} onCitation={jumpTo} />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,89 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { formatClock } from '../../../common/clock.ts'
+import type { CompanyResult } from '../../../common/company/errors.ts'
+import type { CompanyMeetingLine } from '../../../common/company/meetings.ts'
+import { MarkdownText } from '../../chat/answers/MarkdownText.tsx'
+import { Card } from '../../kit/Card.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { Conversation, FailedAnswer, Question, TypingIndicator } from '../chat/Conversation.tsx'
+import chatStyles from '../chat/chat.module.css'
+import { askAgain, type CompanyChatTurn, changeLast, historyOf, withQuestion } from '../chat/turns.ts'
+import { askCompany, companyApi, newCompanyRequestId } from '../company-api.ts'
+import { Note } from '../controls/Blocks.tsx'
+import layout from '../controls/layout.module.css'
+
+const MAX_TOOLTIP_TEXT = 140
+
+interface MeetingChatSidePanelProps {
+  meetingId: string
+  lines: CompanyMeetingLine[]
+  onCitation: (line: number) => void
+}
+
+export function MeetingChatSidePanel({ meetingId, lines, onCitation }: MeetingChatSidePanelProps) {
+  const t = useTranslate()
+  const { turns, ask, stop } = useMeetingChat(meetingId)
+  const busy = turns.some(({ pending }) => pending)
+
+  const meetingLineTooltip = (n: number) => {
+    const cited = lines.find(({ line }) => line === n)
+    if (!cited) return t('company.review.citation', { n })
+    const { start, speaker, text } = cited
+    return `[${formatClock(start)}] ${speaker && `${speaker}: `}${text.length > MAX_TOOLTIP_TEXT ? `${text.slice(0, MAX_TOOLTIP_TEXT)}…` : text}`
+  }
+  return (
+    <Card className={chatStyles.panel}>
+      <h2 className={layout.heading}>{t('company.review.chatTitle')}</h2>
+      <Conversation turns={turns} empty={<Note>{t('company.review.chatEmpty')}</Note>} placeholder={t('company.review.chatPlaceholder')} busy={busy} onAsk={ask} onStop={stop}>
+        {({ role, content, pending, error }, index) =>
+          role === 'user' ? (
+            <Question text={content} />
+          ) : (
+            <>
+              {pending && !content ? <TypingIndicator label={t('company.review.thinking')} /> : <MarkdownText text={content} onCitation={onCitation} citationTitle={meetingLineTooltip} />}
+              {error && <FailedAnswer text={t(error === 'rate_limited' ? 'company.errors.rate_limited' : 'company.review.error')} busy={busy} onRetry={() => askAgain(turns, index, ask)} />}
+            </>
+          )
+        }
+      </Conversation>
+    </Card>
+  )
+}
+
+function useMeetingChat(meetingId: string) {
+  const [turns, setTurns] = useState<CompanyChatTurn[]>([])
+  const running = useRef<string | null>(null)
+
+  const stop = () => {
+    if (running.current) companyApi()?.meetingChatCancel(running.current).catch(() => {})
+  }
+  const listen = useEffectEvent(() => {
+    const unsubscribe = companyApi()?.onMeetingChatDelta(({ requestId, delta }) => {
+      if (requestId === running.current) setTurns(before => changeLast(before, turn => ({ ...turn, content: turn.content + delta })))
+    })
+    return () => {
+      unsubscribe?.()
+      stop()
+    }
+  })
+  useEffect(() => listen(), [])
+
+  const ask = async (question: string, after = turns) => {
+    const requestId = newCompanyRequestId('m')
+    running.current = requestId
+    setTurns(withQuestion(after.filter(({ error }) => !error), question))
+    const result = await askCompany(company => company.meetingChatStart(requestId, meetingId, question, historyOf(after)))
+    running.current = null
+    setTurns(before => withOutcome(before, result))
+  }
+  return { turns, ask, stop }
+}
+
+/** What had streamed stays; an answer that was stopped before its first word goes. */
+function withOutcome(turns: CompanyChatTurn[], result: CompanyResult<string>): CompanyChatTurn[] {
+  const isCancelled = !result.ok && result.error === 'cancelled'
+  if (isCancelled && !turns.at(-1)?.content) return turns.slice(0, -1)
+  return changeLast(turns, ({ role, content }) =>
+    result.ok ? { role, content: result.data || content } : { role, content, error: isCancelled ? undefined : result.error },
+  )
+}

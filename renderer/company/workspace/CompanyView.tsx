@@ -1,0 +1,58 @@
+import { useEffect } from 'react'
+import type { MemberMe } from '../../../common/company/identity.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Tag } from '../../kit/Chip.tsx'
+import { Tabs } from '../../kit/Tabs.tsx'
+import { TourReplayButton } from '../../tours/TourReplayButton.tsx'
+import { CompanyChatPane } from '../chat/CompanyChatPane.tsx'
+import { companyTabs, useCompanyStore } from '../company-store.ts'
+import { Note, PageHeader } from '../controls/Blocks.tsx'
+import layout from '../controls/layout.module.css'
+import { useCompanyQuery } from '../controls/requests.ts'
+import { useCompanyTexts } from '../controls/texts.ts'
+import { CompanyMeetingsBrowser } from './CompanyMeetingsBrowser.tsx'
+import { CompanyNotices } from './CompanyNotices.tsx'
+import { MyAccessCard } from './MyAccessCard.tsx'
+
+export function CompanyView() {
+  const { t } = useCompanyTexts()
+  const me = useCompanyStore(store => store.me)
+  useEffect(() => void useCompanyStore.getState().loadMe(), [])
+  if (me?.enterprise) return <Workspace me={me} />
+  return (
+    <div className={layout.page}>
+      <Note>{t(me ? 'company.errors.not_enterprise' : 'common.loading')}</Note>
+    </div>
+  )
+}
+
+function Workspace({ me }: { me: MemberMe }) {
+  const { t, org } = useCompanyTexts()
+  const { tab, setTab, turns, newChat, notices } = useCompanyStore()
+  const access = useCompanyQuery(['myAccess'], company => company.myAccess())
+  const unread = notices?.unread ?? 0
+  const tabs = companyTabs.map(value => ({
+    value,
+    elementName: `company-tab-${value}`,
+    label: (
+      <>
+        {t(`company.tabs.${value}`)}
+        {value === 'notices' && unread > 0 && <Tag tone="accent" role="img" aria-label={t('company.notices.unread', { n: unread })}>{unread}</Tag>}
+      </>
+    ),
+  }))
+  return (
+    <div className={tab === 'chat' ? layout.fullPage : layout.page}>
+      <PageHeader title={org}>
+        <TourReplayButton />
+        {tab === 'chat' && turns.length > 0 && <Button variant="secondary" size="sm" onClick={newChat}>{t('company.chat.newChat')}</Button>}
+      </PageHeader>
+      <Tabs label={org} tabs={tabs} value={tab} onChange={setTab} className={layout.fill} panelClassName={layout.tabPanel}>
+        {tab === 'chat' && <CompanyChatPane readable={access.data?.readableMeetings} />}
+        {tab === 'meetings' && <CompanyMeetingsBrowser />}
+        {tab === 'access' && <MyAccessCard me={me} access={access.data} error={access.error} />}
+        {tab === 'notices' && <CompanyNotices me={me} />}
+      </Tabs>
+    </div>
+  )
+}

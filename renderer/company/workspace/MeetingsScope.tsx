@@ -1,0 +1,30 @@
+import { lazy, type ReactNode, Suspense } from 'react'
+import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { meetingsScopes, useCompanyMember, useCompanyStore } from '../company-store.ts'
+import { optionsOf } from '../controls/Fields.tsx'
+import layout from '../controls/layout.module.css'
+
+const Browser = lazy(async () => ({ default: (await import('./CompanyMeetingsBrowser.tsx')).CompanyMeetingsBrowser }))
+
+/** Lets a company member switch between their own meetings, which are the children, and the company's. */
+export function MeetingsScope({ children }: { children: ReactNode }) {
+  const t = useTranslate()
+  const isMember = useCompanyMember() !== null
+  const scope = useCompanyStore(store => store.meetingsScope)
+  return (
+    <>
+      {isMember && (
+        <div className={layout.scopeSwitch} data-testid="meetings-scope">
+          <SegmentedControl
+            label={t('company.scope.label')}
+            options={optionsOf(meetingsScopes, each => t(`company.scope.${each}`))}
+            value={scope}
+            onChange={useCompanyStore.getState().setMeetingsScope}
+          />
+        </div>
+      )}
+      {isMember && scope === 'company' ? <Suspense><Browser /></Suspense> : children}
+    </>
+  )
+}
