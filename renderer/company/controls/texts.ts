@@ -2,17 +2,21 @@ import { pickLocalizedName } from '../../../common/company/directory-search.ts'
 import { lookupText, type TextKey } from '../../texts/dictionary.ts'
 import { type Translate, useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useCompanyMember } from '../company-store.ts'
+import { formatTokyoMonthDay } from './formatters.ts'
 
 /** What nearly every company component needs to word itself. */
 export function useCompanyTexts() {
   const t = useTranslate()
   const { lang } = useLanguage()
+  const counted = (n: number, one: TextKey, many: TextKey) => t(n === 1 ? one : many, { n })
   return {
     t,
     lang,
     org: useCompanyMember()?.org.name || t('company.title'),
     pick: (ja: string, en: string) => pickLocalizedName(lang, ja, en),
-    counted: (n: number, one: TextKey, many: TextKey) => t(n === 1 ? one : many, { n }),
+    counted,
+    meetings: (n: number) => counted(n, 'company.admin.meetingsOne', 'company.admin.meetings'),
+    lastMeeting: (time: string) => time && t('company.admin.last', { date: formatTokyoMonthDay(time, lang) }),
   }
 }
 

@@ -1,0 +1,120 @@
+import type { CompanyMember } from '../../../../common/company/administration.ts'
+import { type CompanyPolicy, type MemberMe, retentionChoices } from '../../../../common/company/identity.ts'
+import { MAX_EMERGENCY_HOLDERS, memberDisplayName, toggleKeepTwo } from '../../../../common/company/roles.ts'
+import { Switch } from '../../../kit/Switch.tsx'
+import { Section, SettingsBlock, SettingsRow } from '../../../settings/Section.tsx'
+import { useTranslate } from '../../../texts/language.tsx'
+import { askCompany } from '../../company-api.ts'
+import { ErrorLine, Facts, LoadState } from '../../controls/Blocks.tsx'
+import { Check, optionsOf, Select } from '../../controls/Fields.tsx'
+import layout from '../../controls/layout.module.css'
+import { type CompanyQuery, useMembers } from '../../controls/requests.ts'
+import styles from '../admin.module.css'
+import { EmergencyRequestsList } from './EmergencyRequestsList.tsx'
+import { OwnershipTransfer } from './OwnershipTransfer.tsx'
+import { RestrictedCategoriesEditor } from './RestrictedCategoriesEditor.tsx'
+import { type PolicyEditor, usePolicy } from './use-policy.ts'
+
+const policyVisibilityChoices = ['participants', 'team', 'company'] as const
+
+/** Each switch of the policy, and the name of its texts. */
+const switchTexts = {
+  allow_external_share: 'externalShare',
+  consent_reminder: 'consentReminder',
+  mcp_enabled: 'mcp',
+  require_readable_encryption: 'requireReadable',
+  emergency_requires_approval: 'approval',
+} as const
+
+export function AdminSettingsTab({ me }: { me: MemberMe }) {
+  const t = useTranslate()
+  const editor = usePolicy()
+  const members = useMembers()
+  return (
+    <>
+      <LoadState query={editor.query} />
+      {editor.error && <div className={styles.pinned}><ErrorLine code={editor.error} /></div>}
+      {editor.policy && <PolicyCards me={me} policy={editor.policy} editor={editor} members={members} />}
+      {editor.policy && members.data && me.role === 'owner' && <OwnershipTransfer members={members.data.filter(({ user_id }) => user_id !== me.userId)} />}
+      <EmergencyRequestsList />
+      <button type="button" className={layout.link} onClick={() => void askCompany(company => company.openConsolePage('security'))}>
+        {t('company.manage.settings.moreInBrowser')}
+      </button>
+    </>
+  )
+}
+
+interface PolicyCardsProps {
+  me: MemberMe
+  policy: CompanyPolicy
+  editor: PolicyEditor
+  members: CompanyQuery<CompanyMember[]>
+}
+
+function PolicyCards({ me, policy, editor: { save, isSaving }, members }: PolicyCardsProps) {
+  const t = useTranslate()
+  const isLocked = (name: keyof CompanyPolicy) => !me.can.admin || isSaving(name)
+  const holders = policy.emergency_access_user_ids
+  const retentions = [...new Set([...retentionChoices, policy.retention_days])]
+
+  const switchRow = (name: keyof typeof switchTexts) => {
+    const title = t(`company.manage.settings.${switchTexts[name]}`)
+    const isOwnersAlone = name === 'emergency_requires_approval' && me.role !== 'owner'
+    return (
+      <SettingsRow title={title} description={<>{t(`company.manage.settings.${switchTexts[name]}Body`)} {isOwnersAlone && t('company.manage.settings.approvalOwnerOnly')}</>}>
+        <Switch aria-label={title} checked={policy[name]} disabled={isOwnersAlone || isLocked(name)} onChange={() => void save(name, !policy[name])} />
+      </SettingsRow>
+    )
+  }
+  return (
+    <>
+      <Section title={t('company.manage.settings.sharingTitle')}>
+        <SettingsRow title={t('company.manage.settings.defaultVisibility')} description={t('company.manage.settings.defaultVisibilityBody')}>
+          <Select
+            label={t('company.manage.settings.defaultVisibility')}
+            options={optionsOf(policyVisibilityChoices, level => t(`company.manage.settings.visibility.${level}`))}
+            value={policyVisibilityChoices.find(level => level === policy.default_visibility) ?? 'team'}
+            disabled={isLocked('default_visibility')}
+            onChange={level => void save('default_visibility', level)}
+          />
+        </SettingsRow>
+        {switchRow('allow_external_share')}
+        {switchRow('consent_reminder')}
+        <SettingsRow title={t('company.manage.settings.retention')} description={t('company.manage.settings.retentionBody')}>
+          <Select
+            label={t('company.manage.settings.retention')}
+            options={retentions.map(n => (n === null ? ['', t('company.manage.settings.retentionForever')] : [String(n), t('company.manage.settings.retentionDays', { n })]))}
+            value={String(policy.retention_days ?? '')}
+            disabled={isLocked('retention_days')}
+            onChange={days => void save('retention_days', days ? Number(days) : null)}
+          />
+        </SettingsRow>
+      </Section>
+      <Section title={t('company.manage.settings.aiTitle')}>{switchRow('mcp_enabled')}</Section>
+      <Section title={t('company.manage.settings.encryptionTitle')}>{switchRow('require_readable_encryption')}</Section>
+      <RestrictedCategoriesEditor categories={policy.restricted_categories} canAdmin={me.can.admin} />
+      <Section title={t('company.manage.settings.emergencyTitle')}>
+        <SettingsBlock title={t('company.manage.settings.holders')} description={t('company.manage.settings.emergencyBody')}>
+          <Facts>{t('company.manage.settings.holdersMax')}</Facts>
+          <LoadState query={members} />
+          <div className={styles.choices}>
+            {members.data?.map(member => {
+              const holds = holders.includes(member.user_id)
+              return (
+                <Check
+                  key={member.user_id}
+                  checked={holds}
+                  disabled={isLocked('emergency_access_user_ids') || (!holds && holders.length >= MAX_EMERGENCY_HOLDERS)}
+                  onChange={() => void save('emergency_access_user_ids', toggleKeepTwo(holders, member.user_id))}
+                >
+                  {memberDisplayName(member)}
+                </Check>
+              )
+            })}
+          </div>
+        </SettingsBlock>
+        {switchRow('emergency_requires_approval')}
+      </Section>
+    </>
+  )
+}

@@ -1,0 +1,29 @@
+import { useState } from 'react'
+import type { CompanyPolicy } from '../../../../common/company/identity.ts'
+import type { CompanyCall } from '../../company-api.ts'
+import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'
+
+export type PolicyEditor = ReturnType<typeof usePolicy>
+
+/**
+ * The policy with the changes that are still being saved laid over it. A refused change just drops out, so it
+ * takes no other setting back with it.
+ */
+export function usePolicy() {
+  const query = useCompanyQuery(['policy'], company => company.policy())
+  const [unsaved, setUnsaved] = useState<Array<Partial<CompanyPolicy>>>([])
+  const { error, run } = useCompanyAction()
+
+  async function save<Name extends keyof CompanyPolicy>(name: Name, value: CompanyPolicy[Name]): Promise<void> {
+    const patch: Partial<CompanyPolicy> = { [name]: value }
+    const call: CompanyCall<CompanyPolicy | true | null> = company =>
+      name === 'require_readable_encryption' ? company.setEncryptionRule(value === true) : company.updatePolicy(patch)
+    setUnsaved(before => [...before, patch])
+    await run(call, answer => query.setData(before => ({ ...before, [name]: answer && answer !== true ? answer[name] : value })))
+    // the query tells its readers in a task of its own; until then the old value would flash up
+    setTimeout(() => setUnsaved(before => before.filter(each => each !== patch)))
+  }
+
+  const policy: CompanyPolicy | undefined = query.data && Object.assign({}, query.data, ...unsaved)
+  return { query, policy, error, save, isSaving: (name: keyof CompanyPolicy) => unsaved.some(patch => name in patch) }
+}

@@ -1,0 +1,91 @@
+import { EyeOff } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ContactBrief } from '../../../common/company/directory.ts'
+import type { SubjectKind } from '../../../common/company/ids.ts'
+import type { CompanyMeetingSummary } from '../../../common/company/meetings.ts'
+import { Card } from '../../kit/Card.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { useCompanyStore } from '../company-store.ts'
+import { BackHeader } from '../controls/BackHeader.tsx'
+import { ErrorLine, Facts, ListRow, Note, Progress } from '../controls/Blocks.tsx'
+import { formatMinutesShort, formatTokyoDate } from '../controls/formatters.ts'
+import layout from '../controls/layout.module.css'
+import { MeetingTitle } from '../controls/MeetingTitle.tsx'
+import { dotted, useCompanyTexts } from '../controls/texts.ts'
+import { InitialsAvatar, RoleChips, SubjectLink } from './Marks.tsx'
+
+/** The id of the open subject, or an empty one when it is of another kind. */
+export function useSubjectId(kind: SubjectKind): string {
+  return useCompanyStore(({ subject }) => (subject?.kind === kind ? subject.id : ''))
+}
+
+/** What the pages of a person, a contact and an account have in common. */
+export function SubjectPage({ title, chips, side, children }: Record<'title' | 'chips' | 'side' | 'children', ReactNode>) {
+  return (
+    <div className={layout.page}>
+      <BackHeader title={title} onBack={useCompanyStore.getState().backFromSubject}>{chips}</BackHeader>
+      <div className={layout.withSide}>
+        <div className={layout.sections}>{children}</div>
+        <div className={layout.sections}>{side}</div>
+      </div>
+    </div>
+  )
+}
+
+export function SubjectLoadState({ title, error }: { title: string; error: string | undefined }) {
+  const t = useTranslate()
+  return (
+    <div className={layout.page}>
+      <BackHeader title={title} onBack={useCompanyStore.getState().backFromSubject} />
+      {error ? <ErrorLine code={error} /> : <Progress>{t('common.loading')}</Progress>}
+    </div>
+  )
+}
+
+export function ProfileCard({ about, children }: { about: string; children: ReactNode }) {
+  return (
+    <Card className={layout.stack}>
+      <div className={layout.fields}>{children}</div>
+      {about && <Note>{about}</Note>}
+    </Card>
+  )
+}
+
+export function HiddenNote({ children }: { children: string }) {
+  return (
+    <span className={`${layout.row} ${layout.small}`} style={{ gap: 6 }}>
+      <EyeOff size={13} aria-hidden style={{ flex: 'none' }} />
+      {children}
+    </span>
+  )
+}
+
+export function MeetingRefList({ meetings, hidden }: { meetings: CompanyMeetingSummary[]; hidden: number }) {
+  const { t, lang, counted } = useCompanyTexts()
+  return (
+    <div className={layout.lines}>
+      {meetings.length === 0 && <Note>{t('company.dir.noMeetings')}</Note>}
+      {meetings.map(meeting => (
+        <ListRow key={meeting.id} title={<MeetingTitle meeting={meeting} />} onOpen={() => useCompanyStore.getState().openMeeting(meeting.id)}>
+          <Facts>{dotted(t('company.meetings.owner', { name: meeting.ownerName }), formatTokyoDate(meeting.date, lang), formatMinutesShort(meeting.durationSeconds, lang))}</Facts>
+          <span className={`${layout.oneLine} ${layout.soft}`}>{meeting.summaryPreview}</span>
+        </ListRow>
+      ))}
+      {hidden > 0 && <HiddenNote>{counted(hidden, 'company.dir.hiddenOne', 'company.dir.hidden')}</HiddenNote>}
+    </div>
+  )
+}
+
+export function SubjectContactRow({ contact, extra }: { contact: ContactBrief; extra?: string }) {
+  const { pick } = useCompanyTexts()
+  return (
+    <ListRow lead={<InitialsAvatar name={pick(contact.nameJa, contact.nameEn)} size={28} />} title={<><SubjectLink kind="contact" to={contact} /><RoleChips roles={contact.roles} /></>}>
+      <Facts>{dotted(pick(contact.titleJa, contact.titleEn), extra)}</Facts>
+    </ListRow>
+  )
+}
+
+/** The colleague who looks after a contact or an account; nothing without one. */
+export function ownerLink({ ownerPersonId, ownerNameJa, ownerNameEn }: Record<'ownerPersonId' | 'ownerNameJa' | 'ownerNameEn', string>): ReactNode {
+  return (ownerNameJa || ownerNameEn) && <SubjectLink kind="person" to={{ id: ownerPersonId, nameJa: ownerNameJa, nameEn: ownerNameEn }} />
+}
