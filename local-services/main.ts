@@ -7,6 +7,7 @@ import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { BlobStore } from './blobs/blob-store.ts'
 import { blobRoutes } from './blobs/routes.ts'
+import { companyRoutes, mayShareOutside } from './company/routes.ts'
 import { controlRoutes } from './control.ts'
 import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { keyRoutes } from './keys/routes.ts'
@@ -45,7 +46,7 @@ const router: Router = new Router(
     ...keyRoutes(accounts),
     ...meetingRoutes(blobs),
     ...recordRoutes(accounts),
-    ...shareRoutes(blobs),
+    ...shareRoutes(blobs, userId => mayShareOutside(accounts, userId)),
     ...liveRoutes(accounts),
     ...sharingPageRoutes(),
     ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
@@ -53,6 +54,7 @@ const router: Router = new Router(
     ...speech.routes,
     ...usageRoutes(accounts),
     ...blobRoutes(blobs),
+    ...companyRoutes(accounts),
     // last: it matches every table and procedure that no route above has
     ...unknownDatabaseRoutes(),
   ],

@@ -25,6 +25,7 @@ const programs = {
   test: 'scripts/test.ts',
   bench: 'scripts/bench.ts',
   dev: 'scripts/dev.ts',
+  'sample-company': 'scripts/sample-company.ts',
   build: null,
 }
 if (!Object.hasOwn(programs, command)) fail(`Unknown command "${command}".`)

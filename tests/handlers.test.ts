@@ -16,7 +16,6 @@ const unanswered = ['enable-loopback-audio', 'disable-loopback-audio']
 const notBuiltYet = [
   'import',
   'minutes',
-  'company',
   'diarize',
   'voiceprint',
   'obsidian',

@@ -24,7 +24,7 @@ export const listOf =
     Array.isArray(value) ? value.filter(item => item !== null && item !== undefined).map(read) : []
 
 export const oneOf =
-  <T extends string, Fallback extends T | null>(
+  <const T extends string, const Fallback extends T | null>(
     allowed: readonly T[],
     fallback: Fallback,
   ): Reader<T | Fallback> =>

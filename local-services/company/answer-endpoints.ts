@@ -14,14 +14,25 @@ function search(call: Call, action: string) {
   audit(call.company, call.me, action)
 
   const subjectId = call.body.person_id ?? call.body.contact_id ?? call.body.account_id
-  const meetings = readable(call, subjectId ? meetingsWith(call, String(subjectId)) : call.meetings).filter(({ sealed }) => !sealed)
+  const meetings = readable(call, subjectId ? meetingsWith(call, String(subjectId)) : call.meetings).filter(
+    ({ sealed }) => !sealed,
+  )
   const words = new Set(tokenize(last.content))
   const citations = meetings
     .flatMap(({ id, title, date, owner, summary, lines }) =>
-      [{ line: null, start: 0, speaker: '', text: summary }, ...lines].map(({ line, start, speaker, text }) => ({
-        meetingId: id, title, date, ownerName: owner.name, line, start, speaker, text,
-        score: tokenize(text).filter(word => words.has(word)).length || (line === null ? 0.5 : 0),
-      })),
+      [{ line: null, start: 0, speaker: '', text: summary }, ...lines].map(
+        ({ line, start, speaker, text }) => ({
+          meetingId: id,
+          title,
+          date,
+          ownerName: owner.name,
+          line,
+          start,
+          speaker,
+          text,
+          score: tokenize(text).filter(word => words.has(word)).length || (line === null ? 0.5 : 0),
+        }),
+      ),
     )
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
@@ -29,31 +40,48 @@ function search(call: Call, action: string) {
     .map((citation, i) => ({ ...citation, n: i + 1 }))
 
   const pieces = citations.map(({ text, n }) => `- ${text} [${n}]\n`)
+  if (pieces.length > 0)
+    pieces.push('\n_The sample company quotes passages by keywords: no language model wrote this._')
   const events = [
     { tavrine: { type: 'sources', method: 'keywords', meetingsSearched: meetings.length, citations } },
-    ...(pieces.length > 0 ? pieces : ['No meeting that you can open says anything about this.']).map(content => ({ choices: [{ delta: { content } }] })),
-    { tavrine: { type: 'done', used: citations.map(({ n }) => n), meetingsCited: [...new Set(citations.map(({ meetingId }) => meetingId))] } },
+    ...(pieces.length > 0 ? pieces : ['No meeting that you can open says anything about this.']).map(
+      content => ({ choices: [{ delta: { content } }] }),
+    ),
+    {
+      tavrine: {
+        type: 'done',
+        used: citations.map(({ n }) => n),
+        meetingsCited: [...new Set(citations.map(({ meetingId }) => meetingId))],
+      },
+    },
   ]
   return { question: last.content, found: citations.length, events }
 }
 
 function eventStream(events: object[]): Response {
   const payloads = [...events.map(event => JSON.stringify(event)), '[DONE]']
-  return new Response(payloads.map(payload => `data: ${payload}\n\n`).join(''), { headers: { 'Content-Type': 'text/event-stream' } })
+  return new Response(payloads.map(payload => `data: ${payload}\n\n`).join(''), {
+    headers: { 'Content-Type': 'text/event-stream' },
+  })
 }
 
 export const answerEndpoints: Endpoint[] = [
   ['POST', '/chat', 'member', call => eventStream(search(call, 'company.chat').events)],
   ['GET', '/agentic', 'member', () => ({})],
-  ['POST', '/agentic', 'member', call => {
-    const { question, found, events } = search(call, 'agentic.search')
-    const toolUse = { step: 1, tool: 'search_meetings' }
-    const progress = [
-      { type: 'start', maxSteps: 1 },
-      { type: 'step', step: 1, thinking: 'The sample company searches by keywords, in one step.' },
-      { type: 'tool_call', ...toolUse, args: { query: question } },
-      { type: 'tool_result', ...toolUse, count: found },
-    ]
-    return eventStream([...progress.map(tavrine => ({ tavrine })), ...events])
-  }],
+  [
+    'POST',
+    '/agentic',
+    'member',
+    call => {
+      const { question, found, events } = search(call, 'agentic.search')
+      const toolUse = { step: 1, tool: 'search_meetings' }
+      const progress = [
+        { type: 'start', maxSteps: 1 },
+        { type: 'step', step: 1, thinking: 'The sample company searches by keywords, in one step.' },
+        { type: 'tool_call', ...toolUse, args: { query: question } },
+        { type: 'tool_result', ...toolUse, count: found },
+      ]
+      return eventStream([...progress.map(tavrine => ({ tavrine })), ...events])
+    },
+  ],
 ]

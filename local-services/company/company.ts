@@ -60,7 +60,9 @@ export class CompanyDocument {
 
   constructor(database: DatabaseSync) {
     this.#database = database
-    database.exec('CREATE TABLE IF NOT EXISTS sample_company (id INTEGER PRIMARY KEY, document TEXT NOT NULL)')
+    database.exec(
+      'CREATE TABLE IF NOT EXISTS sample_company (id INTEGER PRIMARY KEY, document TEXT NOT NULL)',
+    )
   }
 
   /** Null until somebody has joined. */
@@ -72,7 +74,9 @@ export class CompanyDocument {
   write(company: Company): void {
     const document = JSON.stringify(company)
     this.#database
-      .prepare('INSERT INTO sample_company VALUES (1, ?1) ON CONFLICT DO UPDATE SET document = ?1 WHERE document != ?1')
+      .prepare(
+        'INSERT INTO sample_company VALUES (1, ?1) ON CONFLICT DO UPDATE SET document = ?1 WHERE document != ?1',
+      )
       .run(document)
   }
 }
@@ -94,9 +98,22 @@ export function audit(company: Company, actor: Member, action: string, targetTyp
   })
 }
 
-export function notify(company: Company, userId: string, kind: string, detail: Company['notices'][number]['detail']): void {
+export function notify(
+  company: Company,
+  userId: string,
+  kind: string,
+  detail: Company['notices'][number]['detail'],
+): void {
   const id = company.notices.length + 1
-  company.notices.push({ id, userId, kind, detail, email_status: 'no_mail_path', read_at: null, created_at: daysAgo(0) })
+  company.notices.push({
+    id,
+    userId,
+    kind,
+    detail,
+    email_status: 'no_mail_path',
+    read_at: null,
+    created_at: daysAgo(0),
+  })
 }
 
 export function teamsOf(company: Company, member: Member) {

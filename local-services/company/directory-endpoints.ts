@@ -1,13 +1,24 @@
-import { accountFacts, contactFacts, graphAround, meetingFacts, meetingsWith, metWith, peopleOf } from './directory.ts'
+import {
+  accountFacts,
+  contactFacts,
+  graphAround,
+  meetingFacts,
+  meetingsWith,
+  metWith,
+  peopleOf,
+} from './directory.ts'
 import { type Call, type Endpoint, refuse } from './endpoint.ts'
 import { graphNames } from './meeting-endpoints.ts'
 import { type Meeting, readable, weeklyActivity } from './meetings.ts'
 import { sampleAccounts, sampleContacts, samplePeople } from './sample-directory.ts'
 
-const byId = <Entry extends { id: string }>(entries: Entry[], { id }: Call) => entries.find(entry => entry.id === id) ?? refuse(404, 'not_found')
+const byId = <Entry extends { id: string }>(entries: Entry[], { id }: Call) =>
+  entries.find(entry => entry.id === id) ?? refuse(404, 'not_found')
 
 const contactsAt = (call: Call, accountId: string) =>
-  sampleContacts.filter(contact => contact.accountId === accountId).map(contact => contactFacts(call, contact))
+  sampleContacts
+    .filter(contact => contact.accountId === accountId)
+    .map(contact => contactFacts(call, contact))
 
 function orgChart(call: Call) {
   const people = peopleOf(call)
@@ -21,7 +32,8 @@ function orgChart(call: Call) {
       on_tavrine: person.onTavrine,
       children: nodesBelow(person.id),
     }))
-  const depthBelow = (managerId?: string): number => Math.max(0, ...reportsOf(managerId).map(({ id }) => 1 + depthBelow(id)))
+  const depthBelow = (managerId?: string): number =>
+    Math.max(0, ...reportsOf(managerId).map(({ id }) => 1 + depthBelow(id)))
   return { count: people.length, depth: depthBelow(), roots: nodesBelow() }
 }
 
@@ -31,11 +43,22 @@ function insights(meetings: Meeting[], personId: string) {
   if (spoken.length === 0) return null
   return {
     meetingsUsed: spoken.length,
-    topics: spoken.map(({ id, title, summary }) => ({ label: title, detail: summary, citations: [{ meetingId: id, line: null }] })),
+    topics: spoken.map(({ id, title, summary }) => ({
+      label: title,
+      detail: summary,
+      citations: [{ meetingId: id, line: null }],
+    })),
     actionItems: spoken.flatMap(({ id, title, date, lines }) =>
       lines
         .filter(({ speakerId, text }) => speakerId === personId && text.includes('I will'))
-        .map(({ text, line, start }) => ({ text, line, start, meetingId: id, meetingTitle: title, meetingDate: date })),
+        .map(({ text, line, start }) => ({
+          text,
+          line,
+          start,
+          meetingId: id,
+          meetingTitle: title,
+          meetingDate: date,
+        })),
     ),
   }
 }
@@ -46,7 +69,12 @@ function personDetail(call: Call) {
   const all = meetingsWith(call, person.id)
   const collaborators = (type: string, candidates: typeof samplePeople | typeof sampleContacts) =>
     metWith<(typeof candidates)[number]>(call, person.id, candidates).map(({ other, together }) => ({
-      ...graphNames(other), type, title_ja: other.titleJa, title_en: other.titleEn, meetings: together.length, lastMet: together[0]?.date,
+      ...graphNames(other),
+      type,
+      title_ja: other.titleJa,
+      title_en: other.titleEn,
+      meetings: together.length,
+      lastMet: together[0]?.date,
     }))
   return {
     person,
@@ -55,8 +83,13 @@ function personDetail(call: Call) {
     manager: people.find(({ id }) => id === person.managerId) ?? null,
     directReports: people.filter(({ managerId }) => managerId === person.id),
     activity: weeklyActivity(readable(call, all)),
-    accountsOwned: sampleAccounts.filter(({ ownerPersonId }) => ownerPersonId === person.id).map(account => accountFacts(call, account)),
-    collaborators: { employees: collaborators('person', samplePeople), contacts: collaborators('contact', sampleContacts) },
+    accountsOwned: sampleAccounts
+      .filter(({ ownerPersonId }) => ownerPersonId === person.id)
+      .map(account => accountFacts(call, account)),
+    collaborators: {
+      employees: collaborators('person', samplePeople),
+      contacts: collaborators('contact', sampleContacts),
+    },
     insights: call.url.searchParams.get('insights') === '1' ? insights(readable(call, all), person.id) : null,
   }
 }
@@ -65,22 +98,54 @@ export const directoryEndpoints: Endpoint[] = [
   ['GET', '/people', 'member', call => ({ people: peopleOf(call), teams: call.company.teams })],
   ['GET', '/people/org-chart', 'member', orgChart],
   ['GET', '/people/:id', 'member', personDetail],
-  ['GET', '/contacts', 'member', call => ({ contacts: sampleContacts.map(contact => contactFacts(call, contact)) })],
-  ['GET', '/contacts/:id', 'member', call => {
-    const contact = byId(sampleContacts, call)
-    return {
-      contact: contactFacts(call, contact),
-      ...meetingFacts(call, meetingsWith(call, contact.id)),
-      reportsTo: sampleContacts.find(({ id }) => id === contact.reportsToId) ?? null,
-      graph: graphAround(call, contact.id),
-      colleagues: contactsAt(call, contact.accountId).filter(({ id }) => id !== contact.id),
-    }
-  }],
-  ['GET', '/accounts', 'member', call => ({ accounts: sampleAccounts.map(account => accountFacts(call, account)) })],
-  ['GET', '/accounts/:id', 'member', call => {
-    const { deal, ...account } = accountFacts(call, byId(sampleAccounts, call))
-    const { meetings: timeline, ...counts } = meetingFacts(call, meetingsWith(call, account.id))
-    return { account, deal, timeline, ...counts, graph: graphAround(call, account.id), contacts: contactsAt(call, account.id) }
-  }],
-  ['GET', '/deals', 'member', call => ({ deals: sampleAccounts.map(account => accountFacts(call, account).deal) })],
+  [
+    'GET',
+    '/contacts',
+    'member',
+    call => ({ contacts: sampleContacts.map(contact => contactFacts(call, contact)) }),
+  ],
+  [
+    'GET',
+    '/contacts/:id',
+    'member',
+    call => {
+      const contact = byId(sampleContacts, call)
+      return {
+        contact: contactFacts(call, contact),
+        ...meetingFacts(call, meetingsWith(call, contact.id)),
+        reportsTo: sampleContacts.find(({ id }) => id === contact.reportsToId) ?? null,
+        graph: graphAround(call, contact.id),
+        colleagues: contactsAt(call, contact.accountId).filter(({ id }) => id !== contact.id),
+      }
+    },
+  ],
+  [
+    'GET',
+    '/accounts',
+    'member',
+    call => ({ accounts: sampleAccounts.map(account => accountFacts(call, account)) }),
+  ],
+  [
+    'GET',
+    '/accounts/:id',
+    'member',
+    call => {
+      const { deal, ...account } = accountFacts(call, byId(sampleAccounts, call))
+      const { meetings: timeline, ...counts } = meetingFacts(call, meetingsWith(call, account.id))
+      return {
+        account,
+        deal,
+        timeline,
+        ...counts,
+        graph: graphAround(call, account.id),
+        contacts: contactsAt(call, account.id),
+      }
+    },
+  ],
+  [
+    'GET',
+    '/deals',
+    'member',
+    call => ({ deals: sampleAccounts.map(account => accountFacts(call, account).deal) }),
+  ],
 ]

@@ -2,9 +2,17 @@ import { teamsOf } from './company.ts'
 import type { Call } from './endpoint.ts'
 import { graphNames } from './meeting-endpoints.ts'
 import { attends, type Meeting, meetingSummary, personIdOf, readable } from './meetings.ts'
-import { type SampleAccount, type SampleContact, type SamplePerson, sampleAccounts, sampleContacts, samplePeople } from './sample-directory.ts'
+import {
+  type SampleAccount,
+  type SampleContact,
+  type SamplePerson,
+  sampleAccounts,
+  sampleContacts,
+  samplePeople,
+} from './sample-directory.ts'
 
-export const meetingsWith = (call: Call, id: string) => call.meetings.filter(meeting => meeting.accountId === id || attends(meeting, id))
+export const meetingsWith = (call: Call, id: string) =>
+  call.meetings.filter(meeting => meeting.accountId === id || attends(meeting, id))
 
 /** What the caller may see of a subject's meetings. */
 export function meetingFacts(call: Call, all: Meeting[]) {
@@ -21,7 +29,18 @@ export function peopleOf(call: Call) {
   const { company } = call
   const joined = company.members
     .filter(member => personIdOf(member) === member.userId)
-    .map(({ userId, name, role }): SamplePerson => ({ id: userId, userId, nameJa: '', nameEn: name, titleJa: '', titleEn: '', role, managerId: 'chiba' }))
+    .map(
+      ({ userId, name, role }): SamplePerson => ({
+        id: userId,
+        userId,
+        nameJa: '',
+        nameEn: name,
+        titleJa: '',
+        titleEn: '',
+        role,
+        managerId: 'chiba',
+      }),
+    )
   return [...samplePeople, ...joined].map(person => {
     const member = company.members.find(({ userId }) => userId === person.userId)
     const team = member ? teamsOf(company, member)[0] : company.teams.find(({ id }) => id === person.teamId)
@@ -88,7 +107,10 @@ export function accountFacts(call: Call, account: SampleAccount) {
 export function metWith<Other extends { id: string }>(call: Call, subjectId: string, candidates: Other[]) {
   const open = readable(call, meetingsWith(call, subjectId))
   return candidates
-    .map(other => ({ other, together: open.filter(meeting => other.id !== subjectId && attends(meeting, other.id)) }))
+    .map(other => ({
+      other,
+      together: open.filter(meeting => other.id !== subjectId && attends(meeting, other.id)),
+    }))
     .filter(({ together }) => together.length > 0)
     .sort((a, b) => b.together.length - a.together.length)
 }
@@ -101,12 +123,21 @@ export function graphAround(call: Call, subjectId: string) {
       ...sampleAccounts.map(account => ({ ...graphNames(account), type: 'account' })),
     ],
     edges: [
-      ...sampleAccounts.map(({ id, ownerPersonId }) => ({ from: ownerPersonId, to: id, kind: 'owns_account' })),
+      ...sampleAccounts.map(({ id, ownerPersonId }) => ({
+        from: ownerPersonId,
+        to: id,
+        kind: 'owns_account',
+      })),
       ...sampleContacts.flatMap(({ id, accountId, roles, reportsToId }) => [
         ...roles.map(role => ({ from: id, to: accountId, kind: role === 'user' ? 'works_at' : role })),
         ...(reportsToId ? [{ from: id, to: reportsToId, kind: 'reports_to' }] : []),
       ]),
-      ...metWith(call, subjectId, samplePeople).map(({ other, together }) => ({ from: subjectId, to: other.id, kind: 'met_with', weight: together.length })),
+      ...metWith(call, subjectId, samplePeople).map(({ other, together }) => ({
+        from: subjectId,
+        to: other.id,
+        kind: 'met_with',
+        weight: together.length,
+      })),
     ],
   }
 }

@@ -22,7 +22,12 @@ export const rights = {
 }
 
 /** A route below /api/enterprise. What `answer` returns is sent as JSON, unless it is a `Response`. */
-export type Endpoint = [method: Route['method'], path: string, needs: keyof typeof rights, answer: (call: Call) => unknown]
+export type Endpoint = [
+  method: Route['method'],
+  path: string,
+  needs: keyof typeof rights,
+  answer: (call: Call) => unknown,
+]
 
 export class Refusal extends Error {
   readonly status: number

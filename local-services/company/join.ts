@@ -32,17 +32,33 @@ export function joinSampleCompany(accounts: Accounts, email: string, role: Compa
 
 function newMember(userId: string, name: string, email: string, role: CompanyRole, teamId?: string): Member {
   const teams = teamId ? [{ teamId, isLead: role === 'lead' }] : []
-  return { userId, name, email, role, teams, joinedAt: daysAgo(0), level: null, extraTeamIds: [], myDefault: null }
+  return {
+    userId,
+    name,
+    email,
+    role,
+    teams,
+    joinedAt: daysAgo(0),
+    level: null,
+    extraTeamIds: [],
+    myDefault: null,
+  }
 }
 
 function newSampleCompany(): Company {
   const userIdOf = (personId: string) => samplePeople.find(({ id }) => id === personId)?.userId || []
   const company: Company = {
     name: 'Sample Company',
-    teams: [{ id: SALES, name: 'Sales' }, { id: PRODUCT, name: 'Product' }, { id: PEOPLE, name: 'People' }],
+    teams: [
+      { id: SALES, name: 'Sales' },
+      { id: PRODUCT, name: 'Product' },
+      { id: PEOPLE, name: 'People' },
+    ],
     members: samplePeople
       .filter(({ userId }) => userId)
-      .map(person => newMember(person.userId, person.nameEn, `${person.id}@sample.example`, person.role, person.teamId)),
+      .map(person =>
+        newMember(person.userId, person.nameEn, `${person.id}@sample.example`, person.role, person.teamId),
+      ),
     defaults: { owner: 'all', admin: 'all', executive: 'all', lead: 'team_company', member: 'team_company' },
     policy: {
       default_visibility: 'team',
@@ -54,7 +70,13 @@ function newSampleCompany(): Company {
       emergency_access_user_ids: [HOLDER],
       emergency_requires_approval: true,
       restricted_categories: [
-        { id: 'hr_review', label_ja: '人事評価', label_en: 'HR review', keywords: ['review', '評価'], visibility: 'participants' },
+        {
+          id: 'hr_review',
+          label_ja: '人事評価',
+          label_en: 'HR review',
+          keywords: ['review', '評価'],
+          visibility: 'participants',
+        },
       ],
     },
     invites: [],
@@ -62,7 +84,13 @@ function newSampleCompany(): Company {
     access: Object.fromEntries(
       sampleMeetings.map(({ id, visibility, teamId = null, category = null, lines }) => [
         id,
-        { visibility, teamId, category, suggestionState: null, participants: lines.flatMap(([speaker]) => userIdOf(speaker)) },
+        {
+          visibility,
+          teamId,
+          category,
+          suggestionState: null,
+          participants: lines.flatMap(([speaker]) => userIdOf(speaker)),
+        },
       ]),
     ),
     grants: [

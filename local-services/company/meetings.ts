@@ -21,7 +21,11 @@ export interface Meeting {
 }
 
 /** The sample's meetings and those that members have uploaded. A meeting leaves the company with its owner. */
-export function meetingsOf(company: Company, database: DatabaseSync, usesZeroAccess: Call['usesZeroAccess']): Meeting[] {
+export function meetingsOf(
+  company: Company,
+  database: DatabaseSync,
+  usesZeroAccess: Call['usesZeroAccess'],
+): Meeting[] {
   const accessOf = (id: string): MeetingAccess =>
     company.access[id] ?? {
       visibility: company.policy.default_visibility ?? 'team',
@@ -32,26 +36,39 @@ export function meetingsOf(company: Company, database: DatabaseSync, usesZeroAcc
       participants: [],
     }
   const speakers = [...samplePeople, ...sampleContacts]
-  const uploadsOf = database.prepare('SELECT id, date, duration_seconds FROM meetings WHERE user_id = ? AND deleted_at IS NULL')
+  const uploadsOf = database.prepare(
+    'SELECT id, date, duration_seconds FROM meetings WHERE user_id = ? AND deleted_at IS NULL',
+  )
 
   return company.members
     .flatMap((owner): Meeting[] => [
       ...sampleMeetings
         .filter(({ lines }) => lines[0]?.[0] === personIdOf(owner))
         .map(({ id, title, accountId, summary, ...sample }) => ({
-          id, title, accountId, summary, owner,
+          id,
+          title,
+          accountId,
+          summary,
+          owner,
           date: daysAgo(sample.daysAgo),
           durationSeconds: sample.lines.length * 600,
           access: accessOf(id),
           protected: id === PROTECTED_MEETING,
           sealed: false,
           lines: sample.lines.map(([speakerId, text], i) => ({
-            line: i + 1, speakerId, text, start: i * 600,
+            line: i + 1,
+            speakerId,
+            text,
+            start: i * 600,
             speaker: speakers.find(each => each.id === speakerId)?.nameEn ?? '',
           })),
         })),
       ...uploadsOf.all(owner.userId).map(row => ({
-        id: String(row.id), title: '', summary: '', lines: [], owner,
+        id: String(row.id),
+        title: '',
+        summary: '',
+        lines: [],
+        owner,
         date: String(row.date),
         durationSeconds: Number(row.duration_seconds),
         access: accessOf(String(row.id)),
@@ -63,44 +80,63 @@ export function meetingsOf(company: Company, database: DatabaseSync, usesZeroAcc
 }
 
 /** A member's id in the directory. */
-export const personIdOf = (member: Member) => samplePeople.find(({ userId }) => userId === member.userId)?.id ?? member.userId
+export const personIdOf = (member: Member) =>
+  samplePeople.find(({ userId }) => userId === member.userId)?.id ?? member.userId
 
 export const levelOf = (company: Company, member: Member) => member.level ?? company.defaults[member.role]
 
-export const teamIdsOf = ({ access, owner }: Meeting) => (access.teamId ? [access.teamId] : owner.teams.map(({ teamId }) => teamId))
+export const teamIdsOf = ({ access, owner }: Meeting) =>
+  access.teamId ? [access.teamId] : owner.teams.map(({ teamId }) => teamId)
 
 export const attends = (meeting: Meeting, id: string) =>
   personIdOf(meeting.owner) === id || meeting.lines.some(({ speakerId }) => speakerId === id)
 
 /** Why the member may not open the meeting; null when they may. */
-export function refusalOf({ company, me }: Pick<Call, 'company' | 'me'>, meeting: Meeting): 'protected' | 'restricted' | 'forbidden' | null {
+export function refusalOf(
+  { company, me }: Pick<Call, 'company' | 'me'>,
+  meeting: Meeting,
+): 'protected' | 'restricted' | 'forbidden' | null {
   if (meeting.owner.userId === me.userId) return null
   const refusal = refusalByVisibility(company, me, meeting)
   return refusal ?? (meeting.protected ? 'protected' : null)
 }
 
-function refusalByVisibility(company: Company, me: Member, meeting: Meeting): 'restricted' | 'forbidden' | null {
+function refusalByVisibility(
+  company: Company,
+  me: Member,
+  meeting: Meeting,
+): 'restricted' | 'forbidden' | null {
   const { visibility, participants } = meeting.access
-  const granted = company.grants.some(grant => grant.status === 'active' && grant.requesterId === me.userId && grant.meetingId === meeting.id)
+  const granted = company.grants.some(
+    grant => grant.status === 'active' && grant.requesterId === me.userId && grant.meetingId === meeting.id,
+  )
   if (granted || participants.includes(me.userId)) return null
-  if (visibility === 'participants' || (visibility === 'executive' && !isExecutiveRole(me.role))) return 'restricted'
+  if (visibility === 'participants' || (visibility === 'executive' && !isExecutiveRole(me.role)))
+    return 'restricted'
 
   const level = levelOf(company, me)
-  const myTeams = [...me.teams.map(({ teamId }) => teamId), ...(level === 'teams_plus' ? me.extraTeamIds : [])]
+  const myTeams = [
+    ...me.teams.map(({ teamId }) => teamId),
+    ...(level === 'teams_plus' ? me.extraTeamIds : []),
+  ]
   const ofMyTeams = teamIdsOf(meeting).some(id => myTeams.includes(id))
   const reads =
     level === 'all' ||
-    (level !== 'own' && (ofMyTeams || visibility === 'executive' || (visibility === 'company' && level !== 'team')))
+    (level !== 'own' &&
+      (ofMyTeams || visibility === 'executive' || (visibility === 'company' && level !== 'team')))
   return reads ? null : 'forbidden'
 }
 
-export const readable = (call: Call, meetings = call.meetings) => meetings.filter(meeting => !refusalOf(call, meeting))
+export const readable = (call: Call, meetings = call.meetings) =>
+  meetings.filter(meeting => !refusalOf(call, meeting))
 
 export function meetingSummary(call: Call, meeting: Meeting) {
   const { id, date, durationSeconds, owner, access } = meeting
   const isClosed = refusalOf(call, meeting) !== null
   return {
-    id, date, durationSeconds,
+    id,
+    date,
+    durationSeconds,
     title: isClosed ? '' : meeting.title,
     summaryPreview: isClosed ? '' : meeting.summary,
     ownerUserId: owner.userId,

@@ -14,9 +14,14 @@ const ofLast30Days = ({ date }: { date: string }) => ageInDays(date) <= 30
 
 function overview(call: Call) {
   const log = call.company.audit.toReversed().map(entry => ({
-    id: entry.id, action: entry.action, createdAt: entry.created_at, actorKind: entry.actor_kind, actorName: entry.actor_name,
+    id: entry.id,
+    action: entry.action,
+    createdAt: entry.created_at,
+    actorKind: entry.actor_kind,
+    actorName: entry.actor_name,
   }))
-  const thisWeek = (pattern: RegExp) => log.filter(({ action, createdAt }) => pattern.test(action) && ageInDays(createdAt) <= 7).length
+  const thisWeek = (pattern: RegExp) =>
+    log.filter(({ action, createdAt }) => pattern.test(action) && ageInDays(createdAt) <= 7).length
   const accounts = sampleAccounts.map(account => accountFacts(call, account))
   const people = peopleOf(call)
   return {
@@ -42,11 +47,21 @@ function overview(call: Call) {
     atRiskDeals: accounts
       .filter(({ deal }) => deal.confidence < 50)
       .map(({ id, deal }) => ({
-        ...deal, dealId: id, accountId: id, accountName: deal.account_name, accountNameAlt: deal.account_name_alt,
-        reasons: ['low_confidence'], nextStep: deal.next_step,
+        ...deal,
+        dealId: id,
+        accountId: id,
+        accountName: deal.account_name,
+        accountNameAlt: deal.account_name_alt,
+        reasons: ['low_confidence'],
+        nextStep: deal.next_step,
       })),
     emergency: log.filter(({ action }) => eventFamily(action) === 'emergency'),
-    directory: { people: people.length, onTavrine: people.filter(({ onTavrine }) => onTavrine).length, accounts: accounts.length, contacts: sampleContacts.length },
+    directory: {
+      people: people.length,
+      onTavrine: people.filter(({ onTavrine }) => onTavrine).length,
+      accounts: accounts.length,
+      contacts: sampleContacts.length,
+    },
   }
 }
 
@@ -58,17 +73,29 @@ const auditFilters: Record<string, (entry: AuditEntry, wanted: string) => boolea
   until: ({ created_at }, time) => created_at <= time,
   before: ({ id }, cursor) => id < Number(cursor),
 }
-const csvColumns = ['created_at', 'actor_name', 'actor_email', 'actor_kind', 'action', 'target_type', 'target_id'] as const
+const csvColumns = [
+  'created_at',
+  'actor_name',
+  'actor_email',
+  'actor_kind',
+  'action',
+  'target_type',
+  'target_id',
+] as const
 
 /** A spreadsheet would run a cell that begins like a formula. */
 const csvCell = (value: string) => `"${value.replace(/^[=+\-@]/, "'$&").replaceAll('"', '""')}"`
 
 function auditLog({ company, url }: Call) {
   const query = url.searchParams
-  const found = company.audit.filter(entry => [...query].every(([name, wanted]) => auditFilters[name]?.(entry, wanted) ?? true)).reverse()
+  const found = company.audit
+    .filter(entry => [...query].every(([name, wanted]) => auditFilters[name]?.(entry, wanted) ?? true))
+    .reverse()
   if (query.get('format') === 'csv') {
     const lines = [csvColumns, ...found.map(entry => csvColumns.map(column => csvCell(entry[column])))]
-    return new Response(lines.map(cells => `${cells.join(',')}\r\n`).join(''), { headers: { 'Content-Type': 'text/csv' } })
+    return new Response(lines.map(cells => `${cells.join(',')}\r\n`).join(''), {
+      headers: { 'Content-Type': 'text/csv' },
+    })
   }
   const rows = found.slice(0, Number(query.get('limit') ?? 100))
   return { rows, nextBefore: rows.length < found.length ? rows.at(-1)?.id : null }
@@ -104,7 +131,12 @@ function decideEmergency({ company, me, meetings, body, id }: Call) {
     if (grant.requesterId === me.userId) refuse(403, 'second_admin_required')
     grant.status = body.action === 'approve' ? 'active' : 'denied'
     const meeting_date = meetings.find(meeting => meeting.id === grant.meetingId)?.date
-    notify(company, grant.requesterId, body.action === 'approve' ? 'emergency.approved' : 'emergency.denied', { meeting_date })
+    notify(
+      company,
+      grant.requesterId,
+      body.action === 'approve' ? 'emergency.approved' : 'emergency.denied',
+      { meeting_date },
+    )
   } else refuse(400, 'invalid_action')
   audit(company, me, `emergency.${body.action}`, 'meeting', grant.meetingId)
 }
@@ -112,19 +144,38 @@ function decideEmergency({ company, me, meetings, body, id }: Call) {
 /** The overview, the audit log, the policy and emergency access. */
 export const oversightEndpoints: Endpoint[] = [
   ['GET', '/overview', 'oversee', overview],
-  ['GET', '/usage', 'oversee', ({ company, meetings }) => ({
-    usage: {
-      by_team: company.teams.map(({ id, name }) => ({
-        team_id: id, name, meetings_30d: meetings.filter(ofLast30Days).filter(meeting => teamIdsOf(meeting).includes(id)).length,
-      })),
-    },
-  })],
+  [
+    'GET',
+    '/usage',
+    'oversee',
+    ({ company, meetings }) => ({
+      usage: {
+        by_team: company.teams.map(({ id, name }) => ({
+          team_id: id,
+          name,
+          meetings_30d: meetings.filter(ofLast30Days).filter(meeting => teamIdsOf(meeting).includes(id))
+            .length,
+        })),
+      },
+    }),
+  ],
   ['GET', '/audit', 'oversee', auditLog],
   ['GET', '/policy', 'oversee', ({ company }) => ({ policy: company.policy })],
   ['PATCH', '/policy', 'admin', call => ({ policy: updatePolicy(call, call.body) })],
-  ['PUT', '/policy/encryption', 'admin', call => ({
-    required: updatePolicy(call, { require_readable_encryption: call.body.required }).require_readable_encryption,
-  })],
-  ['GET', '/emergency', 'oversee', ({ company, me }) => ({ grants: company.grants, canDecide: rights.admin(me.role) })],
+  [
+    'PUT',
+    '/policy/encryption',
+    'admin',
+    call => ({
+      required: updatePolicy(call, { require_readable_encryption: call.body.required })
+        .require_readable_encryption,
+    }),
+  ],
+  [
+    'GET',
+    '/emergency',
+    'oversee',
+    ({ company, me }) => ({ grants: company.grants, canDecide: rights.admin(me.role) }),
+  ],
   ['POST', '/emergency/:id', 'admin', decideEmergency],
 ]

@@ -31,11 +31,20 @@ export function companyRoutes(accounts: Accounts): Route[] {
       const given = parseJson(await request.text())
       const company = document.read()
       const me = company?.members.find(({ userId }) => userId === account.id)
-      if (!company || !me) return path === '/me' ? json({ enterprise: false }) : json({ error: 'not_enterprise' }, 403)
+      if (!company || !me)
+        return path === '/me' ? json({ enterprise: false }) : json({ error: 'not_enterprise' }, 403)
       if (!rights[needs](me.role)) return json({ error: 'admin_only' }, 403)
       const meetings = meetingsOf(company, database, usesZeroAccess)
       try {
-        const result = answer({ company, me, meetings, usesZeroAccess, url, id: params.id ?? '', body: isRecord(given) ? given : {} })
+        const result = answer({
+          company,
+          me,
+          meetings,
+          usesZeroAccess,
+          url,
+          id: params.id ?? '',
+          body: isRecord(given) ? given : {},
+        })
         document.write(company)
         return result instanceof Response ? result : json(result ?? {})
       } catch (error) {
@@ -69,8 +78,25 @@ export function companyRoutes(accounts: Accounts): Route[] {
   }
 
   return [
-    ...[memberEndpoints, meetingEndpoints, directoryEndpoints, answerEndpoints, staffEndpoints, oversightEndpoints].flat().map(routeOf),
+    ...[
+      memberEndpoints,
+      meetingEndpoints,
+      directoryEndpoints,
+      answerEndpoints,
+      staffEndpoints,
+      oversightEndpoints,
+    ]
+      .flat()
+      .map(routeOf),
     { method: 'GET', path: '/backend/rest/v1/meeting_access', answer: ownAccessRows },
-    ...['/enterprise', '/enterprise/*'].map((path): Route => ({ method: 'GET', path, answer: () => new Response(NO_CONSOLE, { status: 501 }) })),
+    ...['/enterprise', '/enterprise/*'].map(
+      (path): Route => ({ method: 'GET', path, answer: () => new Response(NO_CONSOLE, { status: 501 }) }),
+    ),
   ]
+}
+
+/** False for a member while the company's policy forbids public share links. */
+export function mayShareOutside(accounts: Accounts, userId: string): boolean {
+  const company = new CompanyDocument(accounts.database).read()
+  return !company?.members.some(member => member.userId === userId) || company.policy.allow_external_share
 }

@@ -18,7 +18,10 @@ export interface SampleMeeting {
 /** One of each kind, so that every rule of access shows. */
 export const sampleMeetings: SampleMeeting[] = [
   {
-    id: sampleId(301), title: 'Weekly company meeting', daysAgo: 1, visibility: 'company',
+    id: sampleId(301),
+    title: 'Weekly company meeting',
+    daysAgo: 1,
+    visibility: 'company',
     summary: 'We decided to move the spring launch to April.',
     lines: [
       ['aoki', 'We decided to move the spring launch to April.'],
@@ -27,7 +30,12 @@ export const sampleMeetings: SampleMeeting[] = [
     ],
   },
   {
-    id: sampleId(302), title: 'Sample Shipping: pricing', daysAgo: 3, visibility: 'team', teamId: SALES, accountId: 'shipping',
+    id: sampleId(302),
+    title: 'Sample Shipping: pricing',
+    daysAgo: 3,
+    visibility: 'team',
+    teamId: SALES,
+    accountId: 'shipping',
     summary: 'The pilot went well, but the budget is not approved yet.',
     lines: [
       ['chiba', 'Thank you for running the pilot with us this month.'],
@@ -37,7 +45,11 @@ export const sampleMeetings: SampleMeeting[] = [
     ],
   },
   {
-    id: sampleId(303), title: 'サンプル製パン 導入打ち合わせ', daysAgo: 9, visibility: 'company', accountId: 'bakery',
+    id: sampleId(303),
+    title: 'サンプル製パン 導入打ち合わせ',
+    daysAgo: 9,
+    visibility: 'company',
+    accountId: 'bakery',
     summary: '契約がまとまり、来月に研修を行うことを決めました。',
     lines: [
       ['doi', 'ご契約ありがとうございます。研修の日程を決めましょう。'],
@@ -45,7 +57,11 @@ export const sampleMeetings: SampleMeeting[] = [
     ],
   },
   {
-    id: sampleId(304), title: 'Product planning', daysAgo: 16, visibility: 'team', teamId: PRODUCT,
+    id: sampleId(304),
+    title: 'Product planning',
+    daysAgo: 16,
+    visibility: 'team',
+    teamId: PRODUCT,
     summary: 'Offline mode comes before the new reports.',
     lines: [
       ['evans', 'Offline mode should come before the new reports.'],
@@ -53,7 +69,11 @@ export const sampleMeetings: SampleMeeting[] = [
     ],
   },
   {
-    id: sampleId(305), title: 'Sample Shipping: discount limits', daysAgo: 24, visibility: 'executive', accountId: 'shipping',
+    id: sampleId(305),
+    title: 'Sample Shipping: discount limits',
+    daysAgo: 24,
+    visibility: 'executive',
+    accountId: 'shipping',
     summary: 'The discount may not exceed twelve percent.',
     lines: [
       ['aoki', 'The discount may not exceed twelve percent.'],
@@ -61,7 +81,11 @@ export const sampleMeetings: SampleMeeting[] = [
     ],
   },
   {
-    id: sampleId(306), title: 'Annual review', daysAgo: 33, visibility: 'participants', category: 'hr_review',
+    id: sampleId(306),
+    title: 'Annual review',
+    daysAgo: 33,
+    visibility: 'participants',
+    category: 'hr_review',
     summary: 'Goals for the next year were agreed.',
     lines: [
       ['baker', 'Let us go through your goals for the next year.'],

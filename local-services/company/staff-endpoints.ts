@@ -19,16 +19,20 @@ function requireRankAbove({ me }: Call, member: Member): void {
 
 function teamName({ company, body }: Call): string {
   const name = text(body.name).trim() || refuse(400, 'invalid_name')
-  const isTaken = company.teams.some(team => team.id !== body.id && team.name.toLowerCase() === name.toLowerCase())
+  const isTaken = company.teams.some(
+    team => team.id !== body.id && team.name.toLowerCase() === name.toLowerCase(),
+  )
   return isTaken ? refuse(409, 'duplicate_name') : name
 }
 
 const joinUrl = ({ url }: Call, token: string) => `${url.origin}/enterprise/join/${token}`
-const inviteOf = ({ company, id }: Call) => company.invites.find(invite => invite.id === id) ?? refuse(404, 'not_found')
+const inviteOf = ({ company, id }: Call) =>
+  company.invites.find(invite => invite.id === id) ?? refuse(404, 'not_found')
 
 function setAccess(call: Call, userIds: unknown[]) {
   const { company, me, body } = call
-  const level = body.level === null ? null : (oneOf(accessLevels, null)(body.level) ?? refuse(400, 'invalid_level'))
+  const level =
+    body.level === null ? null : (oneOf(accessLevels, null)(body.level) ?? refuse(400, 'invalid_level'))
   const extraTeamIds = level === 'teams_plus' ? listOf(id => teamById(company, id).id)(body.extraTeamIds) : []
   const members = userIds.map(id => memberById(company, id))
   if (members.some(({ role }) => role === 'owner')) refuse(403, 'forbidden')
@@ -41,110 +45,216 @@ function setAccess(call: Call, userIds: unknown[]) {
 
 /** Members, invites, teams and access levels. */
 export const staffEndpoints: Endpoint[] = [
-  ['GET', '/members', 'oversee', ({ company, usesZeroAccess }) => ({
-    members: company.members.map(member => ({
-      user_id: member.userId, name: member.name, email: member.email, role: member.role,
-      teams: teamsOf(company, member), joined_at: member.joinedAt, protected: usesZeroAccess(member.userId),
-    })),
-  })],
-  ['PATCH', '/members', 'admin', call => {
-    const { company, me, body } = call
-    const member = memberById(company, body.userId)
-    if (member.role === 'owner') refuse(400, 'owner_role_fixed')
-    requireRankAbove(call, member)
-    const role = body.role === undefined ? member.role : grantedRole(call)
-    const teams = listOf(record({ teamId: id => teamById(company, id).id, isLead: flag }))(body.teams ?? member.teams)
-    Object.assign(member, { role, teams })
-    audit(company, me, 'member.update', 'user', member.userId)
-  }],
-  ['DELETE', '/members', 'admin', call => {
-    const { company, me, url } = call
-    const member = memberById(company, url.searchParams.get('userId'))
-    if (member.role === 'owner') refuse(400, 'cannot_remove_owner')
-    if (member === me) refuse(400, 'cannot_remove_self')
-    requireRankAbove(call, member)
-    company.members = company.members.filter(each => each !== member)
-    company.policy.emergency_access_user_ids = company.policy.emergency_access_user_ids.filter(id => id !== member.userId)
-    audit(company, me, 'member.remove', 'user', member.userId)
-  }],
-  ['POST', '/owner/transfer', 'admin', ({ company, me, body }) => {
-    if (me.role !== 'owner') refuse(403, 'owner_only')
-    const next = memberById(company, body.userId)
-    makeOwner(company, next)
-    audit(company, me, 'member.owner_transfer', 'user', next.userId)
-  }],
+  [
+    'GET',
+    '/members',
+    'oversee',
+    ({ company, usesZeroAccess }) => ({
+      members: company.members.map(member => ({
+        user_id: member.userId,
+        name: member.name,
+        email: member.email,
+        role: member.role,
+        teams: teamsOf(company, member),
+        joined_at: member.joinedAt,
+        protected: usesZeroAccess(member.userId),
+      })),
+    }),
+  ],
+  [
+    'PATCH',
+    '/members',
+    'admin',
+    call => {
+      const { company, me, body } = call
+      const member = memberById(company, body.userId)
+      if (member.role === 'owner') refuse(400, 'owner_role_fixed')
+      requireRankAbove(call, member)
+      const role = body.role === undefined ? member.role : grantedRole(call)
+      const teams = listOf(record({ teamId: id => teamById(company, id).id, isLead: flag }))(
+        body.teams ?? member.teams,
+      )
+      Object.assign(member, { role, teams })
+      audit(company, me, 'member.update', 'user', member.userId)
+    },
+  ],
+  [
+    'DELETE',
+    '/members',
+    'admin',
+    call => {
+      const { company, me, url } = call
+      const member = memberById(company, url.searchParams.get('userId'))
+      if (member.role === 'owner') refuse(400, 'cannot_remove_owner')
+      if (member === me) refuse(400, 'cannot_remove_self')
+      requireRankAbove(call, member)
+      company.members = company.members.filter(each => each !== member)
+      company.policy.emergency_access_user_ids = company.policy.emergency_access_user_ids.filter(
+        id => id !== member.userId,
+      )
+      audit(company, me, 'member.remove', 'user', member.userId)
+    },
+  ],
+  [
+    'POST',
+    '/owner/transfer',
+    'admin',
+    ({ company, me, body }) => {
+      if (me.role !== 'owner') refuse(403, 'owner_only')
+      const next = memberById(company, body.userId)
+      makeOwner(company, next)
+      audit(company, me, 'member.owner_transfer', 'user', next.userId)
+    },
+  ],
 
-  ['POST', '/members/invite', 'admin', call => {
-    const { company, me, body } = call
-    const email = text(body.email).toLowerCase()
-    if (!/^[^@\s]+@[^@\s]+\.[^@\s]+$/.test(email)) refuse(400, 'invalid_email')
-    const existing = company.invites.find(invite => invite.email === email)
-    const invite = existing ?? { id: randomUUID(), email, role: grantedRole(call), createdAt: daysAgo(0), expiresAt: daysAgo(-INVITE_DAYS) }
-    if (!existing) {
-      company.invites.push(invite)
-      audit(company, me, 'member.invite', 'invite', invite.id)
-    }
-    return { email, inviteUrl: joinUrl(call, invite.id), existing: Boolean(existing), emailStatus: 'no_mail_path' }
-  }],
-  ['GET', '/members/invites', 'admin', ({ company }) => ({
-    invites: company.invites.map(invite => ({ ...invite, status: invite.expiresAt < daysAgo(0) ? 'expired' : 'pending' })),
-  })],
+  [
+    'POST',
+    '/members/invite',
+    'admin',
+    call => {
+      const { company, me, body } = call
+      const email = text(body.email).toLowerCase()
+      if (!/^[^@\s]+@[^@\s]+\.[^@\s]+$/.test(email)) refuse(400, 'invalid_email')
+      const existing = company.invites.find(invite => invite.email === email)
+      const invite = existing ?? {
+        id: randomUUID(),
+        email,
+        role: grantedRole(call),
+        createdAt: daysAgo(0),
+        expiresAt: daysAgo(-INVITE_DAYS),
+      }
+      if (!existing) {
+        company.invites.push(invite)
+        audit(company, me, 'member.invite', 'invite', invite.id)
+      }
+      return {
+        email,
+        inviteUrl: joinUrl(call, invite.id),
+        existing: Boolean(existing),
+        emailStatus: 'no_mail_path',
+      }
+    },
+  ],
+  [
+    'GET',
+    '/members/invites',
+    'admin',
+    ({ company }) => ({
+      invites: company.invites.map(invite => ({
+        ...invite,
+        status: invite.expiresAt < daysAgo(0) ? 'expired' : 'pending',
+      })),
+    }),
+  ],
   // there is no mail service to send it with
-  ['POST', '/members/invites/:id/resend', 'admin', call => inviteOf(call) && refuse(503, 'server_not_configured')],
-  ['DELETE', '/members/invites/:id', 'admin', call => {
-    call.company.invites.splice(call.company.invites.indexOf(inviteOf(call)), 1)
-    audit(call.company, call.me, 'member.invite_revoke', 'invite', call.id)
-  }],
+  [
+    'POST',
+    '/members/invites/:id/resend',
+    'admin',
+    call => inviteOf(call) && refuse(503, 'server_not_configured'),
+  ],
+  [
+    'DELETE',
+    '/members/invites/:id',
+    'admin',
+    call => {
+      call.company.invites.splice(call.company.invites.indexOf(inviteOf(call)), 1)
+      audit(call.company, call.me, 'member.invite_revoke', 'invite', call.id)
+    },
+  ],
   ['GET', '/members/invite', 'admin', call => ({ setupUrl: joinUrl(call, call.company.setupToken) })],
-  ['POST', '/members/invite/reset', 'admin', call => {
-    call.company.setupToken = randomUUID()
-    audit(call.company, call.me, 'member.setup_link_reset')
-    return { inviteUrl: joinUrl(call, call.company.setupToken) }
-  }],
+  [
+    'POST',
+    '/members/invite/reset',
+    'admin',
+    call => {
+      call.company.setupToken = randomUUID()
+      audit(call.company, call.me, 'member.setup_link_reset')
+      return { inviteUrl: joinUrl(call, call.company.setupToken) }
+    },
+  ],
 
-  ['GET', '/teams', 'member', ({ company }) => ({
-    teams: company.teams.map(team => ({
-      ...team,
-      member_count: company.members.filter(({ teams }) => teams.some(({ teamId }) => teamId === team.id)).length,
-    })),
-  })],
-  ['POST', '/teams', 'admin', call => {
-    const team = { id: randomUUID(), name: teamName(call) }
-    call.company.teams.push(team)
-    audit(call.company, call.me, 'team.create', 'team', team.id)
-    return { id: team.id }
-  }],
-  ['PATCH', '/teams', 'admin', call => {
-    const team = teamById(call.company, call.body.id)
-    team.name = teamName(call)
-    audit(call.company, call.me, 'team.rename', 'team', team.id)
-  }],
-  ['DELETE', '/teams', 'admin', ({ company, me, url }) => {
-    const { id } = teamById(company, url.searchParams.get('id'))
-    company.teams = company.teams.filter(team => team.id !== id)
-    for (const member of company.members) {
-      member.teams = member.teams.filter(({ teamId }) => teamId !== id)
-      member.extraTeamIds = member.extraTeamIds.filter(teamId => teamId !== id)
-    }
-    for (const access of Object.values(company.access)) {
-      if (access.teamId === id) Object.assign(access, { visibility: 'participants', teamId: null, participants: [] })
-    }
-    audit(company, me, 'team.delete', 'team', id)
-  }],
+  [
+    'GET',
+    '/teams',
+    'member',
+    ({ company }) => ({
+      teams: company.teams.map(team => ({
+        ...team,
+        member_count: company.members.filter(({ teams }) => teams.some(({ teamId }) => teamId === team.id))
+          .length,
+      })),
+    }),
+  ],
+  [
+    'POST',
+    '/teams',
+    'admin',
+    call => {
+      const team = { id: randomUUID(), name: teamName(call) }
+      call.company.teams.push(team)
+      audit(call.company, call.me, 'team.create', 'team', team.id)
+      return { id: team.id }
+    },
+  ],
+  [
+    'PATCH',
+    '/teams',
+    'admin',
+    call => {
+      const team = teamById(call.company, call.body.id)
+      team.name = teamName(call)
+      audit(call.company, call.me, 'team.rename', 'team', team.id)
+    },
+  ],
+  [
+    'DELETE',
+    '/teams',
+    'admin',
+    ({ company, me, url }) => {
+      const { id } = teamById(company, url.searchParams.get('id'))
+      company.teams = company.teams.filter(team => team.id !== id)
+      for (const member of company.members) {
+        member.teams = member.teams.filter(({ teamId }) => teamId !== id)
+        member.extraTeamIds = member.extraTeamIds.filter(teamId => teamId !== id)
+      }
+      for (const access of Object.values(company.access)) {
+        if (access.teamId === id)
+          Object.assign(access, { visibility: 'participants', teamId: null, participants: [] })
+      }
+      audit(company, me, 'team.delete', 'team', id)
+    },
+  ],
 
-  ['GET', '/access', 'oversee', ({ company, usesZeroAccess }) => ({
-    defaults: company.defaults,
-    members: company.members.map(member => ({
-      ...member, teams: teamsOf(company, member), protected: usesZeroAccess(member.userId),
-      level: levelOf(company, member), explicit: member.level !== null,
-    })),
-  })],
+  [
+    'GET',
+    '/access',
+    'oversee',
+    ({ company, usesZeroAccess }) => ({
+      defaults: company.defaults,
+      members: company.members.map(member => ({
+        ...member,
+        teams: teamsOf(company, member),
+        protected: usesZeroAccess(member.userId),
+        level: levelOf(company, member),
+        explicit: member.level !== null,
+      })),
+    }),
+  ],
   ['PUT', '/access', 'admin', call => setAccess(call, [call.body.userId])],
   ['POST', '/access', 'admin', call => setAccess(call, listOf(text)(call.body.userIds))],
-  ['PUT', '/access/defaults', 'admin', ({ company, me, body }) => {
-    const given = isRecord(body.defaults) ? body.defaults : {}
-    const levels = companyRoles.map(role => [role, oneOf(accessLevels, null)(given[role]) ?? refuse(400, 'invalid_defaults')])
-    company.defaults = Object.fromEntries(levels)
-    audit(company, me, 'access.defaults')
-  }],
+  [
+    'PUT',
+    '/access/defaults',
+    'admin',
+    ({ company, me, body }) => {
+      const given = isRecord(body.defaults) ? body.defaults : {}
+      const levels = companyRoles.map(role => [
+        role,
+        oneOf(accessLevels, null)(given[role]) ?? refuse(400, 'invalid_defaults'),
+      ])
+      company.defaults = Object.fromEntries(levels)
+      audit(company, me, 'access.defaults')
+    },
+  ],
 ]

@@ -1,4 +1,13 @@
-import { emergencyActions, readAccessList, readEmergencyState, readInvite, readInviteResult, readMember, readOverview, readUsage } from '../../common/company/administration.ts'
+import {
+  emergencyActions,
+  readAccessList,
+  readEmergencyState,
+  readInvite,
+  readInviteResult,
+  readMember,
+  readOverview,
+  readUsage,
+} from '../../common/company/administration.ts'
 import { readTeam } from '../../common/company/directory.ts'
 import { failed } from '../../common/company/errors.ts'
 import { readPolicy } from '../../common/company/identity.ts'
@@ -15,7 +24,8 @@ const MAX_ACCESS_BATCH = 500
 /** Members, invites, teams, access levels, the policy and emergency access. `letterLanguage` is that of invites. */
 export function adminOperations(context: CompanyContext, letterLanguage: () => UiLanguage) {
   const { api } = context
-  const change = (method: RequestOptions['method'], path: string, body?: object) => api.request(path, done, { method, body })
+  const change = (method: RequestOptions['method'], path: string, body?: object) =>
+    api.request(path, done, { method, body })
   const withId = async (id: string, send: (segment: string) => ReturnType<typeof change>) => {
     const segment = pathSegment(id)
     return segment ? send(segment) : failed('not_found', 404)
@@ -25,7 +35,8 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
 
   return {
     overview: () => api.request('/overview', readOverview),
-    usage: () => api.request('/usage', answer => readUsage(isRecord(answer) && answer.usage ? answer.usage : answer)),
+    usage: () =>
+      api.request('/usage', answer => readUsage(isRecord(answer) && answer.usage ? answer.usage : answer)),
 
     members: () => api.request('/members', field('members', listOf(readMember))),
     updateMember: (userId, changes) => {
@@ -33,7 +44,10 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
       const memberships = Array.isArray(teams)
         ? teams.map(objectOf).map(team => ({ teamId: shortText(team.teamId), isLead: flag(team.isLead) }))
         : undefined
-      return refreshingMe(context, change('PATCH', '/members', { userId: shortText(userId), role, teams: memberships }))
+      return refreshingMe(
+        context,
+        change('PATCH', '/members', { userId: shortText(userId), role, teams: memberships }),
+      )
     },
     removeMember: userId => change('DELETE', `/members?userId=${encoded(userId)}`),
     transferOwnership: userId => change('POST', '/owner/transfer', { userId: shortText(userId) }),
@@ -41,17 +55,24 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
     invite: (email, role) =>
       api.request('/members/invite', readInviteResult, {
         method: 'POST',
-        body: { email: shortText(email).trim(), role: grantableRoles('owner').includes(role) ? role : 'member', lang: letterLanguage() },
+        body: {
+          email: shortText(email).trim(),
+          role: grantableRoles('owner').includes(role) ? role : 'member',
+          lang: letterLanguage(),
+        },
       }),
     invites: () => api.request('/members/invites', field('invites', listOf(readInvite))),
-    resendInvite: inviteId => withId(inviteId, id => change('POST', `/members/invites/${id}/resend`, { lang: letterLanguage() })),
+    resendInvite: inviteId =>
+      withId(inviteId, id => change('POST', `/members/invites/${id}/resend`, { lang: letterLanguage() })),
     revokeInvite: inviteId => withId(inviteId, id => change('DELETE', `/members/invites/${id}`)),
     setupLink: () => api.request('/members/invite', record({ setupUrl: text })),
     resetInvite: () => api.request('/members/invite/reset', field('inviteUrl', text), { method: 'POST' }),
 
     teams: () => api.request('/teams', field('teams', listOf(readTeam))),
-    createTeam: name => api.request('/teams', field('id', text), { method: 'POST', body: { name: shortText(name).trim() } }),
-    renameTeam: (teamId, name) => change('PATCH', '/teams', { id: shortText(teamId), name: shortText(name).trim() }),
+    createTeam: name =>
+      api.request('/teams', field('id', text), { method: 'POST', body: { name: shortText(name).trim() } }),
+    renameTeam: (teamId, name) =>
+      change('PATCH', '/teams', { id: shortText(teamId), name: shortText(name).trim() }),
     deleteTeam: teamId => change('DELETE', `/teams?id=${encoded(teamId)}`),
 
     accessList: () => api.request('/access', readAccessList),
@@ -60,20 +81,31 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
       if (userIds.length === 0) return failed('invalid_user')
       const access = { level: level ?? null, extraTeamIds: shortTexts(extraTeamIds) }
       const options: RequestOptions =
-        userIds.length === 1 ? { method: 'PUT', body: { userId: userIds[0], ...access } } : { method: 'POST', body: { userIds, ...access } }
+        userIds.length === 1
+          ? { method: 'PUT', body: { userId: userIds[0], ...access } }
+          : { method: 'POST', body: { userIds, ...access } }
       const updated = field('updated', value => orNull(count)(value) ?? userIds.length)
       return refreshingMe(context, api.request('/access', updated, options))
     },
-    setAccessDefaults: defaults => refreshingMe(context, change('PUT', '/access/defaults', { defaults: objectOf(defaults) })),
+    setAccessDefaults: defaults =>
+      refreshingMe(context, change('PUT', '/access/defaults', { defaults: objectOf(defaults) })),
 
     policy: () => api.request('/policy', field('policy', readPolicy)),
     updatePolicy: patch =>
-      refreshingMe(context, api.request('/policy', field('policy', orNull(readPolicy)), { method: 'PATCH', body: objectOf(patch) })),
+      refreshingMe(
+        context,
+        api.request('/policy', field('policy', orNull(readPolicy)), {
+          method: 'PATCH',
+          body: objectOf(patch),
+        }),
+      ),
     setEncryptionRule: required => change('PUT', '/policy/encryption', { required: flag(required) }),
 
     emergencyState,
     emergencyGrants: async () => mapResult(await emergencyState(), ({ grants }) => grants),
     decideEmergency: async (grantId, action) =>
-      emergencyActions.includes(action) ? withId(grantId, id => change('POST', `/emergency/${id}`, { action })) : failed('invalid_action'),
+      emergencyActions.includes(action)
+        ? withId(grantId, id => change('POST', `/emergency/${id}`, { action }))
+        : failed('invalid_action'),
   } satisfies CompanyOperations
 }

@@ -10,10 +10,16 @@ import { auditQuery, wholeBetween } from './queries.ts'
 const DEFAULT_ROWS = 60
 
 /** `chooseCsvPath` proposes the file name to the user, and returns null when they cancel. */
-export function auditOperations({ api, now }: CompanyContext, chooseCsvPath: (fileName: string) => Promise<string | null>) {
+export function auditOperations(
+  { api, now }: CompanyContext,
+  chooseCsvPath: (fileName: string) => Promise<string | null>,
+) {
   return {
     audit: limit =>
-      api.request(`/audit?limit=${wholeBetween(Math.trunc(count(limit)) || DEFAULT_ROWS, 1, 200)}`, page => readAuditPage(page).rows),
+      api.request(
+        `/audit?limit=${wholeBetween(Math.trunc(count(limit)) || DEFAULT_ROWS, 1, 200)}`,
+        page => readAuditPage(page).rows,
+      ),
     auditPage: query => api.request(`/audit${auditQuery(objectOf(query))}`, readAuditPage),
     exportAudit: async query => {
       const csv = await api.requestText(`/audit${auditQuery(objectOf(query), 'csv')}`)

@@ -40,7 +40,8 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
   const api = new CompanyTransport(deps, scope.signal)
   const identity = new CompanyIdentity(api, scope, me => {
     deps.push('company:meChanged', me)
-    if (me.enterprise) inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
+    if (me.enterprise)
+      inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
   })
   const context: CompanyContext = { scope, api, identity, now: deps.now }
   const meetings = meetingOperations(context)
@@ -50,7 +51,9 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     ...memberOperations(context),
     ...meetings.operations,
     ...queue.operations,
-    ...meetingAccessOperations(context, () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal })),
+    ...meetingAccessOperations(context, () =>
+      deps.tables({ userId: scope.userId ?? '', signal: scope.signal }),
+    ),
     ...directoryOperations(context),
     ...streamOperations(context, deps.push),
     ...meetingChatOperations(context, meetings.meetingForChat, deps.meetingChat, deps.push),

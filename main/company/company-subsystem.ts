@@ -50,7 +50,10 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
   return {
     registerHandlers: handle => {
       const current = () => client.operations as Record<string, (...args: unknown[]) => unknown>
-      const forwarders = Object.keys(current()).map(name => [name, (...args: unknown[]) => current()[name]?.(...args)])
+      const forwarders = Object.keys(current()).map(name => [
+        name,
+        (...args: unknown[]) => current()[name]?.(...args),
+      ])
       handle('company', Object.fromEntries(forwarders) as CompanyOperations)
     },
     followAccount: scope => {
@@ -60,7 +63,9 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
     },
     start: () =>
       deps.onMeetingPushed(meetingId =>
-        inBackground('company', 'a pending visibility choice failed', () => client.applyPendingVisibility(meetingId)),
+        inBackground('company', 'a pending visibility choice failed', () =>
+          client.applyPendingVisibility(meetingId),
+        ),
       ),
     quit: () => pending.idle(),
   }

@@ -15,7 +15,10 @@ export interface CompanyContext {
 export type CompanyOperations = Handlers<typeof company>
 
 /** Reads the identity again once a change of roles, access or policy has succeeded. */
-export async function refreshingMe<Result extends { ok: boolean }>({ identity }: CompanyContext, change: Promise<Result>): Promise<Result> {
+export async function refreshingMe<Result extends { ok: boolean }>(
+  { identity }: CompanyContext,
+  change: Promise<Result>,
+): Promise<Result> {
   const result = await change
   if (result.ok) void identity.refreshMeAfterAdminChange()
   return result

@@ -1,4 +1,12 @@
-import { readAccount, readAccountDetail, readContact, readContactDetail, readOrgChart, readPeople, readPersonDetail } from '../../common/company/directory.ts'
+import {
+  readAccount,
+  readAccountDetail,
+  readContact,
+  readContactDetail,
+  readOrgChart,
+  readPeople,
+  readPersonDetail,
+} from '../../common/company/directory.ts'
 import { failed } from '../../common/company/errors.ts'
 import { isDirectoryId } from '../../common/company/ids.ts'
 import { field, listOf } from '../../common/company/readers.ts'
@@ -22,6 +30,7 @@ export function directoryOperations({ api }: CompanyContext) {
     contacts: () => api.request('/contacts', field('contacts', listOf(readContact))),
     contact: async id => (isDirectoryId(id) ? api.request(`/contacts/${id}`, readContactDetail) : notFound),
     directoryAccounts: () => api.request('/accounts', field('accounts', listOf(readAccount))),
-    directoryAccount: async id => (isDirectoryId(id) ? api.request(`/accounts/${id}`, readAccountDetail) : notFound),
+    directoryAccount: async id =>
+      isDirectoryId(id) ? api.request(`/accounts/${id}`, readAccountDetail) : notFound,
   } satisfies CompanyOperations
 }

@@ -37,7 +37,11 @@ export class CompanyIdentity {
     const me = this.#me ?? (await this.#read(false))
     if (this.#scope.signal.aborted) return
     if (me || attempt === 0) this.#onChange(me ?? NOT_A_MEMBER)
-    if (!me) setTimeout(() => void this.announce(attempt + 1), RETRY_AFTER_MS[attempt] ?? RETRY_AFTER_MS.at(-1)).unref()
+    if (!me)
+      setTimeout(
+        () => void this.announce(attempt + 1),
+        RETRY_AFTER_MS[attempt] ?? RETRY_AFTER_MS.at(-1),
+      ).unref()
   }
 
   /** Null when there was no answer, or the account is gone. */

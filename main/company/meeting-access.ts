@@ -2,7 +2,11 @@ import { failed, succeeded } from '../../common/company/errors.ts'
 import { isCategoryId, isUuid } from '../../common/company/ids.ts'
 import { type CategorySuggestion, readSuggestion, readVisibility } from '../../common/company/meetings.ts'
 import { oneOf, orNull, record, text } from '../../common/company/readers.ts'
-import { type MeetingVisibility, normalizeVisibility, participantIds } from '../../common/company/visibility.ts'
+import {
+  type MeetingVisibility,
+  normalizeVisibility,
+  participantIds,
+} from '../../common/company/visibility.ts'
 import { BackendError, type Tables } from '../accounts/backend-client.ts'
 import { rowsOf } from '../accounts/hosted-tables.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
@@ -27,7 +31,8 @@ export function meetingAccessOperations({ api, identity }: CompanyContext, table
   const notFound = failed('not_found', 404)
 
   async function storedVisibility(meetingId: string): Promise<MeetingVisibility | null> {
-    const select = (columns: string) => rowsOf(tables().from('meeting_access').select(columns).eq('meeting_id', meetingId))
+    const select = (columns: string) =>
+      rowsOf(tables().from('meeting_access').select(columns).eq('meeting_id', meetingId))
     const [first] = await select(ALL_COLUMNS).catch(error => {
       if (error instanceof BackendError && error.status === 400) return select(FIRST_COLUMNS)
       throw error
@@ -66,13 +71,19 @@ export function meetingAccessOperations({ api, identity }: CompanyContext, table
       if (!isUuid(meetingId)) return notFound
       const cached = suggested.get(meetingId)
       if (cached) return succeeded(cached)
-      const answer = await api.request(`/meetings/${meetingId}/category`, readSuggestion, { method: 'POST', body: { action: 'suggest' } })
+      const answer = await api.request(`/meetings/${meetingId}/category`, readSuggestion, {
+        method: 'POST',
+        body: { action: 'suggest' },
+      })
       if (answer.ok) suggested.set(meetingId, answer.data)
       return answer
     },
     dismissSuggestion: async meetingId => {
       if (!isUuid(meetingId)) return notFound
-      const answer = await api.request(`/meetings/${meetingId}/category`, done, { method: 'POST', body: { action: 'dismiss' } })
+      const answer = await api.request(`/meetings/${meetingId}/category`, done, {
+        method: 'POST',
+        body: { action: 'dismiss' },
+      })
       if (answer.ok) suggested.set(meetingId, { suggestion: null, method: 'dismissed', alreadyTagged: null })
       return answer
     },
@@ -81,7 +92,10 @@ export function meetingAccessOperations({ api, identity }: CompanyContext, table
       const category = typeof given === 'string' ? given : null
       if (category !== null && !isCategoryId(category)) return failed('invalid_category', 400)
       const saved = record({ category: orNull(text), visibility: readVisibility })
-      const answer = await api.request(`/meetings/${meetingId}/category`, saved, { method: 'PUT', body: { category } })
+      const answer = await api.request(`/meetings/${meetingId}/category`, saved, {
+        method: 'PUT',
+        body: { category },
+      })
       if (answer.ok) suggested.delete(meetingId)
       return answer
     },

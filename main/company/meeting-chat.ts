@@ -21,14 +21,20 @@ export interface MeetingChat {
 }
 
 export function companyMeetingTranscript(meeting: CompanyMeeting): MeetingChatContext {
-  const lines = meeting.lines.toSorted((a, b) => a.line - b.line).map(line => ({ ...line, speaker: line.speaker.trim() || '?' }))
+  const lines = meeting.lines
+    .toSorted((a, b) => a.line - b.line)
+    .map(line => ({ ...line, speaker: line.speaker.trim() || '?' }))
   const labels = [...new Set(lines.map(({ speaker }) => speaker))]
   return {
     title: meeting.title,
     date: meeting.date,
     duration_seconds: meeting.durationSeconds,
     speakers: labels.map((label, id) => ({ id, label: label === '?' ? defaultSpeakerLabel(id) : label })),
-    utterances: lines.map(({ speaker, text, start }) => ({ speaker_id: labels.indexOf(speaker), text, start })),
+    utterances: lines.map(({ speaker, text, start }) => ({
+      speaker_id: labels.indexOf(speaker),
+      text,
+      start,
+    })),
     summary: meeting.summary,
     live: false,
   }
@@ -55,11 +61,17 @@ export function meetingChatOperations(
           if (!meeting.ok) return meeting
           const messages = recentMessages(earlier, MAX_EARLIER_MESSAGES)
           const request = { requestId, question, messages, context: companyMeetingTranscript(meeting.data) }
-          return succeeded(await chat.askStream(request, delta => push('company:meetingChatEvent', { requestId, delta })))
+          return succeeded(
+            await chat.askStream(request, delta => push('company:meetingChatEvent', { requestId, delta })),
+          )
         })
       } catch (error) {
         if (isAbort(error)) return failed('cancelled')
-        return failed(error instanceof LlmReplyError && [402, 429].includes(error.status) ? 'rate_limited' : 'llm_unavailable')
+        return failed(
+          error instanceof LlmReplyError && [402, 429].includes(error.status)
+            ? 'rate_limited'
+            : 'llm_unavailable',
+        )
       } finally {
         scope.signal.removeEventListener('abort', cancel)
       }

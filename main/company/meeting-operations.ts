@@ -33,14 +33,19 @@ export function meetingOperations({ api, now }: CompanyContext) {
   }
 
   async function deals(force?: boolean): Promise<CompanyResult<CompanyDeal[]>> {
-    if (force !== true && dealsCache && now() - dealsCache.at < DEALS_TTL_MS) return succeeded(dealsCache.deals)
+    if (force !== true && dealsCache && now() - dealsCache.at < DEALS_TTL_MS)
+      return succeeded(dealsCache.deals)
     const answer = await api.request('/deals', field('deals', listOf(readDeal)))
     if (answer.ok) dealsCache = { at: now(), deals: answer.data }
     return answer
   }
 
   const operations = {
-    meetings: filter => api.request(`/meetings${meetingFilterQuery(objectOf(filter))}`, field('meetings', listOf(readMeetingSummary))),
+    meetings: filter =>
+      api.request(
+        `/meetings${meetingFilterQuery(objectOf(filter))}`,
+        field('meetings', listOf(readMeetingSummary)),
+      ),
     meeting,
     deals,
     accounts: async () => mapResult(await deals(), accountsOfDeals),

@@ -14,9 +14,18 @@ export function memberOperations(context: CompanyContext) {
     me: force => identity.getMe(force === true),
     myAccess: () => api.request('/my-access', readMyAccess),
     colleagues: () =>
-      api.request('/colleagues', field('colleagues', list => listOf(readColleague)(list).filter(({ userId }) => isUuid(userId)))),
+      api.request(
+        '/colleagues',
+        field('colleagues', list => listOf(readColleague)(list).filter(({ userId }) => isUuid(userId))),
+      ),
     myDefault: () =>
-      api.request('/my-default', record({ visibility: normalizeVisibility, orgDefault: level => normalizeVisibility(level) ?? 'team' })),
+      api.request(
+        '/my-default',
+        record({
+          visibility: normalizeVisibility,
+          orgDefault: level => normalizeVisibility(level) ?? 'team',
+        }),
+      ),
     setMyDefault: async level => {
       const visibility = normalizeVisibility(level)
       if (!visibility) return failed('invalid_visibility')
@@ -24,10 +33,17 @@ export function memberOperations(context: CompanyContext) {
       return refreshingMe(context, api.request('/my-default', saved, { method: 'PUT', body: { visibility } }))
     },
     notifications: async () =>
-      (await identity.getMe()).enterprise ? api.request('/notifications', readNotices) : succeeded({ unread: 0, notifications: [] }),
+      (await identity.getMe()).enterprise
+        ? api.request('/notifications', readNotices)
+        : succeeded({ unread: 0, notifications: [] }),
     markNotificationsRead: given => {
-      const ids = listOf(count)(given).filter(id => Number.isInteger(id) && id > 0).slice(0, MAX_MARKED_NOTICES)
-      return api.request('/notifications', field('marked', count), { method: 'POST', body: ids.length > 0 ? { ids } : {} })
+      const ids = listOf(count)(given)
+        .filter(id => Number.isInteger(id) && id > 0)
+        .slice(0, MAX_MARKED_NOTICES)
+      return api.request('/notifications', field('marked', count), {
+        method: 'POST',
+        body: ids.length > 0 ? { ids } : {},
+      })
     },
   } satisfies CompanyOperations
 }

@@ -37,7 +37,11 @@ export class PendingVisibilityFile {
   }
 
   /** Does nothing when a newer entry has taken the place of `entry`. */
-  async replace(meetingId: string, entry: PendingVisibilityEntry, next?: PendingVisibilityEntry): Promise<void> {
+  async replace(
+    meetingId: string,
+    entry: PendingVisibilityEntry,
+    next?: PendingVisibilityEntry,
+  ): Promise<void> {
     const entries = await this.#load()
     if (entries.get(meetingId) !== entry) return
     if (next) entries.set(meetingId, next)
@@ -56,7 +60,9 @@ export class PendingVisibilityFile {
 
   #write(entries: Map<string, PendingVisibilityEntry>): Promise<void> {
     return this.#writes
-      .run(this.#path, () => replaceFile(this.#path, JSON.stringify(Object.fromEntries(entries)), { mode: 0o600, backup: false }))
+      .run(this.#path, () =>
+        replaceFile(this.#path, JSON.stringify(Object.fromEntries(entries)), { mode: 0o600, backup: false }),
+      )
       .catch(error => logError('company', 'the pending visibility choices could not be saved', error))
   }
 }

@@ -7,7 +7,9 @@ import { summaryFollowUps, summaryGist } from './summary-gist.ts'
 const RECENT_MEETINGS = 10
 
 /** The latest meetings of the local library; what can't be read is left out. */
-export async function recentMeetings(listMeetings: () => Promise<MeetingIndexEntry[]>): Promise<RecentMeetingGist[]> {
+export async function recentMeetings(
+  listMeetings: () => Promise<MeetingIndexEntry[]>,
+): Promise<RecentMeetingGist[]> {
   const entries = await listMeetings().catch(() => [])
   return Promise.all(
     entries.slice(0, RECENT_MEETINGS).map(async entry => {

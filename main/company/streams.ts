@@ -1,4 +1,10 @@
-import { type CompanyChatEvent, parseAgenticSseLine, parseCompanySseLine, recentMessages, splitSseLines } from '../../common/company/chat-events.ts'
+import {
+  type CompanyChatEvent,
+  parseAgenticSseLine,
+  parseCompanySseLine,
+  recentMessages,
+  splitSseLines,
+} from '../../common/company/chat-events.ts'
 import { normalizeChatScope } from '../../common/company/ids.ts'
 import type { Push } from '../basics/push.ts'
 import { requestIdOf } from './arguments.ts'
@@ -35,20 +41,30 @@ export function streamOperations({ api, identity, scope, now }: CompanyContext, 
     return ok
   }
 
-  async function stream(request: StreamRequest, controller: AbortController, onEvent: OnEvent): Promise<void> {
+  async function stream(
+    request: StreamRequest,
+    controller: AbortController,
+    onEvent: OnEvent,
+  ): Promise<void> {
     const messages = recentMessages(request.messages, MAX_MESSAGES)
-    if (messages.at(-1)?.role !== 'user') return onEvent({ type: 'error', error: 'invalid_question', status: 400 })
+    if (messages.at(-1)?.role !== 'user')
+      return onEvent({ type: 'error', error: 'invalid_question', status: 400 })
 
     const idle = setTimeout(() => controller.abort(), COMPANY_STREAM_IDLE_MS)
     const broken = (): CompanyChatEvent =>
-      controller.signal.aborted || scope.signal.aborted ? { type: 'end' } : { type: 'error', error: 'network' }
+      controller.signal.aborted || scope.signal.aborted
+        ? { type: 'end' }
+        : { type: 'error', error: 'network' }
     const body = { messages, ...request.fields }
     try {
-      const opened = await api.open(request.path, { method: 'POST', body }, controller.signal, { Accept: 'text/event-stream' })
+      const opened = await api.open(request.path, { method: 'POST', body }, controller.signal, {
+        Accept: 'text/event-stream',
+      })
       if (!opened.ok) {
         const { error, status } = opened
         onEvent(error === 'network' ? broken() : { type: 'error', error, ...(status && { status }) })
-      } else if (!opened.data.body) onEvent({ type: 'error', error: 'unavailable', status: opened.data.status })
+      } else if (!opened.data.body)
+        onEvent({ type: 'error', error: 'unavailable', status: opened.data.status })
       else await readEvents(opened.data.body, request.parse, onEvent, () => idle.refresh())
     } catch {
       onEvent(broken())
@@ -58,7 +74,11 @@ export function streamOperations({ api, identity, scope, now }: CompanyContext, 
   }
 
   /** The request can be cancelled from the first moment, also while the probe or the token is awaited. */
-  function start(channel: 'company:chatEvent' | 'company:agenticEvent', givenId: string, run: (controller: AbortController, onEvent: OnEvent) => Promise<void>): boolean {
+  function start(
+    channel: 'company:chatEvent' | 'company:agenticEvent',
+    givenId: string,
+    run: (controller: AbortController, onEvent: OnEvent) => Promise<void>,
+  ): boolean {
     const requestId = requestIdOf(givenId)
     if (!requestId) return false
     const controller = new AbortController()
@@ -88,7 +108,12 @@ export function streamOperations({ api, identity, scope, now }: CompanyContext, 
   } satisfies CompanyOperations
 }
 
-async function readEvents(body: NonNullable<Response['body']>, parse: StreamRequest['parse'], onEvent: OnEvent, onChunk: () => void): Promise<void> {
+async function readEvents(
+  body: NonNullable<Response['body']>,
+  parse: StreamRequest['parse'],
+  onEvent: OnEvent,
+  onChunk: () => void,
+): Promise<void> {
   let unfinished = ''
   const endsWith = (piece: string): boolean => {
     const { payloads, rest } = splitSseLines(unfinished + piece)

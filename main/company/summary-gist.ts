@@ -1,5 +1,6 @@
 const GIST_HEADING = /^(tl;?dr|overview|summary|要約|概要)$/i
-const FOLLOW_UP_HEADING = /^(action items?|next steps?|follow[ -]?ups?|to ?dos?|アクションアイテム|次のステップ|宿題)$/i
+const FOLLOW_UP_HEADING =
+  /^(action items?|next steps?|follow[ -]?ups?|to ?dos?|アクションアイテム|次のステップ|宿題)$/i
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?(.*)$/
 
 export function splitMarkdownSections(markdown: string): Array<{ heading: string; lines: string[] }> {
@@ -13,7 +14,11 @@ export function splitMarkdownSections(markdown: string): Array<{ heading: string
 }
 
 export function plainMarkdownText(markdown: string): string {
-  return markdown.replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1').replace(/[*_`~]+/g, '').replace(/\s+/g, ' ').trim()
+  return markdown
+    .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/[*_`~]+/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
 }
 
 export function clipAtSentence(text: string, limit: number): string {
@@ -32,7 +37,9 @@ const saysSomething = (line: string) => line.trim() !== '' && !isPlaceholder(lin
 /** The first paragraph of a summary's overview, as plain text. */
 export function summaryGist(summary: string | null): string | null {
   const sections = splitMarkdownSections(summary ?? '')
-  const section = sections.find(({ heading }) => GIST_HEADING.test(heading)) ?? sections.find(({ lines }) => lines.some(saysSomething))
+  const section =
+    sections.find(({ heading }) => GIST_HEADING.test(heading)) ??
+    sections.find(({ lines }) => lines.some(saysSomething))
   const kept: string[] = []
   for (const line of section?.lines ?? []) {
     if (!line.trim() && kept.length > 0) break

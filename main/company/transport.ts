@@ -1,4 +1,11 @@
-import { type CompanyFailure, type CompanyResult, companyErrorDetail, failed, normalizeCompanyError, succeeded } from '../../common/company/errors.ts'
+import {
+  type CompanyFailure,
+  type CompanyResult,
+  companyErrorDetail,
+  failed,
+  normalizeCompanyError,
+  succeeded,
+} from '../../common/company/errors.ts'
 import { field, type Reader } from '../../common/company/readers.ts'
 import { parseJson } from '../../common/values.ts'
 
@@ -38,12 +45,21 @@ export class CompanyTransport {
   }
 
   async requestText(path: string, options: RequestOptions = {}): Promise<CompanyResult<string>> {
-    const opened = await this.open(path, options, AbortSignal.timeout(options.timeoutMs ?? COMPANY_REQUEST_TIMEOUT_MS))
+    const opened = await this.open(
+      path,
+      options,
+      AbortSignal.timeout(options.timeoutMs ?? COMPANY_REQUEST_TIMEOUT_MS),
+    )
     return opened.ok ? opened.data.text().then(succeeded, () => failed('network')) : opened
   }
 
   /** The response of an accepted request, its body still unread. */
-  async open(path: string, { method = 'GET', body }: RequestOptions, signal: AbortSignal, headers: Record<string, string> = {}): Promise<CompanyResult<Response>> {
+  async open(
+    path: string,
+    { method = 'GET', body }: RequestOptions,
+    signal: AbortSignal,
+    headers: Record<string, string> = {},
+  ): Promise<CompanyResult<Response>> {
     if (!this.baseUrl) return failed('unavailable')
     const token = await this.#deps.getBearer().catch(() => null)
     if (!token) return failed('sign_in_required', 401)
@@ -75,6 +91,9 @@ function refusal(status: number, body: unknown): CompanyFailure {
 /** For a request whose answer says nothing but that it was done. */
 export const done: Reader<true> = () => true
 
-export function mapResult<From, To>(result: CompanyResult<From>, change: (data: From) => To): CompanyResult<To> {
+export function mapResult<From, To>(
+  result: CompanyResult<From>,
+  change: (data: From) => To,
+): CompanyResult<To> {
   return result.ok ? succeeded(change(result.data)) : result
 }

@@ -1,7 +1,13 @@
 import { type CompanyFailure, type CompanyResult, failed, succeeded } from '../../common/company/errors.ts'
 import { isUuid } from '../../common/company/ids.ts'
 import { field, orNull, record, text } from '../../common/company/readers.ts'
-import { normalizeVisibility, normalizeVisibilityChoice, participantIds, type VisibilityChoice, type VisibilityLevel } from '../../common/company/visibility.ts'
+import {
+  normalizeVisibility,
+  normalizeVisibilityChoice,
+  participantIds,
+  type VisibilityChoice,
+  type VisibilityLevel,
+} from '../../common/company/visibility.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import type { PendingVisibilityFile } from './pending-visibility.ts'
@@ -20,7 +26,10 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
 
   function putVisibility(meetingId: string, visibility: VisibilityLevel, teamId: string | null) {
-    const saved = record({ visibility: answered => normalizeVisibility(answered) ?? visibility, teamId: orNull(text) })
+    const saved = record({
+      visibility: answered => normalizeVisibility(answered) ?? visibility,
+      teamId: orNull(text),
+    })
     const body = { visibility, teamId: visibility === 'team' && isUuid(teamId) ? teamId : null }
     return api.request(`/meetings/${meetingId}/visibility`, saved, { method: 'PUT', body })
   }
@@ -35,7 +44,9 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
   async function applyChoice(meetingId: string, choice: VisibilityChoice): Promise<CompanyResult<unknown>> {
     if (!isUuid(meetingId)) return failed('invalid_visibility')
     const result = await putVisibility(meetingId, choice.visibility, null)
-    return result.ok && choice.visibility === 'participants' ? setParticipants(meetingId, choice.participants) : result
+    return result.ok && choice.visibility === 'participants'
+      ? setParticipants(meetingId, choice.participants)
+      : result
   }
 
   function applyPendingVisibility(meetingId: string): Promise<boolean> {
@@ -81,7 +92,8 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
         const earlier = await pendingOf(meetingId)
         await file.set(meetingId, entry)
         const result = await applyChoice(meetingId, choice)
-        if (!result.ok && ![...refusedForGood, ...refusedForNow].includes(result.error)) return succeeded('queued' as const)
+        if (!result.ok && ![...refusedForGood, ...refusedForNow].includes(result.error))
+          return succeeded('queued' as const)
         await file.replace(meetingId, entry, result.ok ? undefined : earlier)
         return result.ok ? succeeded('applied' as const) : result
       })

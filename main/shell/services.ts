@@ -16,6 +16,7 @@ import { AccountTracker } from '../basics/account-scope.ts'
 import { root, version } from '../basics/build.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
 import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
+import { createCompanySubsystem } from '../company/company-subsystem.ts'
 import { createIdentitySubsystem } from '../identity/identity-subsystem.ts'
 import { createPeopleContext } from '../identity/people/people-context.ts'
 import { VaultManager } from '../identity/vault-manager.ts'
@@ -204,6 +205,20 @@ export async function createServices(
       sendToMainWindow,
     }),
     sync,
+    createCompanySubsystem({
+      folders,
+      webBase: hosts.webBase,
+      account,
+      auth: accounts.auth,
+      backend,
+      settings,
+      recordings,
+      meetingChat: ai.meetingChat,
+      onMeetingPushed: listener => sync.meetings.onMeetingPushed(listener),
+      dialogs,
+      openOutside,
+      sendToMainWindow,
+    }),
     sharing,
     identity,
     memory,

@@ -135,6 +135,7 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
     cancel(get().requestId)
     cancel(get().agenticRequestId)
     set({ ...emptySession, me, nextChoice })
+    void get().loadNotices()
     if (!me.enterprise && companyOnlyViews.includes(currentView())) show('home')
   }
 

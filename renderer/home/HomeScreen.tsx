@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { MeetingsScope } from '../company/workspace/MeetingsScope.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { MemoryHubStrip } from '../memory/hub/MemoryHubStrip.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -36,7 +37,11 @@ export function HomeScreen() {
       </div>
       {!isSearching && <MemoryHubStrip />}
       {isSearching && <SearchResults query={query} {...list} />}
-      {!isSearching && <AllMeetings now={today} {...list} />}
+      {!isSearching && (
+        <MeetingsScope>
+          <AllMeetings now={today} {...list} />
+        </MeetingsScope>
+      )}
       {deleting && <DeleteMeetingDialog meeting={deleting} onClose={() => setDeleting(null)} />}
     </div>
   )

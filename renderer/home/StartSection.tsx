@@ -1,6 +1,9 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf, resultOrNull } from '../bridge/result.ts'
+import { StartAccessChip, StartAccessPrompt } from '../company/access/AccessChips.tsx'
+import { shouldPromptAccess } from '../company/access/choice.ts'
+import { useCompanyStore } from '../company/company-store.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { startMeeting } from '../session/meeting-session.ts'
@@ -22,6 +25,11 @@ export function StartSection() {
   const canTranscribe = useTranscriptionAvailable()
   const microphone = useMicrophonePermission()
   const startError = useStartError()
+  const [askingAccess, setAskingAccess] = useState(false)
+  const start = () => {
+    setAskingAccess(false)
+    void startMeetingFromHome({ inPerson, expectedSpeakers })
+  }
 
   return (
     <section className={styles.start}>
@@ -29,7 +37,7 @@ export function StartSection() {
         recordingActive={state === 'starting' || state === 'recording'}
         saving={state === 'stopping'}
         onReturn={() => useMeetingStore.getState().setCurrentView('meeting')}
-        onStart={() => void startMeetingFromHome({ inPerson, expectedSpeakers })}
+        onStart={() => (shouldPromptAccess(useCompanyStore.getState().me) ? setAskingAccess(true) : start())}
         startDisabled={canTranscribe === false}
         inPerson={inPerson}
         onToggleInPerson={() => setOptions({ inPerson: !inPerson, expectedSpeakers })}
@@ -39,6 +47,8 @@ export function StartSection() {
         selectedMicId={selectedMicId}
         onMicrophoneChange={choose}
       />
+      {state === 'idle' && <StartAccessChip />}
+      {askingAccess && <StartAccessPrompt onStart={start} onClose={() => setAskingAccess(false)} />}
       {canTranscribe === false && <Hint>{t('home.transcriptionMissing')}</Hint>}
       {microphone.status && microphone.status !== 'granted' && (
         <Hint>

@@ -9,6 +9,8 @@ export interface Tab<Value extends string> {
   label: ReactNode
   icon?: LucideIcon
   count?: number
+  /** Tours find the tab by this name. */
+  elementName?: string
 }
 
 interface TabsProps<Value extends string> {
@@ -28,8 +30,8 @@ export function Tabs<Value extends string>(props: TabsProps<Value>) {
   return (
     <Radix.Root value={value} onValueChange={next => onChange(next as Value)} className={className}>
       <Radix.List aria-label={label} className={classNames(styles.list, listClassName)}>
-        {tabs.map(({ value, label, icon: Icon, count }) => (
-          <Radix.Trigger key={value} value={value} className={styles.tab}>
+        {tabs.map(({ value, label, icon: Icon, count, elementName }) => (
+          <Radix.Trigger key={value} value={value} className={styles.tab} data-testid={elementName}>
             {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden />}
             {label}
             {count !== undefined && <span className={styles.count}>{count}</span>}

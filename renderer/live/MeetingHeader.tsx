@@ -1,6 +1,7 @@
 import { ArrowLeft, Languages } from 'lucide-react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
+import { LiveAccessChip } from '../company/access/AccessChips.tsx'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { LanguageSelect } from '../kit/LanguageSelect.tsx'
@@ -30,6 +31,7 @@ interface MeetingHeaderProps {
 export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation }: MeetingHeaderProps) {
   const t = useTranslate()
   const isConnected = useMeetingStore(store => store.isSttConnected)
+  const meetingId = useMeetingStore(store => store.meetingId)
   const hasScreen = useMeetingStore(store => store.isRecordingScreen)
   const hasTarget = useMeetingStore(store => store.translationTarget !== '')
   return (
@@ -56,6 +58,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
           {t('meeting.reconnecting')}
         </span>
       )}
+      {meetingId && <LiveAccessChip key={meetingId} meetingId={meetingId} />}
       <span className={styles.space} />
       {hasTarget && <TranslationControls shown={showTranslation} onShow={onShowTranslation} />}
       <SegmentedControl

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
+import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
@@ -62,6 +63,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
             {!Number.isNaN(day.getTime()) && <time dateTime={date}>{day.toLocaleDateString()}</time>}
             <span>{formatDuration(duration_seconds)}</span>
           </p>
+          <VisibilityChip meetingId={metadata.meeting_id} />
           <MeetingProjectChip meetingId={metadata.meeting_id} />
         </div>
       </div>

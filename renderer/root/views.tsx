@@ -23,7 +23,7 @@ export const views: Record<AppView, ComponentType> = {
   settings: lazy(async () => ({ default: (await import('../settings/SettingsPage.tsx')).SettingsPage })),
   vault: plain('nav.chat', 'vault.vaultEmpty'),
   'vault-browser': lazy(async () => ({
-    default: (await import('../contacts/ContactViews.tsx')).ContactsView,
+    default: (await import('../company/directory/ContactsPage.tsx')).ContactsPage,
   })),
   person: lazy(async () => ({ default: (await import('../contacts/ContactViews.tsx')).SelectedPerson })),
   notes: plain('notesFeature.title'),
@@ -35,12 +35,28 @@ export const views: Record<AppView, ComponentType> = {
   project: lazy(async () => ({
     default: (await import('../memory/projects/ProjectPage.tsx')).SelectedProject,
   })),
-  company: plain('company.nav'),
-  'company-meeting': plain('company.nav'),
-  'company-agentic': plain('memory.nav.research'),
-  'company-admin': plain('company.admin.nav'),
-  'company-employees': plain('company.employees.nav'),
-  'company-person': plain('company.employees.nav'),
-  'company-contact': plain('nav.contacts'),
-  'company-account': plain('nav.contacts'),
+  company: lazy(async () => ({
+    default: (await import('../company/workspace/CompanyView.tsx')).CompanyView,
+  })),
+  'company-meeting': lazy(async () => ({
+    default: (await import('../company/viewer/CompanyMeetingViewer.tsx')).CompanyMeetingViewer,
+  })),
+  'company-agentic': lazy(async () => ({
+    default: (await import('../company/agentic/CompanyAgenticSearch.tsx')).CompanyAgenticSearch,
+  })),
+  'company-admin': lazy(async () => ({
+    default: (await import('../company/admin/CompanyAdminHome.tsx')).CompanyAdminHome,
+  })),
+  'company-employees': lazy(async () => ({
+    default: (await import('../company/directory/CompanyEmployees.tsx')).CompanyEmployees,
+  })),
+  'company-person': lazy(async () => ({
+    default: (await import('../company/directory/CompanyPersonPage.tsx')).CompanyPersonPage,
+  })),
+  'company-contact': lazy(async () => ({
+    default: (await import('../company/directory/CompanyContactPage.tsx')).CompanyContactPage,
+  })),
+  'company-account': lazy(async () => ({
+    default: (await import('../company/directory/CompanyAccountPage.tsx')).CompanyAccountPage,
+  })),
 }

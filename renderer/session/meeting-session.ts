@@ -4,6 +4,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
 import { withTimeout } from '../capture/with-timeout.ts'
+import { queueNextVisibility } from '../company/access/choice.ts'
 import { showToast } from '../kit/toast.ts'
 import { startRelayContext, stopRelay } from '../sharing/relay-context.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
@@ -44,6 +45,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     if (!id.success || !id.data) throw new Error('Failed to generate meeting ID')
     meetingId = id.data
     store().setMeetingId(meetingId)
+    queueNextVisibility(meetingId)
     await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, new Date().toISOString()))
     store().setDiarizationHints({ expectedSpeakers, inPerson })
     await resultOf(pellwyn?.stt.setInPerson(inPerson))

@@ -10,7 +10,12 @@ import { usePassingStatus } from '../controls/passing-status.ts'
 import { useCompanyQuery } from '../controls/requests.ts'
 import styles from './access.module.css'
 import { visibilityIcons } from './Badges.tsx'
-import { applyAccessChoice, pickerLevelOf, recordAccessPromptConfirmed, useNextVisibilityChoice } from './choice.ts'
+import {
+  applyAccessChoice,
+  pickerLevelOf,
+  recordAccessPromptConfirmed,
+  useNextVisibilityChoice,
+} from './choice.ts'
 import { MeetingAccessDialog } from './MeetingAccessDialog.tsx'
 
 const STATUS_MS = 4000
@@ -33,7 +38,17 @@ export function StartAccessPrompt({ onStart, onClose }: { onStart: () => void; o
     recordAccessPromptConfirmed(me.userId)
     onStart()
   }
-  return <MeetingAccessDialog me={me} initial={choice} mode="start" offerRemember save={applyAccessChoice} onSaved={start} onClose={onClose} />
+  return (
+    <MeetingAccessDialog
+      me={me}
+      initial={choice}
+      mode="start"
+      offerRemember
+      save={applyAccessChoice}
+      onSaved={start}
+      onClose={onClose}
+    />
+  )
 }
 
 export function StartAccessChip() {
@@ -46,8 +61,19 @@ export function StartAccessChip() {
   return (
     <div className={layout.wrap}>
       <ChoiceChip choice={choice} elementName="start-access-chip" onClick={() => setOpen(true)} />
-      {me.policy.consent_reminder && <span className={layout.small}>{t('company.meetingAccess.consentReminder')}</span>}
-      {open && <MeetingAccessDialog me={me} initial={choice} offerRemember save={applyAccessChoice} onSaved={close} onClose={close} />}
+      {me.policy.consent_reminder && (
+        <span className={layout.small}>{t('company.meetingAccess.consentReminder')}</span>
+      )}
+      {open && (
+        <MeetingAccessDialog
+          me={me}
+          initial={choice}
+          offerRemember
+          save={applyAccessChoice}
+          onSaved={close}
+          onClose={close}
+        />
+      )}
     </div>
   )
 }
@@ -57,7 +83,11 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   const t = useTranslate()
   const me = useCompanyMember()
   const nextChoice = useNextVisibilityChoice()
-  const pending = useCompanyQuery(['pendingVisibility', meetingId], company => company.pendingVisibility(meetingId).then(succeeded), me !== null)
+  const pending = useCompanyQuery(
+    ['pendingVisibility', meetingId],
+    company => company.pendingVisibility(meetingId).then(succeeded),
+    me !== null,
+  )
   const [saved, setSaved] = useState<VisibilityChoice>()
   const [open, setOpen] = useState(false)
   const [status, setStatus] = usePassingStatus(STATUS_MS)
@@ -66,7 +96,11 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   return (
     <>
       <ChoiceChip choice={choice} onClick={() => setOpen(true)} />
-      {status && <span role="status" title={status.text} className={`${styles.status} ${layout.oneLine}`}>{status.text}</span>}
+      {status && (
+        <span role="status" title={status.text} className={`${styles.status} ${layout.oneLine}`}>
+          {status.text}
+        </span>
+      )}
       {open && (
         <MeetingAccessDialog
           me={me}
@@ -75,7 +109,10 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
           onSaved={(outcome, next) => {
             setSaved(next)
             setOpen(false)
-            setStatus({ kind: 'ok', text: t(`company.meetingAccess.${outcome === 'applied' ? 'appliedNow' : 'queued'}`) })
+            setStatus({
+              kind: 'ok',
+              text: t(`company.meetingAccess.${outcome === 'applied' ? 'appliedNow' : 'queued'}`),
+            })
           }}
           onClose={() => setOpen(false)}
         />
@@ -84,10 +121,23 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   )
 }
 
-function ChoiceChip({ choice, elementName, onClick }: { choice: VisibilityChoice; elementName?: string; onClick: () => void }) {
+function ChoiceChip({
+  choice,
+  elementName,
+  onClick,
+}: {
+  choice: VisibilityChoice
+  elementName?: string
+  onClick: () => void
+}) {
   const t = useTranslate()
   return (
-    <Chip icon={visibilityIcons[choice.visibility]} title={t('company.meetingAccess.chipTitle')} data-testid={elementName} onClick={onClick}>
+    <Chip
+      icon={visibilityIcons[choice.visibility]}
+      title={t('company.meetingAccess.chipTitle')}
+      data-testid={elementName}
+      onClick={onClick}
+    >
       {t('company.meetingAccess.chip', { level: t(`company.meetingAccess.levels.${pickerLevelOf(choice)}`) })}
     </Chip>
   )

@@ -6,7 +6,12 @@ import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useCompanyMember } from '../company-store.ts'
 import styles from './access.module.css'
 
-export const visibilityIcons: Record<VisibilityLevel, LucideIcon> = { participants: Lock, executive: Crown, team: Users, company: Building2 }
+export const visibilityIcons: Record<VisibilityLevel, LucideIcon> = {
+  participants: Lock,
+  executive: Crown,
+  team: Users,
+  company: Building2,
+}
 
 export function VisibilityBadge({ visibility }: { visibility: VisibilityLevel }) {
   const t = useTranslate()

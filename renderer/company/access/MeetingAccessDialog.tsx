@@ -26,7 +26,16 @@ interface MeetingAccessDialogProps<Saved> {
 }
 
 export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved>) {
-  const { me, initial, mode = 'save', offerRemember = false, startOnPeople = false, save, onSaved, onClose } = props
+  const {
+    me,
+    initial,
+    mode = 'save',
+    offerRemember = false,
+    startOnPeople = false,
+    save,
+    onSaved,
+    onClose,
+  } = props
   const t = useTranslate()
   const [{ choice, peopleMode, needsPeople }, setPicked] = useState({
     choice: initial,
@@ -38,7 +47,11 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
 
   const confirm = () => {
     if (peopleMode && choice.participants.length === 0) setPicked({ choice, peopleMode, needsPeople: true })
-    else void run(() => save(choice, offerRemember && remember), saved => onSaved(saved, choice))
+    else
+      void run(
+        () => save(choice, offerRemember && remember),
+        saved => onSaved(saved, choice),
+      )
   }
   return (
     <ModalDialog
@@ -49,7 +62,12 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
       onClose={onClose}
       contentClassName={layout.stack}
     >
-      <MeetingAccessPicker me={me} value={choice} peopleMode={peopleMode} onChange={(choice, peopleMode) => setPicked({ choice, peopleMode, needsPeople: false })} />
+      <MeetingAccessPicker
+        me={me}
+        value={choice}
+        peopleMode={peopleMode}
+        onChange={(choice, peopleMode) => setPicked({ choice, peopleMode, needsPeople: false })}
+      />
       {offerRemember && (
         <Check checked={remember} onChange={() => setRemember(!remember)}>
           {t('company.meetingAccess.remember')}
@@ -59,8 +77,12 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
       {needsPeople && <Message kind="error">{t('company.meetingAccess.needPeople')}</Message>}
       {error && <Message kind="error">{t('company.meetingAccess.failed')}</Message>}
       <div className={layout.buttons}>
-        <Button variant="secondary" disabled={busy} onClick={onClose}>{t('company.meetingAccess.cancel')}</Button>
-        <Button disabled={busy} onClick={confirm}>{t(`company.meetingAccess.${mode}`)}</Button>
+        <Button variant="secondary" disabled={busy} onClick={onClose}>
+          {t('company.meetingAccess.cancel')}
+        </Button>
+        <Button disabled={busy} onClick={confirm}>
+          {t(`company.meetingAccess.${mode}`)}
+        </Button>
       </div>
     </ModalDialog>
   )

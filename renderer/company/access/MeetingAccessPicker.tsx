@@ -24,13 +24,19 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
   const colleagues = error ? [] : data?.filter(({ userId }) => userId !== me.userId)
   const chosen = peopleMode ? 'people' : pickerLevelOf(value)
   const hasHolders = me.policy.emergency_access_user_ids.length > 0
-  const describe = (level: PickerLevel) => t(`company.meetingAccess.desc.${level === 'private' && hasHolders ? 'privateEmergency' : level}`, { org })
+  const describe = (level: PickerLevel) =>
+    t(`company.meetingAccess.desc.${level === 'private' && hasHolders ? 'privateEmergency' : level}`, { org })
 
   return (
     <div role="radiogroup" aria-label={t('company.meetingAccess.chipTitle')} className={styles.picker}>
       {pickerLevelsForRole(me.role).map(level => (
         <div key={level}>
-          <Check type="radio" name={group} checked={level === chosen} onChange={() => onChange(choiceOfLevel(level, value), level === 'people')}>
+          <Check
+            type="radio"
+            name={group}
+            checked={level === chosen}
+            onChange={() => onChange(choiceOfLevel(level, value), level === 'people')}
+          >
             {t(`company.meetingAccess.levels.${level}`)}
             <span className={styles.description}>{describe(level)}</span>
           </Check>
@@ -42,7 +48,12 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
                 <Check
                   key={userId}
                   checked={value.participants.includes(userId)}
-                  onChange={() => onChange({ visibility: 'participants', participants: toggled(value.participants, userId) }, true)}
+                  onChange={() =>
+                    onChange(
+                      { visibility: 'participants', participants: toggled(value.participants, userId) },
+                      true,
+                    )
+                  }
                 >
                   {name || email}
                 </Check>

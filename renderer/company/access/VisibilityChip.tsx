@@ -33,7 +33,13 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
   const category = findCategory(me.policy.restricted_categories, record.category)
   const categoryRule = record.category ? (category?.visibility ?? 'participants') : null
   const chip = (
-    <Chip icon={visibilityIcons[visibility]} className={styles.level} data-level={visibility} title={t('company.visibility.label')} disabled={busy}>
+    <Chip
+      icon={visibilityIcons[visibility]}
+      className={styles.level}
+      data-level={visibility}
+      title={t('company.visibility.label')}
+      disabled={busy}
+    >
       {t(hasPeople ? 'company.meetingAccess.levels.people' : `company.visibility.${visibility}`)}
       <ChevronDown size={13} aria-hidden />
     </Chip>
@@ -43,7 +49,13 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
       <Menu trigger={chip} className={styles.menu}>
         <MenuLabel>{t('company.visibility.label')}</MenuLabel>
         {visibilityOptions({ role: me.role, current: visibility, categoryRule }).map(({ value, locked }) => (
-          <MenuItem key={value} icon={visibilityIcons[value]} checked={value === visibility && !hasPeople} disabled={locked} onSelect={() => void change.chooseLevel(value)}>
+          <MenuItem
+            key={value}
+            icon={visibilityIcons[value]}
+            checked={value === visibility && !hasPeople}
+            disabled={locked}
+            onSelect={() => void change.chooseLevel(value)}
+          >
             <Described label={t(`company.visibility.${value}`)}>
               {locked ? t('company.visibility.lockedOption') : t(`company.visibility.${value}Desc`, { org })}
             </Described>
@@ -52,7 +64,9 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
         ))}
         <MenuItem icon={UserPlus} checked={hasPeople} onSelect={() => setPicking(true)}>
           <Described label={t('company.meetingAccess.levels.people')}>
-            {hasPeople ? counted(people.length, 'company.meetingAccess.peopleOne', 'company.meetingAccess.peopleCount') : t('company.meetingAccess.desc.people')}
+            {hasPeople
+              ? counted(people.length, 'company.meetingAccess.peopleOne', 'company.meetingAccess.peopleCount')
+              : t('company.meetingAccess.desc.people')}
           </Described>
         </MenuItem>
         {categoryRule && (
@@ -66,13 +80,31 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
       </Menu>
       <CompanyCategoryChip category={record.category} />
       {suggestion && (
-        <span className={styles.suggestion} title={t('company.category.suggestedHint', { vis: t(`company.visibility.${suggestion.visibility}`) })}>
+        <span
+          className={styles.suggestion}
+          title={t('company.category.suggestedHint', {
+            vis: t(`company.visibility.${suggestion.visibility}`),
+          })}
+        >
           {t('company.category.suggested', { name: categoryLabel(suggestion, null, lang) })}
-          <Button variant="accentSoft" size="xs" disabled={busy} onClick={() => void change.confirmSuggestion(suggestion.id)}>{t('company.category.confirm')}</Button>
-          <Button variant="ghost" size="xs" disabled={busy} onClick={() => void change.dismissSuggestion()}>{t('company.category.dismiss')}</Button>
+          <Button
+            variant="accentSoft"
+            size="xs"
+            disabled={busy}
+            onClick={() => void change.confirmSuggestion(suggestion.id)}
+          >
+            {t('company.category.confirm')}
+          </Button>
+          <Button variant="ghost" size="xs" disabled={busy} onClick={() => void change.dismissSuggestion()}>
+            {t('company.category.dismiss')}
+          </Button>
         </span>
       )}
-      {status && <span role="status" className={styles.status} data-kind={status.kind}>{status.text}</span>}
+      {status && (
+        <span role="status" className={styles.status} data-kind={status.kind}>
+          {status.text}
+        </span>
+      )}
       {picking && (
         <MeetingAccessDialog
           me={me}

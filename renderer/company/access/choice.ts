@@ -2,7 +2,11 @@ import type { CompanyResult } from '../../../common/company/errors.ts'
 import { succeeded } from '../../../common/company/errors.ts'
 import type { CompanyMe } from '../../../common/company/identity.ts'
 import type { CompanyRole } from '../../../common/company/roles.ts'
-import { defaultVisibilityChoice, type VisibilityChoice, visibilityChoicesForRole } from '../../../common/company/visibility.ts'
+import {
+  defaultVisibilityChoice,
+  type VisibilityChoice,
+  visibilityChoicesForRole,
+} from '../../../common/company/visibility.ts'
 import { writeStored } from '../../kit/page-storage.ts'
 import { askCompany } from '../company-api.ts'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
@@ -19,7 +23,9 @@ export function pickerLevelOf({ visibility, participants }: VisibilityChoice): P
 }
 
 export function pickerLevelsForRole(role: CompanyRole | null): PickerLevel[] {
-  return visibilityChoicesForRole(role).flatMap((level): PickerLevel[] => (level === 'participants' ? ['private', 'people'] : [level]))
+  return visibilityChoicesForRole(role).flatMap((level): PickerLevel[] =>
+    level === 'participants' ? ['private', 'people'] : [level],
+  )
 }
 
 export function choiceOfLevel(level: PickerLevel, before: VisibilityChoice): VisibilityChoice {
@@ -37,15 +43,20 @@ export function useNextVisibilityChoice(): VisibilityChoice | null {
 /** For the start of a recording, which neither waits for it nor fails with it. */
 export function queueNextVisibility(meetingId: string): void {
   const { me, nextChoice } = useCompanyStore.getState()
-  if (me?.enterprise) void askCompany(company => company.queueVisibility(meetingId, nextChoice ?? defaultVisibilityChoice(me)))
+  if (me?.enterprise)
+    void askCompany(company => company.queueVisibility(meetingId, nextChoice ?? defaultVisibilityChoice(me)))
 }
 
-export async function applyAccessChoice(choice: VisibilityChoice, remember: boolean): Promise<CompanyResult<unknown>> {
+export async function applyAccessChoice(
+  choice: VisibilityChoice,
+  remember: boolean,
+): Promise<CompanyResult<unknown>> {
   const { me, setMe, setNextChoice } = useCompanyStore.getState()
   setNextChoice(choice)
   if (!remember) return succeeded(null)
   const result = await askCompany(company => company.setMyDefault(choice.visibility))
-  if (result.ok && me?.enterprise && useCompanyStore.getState().me === me) setMe({ ...me, myDefault: result.data })
+  if (result.ok && me?.enterprise && useCompanyStore.getState().me === me)
+    setMe({ ...me, myDefault: result.data })
   return result
 }
 

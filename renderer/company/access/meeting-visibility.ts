@@ -1,6 +1,10 @@
 import { findCategory } from '../../../common/company/categories.ts'
 import type { MemberMe } from '../../../common/company/identity.ts'
-import type { MeetingVisibility, VisibilityChoice, VisibilityLevel } from '../../../common/company/visibility.ts'
+import type {
+  MeetingVisibility,
+  VisibilityChoice,
+  VisibilityLevel,
+} from '../../../common/company/visibility.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { usePassingStatus } from '../controls/passing-status.ts'
@@ -17,10 +21,19 @@ const refusalTexts: Record<string, TextKey> = {
 /** Who may open a saved meeting, and the changes that its owner can make. The record changes only once they are saved. */
 export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   const t = useTranslate()
-  const { data: record, setData } = useCompanyQuery(['visibility', meetingId], company => company.visibility(meetingId))
+  const { data: record, setData } = useCompanyQuery(['visibility', meetingId], company =>
+    company.visibility(meetingId),
+  )
   const isUndecided = record?.category === null && record.suggestionState === null
-  const asked = useCompanyQuery(['suggestCategory', meetingId], company => company.suggestCategory(meetingId), isUndecided)
-  const stored = record?.suggestionState === 'pending' ? findCategory(me.policy.restricted_categories, record.suggestedCategory) : null
+  const asked = useCompanyQuery(
+    ['suggestCategory', meetingId],
+    company => company.suggestCategory(meetingId),
+    isUndecided,
+  )
+  const stored =
+    record?.suggestionState === 'pending'
+      ? findCategory(me.policy.restricted_categories, record.suggestedCategory)
+      : null
   const suggestion = record?.category ? null : isUndecided ? asked.data?.suggestion : stored
   const people = record?.participantUserIds ?? []
   const { busy, run } = useCompanyAction()
@@ -39,9 +52,16 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
 
   async function chooseLevel(visibility: VisibilityLevel): Promise<void> {
     const choice = { visibility, participants: [] }
-    const queue = () => run(company => company.queueVisibility(meetingId, choice), outcome => queued(outcome, choice))
+    const queue = () =>
+      run(
+        company => company.queueVisibility(meetingId, choice),
+        outcome => queued(outcome, choice),
+      )
     const set = () =>
-      run(company => company.setVisibility(meetingId, visibility, null), data => saved({ ...data, isDefault: false }, 'company.visibility.saved'))
+      run(
+        company => company.setVisibility(meetingId, visibility, null),
+        data => saved({ ...data, isDefault: false }, 'company.visibility.saved'),
+      )
     // "Private" must take the chosen colleagues out, which setting the level alone doesn't
     const dropsPeople = visibility === 'participants' && people.length > 0
     if (!dropsPeople && visibility === record?.visibility && !record.isDefault) return
@@ -52,7 +72,8 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
 
   async function confirmSuggestion(categoryId: string): Promise<void> {
     const result = await run(company => company.setCategory(meetingId, categoryId))
-    if (result.ok) saved({ ...result.data, isDefault: false, suggestionState: 'confirmed' }, 'company.category.confirmed')
+    if (result.ok)
+      saved({ ...result.data, isDefault: false, suggestionState: 'confirmed' }, 'company.category.confirmed')
     else fail(result.error === 'not_found' ? 'company.visibility.notSynced' : 'company.category.failed')
   }
 
@@ -62,5 +83,15 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
     else fail('company.category.failed')
   }
 
-  return { record, people, suggestion, busy, status, chooseLevel, queued, confirmSuggestion, dismissSuggestion }
+  return {
+    record,
+    people,
+    suggestion,
+    busy,
+    status,
+    chooseLevel,
+    queued,
+    confirmSuggestion,
+    dismissSuggestion,
+  }
 }

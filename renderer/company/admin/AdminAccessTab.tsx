@@ -2,7 +2,12 @@ import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import type { AccessDefaults, AccessList } from '../../../common/company/administration.ts'
 import type { CompanyTeam } from '../../../common/company/directory.ts'
-import { type AccessLevel, accessLevels, companyRoles, memberDisplayName } from '../../../common/company/roles.ts'
+import {
+  type AccessLevel,
+  accessLevels,
+  companyRoles,
+  memberDisplayName,
+} from '../../../common/company/roles.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
@@ -27,7 +32,10 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
   const teams = useTeams().data ?? []
   const { data } = list
   const replace = (saved: AccessMember) =>
-    list.setData(before => ({ ...before, members: before.members.map(member => (member.userId === saved.userId ? saved : member)) }))
+    list.setData(before => ({
+      ...before,
+      members: before.members.map(member => (member.userId === saved.userId ? saved : member)),
+    }))
   return (
     <>
       <Note>{t('company.manage.access.intro')}</Note>
@@ -36,8 +44,21 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
         <>
           <AccessDefaultsCard defaults={data.defaults} editable={canAdmin} onSaved={list.reload} />
           <Section title={t('company.manage.access.people')}>
-            <AdminTable label={t('company.manage.access.people')} rows={data.members} rowKey={({ userId }) => userId} empty={t('company.manage.access.empty')}>
-              {member => <MemberAccessRow member={member} roleDefault={data.defaults[member.role]} teams={teams} editable={canAdmin && member.role !== 'owner'} onSaved={replace} />}
+            <AdminTable
+              label={t('company.manage.access.people')}
+              rows={data.members}
+              rowKey={({ userId }) => userId}
+              empty={t('company.manage.access.empty')}
+            >
+              {member => (
+                <MemberAccessRow
+                  member={member}
+                  roleDefault={data.defaults[member.role]}
+                  teams={teams}
+                  editable={canAdmin && member.role !== 'owner'}
+                  onSaved={replace}
+                />
+              )}
             </AdminTable>
           </Section>
         </>
@@ -46,7 +67,15 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
   )
 }
 
-function AccessDefaultsCard({ defaults, editable, onSaved }: { defaults: AccessDefaults; editable: boolean; onSaved: () => void }) {
+function AccessDefaultsCard({
+  defaults,
+  editable,
+  onSaved,
+}: {
+  defaults: AccessDefaults
+  editable: boolean
+  onSaved: () => void
+}) {
   const t = useTranslate()
   const [changes, setChanges] = useState<AccessDefaults>({})
   const [saved, setSaved] = useState(false)
@@ -84,8 +113,15 @@ function AccessDefaultsCard({ defaults, editable, onSaved }: { defaults: AccessD
         <ErrorLine code={error} />
         {editable && (
           <div className={layout.buttons}>
-            {saved && <span role="status" className={layout.small}>{t('company.manage.saved')}</span>}
-            <Button disabled={busy || companyRoles.every(role => working[role] === defaults[role])} onClick={save}>
+            {saved && (
+              <span role="status" className={layout.small}>
+                {t('company.manage.saved')}
+              </span>
+            )}
+            <Button
+              disabled={busy || companyRoles.every(role => working[role] === defaults[role])}
+              onClick={save}
+            >
               {t(busy ? 'company.manage.saving' : 'company.manage.save')}
             </Button>
           </div>
@@ -111,31 +147,58 @@ function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: Memb
   const save = (level: AccessLevel | null, extraTeamIds: string[]) =>
     void run(
       company => company.setAccess([member.userId], level, extraTeamIds),
-      () => onSaved({ ...member, level: level ?? roleDefault ?? member.level, extraTeamIds, explicit: level !== null }),
+      () =>
+        onSaved({
+          ...member,
+          level: level ?? roleDefault ?? member.level,
+          extraTeamIds,
+          explicit: level !== null,
+        }),
     )
-  const roleDefaultLabel = t('company.manage.access.roleDefault', { level: roleDefault ? t(`company.levels.${roleDefault}`) : '' })
+  const roleDefaultLabel = t('company.manage.access.roleDefault', {
+    level: roleDefault ? t(`company.levels.${roleDefault}`) : '',
+  })
   return (
     <>
       <ListRow
-        title={<>{name}{member.protected && <Tag icon={Lock}>{t('company.manage.access.protected')}</Tag>}</>}
+        title={
+          <>
+            {name}
+            {member.protected && <Tag icon={Lock}>{t('company.manage.access.protected')}</Tag>}
+          </>
+        }
         aside={
           <Select<AccessLevel | typeof ROLE_DEFAULT_CHOICE>
             label={name}
             options={[[ROLE_DEFAULT_CHOICE, roleDefaultLabel], ...levelOptions(t)]}
             value={member.explicit ? member.level : ROLE_DEFAULT_CHOICE}
             disabled={disabled}
-            onChange={choice => save(choice === ROLE_DEFAULT_CHOICE ? null : choice, choice === 'teams_plus' ? member.extraTeamIds : [])}
+            onChange={choice =>
+              save(
+                choice === ROLE_DEFAULT_CHOICE ? null : choice,
+                choice === 'teams_plus' ? member.extraTeamIds : [],
+              )
+            }
           />
         }
       >
-        <Facts>{dotted(t(`company.roles.${member.role}`), member.teams.map(team => team.name).join(', '))}</Facts>
+        <Facts>
+          {dotted(t(`company.roles.${member.role}`), member.teams.map(team => team.name).join(', '))}
+        </Facts>
         <ErrorLine code={error} />
       </ListRow>
       {member.explicit && member.level === 'teams_plus' && (
         <div className={styles.indented}>
           <LabelledField label={t('company.manage.access.extraTeamsHelp')}>
             {teams.map(({ id, name }) => (
-              <Check key={id} checked={member.extraTeamIds.includes(id)} disabled={disabled} onChange={() => save('teams_plus', toggled(member.extraTeamIds, id))}>{name}</Check>
+              <Check
+                key={id}
+                checked={member.extraTeamIds.includes(id)}
+                disabled={disabled}
+                onChange={() => save('teams_plus', toggled(member.extraTeamIds, id))}
+              >
+                {name}
+              </Check>
             ))}
           </LabelledField>
         </div>

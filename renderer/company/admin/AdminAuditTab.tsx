@@ -1,5 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { AUDIT_PAGE_SIZE, type AuditPage, type AuditQuery, type AuditRow, auditActorKinds, dayBoundIso } from '../../../common/company/audit.ts'
+import {
+  AUDIT_PAGE_SIZE,
+  type AuditPage,
+  type AuditQuery,
+  type AuditRow,
+  auditActorKinds,
+  dayBoundIso,
+} from '../../../common/company/audit.ts'
 import { memberDisplayName } from '../../../common/company/roles.ts'
 import { Button } from '../../kit/Button.tsx'
 import { inputClass } from '../../kit/fields.ts'
@@ -20,7 +27,11 @@ export function AdminAuditTab() {
   const { t } = useCompanyTexts()
   const members = useMembers().data ?? []
   const [filters, setFilters] = useState(noFilters)
-  const query = { ...filters, since: dayBoundIso(filters.since, false), until: dayBoundIso(filters.until, true) }
+  const query = {
+    ...filters,
+    since: dayBoundIso(filters.since, false),
+    until: dayBoundIso(filters.until, true),
+  }
   const log = useAuditLog(query)
   const exporting = useCompanyAction()
   const [exportedTo, setExportedTo] = useState<string | null>(null)
@@ -28,7 +39,13 @@ export function AdminAuditTab() {
   const set = (name: keyof typeof filters, value: string) => setFilters({ ...filters, [name]: value })
   const select = (name: keyof typeof filters, label: string, any: string, options: Option[]) => (
     <LabelledField label={label}>
-      <Select label={label} any={any} options={options} value={filters[name]} onChange={value => set(name, value)} />
+      <Select
+        label={label}
+        any={any}
+        options={options}
+        value={filters[name]}
+        onChange={value => set(name, value)}
+      />
     </LabelledField>
   )
   const exportCsv = () => {
@@ -39,16 +56,43 @@ export function AdminAuditTab() {
     <>
       <Note>{t('company.manage.audit.intro')}</Note>
       <div className={layout.wrap} style={{ alignItems: 'end' }}>
-        {select('action', t('company.manage.audit.filterAction'), t('company.manage.audit.filterAnyAction'), optionsOf(auditActionFilters, family => t(`company.admin.actions.${family}`)))}
-        {select('actor', t('company.manage.audit.filterPerson'), t('company.manage.audit.filterAnyone'), members.map(member => [member.user_id, memberDisplayName(member)]))}
-        {select('kind', t('company.manage.audit.filterKind'), t('company.manage.audit.filterAnyKind'), optionsOf(auditActorKinds, kind => t(`company.manage.audit.kinds.${kind}`)))}
+        {select(
+          'action',
+          t('company.manage.audit.filterAction'),
+          t('company.manage.audit.filterAnyAction'),
+          optionsOf(auditActionFilters, family => t(`company.admin.actions.${family}`)),
+        )}
+        {select(
+          'actor',
+          t('company.manage.audit.filterPerson'),
+          t('company.manage.audit.filterAnyone'),
+          members.map(member => [member.user_id, memberDisplayName(member)]),
+        )}
+        {select(
+          'kind',
+          t('company.manage.audit.filterKind'),
+          t('company.manage.audit.filterAnyKind'),
+          optionsOf(auditActorKinds, kind => t(`company.manage.audit.kinds.${kind}`)),
+        )}
         {(['since', 'until'] as const).map(bound => (
           <LabelledField key={bound} label={t(`company.manage.audit.${bound}`)}>
-            <input type="date" className={inputClass} aria-label={t(`company.manage.audit.${bound}`)} value={filters[bound]} onChange={event => set(bound, event.target.value)} />
+            <input
+              type="date"
+              className={inputClass}
+              aria-label={t(`company.manage.audit.${bound}`)}
+              value={filters[bound]}
+              onChange={event => set(bound, event.target.value)}
+            />
           </LabelledField>
         ))}
-        {Object.values(filters).some(Boolean) && <Button variant="ghost" onClick={() => setFilters(noFilters)}>{t('company.manage.audit.clear')}</Button>}
-        <Button variant="secondary" disabled={exporting.busy} onClick={exportCsv}>{t(`company.manage.audit.${exporting.busy ? 'exporting' : 'export'}`)}</Button>
+        {Object.values(filters).some(Boolean) && (
+          <Button variant="ghost" onClick={() => setFilters(noFilters)}>
+            {t('company.manage.audit.clear')}
+          </Button>
+        )}
+        <Button variant="secondary" disabled={exporting.busy} onClick={exportCsv}>
+          {t(`company.manage.audit.${exporting.busy ? 'exporting' : 'export'}`)}
+        </Button>
       </div>
       {exportedTo && <Message>{t('company.manage.audit.exported', { path: exportedTo })}</Message>}
       {exporting.error && <Message kind="error">{t('company.manage.audit.exportFailed')}</Message>}
@@ -62,14 +106,24 @@ export function AdminAuditTab() {
         {row => <AuditEntry row={row} />}
       </AdminTable>
       {log.loading && <Progress>{t('company.admin.loading')}</Progress>}
-      {!log.loading && log.nextBefore !== null && <div><Button variant="secondary" onClick={log.loadMore}>{t('company.manage.audit.more')}</Button></div>}
+      {!log.loading && log.nextBefore !== null && (
+        <div>
+          <Button variant="secondary" onClick={log.loadMore}>
+            {t('company.manage.audit.more')}
+          </Button>
+        </div>
+      )}
     </>
   )
 }
 
 /** The pages loaded so far. They stay when a load fails, and only the latest request may change them. */
 function useAuditLog(query: AuditQuery) {
-  const [log, setLog] = useState<AuditPage & { loading: boolean; error?: string }>({ rows: [], nextBefore: null, loading: true })
+  const [log, setLog] = useState<AuditPage & { loading: boolean; error?: string }>({
+    rows: [],
+    nextBefore: null,
+    loading: true,
+  })
   const latest = useRef(0)
   async function load(before: number | null): Promise<void> {
     const request = ++latest.current
@@ -94,11 +148,21 @@ function useAuditLog(query: AuditQuery) {
 
 function AuditEntry({ row }: { row: AuditRow }) {
   const { t, lang } = useCompanyTexts()
-  const actor = row.actor_name || row.actor_email || textIfKnown(t, `company.manage.audit.kinds.${row.actor_kind}`)
+  const actor =
+    row.actor_name || row.actor_email || textIfKnown(t, `company.manage.audit.kinds.${row.actor_kind}`)
   const target = `${row.target_type} ${row.target_id.slice(0, 8)}`.trim()
   return (
-    <ListRow title={dotted(actor, actionFamilyLabel(t, row.action))} aside={<Facts>{formatTokyoDateTime(row.created_at, lang)}</Facts>}>
-      <Facts>{dotted(row.action, row.target_id && t('company.manage.audit.target', { target }), row.ip && t('company.manage.audit.ip', { ip: row.ip }))}</Facts>
+    <ListRow
+      title={dotted(actor, actionFamilyLabel(t, row.action))}
+      aside={<Facts>{formatTokyoDateTime(row.created_at, lang)}</Facts>}
+    >
+      <Facts>
+        {dotted(
+          row.action,
+          row.target_id && t('company.manage.audit.target', { target }),
+          row.ip && t('company.manage.audit.ip', { ip: row.ip }),
+        )}
+      </Facts>
     </ListRow>
   )
 }

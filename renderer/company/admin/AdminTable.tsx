@@ -16,5 +16,16 @@ interface AdminTableProps<Row> {
 export function AdminTable<Row>({ label, rows, rowKey, empty, children }: AdminTableProps<Row>) {
   if (!rows) return null
   if (rows.length === 0) return <Note>{empty}</Note>
-  return <VirtualList label={label} items={rows} itemKey={rowKey} height={() => 56} overscan={20} rowClassName={layout.ruled}>{children}</VirtualList>
+  return (
+    <VirtualList
+      label={label}
+      items={rows}
+      itemKey={rowKey}
+      height={() => 56}
+      overscan={20}
+      rowClassName={layout.ruled}
+    >
+      {children}
+    </VirtualList>
+  )
 }

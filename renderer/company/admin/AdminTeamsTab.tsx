@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { CompanyTeam } from '../../../common/company/directory.ts'
 import { Button } from '../../kit/Button.tsx'
+import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import type { CompanyCall } from '../company-api.ts'
@@ -36,31 +37,53 @@ export function AdminTeamsTab({ canAdmin }: { canAdmin: boolean }) {
           label={t('company.manage.teams.newPlaceholder')}
           submitLabel={t('company.manage.teams.create')}
           disabled={busy}
-          onSubmit={() => change(company => company.createTeam(newName), () => setNewName(''))}
+          onSubmit={() =>
+            change(
+              company => company.createTeam(newName),
+              () => setNewName(''),
+            )
+          }
         />
       )}
       {!dialog && <ErrorLine code={error} />}
       <LoadState query={teams} />
-      <AdminTable label={t('company.manage.tabs.teams')} rows={teams.data} rowKey={({ id }) => id} empty={t('company.manage.teams.empty')}>
+      <AdminTable
+        label={t('company.manage.tabs.teams')}
+        rows={teams.data}
+        rowKey={({ id }) => id}
+        empty={t('company.manage.teams.empty')}
+      >
         {team => (
           <ListRow
             title={team.name}
             aside={
               canAdmin && (
                 <>
-                  <Button variant="ghost" size="sm" onClick={() => show({ kind: 'rename', team })}>{t('company.manage.teams.rename')}</Button>
-                  <Button variant="dangerSoft" size="sm" onClick={() => show({ kind: 'delete', team })}>{t('company.manage.teams.delete')}</Button>
+                  <Button variant="ghost" size="sm" onClick={() => show({ kind: 'rename', team })}>
+                    {t('company.manage.teams.rename')}
+                  </Button>
+                  <Button variant="dangerSoft" size="sm" onClick={() => show({ kind: 'delete', team })}>
+                    {t('company.manage.teams.delete')}
+                  </Button>
                 </>
               )
             }
           >
-            <Facts>{counted(team.member_count, 'company.manage.teams.membersOne', 'company.manage.teams.members')}</Facts>
+            <Facts>
+              {counted(team.member_count, 'company.manage.teams.membersOne', 'company.manage.teams.members')}
+            </Facts>
           </ListRow>
         )}
       </AdminTable>
       <Facts>{t('company.manage.teams.assignHint')}</Facts>
       {dialog?.kind === 'rename' && (
-        <RenameTeamDialog team={dialog.team} busy={busy} error={error} onClose={close} onSave={name => change(company => company.renameTeam(dialog.team.id, name), close)} />
+        <RenameTeamDialog
+          team={dialog.team}
+          busy={busy}
+          error={error}
+          onClose={close}
+          onSave={name => change(company => company.renameTeam(dialog.team.id, name), close)}
+        />
       )}
       {dialog?.kind === 'delete' && (
         <ConfirmDialog
@@ -90,8 +113,21 @@ function RenameTeamDialog({ team, busy, error, onClose, onSave }: RenameTeamDial
   const [name, setName] = useState(team.name)
   const title = t('company.manage.teams.rename')
   return (
-    <ModalDialog open title={title} closeLabel={t('company.manage.cancel')} onClose={onClose} contentClassName={layout.stack}>
-      <NameForm value={name} onChange={setName} label={title} submitLabel={t('company.manage.save')} disabled={busy || name.trim() === team.name} onSubmit={() => onSave(name)} />
+    <ModalDialog
+      open
+      title={title}
+      closeLabel={t('company.manage.cancel')}
+      onClose={onClose}
+      contentClassName={layout.stack}
+    >
+      <NameForm
+        value={name}
+        onChange={setName}
+        label={title}
+        submitLabel={t('company.manage.save')}
+        disabled={busy || name.trim() === team.name}
+        onSubmit={() => onSave(name)}
+      />
       <ErrorLine code={error} />
     </ModalDialog>
   )
@@ -108,15 +144,15 @@ interface NameFormProps {
 
 function NameForm({ value, label, submitLabel, disabled, onChange, onSubmit }: NameFormProps) {
   return (
-    <form
-      className={layout.row}
-      onSubmit={event => {
-        event.preventDefault()
-        onSubmit()
-      }}
-    >
-      <input className={inputClass} placeholder={label} aria-label={label} value={value} onChange={event => onChange(event.target.value)} />
+    <Form className={layout.row} onSubmit={onSubmit}>
+      <input
+        className={inputClass}
+        placeholder={label}
+        aria-label={label}
+        value={value}
+        onChange={event => onChange(event.target.value)}
+      />
       <Button disabled={disabled || !value.trim()}>{submitLabel}</Button>
-    </form>
+    </Form>
   )
 }

@@ -27,7 +27,11 @@ export function CompanyAdminHome() {
   const { t } = useCompanyTexts()
   const me = useCompanyMember()
   if (me?.can.oversee) return <Console me={me} />
-  return <div className={layout.page}><Note>{t('company.errors.forbidden')}</Note></div>
+  return (
+    <div className={layout.page}>
+      <Note>{t('company.errors.forbidden')}</Note>
+    </div>
+  )
 }
 
 function Console({ me }: { me: MemberMe }) {
@@ -36,7 +40,13 @@ function Console({ me }: { me: MemberMe }) {
   const slots = useOverview()
   const directory = slots.overview.data?.directory
   const subtitle = directory?.people
-    ? t('company.admin.directory', { org, people: directory.people, on: directory.onTavrine, accounts: directory.accounts, contacts: directory.contacts })
+    ? t('company.admin.directory', {
+        org,
+        people: directory.people,
+        on: directory.onTavrine,
+        accounts: directory.accounts,
+        contacts: directory.contacts,
+      })
     : t('company.admin.subtitle', { org })
   const tabs = consoleTabs
     .filter(value => value !== 'settings' || me.can.admin)
@@ -45,14 +55,28 @@ function Console({ me }: { me: MemberMe }) {
     <div className={layout.page}>
       <PageHeader title={t('company.admin.title')} subtitle={subtitle}>
         <TourReplayButton />
-        <Button variant="ghost" size="sm" onClick={() => void askCompany(company => company.openConsolePage(consolePageOfTab(tab)))}>
+        <Button
+          variant="ghost"
+          size="sm"
+          onClick={() => void askCompany(company => company.openConsolePage(consolePageOfTab(tab)))}
+        >
           <ExternalLink size={15} strokeWidth={1.75} aria-hidden />
           {t('company.manage.openInBrowser')}
         </Button>
-        {tab === 'overview' && <IconButton icon={RefreshCw} label={t('company.admin.refresh')} onClick={slots.refresh} />}
+        {tab === 'overview' && (
+          <IconButton icon={RefreshCw} label={t('company.admin.refresh')} onClick={slots.refresh} />
+        )}
       </PageHeader>
-      <Tabs label={t('company.admin.title')} tabs={tabs} value={tab} onChange={setTab} panelClassName={layout.tabPanel}>
-        {!me.can.admin && tab !== 'overview' && tab !== 'audit' && <Note>{t('company.manage.readOnly')}</Note>}
+      <Tabs
+        label={t('company.admin.title')}
+        tabs={tabs}
+        value={tab}
+        onChange={setTab}
+        panelClassName={layout.tabPanel}
+      >
+        {!me.can.admin && tab !== 'overview' && tab !== 'audit' && (
+          <Note>{t('company.manage.readOnly')}</Note>
+        )}
         {tab === 'overview' && <OverviewTab slots={slots} />}
         {tab === 'members' && <AdminMembersTab me={me} />}
         {tab === 'teams' && <AdminTeamsTab canAdmin={me.can.admin} />}

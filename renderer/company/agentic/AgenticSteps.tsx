@@ -14,7 +14,9 @@ export function AgenticSteps({ turn: { steps, pending, content } }: { turn: Agen
   return (
     <Card className={layout.lines}>
       <p className={layout.small}>{t('company.agentic.steps')}</p>
-      {steps.map(step => <AgenticStepRow key={step.step} step={step} pending={pending} />)}
+      {steps.map(step => (
+        <AgenticStepRow key={step.step} step={step} pending={pending} />
+      ))}
       {pending && steps.length === 0 && <Progress>{t('company.agentic.planning')}</Progress>}
       {pending && steps.length > 0 && !content && <Progress>{t('company.agentic.writing')}</Progress>}
     </Card>
@@ -31,7 +33,13 @@ function AgenticStepRow({ step, pending }: { step: AgenticStep; pending?: boolea
       </p>
       {step.calls.map((call, index) => (
         <p key={index} className={layout.wrap}>
-          {call.error ? <CircleAlert size={14} aria-hidden className={layout.warn} /> : call.done ? <Check size={14} aria-hidden /> : pending && <Spinner size={14} />}
+          {call.error ? (
+            <CircleAlert size={14} aria-hidden className={layout.warn} />
+          ) : call.done ? (
+            <Check size={14} aria-hidden />
+          ) : (
+            pending && <Spinner size={14} />
+          )}
           {textIfKnown(t, `company.agentic.tools.${call.tool}`) ?? t('company.agentic.tools.other')}
           <Facts>{dotted(summarizeFields(call.args), resultText(t, call))}</Facts>
         </p>

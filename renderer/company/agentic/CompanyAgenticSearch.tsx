@@ -24,8 +24,14 @@ export function CompanyAgenticSearch() {
   return (
     <div className={layout.fullPage}>
       <PageHeader title={t('company.agentic.title')} subtitle={t('company.agentic.scope', { org })}>
-        <Button variant="ghost" size="sm" onClick={() => useMemoryStore.getState().openDrawer()}>{t('company.agentic.personal')}</Button>
-        {agenticTurns.length > 0 && <Button variant="secondary" size="sm" onClick={agenticNew}>{t('company.agentic.newSearch')}</Button>}
+        <Button variant="ghost" size="sm" onClick={() => useMemoryStore.getState().openDrawer()}>
+          {t('company.agentic.personal')}
+        </Button>
+        {agenticTurns.length > 0 && (
+          <Button variant="secondary" size="sm" onClick={agenticNew}>
+            {t('company.agentic.newSearch')}
+          </Button>
+        )}
       </PageHeader>
       <Conversation
         turns={agenticTurns}
@@ -42,7 +48,9 @@ export function CompanyAgenticSearch() {
             <AgenticSteps turn={turn} />
             {turn.content && <p className={layout.small}>{t('company.agentic.answer')}</p>}
             <CitedAnswer turn={turn} />
-            {turn.pending && !turn.content && turn.steps.length === 0 && <TypingIndicator label={t('company.agentic.planning')} />}
+            {turn.pending && !turn.content && turn.steps.length === 0 && (
+              <TypingIndicator label={t('company.agentic.planning')} />
+            )}
             <ErrorLine code={turn.error} />
             <CitationSources turn={turn} />
             <SearchedCount turn={turn} />

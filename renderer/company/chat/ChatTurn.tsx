@@ -17,9 +17,15 @@ export function ChatTurn({ turn, errorText, busy, onRetry }: ChatTurnProps) {
   if (turn.role === 'user') return <Question text={turn.content} />
   return (
     <>
-      {turn.pending && !turn.content ? <TypingIndicator label={t('company.chat.thinking')} /> : <CitedAnswer turn={turn} />}
+      {turn.pending && !turn.content ? (
+        <TypingIndicator label={t('company.chat.thinking')} />
+      ) : (
+        <CitedAnswer turn={turn} />
+      )}
       <CitationSources turn={turn} />
-      {turn.error && <FailedAnswer text={errorText ?? companyErrorText(t, turn.error)} busy={busy} onRetry={onRetry} />}
+      {turn.error && (
+        <FailedAnswer text={errorText ?? companyErrorText(t, turn.error)} busy={busy} onRetry={onRetry} />
+      )}
     </>
   )
 }

@@ -1,5 +1,10 @@
 import { formatClock } from '../../../common/clock.ts'
-import { type CompanyCitation, citedSources, findCitedSource, normalizeCitations } from '../../../common/company/citations.ts'
+import {
+  type CompanyCitation,
+  citedSources,
+  findCitedSource,
+  normalizeCitations,
+} from '../../../common/company/citations.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { Chip } from '../../kit/Chip.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
@@ -17,7 +22,8 @@ export function openMoment({ meetingId, line }: Moment): void {
   useCompanyStore.getState().openMeeting(meetingId, line, line === null)
 }
 
-export const momentLabel = ({ line, start }: Moment, summaryText: string) => (line === null ? summaryText : formatClock(start))
+export const momentLabel = ({ line, start }: Moment, summaryText: string) =>
+  line === null ? summaryText : formatClock(start)
 
 export function citationTitle(citation: CompanyCitation, language: UiLanguage, summaryText: string): string {
   const { title, date, ownerName, speaker, text } = citation

@@ -15,16 +15,32 @@ export function CompanyChatPane({ readable }: { readable: number | undefined }) 
   const welcome = (
     <Welcome
       title={t('company.chat.welcomeTitle')}
-      lines={[t('company.chat.welcomeBody'), readable === undefined ? '' : t('company.chat.scope', { n: readable })]}
+      lines={[
+        t('company.chat.welcomeBody'),
+        readable === undefined ? '' : t('company.chat.scope', { n: readable }),
+      ]}
       starters={companyChatStarters.map(starter => t(`company.chat.${starter}`))}
       onAsk={ask}
     />
   )
   return (
-    <Conversation turns={turns} empty={welcome} placeholder={t('company.chat.placeholder', { org })} takesFocus busy={busy} onAsk={ask} onStop={stop}>
+    <Conversation
+      turns={turns}
+      empty={welcome}
+      placeholder={t('company.chat.placeholder', { org })}
+      takesFocus
+      busy={busy}
+      onAsk={ask}
+      onStop={stop}
+    >
       {(turn, index) => (
         <>
-          <ChatTurn turn={turn} errorText={turn.content ? t('company.chat.errorTitle') : undefined} busy={busy} onRetry={() => askAgain(turns, index, ask)} />
+          <ChatTurn
+            turn={turn}
+            errorText={turn.content ? t('company.chat.errorTitle') : undefined}
+            busy={busy}
+            onRetry={() => askAgain(turns, index, ask)}
+          />
           <SearchedCount turn={turn} />
         </>
       )}

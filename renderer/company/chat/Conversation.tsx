@@ -40,7 +40,9 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
       <div ref={list} className={styles.turns}>
         {turns.length === 0 && empty}
         {turns.map((turn, index) => (
-          <div key={index} className={layout.stack} style={{ gap: 8 }}>{children(turn, index)}</div>
+          <div key={index} className={layout.stack} style={{ gap: 8 }}>
+            {children(turn, index)}
+          </div>
         ))}
       </div>
       <div className={layout.row}>
@@ -57,18 +59,36 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
           }}
         />
         {busy ? (
-          <Button variant="secondary" onClick={onStop}>{t('company.chat.stop')}</Button>
+          <Button variant="secondary" onClick={onStop}>
+            {t('company.chat.stop')}
+          </Button>
         ) : (
-          <Button disabled={!typed.trim()} onClick={send}>{sendLabel ?? t('company.chat.send')}</Button>
+          <Button disabled={!typed.trim()} onClick={send}>
+            {sendLabel ?? t('company.chat.send')}
+          </Button>
         )}
       </div>
     </div>
   )
 }
 
-export const Question = ({ text }: { text: string }) => <p dir="auto" className={styles.question}>{text}</p>
+export const Question = ({ text }: { text: string }) => (
+  <p dir="auto" className={styles.question}>
+    {text}
+  </p>
+)
 
-export function Welcome({ title, lines, starters, onAsk }: { title: string; lines: string[]; starters: string[]; onAsk: (question: string) => void }) {
+export function Welcome({
+  title,
+  lines,
+  starters,
+  onAsk,
+}: {
+  title: string
+  lines: string[]
+  starters: string[]
+  onAsk: (question: string) => void
+}) {
   const t = useTranslate()
   return (
     <div className={styles.welcome}>
@@ -76,7 +96,9 @@ export function Welcome({ title, lines, starters, onAsk }: { title: string; line
       <p className={layout.soft}>{lines.join(' ')}</p>
       <p className={layout.small}>{t('company.chat.tryHeader')}</p>
       {starters.map(starter => (
-        <button key={starter} type="button" className={styles.starter} onClick={() => onAsk(starter)}>{starter}</button>
+        <button key={starter} type="button" className={styles.starter} onClick={() => onAsk(starter)}>
+          {starter}
+        </button>
       ))}
     </div>
   )
@@ -85,7 +107,11 @@ export function Welcome({ title, lines, starters, onAsk }: { title: string; line
 export function TypingIndicator({ label }: { label: string }) {
   return (
     <p role="status" className={`${layout.wrap} ${layout.soft}`}>
-      <span className={styles.dots} aria-hidden><span /><span /><span /></span>
+      <span className={styles.dots} aria-hidden>
+        <span />
+        <span />
+        <span />
+      </span>
       {label}
     </p>
   )
@@ -96,7 +122,9 @@ export function FailedAnswer({ text, busy, onRetry }: { text: string; busy: bool
   return (
     <div className={layout.wrap}>
       <Message kind="error">{text}</Message>
-      <Button variant="secondary" size="sm" disabled={busy} onClick={onRetry}>{t('company.chat.retry')}</Button>
+      <Button variant="secondary" size="sm" disabled={busy} onClick={onRetry}>
+        {t('company.chat.retry')}
+      </Button>
     </div>
   )
 }

@@ -9,7 +9,15 @@ import layout from '../controls/layout.module.css'
 import { ChatTurn } from './ChatTurn.tsx'
 import { Conversation } from './Conversation.tsx'
 import styles from './chat.module.css'
-import { askAgain, type CompanyChatTurn, changeLast, endsAnswer, foldAnswerEvent, historyOf, withQuestion } from './turns.ts'
+import {
+  askAgain,
+  type CompanyChatTurn,
+  changeLast,
+  endsAnswer,
+  foldAnswerEvent,
+  historyOf,
+  withQuestion,
+} from './turns.ts'
 
 interface ScopedChatProps {
   scope: CompanySubjectRef
@@ -33,7 +41,10 @@ function SubjectChat({ scope, name }: ScopedChatProps) {
     setTurns(before => changeLast(before, turn => foldAnswerEvent(turn, event)))
   }
   const stop = () => {
-    if (running.current) companyApi()?.chatCancel(running.current).catch(() => {})
+    if (running.current)
+      companyApi()
+        ?.chatCancel(running.current)
+        .catch(() => {})
   }
   const listen = useEffectEvent(() => {
     const unsubscribe = companyApi()?.onChatEvent(onEvent)
@@ -47,8 +58,15 @@ function SubjectChat({ scope, name }: ScopedChatProps) {
   const ask = async (question: string, after = turns) => {
     const requestId = newCompanyRequestId('s')
     running.current = requestId
-    setTurns(withQuestion(after.filter(({ error }) => !error), question))
-    const started = await companyApi()?.chatStart(requestId, [...historyOf(after), { role: 'user', content: question }], scope).catch(() => false)
+    setTurns(
+      withQuestion(
+        after.filter(({ error }) => !error),
+        question,
+      ),
+    )
+    const started = await companyApi()
+      ?.chatStart(requestId, [...historyOf(after), { role: 'user', content: question }], scope)
+      .catch(() => false)
     if (!started) onEvent({ requestId, event: { type: 'error', error: 'unavailable' } })
   }
 

@@ -5,7 +5,15 @@ import { useTranslate } from '../../texts/language.tsx'
 import layout from './layout.module.css'
 
 /** The head of a page that was opened from another; the children are the chips under its title. */
-export function BackHeader({ title, onBack, children }: { title?: ReactNode; onBack: () => void; children?: ReactNode }) {
+export function BackHeader({
+  title,
+  onBack,
+  children,
+}: {
+  title?: ReactNode
+  onBack: () => void
+  children?: ReactNode
+}) {
   const t = useTranslate()
   return (
     <header className={layout.row} style={{ alignItems: 'start' }}>

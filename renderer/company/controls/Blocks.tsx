@@ -8,7 +8,15 @@ import layout from './layout.module.css'
 import type { CompanyQuery } from './requests.ts'
 import { companyErrorText } from './texts.ts'
 
-export function PageHeader({ title, subtitle, children }: { title: string; subtitle?: ReactNode; children?: ReactNode }) {
+export function PageHeader({
+  title,
+  subtitle,
+  children,
+}: {
+  title: string
+  subtitle?: ReactNode
+  children?: ReactNode
+}) {
   return (
     <header className={layout.row}>
       <div className={layout.grow}>
@@ -20,7 +28,15 @@ export function PageHeader({ title, subtitle, children }: { title: string; subti
   )
 }
 
-export function Section({ title, aside, children }: { title: string; aside?: ReactNode; children: ReactNode }) {
+export function Section({
+  title,
+  aside,
+  children,
+}: {
+  title: string
+  aside?: ReactNode
+  children: ReactNode
+}) {
   return (
     <section className={layout.stack} style={{ gap: 8 }} aria-label={title}>
       <div className={layout.row}>
@@ -55,7 +71,9 @@ export function LoadState({ query }: { query: Pick<CompanyQuery<unknown>, 'data'
   return (
     <div className={layout.wrap}>
       <ErrorLine code={query.error} />
-      <Button type="button" variant="secondary" size="sm" onClick={query.reload}>{t('company.manage.retry')}</Button>
+      <Button type="button" variant="secondary" size="sm" onClick={query.reload}>
+        {t('company.manage.retry')}
+      </Button>
     </div>
   )
 }
@@ -91,14 +109,17 @@ export function ListRow({ lead, title, aside, onOpen, children }: ListRowProps) 
     </>
   )
   return onOpen ? (
-    <button type="button" className={layout.listRow} onClick={onOpen}>{content}</button>
+    <button type="button" className={layout.listRow} onClick={onOpen}>
+      {content}
+    </button>
   ) : (
     <div className={layout.listRow}>{content}</div>
   )
 }
 
 /** A small line of a row. */
-export const Facts = ({ children }: { children: ReactNode }) => (children ? <span className={layout.small}>{children}</span> : null)
+export const Facts = ({ children }: { children: ReactNode }) =>
+  children ? <span className={layout.small}>{children}</span> : null
 
 interface ConfirmProps {
   confirmLabel: string
@@ -111,16 +132,32 @@ export function ConfirmButtons({ confirmLabel, busy, onConfirm, onClose }: Confi
   const t = useTranslate()
   return (
     <div className={layout.buttons}>
-      <Button type="button" variant="secondary" disabled={busy} onClick={onClose}>{t('company.manage.cancel')}</Button>
-      <Button type="button" variant="danger" disabled={busy} onClick={onConfirm}>{confirmLabel}</Button>
+      <Button type="button" variant="secondary" disabled={busy} onClick={onClose}>
+        {t('company.manage.cancel')}
+      </Button>
+      <Button type="button" variant="danger" disabled={busy} onClick={onConfirm}>
+        {confirmLabel}
+      </Button>
     </div>
   )
 }
 
-export function ConfirmDialog({ title, body, error, ...buttons }: ConfirmProps & { title: string; body: string; error?: string }) {
+export function ConfirmDialog({
+  title,
+  body,
+  error,
+  ...buttons
+}: ConfirmProps & { title: string; body: string; error?: string }) {
   const t = useTranslate()
   return (
-    <ModalDialog open title={title} description={body} closeLabel={t('company.manage.cancel')} onClose={buttons.onClose} contentClassName={layout.stack}>
+    <ModalDialog
+      open
+      title={title}
+      description={body}
+      closeLabel={t('company.manage.cancel')}
+      onClose={buttons.onClose}
+      contentClassName={layout.stack}
+    >
       <ErrorLine code={error} />
       <ConfirmButtons {...buttons} />
     </ModalDialog>

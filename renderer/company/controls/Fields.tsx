@@ -18,7 +18,14 @@ interface SelectProps<Value extends string> {
   onChange: (value: Value) => void
 }
 
-export function Select<Value extends string>({ label, value, options, any, disabled, onChange }: SelectProps<Value>) {
+export function Select<Value extends string>({
+  label,
+  value,
+  options,
+  any,
+  disabled,
+  onChange,
+}: SelectProps<Value>) {
   return (
     <select
       aria-label={label}
@@ -29,7 +36,9 @@ export function Select<Value extends string>({ label, value, options, any, disab
     >
       {any && <option value="">{any}</option>}
       {options.map(([option, text]) => (
-        <option key={option} value={option}>{text}</option>
+        <option key={option} value={option}>
+          {text}
+        </option>
       ))}
     </select>
   )
@@ -50,9 +59,12 @@ export function LabelledField({ label, children }: { label: string; children: Re
   return (
     <div className={layout.lines}>
       <span className={layout.small}>{label}</span>
-      <div className={layout.wrap} style={{ overflowWrap: 'anywhere' }}>{children}</div>
+      <div className={layout.wrap} style={{ overflowWrap: 'anywhere' }}>
+        {children}
+      </div>
     </div>
   )
 }
 
-export const toggled = (ids: readonly string[], id: string) => (ids.includes(id) ? ids.filter(each => each !== id) : [...ids, id])
+export const toggled = (ids: readonly string[], id: string) =>
+  ids.includes(id) ? ids.filter(each => each !== id) : [...ids, id]

@@ -23,5 +23,9 @@ export function RoleGuide({ highlight, open }: { highlight?: CompanyRole | null;
 
 export function RoleGuideLine({ role, testId = 'role-guide-line' }: { role: CompanyRole; testId?: string }) {
   const t = useTranslate()
-  return <p className={layout.small} data-testid={testId}>{t(`company.manage.members.roleGuide.${role}`)}</p>
+  return (
+    <p className={layout.small} data-testid={testId}>
+      {t(`company.manage.members.roleGuide.${role}`)}
+    </p>
+  )
 }

@@ -14,7 +14,12 @@ function inTokyo(options: Intl.DateTimeFormatOptions) {
 
 export const formatTokyoMonthDay = inTokyo({ month: 'short', day: 'numeric' })
 export const formatTokyoDate = inTokyo({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
-export const formatTokyoDateTime = inTokyo({ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
+export const formatTokyoDateTime = inTokyo({
+  month: 'short',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+})
 
 export function formatMinutesShort(seconds: number, language: UiLanguage): string {
   return `${Math.max(1, Math.round(seconds / 60))} ${language === 'ja' ? '分' : 'min'}`

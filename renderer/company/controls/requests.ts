@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { CompanyFailure, CompanyResult } from '../../../common/company/errors.ts'
 import { invalidate, setQueryData } from '../../bridge/query.ts'
+import { useBusy } from '../../kit/busy.ts'
 import { useAccountId } from '../../store/account.ts'
 import { askCompany, type CompanyCall } from '../company-api.ts'
 
@@ -26,7 +27,11 @@ export interface CompanyQuery<Data> {
 export const reloadCompany = (...key: unknown[]) => void invalidate(['company', ...key])
 
 /** Loads each time it is shown. Nothing is kept afterwards, since the right to see it may end at any moment. */
-export function useCompanyQuery<Data>(key: unknown[], call: CompanyCall<Data>, enabled = true): CompanyQuery<Data> {
+export function useCompanyQuery<Data>(
+  key: unknown[],
+  call: CompanyCall<Data>,
+  enabled = true,
+): CompanyQuery<Data> {
   const { data, error } = useQuery<Data, CompanyError>({
     queryKey: [useAccountId(), 'company', ...key],
     queryFn: async () => {
@@ -52,16 +57,17 @@ export const useDealAccounts = () => useCompanyQuery(['accounts'], company => co
 
 /** How every change is saved: `busy` while it runs, `error` when it was refused, `onSaved` only when it wasn't. */
 export function useCompanyAction() {
-  const [running, setRunning] = useState(0)
+  const [busy, whileBusy] = useBusy()
   const [error, setError] = useState<string>()
-  async function run<Data>(call: CompanyCall<Data>, onSaved?: (data: Data) => void): Promise<CompanyResult<Data>> {
-    setRunning(count => count + 1)
+  async function run<Data>(
+    call: CompanyCall<Data>,
+    onSaved?: (data: Data) => void,
+  ): Promise<CompanyResult<Data>> {
     setError(undefined)
-    const result = await askCompany(call)
-    setRunning(count => count - 1)
+    const result = await whileBusy(askCompany(call))
     if (result.ok) onSaved?.(result.data)
     else setError(result.error)
     return result
   }
-  return { busy: running > 0, error, setError, run }
+  return { busy, error, setError, run }
 }

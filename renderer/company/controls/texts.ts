@@ -26,8 +26,13 @@ export function textIfKnown(t: Translate, key: string): string | undefined {
 }
 
 export function companyErrorText(t: Translate, code: string): string {
-  return textIfKnown(t, `company.manage.errors.${code}`) ?? textIfKnown(t, `company.errors.${code}`) ?? t('company.errors.unavailable')
+  return (
+    textIfKnown(t, `company.manage.errors.${code}`) ??
+    textIfKnown(t, `company.errors.${code}`) ??
+    t('company.errors.unavailable')
+  )
 }
 
 /** The facts that are there, on one line. */
-export const dotted = (...facts: Array<string | false | null | undefined>) => facts.filter(Boolean).join(' · ')
+export const dotted = (...facts: Array<string | false | null | undefined>) =>
+  facts.filter(Boolean).join(' · ')

@@ -12,7 +12,16 @@ import layout from '../controls/layout.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { AccountStatusChip, BothNames } from './Marks.tsx'
-import { HiddenNote, MeetingRefList, ownerLink, ProfileCard, SubjectContactRow, SubjectLoadState, SubjectPage, useSubjectId } from './SubjectPage.tsx'
+import {
+  HiddenNote,
+  MeetingRefList,
+  ownerLink,
+  ProfileCard,
+  SubjectContactRow,
+  SubjectLoadState,
+  SubjectPage,
+  useSubjectId,
+} from './SubjectPage.tsx'
 import { SubjectRelationGraph } from './SubjectRelationGraph.tsx'
 
 export function CompanyAccountPage() {
@@ -24,27 +33,47 @@ export function CompanyAccountPage() {
   const { account, deal, contacts } = data
   return (
     <SubjectPage
-      title={<><Building2 size={22} strokeWidth={1.5} aria-hidden /><BothNames of={account} /></>}
-      chips={<><AccountStatusChip status={account.status} />{dotted(pick(account.industryJa, account.industryEn), pick(account.hqCityJa, account.hqCityEn))}</>}
+      title={
+        <>
+          <Building2 size={22} strokeWidth={1.5} aria-hidden />
+          <BothNames of={account} />
+        </>
+      }
+      chips={
+        <>
+          <AccountStatusChip status={account.status} />
+          {dotted(pick(account.industryJa, account.industryEn), pick(account.hqCityJa, account.hqCityEn))}
+        </>
+      }
       side={
         <>
           <ScopedChat scope={{ kind: 'account', id }} name={pick(account.nameJa, account.nameEn)} />
           <Section title={t('company.account.contactsTitle')}>
             {contacts.length === 0 && <Note>{t('company.dir.none')}</Note>}
-            {contacts.map(contact => <SubjectContactRow key={contact.id} contact={contact} extra={meetings(contact.readableMeetings)} />)}
+            {contacts.map(contact => (
+              <SubjectContactRow
+                key={contact.id}
+                contact={contact}
+                extra={meetings(contact.readableMeetings)}
+              />
+            ))}
           </Section>
         </>
       }
     >
       <ProfileCard about={pick(account.summaryJa, account.summaryEn)}>
         <LabelledField label={t('company.account.owner')}>{ownerLink(account)}</LabelledField>
-        <LabelledField label={t('company.account.employees')}>{account.employees > 0 && account.employees.toLocaleString(localeOf(lang))}</LabelledField>
+        <LabelledField label={t('company.account.employees')}>
+          {account.employees > 0 && account.employees.toLocaleString(localeOf(lang))}
+        </LabelledField>
         <LabelledField label={t('company.account.domain')}>{account.domain}</LabelledField>
         <LabelledField label={t('company.account.customerSince')}>{account.customerSince}</LabelledField>
         <LabelledField label={t('company.account.kana')}>{account.kana}</LabelledField>
         <LabelledField label={t('company.account.contacts')}>{String(account.contactCount)}</LabelledField>
       </ProfileCard>
-      <Section title={t('company.account.deal')}>{deal ? <DealCard deal={deal} /> : <Note>{t('company.account.noDeal')}</Note>}</Section>
+      <Section title={t('company.account.deal')}>
+        {deal ? <DealCard deal={deal} /> : <Note>{t('company.account.noDeal')}</Note>}
+      </Section>
       <SubjectRelationGraph graph={data.graph} subjectId={id} />
       <Section title={t('company.account.timeline', { n: data.readableMeetings })}>
         <MeetingRefList meetings={data.timeline} hidden={data.hiddenMeetings} />
@@ -60,7 +89,13 @@ function DealCard({ deal }: { deal: NonNullable<CompanyAccountDetail['deal']> })
     <Card className={layout.stack} style={{ gap: 8 }}>
       <p className={layout.wrap}>
         {stage && <Tag tone="accent">{t(`company.admin.stages.${stage}`)}</Tag>}
-        <Facts>{dotted(confidence !== null && t('company.admin.confidence', { n: confidence }), owner_name && t('company.admin.owner', { name: owner_name }), lastMeeting(deal.last_meeting_at))}</Facts>
+        <Facts>
+          {dotted(
+            confidence !== null && t('company.admin.confidence', { n: confidence }),
+            owner_name && t('company.admin.owner', { name: owner_name }),
+            lastMeeting(deal.last_meeting_at),
+          )}
+        </Facts>
       </p>
       {deal.redacted ? (
         <HiddenNote>{t('company.admin.redacted')}</HiddenNote>
@@ -68,12 +103,24 @@ function DealCard({ deal }: { deal: NonNullable<CompanyAccountDetail['deal']> })
         <>
           {deal.summary && <p>{deal.summary}</p>}
           {deal.next_step && <Note>{t('company.admin.next', { text: deal.next_step })}</Note>}
-          {deal.risks.length > 0 && <ul className={`${layout.lines} ${layout.warn}`}>{deal.risks.map((risk, index) => <li key={index}>{risk}</li>)}</ul>}
+          {deal.risks.length > 0 && (
+            <ul className={`${layout.lines} ${layout.warn}`}>
+              {deal.risks.map((risk, index) => (
+                <li key={index}>{risk}</li>
+              ))}
+            </ul>
+          )}
         </>
       )}
       {deal.meeting_ids.includes(last_meeting_id) && (
         <div>
-          <Button variant="secondary" size="sm" onClick={() => useCompanyStore.getState().openMeeting(last_meeting_id)}>{t('company.admin.openMeeting')}</Button>
+          <Button
+            variant="secondary"
+            size="sm"
+            onClick={() => useCompanyStore.getState().openMeeting(last_meeting_id)}
+          >
+            {t('company.admin.openMeeting')}
+          </Button>
         </div>
       )}
     </Card>

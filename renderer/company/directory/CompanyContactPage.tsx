@@ -6,7 +6,15 @@ import { formatTokyoDate } from '../controls/formatters.ts'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { BothNames, InitialsAvatar, RoleChips, StrengthBars, SubjectLink } from './Marks.tsx'
-import { MeetingRefList, ownerLink, ProfileCard, SubjectContactRow, SubjectLoadState, SubjectPage, useSubjectId } from './SubjectPage.tsx'
+import {
+  MeetingRefList,
+  ownerLink,
+  ProfileCard,
+  SubjectContactRow,
+  SubjectLoadState,
+  SubjectPage,
+  useSubjectId,
+} from './SubjectPage.tsx'
 import { SubjectRelationGraph } from './SubjectRelationGraph.tsx'
 
 export function CompanyContactPage() {
@@ -18,10 +26,20 @@ export function CompanyContactPage() {
   const { contact, reportsTo, colleagues } = data
   const name = pick(contact.nameJa, contact.nameEn)
   const title = pick(contact.titleJa, contact.titleEn)
-  const account = contact.accountId && <SubjectLink kind="account" to={{ id: contact.accountId, nameJa: contact.accountNameJa, nameEn: contact.accountNameEn }} />
+  const account = contact.accountId && (
+    <SubjectLink
+      kind="account"
+      to={{ id: contact.accountId, nameJa: contact.accountNameJa, nameEn: contact.accountNameEn }}
+    />
+  )
   return (
     <SubjectPage
-      title={<><InitialsAvatar name={name} size={34} /><BothNames of={contact} /></>}
+      title={
+        <>
+          <InitialsAvatar name={name} size={34} />
+          <BothNames of={contact} />
+        </>
+      }
       chips={
         <>
           {title && <Tag>{title}</Tag>}
@@ -35,7 +53,9 @@ export function CompanyContactPage() {
           <ScopedChat scope={{ kind: 'contact', id }} name={name} />
           {colleagues.length > 0 && (
             <Section title={t('company.contact.colleagues')}>
-              {colleagues.map(colleague => <SubjectContactRow key={colleague.id} contact={colleague} />)}
+              {colleagues.map(colleague => (
+                <SubjectContactRow key={colleague.id} contact={colleague} />
+              ))}
             </Section>
           )}
         </>
@@ -43,15 +63,25 @@ export function CompanyContactPage() {
     >
       <ProfileCard about={pick(contact.notesJa, contact.notesEn)}>
         <LabelledField label={t('company.contact.company')}>{account}</LabelledField>
-        <LabelledField label={t('company.contact.department')}>{pick(contact.departmentJa, contact.departmentEn)}</LabelledField>
+        <LabelledField label={t('company.contact.department')}>
+          {pick(contact.departmentJa, contact.departmentEn)}
+        </LabelledField>
         <LabelledField label={t('company.contact.kana')}>{contact.kana}</LabelledField>
         <LabelledField label={t('company.contact.owner')}>{ownerLink(contact)}</LabelledField>
-        <LabelledField label={t('company.contact.strength')}>{contact.strength && <StrengthBars strength={contact.strength} />}</LabelledField>
-        <LabelledField label={t('company.contact.firstMet')}>{formatTokyoDate(contact.firstMet, lang)}</LabelledField>
-        <LabelledField label={t('company.contact.lastMet')}>{formatTokyoDate(contact.lastMet, lang)}</LabelledField>
+        <LabelledField label={t('company.contact.strength')}>
+          {contact.strength && <StrengthBars strength={contact.strength} />}
+        </LabelledField>
+        <LabelledField label={t('company.contact.firstMet')}>
+          {formatTokyoDate(contact.firstMet, lang)}
+        </LabelledField>
+        <LabelledField label={t('company.contact.lastMet')}>
+          {formatTokyoDate(contact.lastMet, lang)}
+        </LabelledField>
         <LabelledField label={t('company.contact.email')}>{contact.email}</LabelledField>
         <LabelledField label={t('company.contact.phone')}>{contact.phone}</LabelledField>
-        <LabelledField label={t('company.contact.reportsTo')}>{reportsTo && <SubjectLink kind="contact" to={reportsTo} />}</LabelledField>
+        <LabelledField label={t('company.contact.reportsTo')}>
+          {reportsTo && <SubjectLink kind="contact" to={reportsTo} />}
+        </LabelledField>
       </ProfileCard>
       <SubjectRelationGraph graph={data.graph} subjectId={id} />
       <Section title={t('company.contact.meetings', { n: data.readableMeetings })}>

@@ -27,7 +27,11 @@ export function CompanyEmployees() {
   return (
     <div className={layout.page}>
       <PageHeader title={t('company.employees.title')} subtitle={t('company.employees.subtitle', { org })}>
-        {me?.can.admin && <Button variant="secondary" onClick={() => setInviting(true)}>{inviteTitle}</Button>}
+        {me?.can.admin && (
+          <Button variant="secondary" onClick={() => setInviting(true)}>
+            {inviteTitle}
+          </Button>
+        )}
       </PageHeader>
       <Tabs
         label={t('company.employees.title')}
@@ -41,25 +45,47 @@ export function CompanyEmployees() {
         ) : (
           <div className={layout.lines}>
             <ErrorLine code={chart.error} />
-            {!chart.error && <Facts>{chart.data ? t('company.employees.orgCount', { n: chart.data.count, d: chart.data.depth }) : t('common.loading')}</Facts>}
+            {!chart.error && (
+              <Facts>
+                {chart.data
+                  ? t('company.employees.orgCount', { n: chart.data.count, d: chart.data.depth })
+                  : t('common.loading')}
+              </Facts>
+            )}
             <OrgChartBranch nodes={chart.data?.roots ?? []} depth={0} />
           </div>
         )}
       </Tabs>
-      <ModalDialog open={inviting} title={inviteTitle} closeLabel={t('company.manage.cancel')} onClose={() => setInviting(false)}>
+      <ModalDialog
+        open={inviting}
+        title={inviteTitle}
+        closeLabel={t('company.manage.cancel')}
+        onClose={() => setInviting(false)}
+      >
         <InvitePanel />
       </ModalDialog>
     </div>
   )
 }
 
-function PeopleList({ query: { data, error }, myId }: { query: CompanyQuery<DirectoryPeople>; myId: string | undefined }) {
+function PeopleList({
+  query: { data, error },
+  myId,
+}: {
+  query: CompanyQuery<DirectoryPeople>
+  myId: string | undefined
+}) {
   const { t, lang, pick, meetings, lastMeeting } = useCompanyTexts()
   const [teamId, setTeamId] = useState('')
   const [title, setTitle] = useState('')
   const titles = useMemo(() => {
-    const shown = (data?.people ?? []).map(({ titleJa, titleEn }) => pickLocalizedName(lang, titleJa, titleEn))
-    return distinctOptions(shown.map(each => [each, each]), lang)
+    const shown = (data?.people ?? []).map(({ titleJa, titleEn }) =>
+      pickLocalizedName(lang, titleJa, titleEn),
+    )
+    return distinctOptions(
+      shown.map(each => [each, each]),
+      lang,
+    )
   }, [data, lang])
   return (
     <DirectoryList
@@ -69,23 +95,48 @@ function PeopleList({ query: { data, error }, myId }: { query: CompanyQuery<Dire
       rowHeight={74}
       filters={
         <>
-          <Select label={t('company.meetings.team')} any={t('company.meetings.anyTeam')} options={(data?.teams ?? []).map(({ id, name }) => [id, name])} value={teamId} onChange={setTeamId} />
-          <Select label={t('company.employees.titleFilter')} any={t('company.employees.anyTitle')} options={titles} value={title} onChange={setTitle} />
+          <Select
+            label={t('company.meetings.team')}
+            any={t('company.meetings.anyTeam')}
+            options={(data?.teams ?? []).map(({ id, name }) => [id, name])}
+            value={teamId}
+            onChange={setTeamId}
+          />
+          <Select
+            label={t('company.employees.titleFilter')}
+            any={t('company.employees.anyTitle')}
+            options={titles}
+            value={title}
+            onChange={setTitle}
+          />
         </>
       }
       matches={(person, query) =>
-        (!teamId || person.teamId === teamId) && (!title || pick(person.titleJa, person.titleEn) === title) && matchesEmployee(person, query)
+        (!teamId || person.teamId === teamId) &&
+        (!title || pick(person.titleJa, person.titleEn) === title) &&
+        matchesEmployee(person, query)
       }
       empty={() => <Note>{t('company.employees.empty')}</Note>}
     >
       {person => (
         <ListRow
           lead={<InitialsAvatar name={pick(person.nameJa, person.nameEn)} accent={person.onTavrine} />}
-          title={<><BothNames of={person} />{person.userId === myId && <Tag tone="accent">{t('company.employees.you')}</Tag>}</>}
+          title={
+            <>
+              <BothNames of={person} />
+              {person.userId === myId && <Tag tone="accent">{t('company.employees.you')}</Tag>}
+            </>
+          }
           onOpen={() => useCompanyStore.getState().openSubject('person', person.id)}
         >
           <Facts>{dotted(pick(person.titleJa, person.titleEn), person.teamName)}</Facts>
-          <Facts>{dotted(meetings(person.readableMeetings), lastMeeting(person.lastActive), !person.onTavrine && t('company.employees.directoryOnly'))}</Facts>
+          <Facts>
+            {dotted(
+              meetings(person.readableMeetings),
+              lastMeeting(person.lastActive),
+              !person.onTavrine && t('company.employees.directoryOnly'),
+            )}
+          </Facts>
         </ListRow>
       )}
     </DirectoryList>

@@ -16,17 +16,31 @@ import { MeetingRefList, ProfileCard, SubjectLoadState, SubjectPage, useSubjectI
 export function CompanyPersonPage() {
   const { t, lang, pick } = useCompanyTexts()
   const id = useSubjectId('person')
-  const { data, error } = useCompanyQuery(['person', id, lang, false], company => company.person(id, { lang, insights: false }))
+  const { data, error } = useCompanyQuery(['person', id, lang, false], company =>
+    company.person(id, { lang, insights: false }),
+  )
   // the insights take long, and the profile doesn't wait for them
-  const withInsights = useCompanyQuery(['person', id, lang, true], company => company.person(id, { lang, insights: true }))
+  const withInsights = useCompanyQuery(['person', id, lang, true], company =>
+    company.person(id, { lang, insights: true }),
+  )
   if (!data) return <SubjectLoadState title={t('company.employees.title')} error={error} />
 
   const { person, manager, directReports, accountsOwned, collaborators } = data
   const name = pick(person.nameJa, person.nameEn)
-  const chips = [pick(person.titleJa, person.titleEn), person.teamName, person.role && t(`company.roles.${person.role}`), !person.onTavrine && t('company.employees.directoryOnly')]
+  const chips = [
+    pick(person.titleJa, person.titleEn),
+    person.teamName,
+    person.role && t(`company.roles.${person.role}`),
+    !person.onTavrine && t('company.employees.directoryOnly'),
+  ]
   return (
     <SubjectPage
-      title={<><InitialsAvatar name={name} size={34} accent={person.onTavrine} /><BothNames of={person} /></>}
+      title={
+        <>
+          <InitialsAvatar name={name} size={34} accent={person.onTavrine} />
+          <BothNames of={person} />
+        </>
+      }
       chips={chips.map((chip, index) => chip && <Tag key={index}>{chip}</Tag>)}
       side={
         <>
@@ -34,7 +48,10 @@ export function CompanyPersonPage() {
           <Section title={t('company.person.accounts')}>
             {accountsOwned.length === 0 && <Note>{t('company.dir.none')}</Note>}
             {accountsOwned.map(account => (
-              <div key={account.id} className={layout.wrap}><SubjectLink kind="account" to={account} /><AccountStatusChip status={account.status} /></div>
+              <div key={account.id} className={layout.wrap}>
+                <SubjectLink kind="account" to={account} />
+                <AccountStatusChip status={account.status} />
+              </div>
             ))}
           </Section>
           <CollaboratorList title={t('company.person.meetsColleagues')} list={collaborators.employees} />
@@ -43,17 +60,24 @@ export function CompanyPersonPage() {
       }
     >
       <ProfileCard about={pick(person.bioJa, person.bioEn)}>
-        <LabelledField label={t('company.person.manager')}>{manager && <SubjectLink kind="person" to={manager} />}</LabelledField>
-        <LabelledField label={t('company.person.reports')}>
-          {directReports.length > 0 && directReports.map(report => <SubjectLink key={report.id} kind="person" to={report} />)}
+        <LabelledField label={t('company.person.manager')}>
+          {manager && <SubjectLink kind="person" to={manager} />}
         </LabelledField>
-        <LabelledField label={t('company.person.location')}>{pick(person.locationJa, person.locationEn)}</LabelledField>
+        <LabelledField label={t('company.person.reports')}>
+          {directReports.length > 0 &&
+            directReports.map(report => <SubjectLink key={report.id} kind="person" to={report} />)}
+        </LabelledField>
+        <LabelledField label={t('company.person.location')}>
+          {pick(person.locationJa, person.locationEn)}
+        </LabelledField>
         <LabelledField label={t('company.person.started')}>{person.startDate}</LabelledField>
         <LabelledField label={t('company.person.email')}>{person.email}</LabelledField>
         <LabelledField label={t('company.person.kana')}>{person.kana}</LabelledField>
       </ProfileCard>
       <Activity detail={data} />
-      <Section title={t('company.person.insights')}><PersonInsights query={withInsights} /></Section>
+      <Section title={t('company.person.insights')}>
+        <PersonInsights query={withInsights} />
+      </Section>
       <Section title={t('company.person.meetings', { n: data.readableMeetings })}>
         <MeetingRefList meetings={data.meetings} hidden={data.hiddenMeetings} />
       </Section>
@@ -69,7 +93,10 @@ function Activity({ detail: { activity, lastActive } }: { detail: CompanyPersonD
       <div className={layout.columns}>
         <Card className={layout.lines}>
           <Facts>{t('company.person.perWeek')}</Facts>
-          <WeeklyBars weeks={activity} label={({ week, meetings }) => `${formatTokyoMonthDay(week, lang)}: ${meetings}`} />
+          <WeeklyBars
+            weeks={activity}
+            label={({ week, meetings }) => `${formatTokyoMonthDay(week, lang)}: ${meetings}`}
+          />
         </Card>
         <Card className={layout.lines}>
           <Stat label={t('company.person.meetings8')} value={total('meetings')} />
@@ -90,12 +117,22 @@ function CollaboratorList({ title, list }: { title: string; list: Collaborator[]
         {list.map(other => (
           <ListRow
             key={other.id}
-            lead={<InitialsAvatar name={pick(other.name_ja, other.name_en)} size={28} accent={other.type === 'person'} />}
+            lead={
+              <InitialsAvatar
+                name={pick(other.name_ja, other.name_en)}
+                size={28}
+                accent={other.type === 'person'}
+              />
+            }
             title={pick(other.name_ja, other.name_en)}
-            aside={<Facts>{dotted(meetings(other.meetings), formatTokyoMonthDay(other.lastMet, lang))}</Facts>}
+            aside={
+              <Facts>{dotted(meetings(other.meetings), formatTokyoMonthDay(other.lastMet, lang))}</Facts>
+            }
             onOpen={() => useCompanyStore.getState().openSubject(other.type, other.id)}
           >
-            <Facts>{dotted(pick(other.title_ja, other.title_en), pick(other.company_ja, other.company_en))}</Facts>
+            <Facts>
+              {dotted(pick(other.title_ja, other.title_en), pick(other.company_ja, other.company_en))}
+            </Facts>
           </ListRow>
         ))}
       </div>

@@ -22,7 +22,9 @@ interface DirectoryListProps<Entry> {
 }
 
 /** A list that is loaded whole and filtered here. It is sorted once, not with every letter typed. */
-export function DirectoryList<Entry extends { id: string; nameJa: string; nameEn: string; readableMeetings: number }>(props: DirectoryListProps<Entry>) {
+export function DirectoryList<
+  Entry extends { id: string; nameJa: string; nameEn: string; readableMeetings: number },
+>(props: DirectoryListProps<Entry>) {
   const { kind, entries, error, filters, matches, empty, rowHeight, children } = props
   const { t, lang, counted } = useCompanyTexts()
   const [query, setQuery] = useState('')
@@ -31,13 +33,24 @@ export function DirectoryList<Entry extends { id: string; nameJa: string; nameEn
   return (
     <div className={layout.stack} style={{ gap: 8 }}>
       <div className={layout.wrap}>
-        <SearchField label={t(`company.${kind}.search`)} value={query} onChange={setQuery} className={layout.search} />
+        <SearchField
+          label={t(`company.${kind}.search`)}
+          value={query}
+          onChange={setQuery}
+          className={layout.search}
+        />
         {filters}
       </div>
-      <Facts>{entries || error ? counted(shown.length, `company.${kind}.countOne`, `company.${kind}.count`) : t('common.loading')}</Facts>
+      <Facts>
+        {entries || error
+          ? counted(shown.length, `company.${kind}.countOne`, `company.${kind}.count`)
+          : t('common.loading')}
+      </Facts>
       <ErrorLine code={error} />
       {entries && shown.length === 0 && empty(entries.length === 0)}
-      <VirtualList items={shown} itemKey={({ id }) => id} height={rowHeight} rowClassName={styles.entry}>{children}</VirtualList>
+      <VirtualList items={shown} itemKey={({ id }) => id} height={rowHeight} rowClassName={styles.entry}>
+        {children}
+      </VirtualList>
     </div>
   )
 }

@@ -8,9 +8,22 @@ import layout from '../controls/layout.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
 import styles from './directory.module.css'
 
-export function InitialsAvatar({ name, size = 36, accent = false }: { name: string; size?: number; accent?: boolean }) {
+export function InitialsAvatar({
+  name,
+  size = 36,
+  accent = false,
+}: {
+  name: string
+  size?: number
+  accent?: boolean
+}) {
   return (
-    <span aria-hidden className={styles.avatar} data-accent={accent} style={{ width: size, height: size, fontSize: Math.round(size * 0.38) }}>
+    <span
+      aria-hidden
+      className={styles.avatar}
+      data-accent={accent}
+      style={{ width: size, height: size, fontSize: Math.round(size * 0.38) }}
+    >
       {initialsOf(name)}
     </span>
   )
@@ -35,7 +48,11 @@ export function RoleChips({ roles, withUser = false }: { roles: ContactRole[]; w
   const t = useTranslate()
   return [...new Set(roles)]
     .filter(role => withUser || role !== 'user')
-    .map(role => <Tag key={role} tone={roleTones[role]}>{t(`company.dir.roles.${role}`)}</Tag>)
+    .map(role => (
+      <Tag key={role} tone={roleTones[role]}>
+        {t(`company.dir.roles.${role}`)}
+      </Tag>
+    ))
 }
 
 export function StrengthBars({ strength }: { strength: Strength | null }) {
@@ -44,7 +61,9 @@ export function StrengthBars({ strength }: { strength: Strength | null }) {
   const filled = { strong: 3, medium: 2, weak: 1 }[strength]
   return (
     <span className={styles.strength}>
-      {[1, 2, 3].map(bar => <span key={bar} data-filled={bar <= filled} />)}
+      {[1, 2, 3].map(bar => (
+        <span key={bar} data-filled={bar <= filled} />
+      ))}
       {t(`company.dir.strength.${strength}`)}
     </span>
   )
@@ -58,17 +77,43 @@ export function AccountStatusChip({ status }: { status: AccountStatus | null }) 
 }
 
 /** Plain text for a subject that the directory doesn't hold. */
-export function SubjectLink({ kind, to }: { kind: SubjectKind; to: { id: string; nameJa: string; nameEn: string } }) {
+export function SubjectLink({
+  kind,
+  to,
+}: {
+  kind: SubjectKind
+  to: { id: string; nameJa: string; nameEn: string }
+}) {
   const name = useCompanyTexts().pick(to.nameJa, to.nameEn)
   if (!to.id) return name
-  return <button type="button" className={layout.link} onClick={() => useCompanyStore.getState().openSubject(kind, to.id)}>{name}</button>
+  return (
+    <button
+      type="button"
+      className={layout.link}
+      onClick={() => useCompanyStore.getState().openSubject(kind, to.id)}
+    >
+      {name}
+    </button>
+  )
 }
 
-export function WeeklyBars<Week extends { meetings: number }>({ weeks, label }: { weeks: Week[]; label: (week: Week) => string }) {
+export function WeeklyBars<Week extends { meetings: number }>({
+  weeks,
+  label,
+}: {
+  weeks: Week[]
+  label: (week: Week) => string
+}) {
   const scale = Math.max(1, ...weeks.map(({ meetings }) => meetings))
   return (
     <div role="img" aria-label={weeks.map(label).join(', ')} className={styles.bars}>
-      {weeks.map((week, index) => <span key={index} title={label(week)} style={{ height: `${Math.max(2, (100 * week.meetings) / scale)}%` }} />)}
+      {weeks.map((week, index) => (
+        <span
+          key={index}
+          title={label(week)}
+          style={{ height: `${Math.max(2, (100 * week.meetings) / scale)}%` }}
+        />
+      ))}
     </div>
   )
 }

@@ -11,7 +11,13 @@ import { InitialsAvatar } from './Marks.tsx'
 const LEVELS_OPEN_AT_FIRST = 2
 
 export function OrgChartBranch({ nodes, depth }: { nodes: OrgChartEntry[]; depth: number }) {
-  return <ul className={styles.branch}>{nodes.map(node => <OrgChartNode key={node.id} node={node} depth={depth} />)}</ul>
+  return (
+    <ul className={styles.branch}>
+      {nodes.map(node => (
+        <OrgChartNode key={node.id} node={node} depth={depth} />
+      ))}
+    </ul>
+  )
 }
 
 function OrgChartNode({ node, depth }: { node: OrgChartEntry; depth: number }) {
@@ -23,13 +29,22 @@ function OrgChartNode({ node, depth }: { node: OrgChartEntry; depth: number }) {
     <li>
       <div className={styles.node}>
         {reports > 0 ? (
-          <IconButton icon={open ? ChevronDown : ChevronRight} label={t(open ? 'company.dir.collapse' : 'company.dir.expand')} onClick={() => setOpen(!open)} />
+          <IconButton
+            icon={open ? ChevronDown : ChevronRight}
+            label={t(open ? 'company.dir.collapse' : 'company.dir.expand')}
+            onClick={() => setOpen(!open)}
+          />
         ) : (
           <span className={styles.noToggle} />
         )}
         <ListRow
           lead={<InitialsAvatar name={name} size={28} accent={node.on_tavrine} />}
-          title={<>{name}<Facts>{reports}</Facts></>}
+          title={
+            <>
+              {name}
+              <Facts>{reports}</Facts>
+            </>
+          }
           onOpen={() => useCompanyStore.getState().openSubject('person', node.id)}
         >
           <Facts>{dotted(pick(node.title_ja, node.title_en), node.team_name)}</Facts>

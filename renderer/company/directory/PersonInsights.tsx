@@ -28,7 +28,13 @@ export function PersonInsights({ query: { data, error } }: { query: CompanyQuery
             <Note>
               {detail}
               {citations.map((citation, i) => (
-                <CitationButton key={i} title={momentLabel(citation, t('company.chat.summaryCitation'))} onClick={() => openMoment(citation)}>{i + 1}</CitationButton>
+                <CitationButton
+                  key={i}
+                  title={momentLabel(citation, t('company.chat.summaryCitation'))}
+                  onClick={() => openMoment(citation)}
+                >
+                  {i + 1}
+                </CitationButton>
               ))}
             </Note>
           </div>
@@ -42,9 +48,20 @@ export function PersonInsights({ query: { data, error } }: { query: CompanyQuery
           <div key={index}>
             <p>{item.text}</p>
             <p className={`${layout.wrap} ${layout.small}`}>
-              {item.due && (item.overdue ? <Tag tone="warn" icon={CircleAlert}>{t('company.person.overdue', { date: item.due })}</Tag> : t('company.person.due', { date: item.due }))}
+              {item.due &&
+                (item.overdue ? (
+                  <Tag tone="warn" icon={CircleAlert}>
+                    {t('company.person.overdue', { date: item.due })}
+                  </Tag>
+                ) : (
+                  t('company.person.due', { date: item.due })
+                ))}
               <button type="button" className={layout.link} onClick={() => openMoment(item)}>
-                {dotted(item.meetingTitle || t('company.meetings.untitled'), formatTokyoMonthDay(item.meetingDate, lang), item.line !== null && formatClock(item.start))}
+                {dotted(
+                  item.meetingTitle || t('company.meetings.untitled'),
+                  formatTokyoMonthDay(item.meetingDate, lang),
+                  item.line !== null && formatClock(item.start),
+                )}
               </button>
             </p>
           </div>

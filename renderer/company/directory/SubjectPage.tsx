@@ -20,10 +20,17 @@ export function useSubjectId(kind: SubjectKind): string {
 }
 
 /** What the pages of a person, a contact and an account have in common. */
-export function SubjectPage({ title, chips, side, children }: Record<'title' | 'chips' | 'side' | 'children', ReactNode>) {
+export function SubjectPage({
+  title,
+  chips,
+  side,
+  children,
+}: Record<'title' | 'chips' | 'side' | 'children', ReactNode>) {
   return (
     <div className={layout.page}>
-      <BackHeader title={title} onBack={useCompanyStore.getState().backFromSubject}>{chips}</BackHeader>
+      <BackHeader title={title} onBack={useCompanyStore.getState().backFromSubject}>
+        {chips}
+      </BackHeader>
       <div className={layout.withSide}>
         <div className={layout.sections}>{children}</div>
         <div className={layout.sections}>{side}</div>
@@ -66,12 +73,24 @@ export function MeetingRefList({ meetings, hidden }: { meetings: CompanyMeetingS
     <div className={layout.lines}>
       {meetings.length === 0 && <Note>{t('company.dir.noMeetings')}</Note>}
       {meetings.map(meeting => (
-        <ListRow key={meeting.id} title={<MeetingTitle meeting={meeting} />} onOpen={() => useCompanyStore.getState().openMeeting(meeting.id)}>
-          <Facts>{dotted(t('company.meetings.owner', { name: meeting.ownerName }), formatTokyoDate(meeting.date, lang), formatMinutesShort(meeting.durationSeconds, lang))}</Facts>
+        <ListRow
+          key={meeting.id}
+          title={<MeetingTitle meeting={meeting} />}
+          onOpen={() => useCompanyStore.getState().openMeeting(meeting.id)}
+        >
+          <Facts>
+            {dotted(
+              t('company.meetings.owner', { name: meeting.ownerName }),
+              formatTokyoDate(meeting.date, lang),
+              formatMinutesShort(meeting.durationSeconds, lang),
+            )}
+          </Facts>
           <span className={`${layout.oneLine} ${layout.soft}`}>{meeting.summaryPreview}</span>
         </ListRow>
       ))}
-      {hidden > 0 && <HiddenNote>{counted(hidden, 'company.dir.hiddenOne', 'company.dir.hidden')}</HiddenNote>}
+      {hidden > 0 && (
+        <HiddenNote>{counted(hidden, 'company.dir.hiddenOne', 'company.dir.hidden')}</HiddenNote>
+      )}
     </div>
   )
 }
@@ -79,13 +98,29 @@ export function MeetingRefList({ meetings, hidden }: { meetings: CompanyMeetingS
 export function SubjectContactRow({ contact, extra }: { contact: ContactBrief; extra?: string }) {
   const { pick } = useCompanyTexts()
   return (
-    <ListRow lead={<InitialsAvatar name={pick(contact.nameJa, contact.nameEn)} size={28} />} title={<><SubjectLink kind="contact" to={contact} /><RoleChips roles={contact.roles} /></>}>
+    <ListRow
+      lead={<InitialsAvatar name={pick(contact.nameJa, contact.nameEn)} size={28} />}
+      title={
+        <>
+          <SubjectLink kind="contact" to={contact} />
+          <RoleChips roles={contact.roles} />
+        </>
+      }
+    >
       <Facts>{dotted(pick(contact.titleJa, contact.titleEn), extra)}</Facts>
     </ListRow>
   )
 }
 
 /** The colleague who looks after a contact or an account; nothing without one. */
-export function ownerLink({ ownerPersonId, ownerNameJa, ownerNameEn }: Record<'ownerPersonId' | 'ownerNameJa' | 'ownerNameEn', string>): ReactNode {
-  return (ownerNameJa || ownerNameEn) && <SubjectLink kind="person" to={{ id: ownerPersonId, nameJa: ownerNameJa, nameEn: ownerNameEn }} />
+export function ownerLink({
+  ownerPersonId,
+  ownerNameJa,
+  ownerNameEn,
+}: Record<'ownerPersonId' | 'ownerNameJa' | 'ownerNameEn', string>): ReactNode {
+  return (
+    (ownerNameJa || ownerNameEn) && (
+      <SubjectLink kind="person" to={{ id: ownerPersonId, nameJa: ownerNameJa, nameEn: ownerNameEn }} />
+    )
+  )
 }

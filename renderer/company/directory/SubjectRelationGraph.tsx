@@ -6,7 +6,11 @@ import { Note, Section } from '../controls/Blocks.tsx'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { neighboursOf } from './neighbours.ts'
 
-const legend = [['person', 'people'], ['contact', 'contacts'], ['account', 'companies']] as const
+const legend = [
+  ['person', 'people'],
+  ['contact', 'contacts'],
+  ['account', 'companies'],
+] as const
 
 export function SubjectRelationGraph({ graph, subjectId }: { graph: SubjectGraph; subjectId: string }) {
   const { t, lang, pick } = useCompanyTexts()
@@ -17,7 +21,11 @@ export function SubjectRelationGraph({ graph, subjectId }: { graph: SubjectGraph
         <EgoGraph
           center={{ label: pick(center.name_ja, center.name_en), kind: center.type }}
           neighbors={neighboursOf(graph, subjectId, t, lang)}
-          kinds={legend.map(([id, name]) => ({ id, color: `var(--directory-${id})`, label: t(`company.dir.ego.${name}`) }))}
+          kinds={legend.map(([id, name]) => ({
+            id,
+            color: `var(--directory-${id})`,
+            label: t(`company.dir.ego.${name}`),
+          }))}
           onOpen={(id, kind) => useCompanyStore.getState().openSubject(kind as SubjectKind, id)}
           moreLabel={n => t('company.dir.ego.more', { n })}
           emptyLabel={t('company.dir.graphEmpty')}

@@ -12,7 +12,11 @@ export interface EgoNeighbour {
   reasons: string[]
 }
 
-function weigh({ kind, weight, from }: SubjectGraph['edges'][number], subjectId: string, t: Translate): [points: number, reason: string] {
+function weigh(
+  { kind, weight, from }: SubjectGraph['edges'][number],
+  subjectId: string,
+  t: Translate,
+): [points: number, reason: string] {
   const role = contactRoleEdgeKinds.find(each => each === kind)
   if (role) return [3, t(`company.dir.roles.${role}`)]
   switch (kind) {
@@ -32,7 +36,12 @@ function weigh({ kind, weight, from }: SubjectGraph['edges'][number], subjectId:
 }
 
 /** Everybody whom an edge joins to the subject, with the sum of those edges. */
-export function neighboursOf(graph: SubjectGraph, subjectId: string, t: Translate, language: UiLanguage): EgoNeighbour[] {
+export function neighboursOf(
+  graph: SubjectGraph,
+  subjectId: string,
+  t: Translate,
+  language: UiLanguage,
+): EgoNeighbour[] {
   const nodes = new Map(graph.nodes.map(node => [node.id, node]))
   const neighbours = new Map<string, EgoNeighbour>()
   for (const edge of graph.edges) {
@@ -42,7 +51,13 @@ export function neighboursOf(graph: SubjectGraph, subjectId: string, t: Translat
     const { strength = 0, reasons = [] } = neighbours.get(id) ?? {}
     const [points, reason] = weigh(edge, subjectId, t)
     const label = pickLocalizedName(language, node.name_ja, node.name_en)
-    neighbours.set(id, { id, kind, label, strength: strength + points, reasons: [...new Set([...reasons, reason])] })
+    neighbours.set(id, {
+      id,
+      kind,
+      label,
+      strength: strength + points,
+      reasons: [...new Set([...reasons, reason])],
+    })
   }
   return [...neighbours.values()]
 }

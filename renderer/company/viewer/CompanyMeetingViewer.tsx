@@ -25,21 +25,40 @@ type Target = number | 'summary'
 export function CompanyMeetingViewer() {
   const t = useTranslate()
   const meetingId = useCompanyStore(store => store.openMeetingId) ?? ''
-  const arrival = useCompanyStore(({ openLine, openSummary }): Target | null => openLine ?? (openSummary ? 'summary' : null))
-  const { data, error, detail, reload } = useCompanyQuery(['meeting', meetingId], company => company.meeting(meetingId))
-  if (data && !error) return <OpenMeeting key={meetingId} meeting={data} meetingId={meetingId} arrival={arrival} />
+  const arrival = useCompanyStore(
+    ({ openLine, openSummary }): Target | null => openLine ?? (openSummary ? 'summary' : null),
+  )
+  const { data, error, detail, reload } = useCompanyQuery(['meeting', meetingId], company =>
+    company.meeting(meetingId),
+  )
+  if (data && !error)
+    return <OpenMeeting key={meetingId} meeting={data} meetingId={meetingId} arrival={arrival} />
   return (
     <div className={layout.page}>
       <BackHeader onBack={useCompanyStore.getState().closeMeeting} />
-      {error ? <Refusal meetingId={meetingId} error={error} detail={detail} onRetry={reload} /> : <Progress>{t('company.viewer.loading')}</Progress>}
+      {error ? (
+        <Refusal meetingId={meetingId} error={error} detail={detail} onRetry={reload} />
+      ) : (
+        <Progress>{t('company.viewer.loading')}</Progress>
+      )}
     </div>
   )
 }
 
-function OpenMeeting({ meeting, meetingId, arrival }: { meeting: CompanyMeeting; meetingId: string; arrival: Target | null }) {
+function OpenMeeting({
+  meeting,
+  meetingId,
+  arrival,
+}: {
+  meeting: CompanyMeeting
+  meetingId: string
+  arrival: Target | null
+}) {
   const t = useTranslate()
   const isMine = useCompanyMember()?.userId === meeting.ownerUserId
-  const [tab, setTab] = useState<(typeof viewerTabs)[number]>(typeof arrival === 'number' ? 'transcript' : 'summary')
+  const [tab, setTab] = useState<(typeof viewerTabs)[number]>(
+    typeof arrival === 'number' ? 'transcript' : 'summary',
+  )
   // a record, so that the same citation pressed again jumps again
   const [flash, setFlash] = useState<{ target: Target } | null>(null)
   const content = useRef<HTMLDivElement>(null)
@@ -54,7 +73,9 @@ function OpenMeeting({ meeting, meetingId, arrival }: { meeting: CompanyMeeting;
   useEffect(() => {
     if (!flash) return
     const frame = requestAnimationFrame(() =>
-      content.current?.querySelector('[data-flash="true"]')?.scrollIntoView({ block: flash.target === 'summary' ? 'nearest' : 'center' }),
+      content.current
+        ?.querySelector('[data-flash="true"]')
+        ?.scrollIntoView({ block: flash.target === 'summary' ? 'nearest' : 'center' }),
     )
     const timer = setTimeout(() => setFlash(null), VIEWER_FLASH_MS)
     return () => {
@@ -70,20 +91,41 @@ function OpenMeeting({ meeting, meetingId, arrival }: { meeting: CompanyMeeting;
         <MeetingFacts meeting={meeting} isMine={isMine} />
       </BackHeader>
       <div className={styles.split}>
-        <Tabs label={title} tabs={viewerTabs.map(value => ({ value, label: t(`company.review.${value}`) }))} value={tab} onChange={setTab} className={layout.fill} panelClassName={layout.tabPanel}>
+        <Tabs
+          label={title}
+          tabs={viewerTabs.map(value => ({ value, label: t(`company.review.${value}`) }))}
+          value={tab}
+          onChange={setTab}
+          className={layout.fill}
+          panelClassName={layout.tabPanel}
+        >
           <div key={tab} ref={content} className={layout.scroll}>
             {tab === 'summary' && (
               <div className={styles.passage} data-flash={flash?.target === 'summary'}>
-                {meeting.summary ? <MarkdownView source={meeting.summary} /> : <Note>{t('company.viewer.noSummary')}</Note>}
+                {meeting.summary ? (
+                  <MarkdownView source={meeting.summary} />
+                ) : (
+                  <Note>{t('company.viewer.noSummary')}</Note>
+                )}
               </div>
             )}
-            {tab === 'transcript' && meeting.lines.length === 0 && <Note>{t('company.viewer.noTranscript')}</Note>}
+            {tab === 'transcript' && meeting.lines.length === 0 && (
+              <Note>{t('company.viewer.noTranscript')}</Note>
+            )}
             {tab === 'transcript' && (
-              <VirtualList items={meeting.lines} itemKey={(_, index) => index} height={() => 60} keepMounted={({ line }) => line === flash?.target}>
+              <VirtualList
+                items={meeting.lines}
+                itemKey={(_, index) => index}
+                height={() => 60}
+                keepMounted={({ line }) => line === flash?.target}
+              >
                 {({ line, start, speaker, text }) => (
                   <p className={styles.passage} data-flash={line === flash?.target}>
-                    <span className={layout.small}>[{formatClock(start)}]</span> <span className={layout.strong}>{speaker}</span>{' '}
-                    <span dir="auto" className={layout.soft}>{text}</span>
+                    <span className={layout.small}>[{formatClock(start)}]</span>{' '}
+                    <span className={layout.strong}>{speaker}</span>{' '}
+                    <span dir="auto" className={layout.soft}>
+                      {text}
+                    </span>
                   </p>
                 )}
               </VirtualList>

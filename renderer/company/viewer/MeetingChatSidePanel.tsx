@@ -34,14 +34,31 @@ export function MeetingChatSidePanel({ meetingId, lines, onCitation }: MeetingCh
   return (
     <Card className={chatStyles.panel}>
       <h2 className={layout.heading}>{t('company.review.chatTitle')}</h2>
-      <Conversation turns={turns} empty={<Note>{t('company.review.chatEmpty')}</Note>} placeholder={t('company.review.chatPlaceholder')} busy={busy} onAsk={ask} onStop={stop}>
+      <Conversation
+        turns={turns}
+        empty={<Note>{t('company.review.chatEmpty')}</Note>}
+        placeholder={t('company.review.chatPlaceholder')}
+        busy={busy}
+        onAsk={ask}
+        onStop={stop}
+      >
         {({ role, content, pending, error }, index) =>
           role === 'user' ? (
             <Question text={content} />
           ) : (
             <>
-              {pending && !content ? <TypingIndicator label={t('company.review.thinking')} /> : <MarkdownText text={content} onCitation={onCitation} citationTitle={meetingLineTooltip} />}
-              {error && <FailedAnswer text={t(error === 'rate_limited' ? 'company.errors.rate_limited' : 'company.review.error')} busy={busy} onRetry={() => askAgain(turns, index, ask)} />}
+              {pending && !content ? (
+                <TypingIndicator label={t('company.review.thinking')} />
+              ) : (
+                <MarkdownText text={content} onCitation={onCitation} citationTitle={meetingLineTooltip} />
+              )}
+              {error && (
+                <FailedAnswer
+                  text={t(error === 'rate_limited' ? 'company.errors.rate_limited' : 'company.review.error')}
+                  busy={busy}
+                  onRetry={() => askAgain(turns, index, ask)}
+                />
+              )}
             </>
           )
         }
@@ -55,11 +72,15 @@ function useMeetingChat(meetingId: string) {
   const running = useRef<string | null>(null)
 
   const stop = () => {
-    if (running.current) companyApi()?.meetingChatCancel(running.current).catch(() => {})
+    if (running.current)
+      companyApi()
+        ?.meetingChatCancel(running.current)
+        .catch(() => {})
   }
   const listen = useEffectEvent(() => {
     const unsubscribe = companyApi()?.onMeetingChatDelta(({ requestId, delta }) => {
-      if (requestId === running.current) setTurns(before => changeLast(before, turn => ({ ...turn, content: turn.content + delta })))
+      if (requestId === running.current)
+        setTurns(before => changeLast(before, turn => ({ ...turn, content: turn.content + delta })))
     })
     return () => {
       unsubscribe?.()
@@ -71,8 +92,15 @@ function useMeetingChat(meetingId: string) {
   const ask = async (question: string, after = turns) => {
     const requestId = newCompanyRequestId('m')
     running.current = requestId
-    setTurns(withQuestion(after.filter(({ error }) => !error), question))
-    const result = await askCompany(company => company.meetingChatStart(requestId, meetingId, question, historyOf(after)))
+    setTurns(
+      withQuestion(
+        after.filter(({ error }) => !error),
+        question,
+      ),
+    )
+    const result = await askCompany(company =>
+      company.meetingChatStart(requestId, meetingId, question, historyOf(after)),
+    )
     running.current = null
     setTurns(before => withOutcome(before, result))
   }
@@ -84,6 +112,8 @@ function withOutcome(turns: CompanyChatTurn[], result: CompanyResult<string>): C
   const isCancelled = !result.ok && result.error === 'cancelled'
   if (isCancelled && !turns.at(-1)?.content) return turns.slice(0, -1)
   return changeLast(turns, ({ role, content }) =>
-    result.ok ? { role, content: result.data || content } : { role, content, error: isCancelled ? undefined : result.error },
+    result.ok
+      ? { role, content: result.data || content }
+      : { role, content, error: isCancelled ? undefined : result.error },
   )
 }

@@ -17,7 +17,13 @@ export function MeetingFacts({ meeting, isMine }: { meeting: CompanyMeeting; isM
   const owner = isMine ? t('company.meetings.you') : t('company.meetings.owner', { name: meeting.ownerName })
   return (
     <>
-      <span>{dotted(formatTokyoDate(meeting.date, lang), formatMinutesShort(meeting.durationSeconds, lang), owner)}</span>
+      <span>
+        {dotted(
+          formatTokyoDate(meeting.date, lang),
+          formatMinutesShort(meeting.durationSeconds, lang),
+          owner,
+        )}
+      </span>
       {team && <Tag>{t('company.review.team', { name: team.name })}</Tag>}
       {account && (
         <Chip icon={Building2} onClick={() => openSubject('account', account.id)}>
@@ -25,11 +31,18 @@ export function MeetingFacts({ meeting, isMine }: { meeting: CompanyMeeting; isM
         </Chip>
       )}
       {meeting.contacts.map(contact => (
-        <Chip key={contact.id} icon={User} title={pick(contact.title_ja, contact.title_en)} onClick={() => openSubject('contact', contact.id)}>
+        <Chip
+          key={contact.id}
+          icon={User}
+          title={pick(contact.title_ja, contact.title_en)}
+          onClick={() => openSubject('contact', contact.id)}
+        >
           {pick(contact.name_ja, contact.name_en)}
         </Chip>
       ))}
-      {!account && dealAccount && <Tag>{t('company.review.account', { name: withAltName(dealAccount.name, dealAccount.alt) })}</Tag>}
+      {!account && dealAccount && (
+        <Tag>{t('company.review.account', { name: withAltName(dealAccount.name, dealAccount.alt) })}</Tag>
+      )}
       <VisibilityBadge visibility={meeting.visibility} />
       <CompanyCategoryChip category={meeting.category} />
       <Tag icon={Eye}>{t('company.viewer.readOnly')}</Tag>

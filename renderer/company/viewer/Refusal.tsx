@@ -39,9 +39,15 @@ export function Refusal({ meetingId, error, detail, onRetry }: RefusalProps) {
       <Note>{final ? t(`company.viewer.${final.texts}Body`, { cat }) : companyErrorText(t, error)}</Note>
       {emergencyAvailable && <Note>{t('company.viewer.emergencyHint')}</Note>}
       <div className={layout.wrap}>
-        <Button variant="secondary" onClick={useCompanyStore.getState().closeMeeting}>{t('company.viewer.back')}</Button>
+        <Button variant="secondary" onClick={useCompanyStore.getState().closeMeeting}>
+          {t('company.viewer.back')}
+        </Button>
         {!final && <Button onClick={onRetry}>{t('company.viewer.retry')}</Button>}
-        {emergencyAvailable && <Button onClick={() => void askCompany(company => company.openEmergency(meetingId))}>{t('company.viewer.emergencyOpen')}</Button>}
+        {emergencyAvailable && (
+          <Button onClick={() => void askCompany(company => company.openEmergency(meetingId))}>
+            {t('company.viewer.emergencyOpen')}
+          </Button>
+        )}
       </div>
     </div>
   )

@@ -19,7 +19,8 @@ import { dotted, useCompanyTexts } from '../controls/texts.ts'
 const SEARCH_AFTER_MS = 300
 const emptyMeetingsFilter = { q: '', person: '', team: '', account: '', range: '', visibility: '' }
 
-const sinceForRange = (days: string) => (days ? new Date(Date.now() - Number(days) * 86_400_000).toISOString() : null)
+const sinceForRange = (days: string) =>
+  days ? new Date(Date.now() - Number(days) * 86_400_000).toISOString() : null
 
 /** The company meetings that the member may open. It scrolls with the page around it. */
 export function CompanyMeetingsBrowser() {
@@ -31,7 +32,9 @@ export function CompanyMeetingsBrowser() {
   const teams = useTeams().data ?? []
   const accounts = useDealAccounts().data ?? []
   const { range, ...sent } = filter
-  const { data, error } = useCompanyQuery(['meetings', filter], company => company.meetings({ ...sent, since: sinceForRange(range), limit: MAX_LISTED_MEETINGS }))
+  const { data, error } = useCompanyQuery(['meetings', filter], company =>
+    company.meetings({ ...sent, since: sinceForRange(range), limit: MAX_LISTED_MEETINGS }),
+  )
   const isFiltered = Object.values(filter).some(Boolean)
 
   useEffect(() => {
@@ -44,40 +47,111 @@ export function CompanyMeetingsBrowser() {
     setOwners([...names].sort(([, a], [, b]) => a.localeCompare(b, lang)))
   }, [data, isFiltered, lang])
 
-  const shown = filter.visibility ? data?.filter(meeting => !meeting.protected && meeting.visibility === filter.visibility) : data
-  const bind = (name: keyof typeof filter) => ({ value: filter[name], onChange: (value: string) => setFilter({ ...filter, [name]: value }) })
+  const shown = filter.visibility
+    ? data?.filter(meeting => !meeting.protected && meeting.visibility === filter.visibility)
+    : data
+  const bind = (name: keyof typeof filter) => ({
+    value: filter[name],
+    onChange: (value: string) => setFilter({ ...filter, [name]: value }),
+  })
   const clear = () => {
     setTyped('')
     setFilter(emptyMeetingsFilter)
   }
   return (
     <div className={layout.stack} style={{ gap: 8 }}>
-      <SearchField label={t('company.meetings.search')} value={typed} onChange={setTyped} className={layout.search} />
+      <SearchField
+        label={t('company.meetings.search')}
+        value={typed}
+        onChange={setTyped}
+        className={layout.search}
+      />
       <div className={layout.wrap}>
-        <Select label={t('company.meetings.person')} any={t('company.meetings.anyPerson')} options={owners.map(([id, name]) => [id, id === myId ? `${name} (${t('company.meetings.you')})` : name])} {...bind('person')} />
-        <Select label={t('company.meetings.team')} any={t('company.meetings.anyTeam')} options={teams.map(({ id, name }) => [id, name])} {...bind('team')} />
-        <Select label={t('company.meetings.account')} any={t('company.meetings.anyAccount')} options={accounts.map(({ name, alt }) => [name, withAltName(name, alt)])} {...bind('account')} />
-        <Select label={t('company.meetings.date')} any={t('company.meetings.anyDate')} options={optionsOf(['7', '30', '42'], days => t(`company.meetings.last${days}`))} {...bind('range')} />
-        <Select label={t('company.filters.visibility')} any={t('company.filters.anyVisibility')} options={optionsOf(visibilityLevels, level => t(`company.visibility.${level}`))} {...bind('visibility')} />
-        {isFiltered && <Button variant="ghost" size="sm" onClick={clear}>{t('company.meetings.clear')}</Button>}
+        <Select
+          label={t('company.meetings.person')}
+          any={t('company.meetings.anyPerson')}
+          options={owners.map(([id, name]) => [
+            id,
+            id === myId ? `${name} (${t('company.meetings.you')})` : name,
+          ])}
+          {...bind('person')}
+        />
+        <Select
+          label={t('company.meetings.team')}
+          any={t('company.meetings.anyTeam')}
+          options={teams.map(({ id, name }) => [id, name])}
+          {...bind('team')}
+        />
+        <Select
+          label={t('company.meetings.account')}
+          any={t('company.meetings.anyAccount')}
+          options={accounts.map(({ name, alt }) => [name, withAltName(name, alt)])}
+          {...bind('account')}
+        />
+        <Select
+          label={t('company.meetings.date')}
+          any={t('company.meetings.anyDate')}
+          options={optionsOf(['7', '30', '42'] as const, days => t(`company.meetings.last${days}`))}
+          {...bind('range')}
+        />
+        <Select
+          label={t('company.filters.visibility')}
+          any={t('company.filters.anyVisibility')}
+          options={optionsOf(visibilityLevels, level => t(`company.visibility.${level}`))}
+          {...bind('visibility')}
+        />
+        {isFiltered && (
+          <Button variant="ghost" size="sm" onClick={clear}>
+            {t('company.meetings.clear')}
+          </Button>
+        )}
       </div>
       <ErrorLine code={error} />
-      {!error && <Facts>{shown ? counted(shown.length, 'company.meetings.countOne', 'company.meetings.count') : t('company.meetings.loading')}</Facts>}
-      {shown?.length === 0 && <Note>{t(isFiltered ? 'company.meetings.empty' : 'company.meetings.emptyAll')}</Note>}
+      {!error && (
+        <Facts>
+          {shown
+            ? counted(shown.length, 'company.meetings.countOne', 'company.meetings.count')
+            : t('company.meetings.loading')}
+        </Facts>
+      )}
+      {shown?.length === 0 && (
+        <Note>{t(isFiltered ? 'company.meetings.empty' : 'company.meetings.emptyAll')}</Note>
+      )}
       <VirtualList items={shown ?? []} itemKey={({ id }) => id} height={() => 80}>
-        {meeting => <MeetingRow meeting={meeting} isMine={meeting.ownerUserId === myId} teamName={teams.find(({ id }) => id === meeting.teamId)?.name} />}
+        {meeting => (
+          <MeetingRow
+            meeting={meeting}
+            isMine={meeting.ownerUserId === myId}
+            teamName={teams.find(({ id }) => id === meeting.teamId)?.name}
+          />
+        )}
       </VirtualList>
     </div>
   )
 }
 
-function MeetingRow({ meeting, isMine, teamName }: { meeting: CompanyMeetingSummary; isMine: boolean; teamName?: string }) {
+function MeetingRow({
+  meeting,
+  isMine,
+  teamName,
+}: {
+  meeting: CompanyMeetingSummary
+  isMine: boolean
+  teamName?: string
+}) {
   const { t, lang } = useCompanyTexts()
   const recordedBy = t('company.meetings.owner', { name: meeting.ownerName })
   const date = formatTokyoDate(meeting.date, lang)
   if (meeting.protected) {
     return (
-      <ListRow title={<><ProtectedMeetingBadge /><Facts>{t('company.meetings.protectedNote')}</Facts></>}>
+      <ListRow
+        title={
+          <>
+            <ProtectedMeetingBadge />
+            <Facts>{t('company.meetings.protectedNote')}</Facts>
+          </>
+        }
+      >
         <Facts>{dotted(recordedBy, date)}</Facts>
       </ListRow>
     )
@@ -85,10 +159,22 @@ function MeetingRow({ meeting, isMine, teamName }: { meeting: CompanyMeetingSumm
   const tookPart = meeting.access === 'participant' && !isMine
   return (
     <ListRow
-      title={<><MeetingTitle meeting={meeting} />{meeting.visibility === 'team' && <Tag>{teamName ?? t('company.meetings.allTeams')}</Tag>}</>}
+      title={
+        <>
+          <MeetingTitle meeting={meeting} />
+          {meeting.visibility === 'team' && <Tag>{teamName ?? t('company.meetings.allTeams')}</Tag>}
+        </>
+      }
       onOpen={() => useCompanyStore.getState().openMeeting(meeting.id)}
     >
-      <Facts>{dotted(isMine ? t('company.meetings.you') : recordedBy, date, formatMinutesShort(meeting.durationSeconds, lang), tookPart && t('company.meetings.tookPart'))}</Facts>
+      <Facts>
+        {dotted(
+          isMine ? t('company.meetings.you') : recordedBy,
+          date,
+          formatMinutesShort(meeting.durationSeconds, lang),
+          tookPart && t('company.meetings.tookPart'),
+        )}
+      </Facts>
       {meeting.summaryPreview && <span className={layout.twoLines}>{meeting.summaryPreview}</span>}
     </ListRow>
   )

@@ -23,25 +23,43 @@ export function CompanyNotices({ me }: { me: MemberMe }) {
     return () => clearTimeout(timer)
   }, [unread, markNoticesRead])
 
-  const markAll = unread > 0 && <Button variant="secondary" size="sm" onClick={markNoticesRead}>{t('company.notices.markAll')}</Button>
+  const markAll = unread > 0 && (
+    <Button variant="secondary" size="sm" onClick={markNoticesRead}>
+      {t('company.notices.markAll')}
+    </Button>
+  )
   return (
     <Section title={t('company.notices.title')} aside={markAll}>
       <Note>{t('company.notices.sub')}</Note>
-      {!notices && (noticesError ? <ErrorLine code={noticesError} /> : <Progress>{t('company.notices.loading')}</Progress>)}
+      {!notices &&
+        (noticesError ? (
+          <ErrorLine code={noticesError} />
+        ) : (
+          <Progress>{t('company.notices.loading')}</Progress>
+        ))}
       {notices?.notifications.length === 0 && <Note>{t('company.notices.empty')}</Note>}
       {notices?.notifications.map(notice => {
         const { title, lines } = noticeText(notice, t, lang, me.policy.restricted_categories)
-        const leadsToEmergency = (me.emergencyHolder || me.can.admin) && ['approval_needed', 'approved'].includes(noticeKind(notice))
+        const leadsToEmergency =
+          (me.emergencyHolder || me.can.admin) && ['approval_needed', 'approved'].includes(noticeKind(notice))
         return (
           <Card key={notice.id} active={!notice.read_at} className={layout.row}>
             {!notice.read_at && <span className={layout.unreadDot} />}
             <div className={`${layout.lines} ${layout.grow}`}>
               <p className={layout.strong}>{title}</p>
-              {lines.map(line => <Note key={line}>{line}</Note>)}
+              {lines.map(line => (
+                <Note key={line}>{line}</Note>
+              ))}
               <Facts>{formatTokyoDateTime(notice.created_at, lang)}</Facts>
             </div>
             {leadsToEmergency && (
-              <Button variant="secondary" size="sm" onClick={() => void askCompany(company => company.openEmergency())}>{t('company.notices.openEmergency')}</Button>
+              <Button
+                variant="secondary"
+                size="sm"
+                onClick={() => void askCompany(company => company.openEmergency())}
+              >
+                {t('company.notices.openEmergency')}
+              </Button>
             )}
           </Card>
         )

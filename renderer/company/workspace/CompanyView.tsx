@@ -37,7 +37,11 @@ function Workspace({ me }: { me: MemberMe }) {
     label: (
       <>
         {t(`company.tabs.${value}`)}
-        {value === 'notices' && unread > 0 && <Tag tone="accent" role="img" aria-label={t('company.notices.unread', { n: unread })}>{unread}</Tag>}
+        {value === 'notices' && unread > 0 && (
+          <Tag tone="accent" role="img" aria-label={t('company.notices.unread', { n: unread })}>
+            {unread}
+          </Tag>
+        )}
       </>
     ),
   }))
@@ -45,9 +49,20 @@ function Workspace({ me }: { me: MemberMe }) {
     <div className={tab === 'chat' ? layout.fullPage : layout.page}>
       <PageHeader title={org}>
         <TourReplayButton />
-        {tab === 'chat' && turns.length > 0 && <Button variant="secondary" size="sm" onClick={newChat}>{t('company.chat.newChat')}</Button>}
+        {tab === 'chat' && turns.length > 0 && (
+          <Button variant="secondary" size="sm" onClick={newChat}>
+            {t('company.chat.newChat')}
+          </Button>
+        )}
       </PageHeader>
-      <Tabs label={org} tabs={tabs} value={tab} onChange={setTab} className={layout.fill} panelClassName={layout.tabPanel}>
+      <Tabs
+        label={org}
+        tabs={tabs}
+        value={tab}
+        onChange={setTab}
+        className={layout.fill}
+        panelClassName={layout.tabPanel}
+      >
         {tab === 'chat' && <CompanyChatPane readable={access.data?.readableMeetings} />}
         {tab === 'meetings' && <CompanyMeetingsBrowser />}
         {tab === 'access' && <MyAccessCard me={me} access={access.data} error={access.error} />}

@@ -5,7 +5,9 @@ import { meetingsScopes, useCompanyMember, useCompanyStore } from '../company-st
 import { optionsOf } from '../controls/Fields.tsx'
 import layout from '../controls/layout.module.css'
 
-const Browser = lazy(async () => ({ default: (await import('./CompanyMeetingsBrowser.tsx')).CompanyMeetingsBrowser }))
+const Browser = lazy(async () => ({
+  default: (await import('./CompanyMeetingsBrowser.tsx')).CompanyMeetingsBrowser,
+}))
 
 /** Lets a company member switch between their own meetings, which are the children, and the company's. */
 export function MeetingsScope({ children }: { children: ReactNode }) {
@@ -24,7 +26,13 @@ export function MeetingsScope({ children }: { children: ReactNode }) {
           />
         </div>
       )}
-      {isMember && scope === 'company' ? <Suspense><Browser /></Suspense> : children}
+      {isMember && scope === 'company' ? (
+        <Suspense>
+          <Browser />
+        </Suspense>
+      ) : (
+        children
+      )}
     </>
   )
 }

@@ -22,7 +22,10 @@ export function MyAccessCard({ me, access, error }: { me: MemberMe; access?: MyA
           <Facts>{t('company.access.level')}</Facts>
           <p className={layout.heading}>{t(`company.levels.${access.level}`)}</p>
           <Note>{t(`company.levelExplain.${access.level}`, { teams: extraTeams })}</Note>
-          <Facts>{t('company.access.setByAdmin')} {t(access.explicit ? 'company.access.custom' : 'company.access.roleDefault')}</Facts>
+          <Facts>
+            {t('company.access.setByAdmin')}{' '}
+            {t(access.explicit ? 'company.access.custom' : 'company.access.roleDefault')}
+          </Facts>
         </Card>
         {me.role && (
           <Card className={layout.lines}>
@@ -45,10 +48,13 @@ export function MyAccessCard({ me, access, error }: { me: MemberMe; access?: MyA
           <LabelledField label={t('company.access.teams')}>
             {access.teams.length === 0
               ? t('company.access.noTeams')
-              : access.teams.map(team => <Tag key={team.id}>{dotted(team.name, team.is_lead && t('company.access.lead'))}</Tag>)}
+              : access.teams.map(team => (
+                  <Tag key={team.id}>{dotted(team.name, team.is_lead && t('company.access.lead'))}</Tag>
+                ))}
           </LabelledField>
           <LabelledField label={t('company.access.extraTeams')}>
-            {access.extraTeams.length > 0 && access.extraTeams.map(team => <Tag key={team.id}>{team.name}</Tag>)}
+            {access.extraTeams.length > 0 &&
+              access.extraTeams.map(team => <Tag key={team.id}>{team.name}</Tag>)}
           </LabelledField>
         </div>
       </Card>
@@ -57,7 +63,9 @@ export function MyAccessCard({ me, access, error }: { me: MemberMe; access?: MyA
       {me.can.admin && (
         <Card className={layout.wrap}>
           <p className={layout.grow}>{t('company.access.consoleHint')}</p>
-          <Button variant="secondary" onClick={() => void opening.run(company => company.openConsole())}>{t('company.access.openConsole')}</Button>
+          <Button variant="secondary" onClick={() => void opening.run(company => company.openConsole())}>
+            {t('company.access.openConsole')}
+          </Button>
         </Card>
       )}
       <ErrorLine code={opening.error} />
@@ -67,19 +75,34 @@ export function MyAccessCard({ me, access, error }: { me: MemberMe; access?: MyA
 
 function Restrictions({ restrictions }: { restrictions: NonNullable<MyAccess['restrictions']> }) {
   const { t, lang, counted } = useCompanyTexts()
-  const { categories, readsExecutive, participantMeetings, emergencyHolder, emergencyRequiresApproval } = restrictions
+  const { categories, readsExecutive, participantMeetings, emergencyHolder, emergencyRequiresApproval } =
+    restrictions
   return (
     <Card className={layout.lines}>
       <Facts>{t('company.access.restrictedTitle')}</Facts>
       <p>{t('company.access.restrictedBody')}</p>
       <div className={layout.wrap}>
         {categories.map(category => (
-          <Tag key={category.id} tone="warn">{dotted(categoryLabel(category, category.id, lang), t(`company.visibility.${category.visibility}`))}</Tag>
+          <Tag key={category.id} tone="warn">
+            {dotted(
+              categoryLabel(category, category.id, lang),
+              t(`company.visibility.${category.visibility}`),
+            )}
+          </Tag>
         ))}
       </div>
       <Note>{t(readsExecutive ? 'company.access.execYes' : 'company.access.execNo')}</Note>
-      {participantMeetings > 0 && <Note>{counted(participantMeetings, 'company.access.participantOne', 'company.access.participantN')}</Note>}
-      {emergencyHolder && <Note>{t('company.access.emergencyHolder')} {emergencyRequiresApproval && t('company.access.emergencyApproval')}</Note>}
+      {participantMeetings > 0 && (
+        <Note>
+          {counted(participantMeetings, 'company.access.participantOne', 'company.access.participantN')}
+        </Note>
+      )}
+      {emergencyHolder && (
+        <Note>
+          {t('company.access.emergencyHolder')}{' '}
+          {emergencyRequiresApproval && t('company.access.emergencyApproval')}
+        </Note>
+      )}
     </Card>
   )
 }

@@ -7,21 +7,40 @@ import { formatTokyoDateTime } from '../controls/formatters.ts'
 
 const noticeKinds = ['granted', 'opened', 'approval_needed', 'approved', 'denied'] as const
 
-export const noticeKind = ({ kind }: CompanyNotice) => noticeKinds.find(known => kind === `emergency.${known}`) ?? 'other'
+export const noticeKind = ({ kind }: CompanyNotice) =>
+  noticeKinds.find(known => kind === `emergency.${known}`) ?? 'other'
 
-export function noticeText(notice: CompanyNotice, t: Translate, language: UiLanguage, categories: RestrictedCategory[]): { title: string; lines: string[] } {
+export function noticeText(
+  notice: CompanyNotice,
+  t: Translate,
+  language: UiLanguage,
+  categories: RestrictedCategory[],
+): { title: string; lines: string[] } {
   const { detail } = notice
   const kind = noticeKind(notice)
   const reasonType = emergencyReasonTypes.find(type => type === detail.reason_type)
   const lines = [
-    reasonType && t('company.notices.reason', { reason: [t(`company.reasons.${reasonType}`), detail.reason_text].filter(Boolean).join(': ') }),
-    detail.category && t('company.notices.category', { name: categoryLabel(findCategory(categories, detail.category), detail.category, language) }),
-    detail.meeting_owner_name && ['approval_needed', 'approved', 'denied'].includes(kind) && t('company.notices.owner', { name: detail.meeting_owner_name }),
-    detail.expires_at && ['granted', 'approved'].includes(kind) && t('company.notices.until', { time: formatTokyoDateTime(detail.expires_at, language) }),
+    reasonType &&
+      t('company.notices.reason', {
+        reason: [t(`company.reasons.${reasonType}`), detail.reason_text].filter(Boolean).join(': '),
+      }),
+    detail.category &&
+      t('company.notices.category', {
+        name: categoryLabel(findCategory(categories, detail.category), detail.category, language),
+      }),
+    detail.meeting_owner_name &&
+      ['approval_needed', 'approved', 'denied'].includes(kind) &&
+      t('company.notices.owner', { name: detail.meeting_owner_name }),
+    detail.expires_at &&
+      ['granted', 'approved'].includes(kind) &&
+      t('company.notices.until', { time: formatTokyoDateTime(detail.expires_at, language) }),
     ['no_mail_path', 'test_address'].includes(notice.email_status) && t('company.notices.inAppOnly'),
   ]
   return {
-    title: t(`company.notices.${kind}`, { who: detail.requester_name, date: formatTokyoDateTime(detail.meeting_date, language) }),
+    title: t(`company.notices.${kind}`, {
+      who: detail.requester_name,
+      date: formatTokyoDateTime(detail.meeting_date, language),
+    }),
     lines: lines.flatMap(line => line || []),
   }
 }

@@ -24,13 +24,20 @@ export function AdminMembersTab({ me }: { me: MemberMe }) {
     <>
       {me.can.admin && (
         <Card>
-          <Section title={t('company.manage.members.inviteTitle')}><InvitePanel onChanged={members.reload} /></Section>
+          <Section title={t('company.manage.members.inviteTitle')}>
+            <InvitePanel onChanged={members.reload} />
+          </Section>
         </Card>
       )}
       <RoleGuide highlight={me.role} />
       <Section title={t('company.manage.tabs.members')}>
         <LoadState query={members} />
-        <AdminTable label={t('company.manage.tabs.members')} rows={members.data} rowKey={({ user_id }) => user_id} empty={t('company.manage.members.empty')}>
+        <AdminTable
+          label={t('company.manage.tabs.members')}
+          rows={members.data}
+          rowKey={({ user_id }) => user_id}
+          empty={t('company.manage.members.empty')}
+        >
           {member => (
             <ListRow
               title={
@@ -41,9 +48,21 @@ export function AdminMembersTab({ me }: { me: MemberMe }) {
                   {member.protected && <Tag icon={Lock}>{t('company.manage.members.protectedNote')}</Tag>}
                 </>
               }
-              aside={memberPermissions(me, member).edit && <Button variant="secondary" size="sm" onClick={() => setEditing(member)}>{t('company.manage.members.edit')}</Button>}
+              aside={
+                memberPermissions(me, member).edit && (
+                  <Button variant="secondary" size="sm" onClick={() => setEditing(member)}>
+                    {t('company.manage.members.edit')}
+                  </Button>
+                )
+              }
             >
-              <Facts>{dotted(member.email, member.teams.map(({ name }) => name).join(', ') || t('company.manage.members.noTeams'), formatTokyoMonthDay(member.joined_at, lang))}</Facts>
+              <Facts>
+                {dotted(
+                  member.email,
+                  member.teams.map(({ name }) => name).join(', ') || t('company.manage.members.noTeams'),
+                  formatTokyoMonthDay(member.joined_at, lang),
+                )}
+              </Facts>
             </ListRow>
           )}
         </AdminTable>

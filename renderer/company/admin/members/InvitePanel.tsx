@@ -1,9 +1,10 @@
-import { type ReactNode, type SyntheticEvent, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { CompanyInvite, InviteResult } from '../../../../common/company/administration.ts'
 import type { CompanyResult } from '../../../../common/company/errors.ts'
 import { type CompanyRole, grantableRoles } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Tag } from '../../../kit/Chip.tsx'
+import { Form } from '../../../kit/Form.tsx'
 import { inputClass } from '../../../kit/fields.ts'
 import { Message } from '../../../kit/Message.tsx'
 import { useCompanyMember } from '../../company-store.ts'
@@ -38,7 +39,8 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
   }
   const resend = async ({ id, email }: CompanyInvite) => {
     setNote('')
-    if ((await run(company => company.resendInvite(id), invites.reload)).ok) setNote(t('company.manage.members.resent', { email }))
+    if ((await run(company => company.resendInvite(id), invites.reload)).ok)
+      setNote(t('company.manage.members.resent', { email }))
   }
   const revoke = async ({ id }: CompanyInvite) => {
     await run(company => company.revokeInvite(id), changed)
@@ -54,7 +56,16 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
   const copyable = (url: string) => (
     <div className={layout.row}>
       <span className={styles.url}>{url}</span>
-      <Button variant="secondary" size="sm" onClick={() => navigator.clipboard.writeText(url).then(() => setCopied(url), () => setCopied(null))}>
+      <Button
+        variant="secondary"
+        size="sm"
+        onClick={() =>
+          navigator.clipboard.writeText(url).then(
+            () => setCopied(url),
+            () => setCopied(null),
+          )
+        }
+      >
         {t(`company.manage.members.${copied === url ? 'copied' : 'copy'}`)}
       </Button>
     </div>
@@ -69,18 +80,40 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
       <div className={layout.lines}>
         <h3 className={layout.strong}>{t('company.manage.members.pendingTitle')}</h3>
         <LoadState query={invites} />
-        <AdminTable label={t('company.manage.members.pendingTitle')} rows={invites.data} rowKey={({ id }) => id} empty={t('company.manage.members.pendingNone')}>
+        <AdminTable
+          label={t('company.manage.members.pendingTitle')}
+          rows={invites.data}
+          rowKey={({ id }) => id}
+          empty={t('company.manage.members.pendingNone')}
+        >
           {pending => (
             <ListRow
-              title={<>{pending.email}<Tag>{t(`company.roles.${pending.role}`)}</Tag>{pending.status === 'expired' && <Tag tone="warn">{t('company.manage.members.expired')}</Tag>}</>}
+              title={
+                <>
+                  {pending.email}
+                  <Tag>{t(`company.roles.${pending.role}`)}</Tag>
+                  {pending.status === 'expired' && (
+                    <Tag tone="warn">{t('company.manage.members.expired')}</Tag>
+                  )}
+                </>
+              }
               aside={
                 <>
-                  <Button variant="ghost" size="sm" onClick={() => resend(pending)}>{t('company.manage.members.resend')}</Button>
-                  <Button variant="dangerSoft" size="sm" onClick={() => setConfirming(pending)}>{t('company.manage.members.revoke')}</Button>
+                  <Button variant="ghost" size="sm" onClick={() => resend(pending)}>
+                    {t('company.manage.members.resend')}
+                  </Button>
+                  <Button variant="dangerSoft" size="sm" onClick={() => setConfirming(pending)}>
+                    {t('company.manage.members.revoke')}
+                  </Button>
                 </>
               }
             >
-              <Facts>{t('company.manage.members.pendingLine', { date: formatTokyoMonthDay(pending.createdAt, lang), expires: formatTokyoMonthDay(pending.expiresAt, lang) })}</Facts>
+              <Facts>
+                {t('company.manage.members.pendingLine', {
+                  date: formatTokyoMonthDay(pending.createdAt, lang),
+                  expires: formatTokyoMonthDay(pending.expiresAt, lang),
+                })}
+              </Facts>
             </ListRow>
           )}
         </AdminTable>
@@ -91,15 +124,31 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
           <Note>{t('company.manage.members.setupBody', { org })}</Note>
           {copyable(setupLink.data.setupUrl)}
           <div className={layout.buttons}>
-            <Button variant="dangerSoft" size="sm" disabled={busy} onClick={() => setConfirming('reset')}>{t('company.meetingAccess.resetLink')}</Button>
+            <Button variant="dangerSoft" size="sm" disabled={busy} onClick={() => setConfirming('reset')}>
+              {t('company.meetingAccess.resetLink')}
+            </Button>
           </div>
         </div>
       )}
       {confirming === 'reset' && (
-        <ConfirmDialog title={t('company.meetingAccess.resetTitle')} body={t('company.meetingAccess.resetBody', { org })} confirmLabel={t('company.meetingAccess.resetYes')} busy={busy} onConfirm={resetLink} onClose={close} />
+        <ConfirmDialog
+          title={t('company.meetingAccess.resetTitle')}
+          body={t('company.meetingAccess.resetBody', { org })}
+          confirmLabel={t('company.meetingAccess.resetYes')}
+          busy={busy}
+          onConfirm={resetLink}
+          onClose={close}
+        />
       )}
       {confirming && confirming !== 'reset' && (
-        <ConfirmDialog title={t('company.manage.members.revokeTitle', { email: confirming.email })} body={t('company.manage.members.revokeBody')} confirmLabel={t('company.manage.members.revoke')} busy={busy} onConfirm={() => revoke(confirming)} onClose={close} />
+        <ConfirmDialog
+          title={t('company.manage.members.revokeTitle', { email: confirming.email })}
+          body={t('company.manage.members.revokeBody')}
+          confirmLabel={t('company.manage.members.revoke')}
+          busy={busy}
+          onConfirm={() => revoke(confirming)}
+          onClose={close}
+        />
       )}
     </div>
   )
@@ -118,10 +167,13 @@ function InviteForm({ busy, invite, copyable }: InviteFormProps) {
   const [role, setRole] = useState<CompanyRole>('member')
   const [sending, setSending] = useState(false)
   const [result, setResult] = useState<InviteResult>()
-  const outcome = result?.existing ? 'inviteExisting' : result?.emailStatus === 'sent' ? 'inviteSent' : 'inviteNotSent'
+  const outcome = result?.existing
+    ? 'inviteExisting'
+    : result?.emailStatus === 'sent'
+      ? 'inviteSent'
+      : 'inviteNotSent'
 
-  const submit = async (event: SyntheticEvent) => {
-    event.preventDefault()
+  const submit = async () => {
     setSending(true)
     const answer = await invite(email, role)
     setSending(false)
@@ -132,11 +184,25 @@ function InviteForm({ busy, invite, copyable }: InviteFormProps) {
   return (
     <div className={layout.stack} style={{ gap: 8 }}>
       <Note>{t('company.manage.members.inviteBody', { org })}</Note>
-      <form className={layout.wrap} noValidate onSubmit={submit}>
-        <input type="email" className={`${inputClass} ${styles.field}`} placeholder={t('company.manage.members.invitePlaceholder')} aria-label={t('company.person.email')} value={email} onChange={event => setEmail(event.target.value)} />
-        <Select label={t('company.manage.members.role')} options={optionsOf(roles, each => t(`company.roles.${each}`))} value={role} onChange={setRole} />
-        <Button disabled={busy || !email.trim()}>{t(`company.manage.members.${sending ? 'inviting' : 'invite'}`)}</Button>
-      </form>
+      <Form className={layout.wrap} noValidate onSubmit={submit}>
+        <input
+          type="email"
+          className={`${inputClass} ${styles.field}`}
+          placeholder={t('company.manage.members.invitePlaceholder')}
+          aria-label={t('company.person.email')}
+          value={email}
+          onChange={event => setEmail(event.target.value)}
+        />
+        <Select
+          label={t('company.manage.members.role')}
+          options={optionsOf(roles, each => t(`company.roles.${each}`))}
+          value={role}
+          onChange={setRole}
+        />
+        <Button disabled={busy || !email.trim()}>
+          {t(`company.manage.members.${sending ? 'inviting' : 'invite'}`)}
+        </Button>
+      </Form>
       <RoleGuideLine role={role} />
       {result && <Message>{t(`company.manage.members.${outcome}`, { email: result.email })}</Message>}
       {result && outcome === 'inviteNotSent' && copyable(result.inviteUrl)}

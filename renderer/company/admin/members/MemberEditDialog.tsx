@@ -35,19 +35,32 @@ export function MemberEditDialog({ member, teams, roles, onClose, onSaved }: Mem
   }
   const save = () => {
     const memberships = teamIds.map(teamId => ({ teamId, isLead: ledIds.includes(teamId) }))
-    void run(company => company.updateMember(member.user_id, { ...(role !== member.role && { role }), teams: memberships }), onSaved)
+    void run(
+      company =>
+        company.updateMember(member.user_id, { ...(role !== member.role && { role }), teams: memberships }),
+      onSaved,
+    )
   }
   const remove = async () => {
     await run(company => company.removeMember(member.user_id), onSaved)
     setRemoving(false)
   }
   return (
-    <ModalDialog open title={t('company.manage.members.editTitle', { name })} description={member.email} closeLabel={t('company.manage.cancel')} onClose={onClose} contentClassName={layout.stack}>
+    <ModalDialog
+      open
+      title={t('company.manage.members.editTitle', { name })}
+      description={member.email}
+      closeLabel={t('company.manage.cancel')}
+      onClose={onClose}
+      contentClassName={layout.stack}
+    >
       <div className={layout.lines}>
         <p className={layout.strong}>{t('company.manage.members.role')}</p>
         <Select
           label={t('company.manage.members.role')}
-          options={optionsOf(roles.includes(member.role) ? roles : [member.role, ...roles], each => t(`company.roles.${each}`))}
+          options={optionsOf(roles.includes(member.role) ? roles : [member.role, ...roles], each =>
+            t(`company.roles.${each}`),
+          )}
           value={role}
           onChange={setRole}
         />
@@ -59,8 +72,16 @@ export function MemberEditDialog({ member, teams, roles, onClose, onSaved }: Mem
         {teams.length === 0 && <Note>{t('company.manage.teams.empty')}</Note>}
         {teams.map(({ id, name }) => (
           <div key={id} className={layout.row}>
-            <div className={layout.grow}><Check checked={teamIds.includes(id)} onChange={() => toggleTeam(id)}>{name}</Check></div>
-            {teamIds.includes(id) && <Check checked={ledIds.includes(id)} onChange={() => setLedIds(toggled(ledIds, id))}>{t('company.manage.members.lead')}</Check>}
+            <div className={layout.grow}>
+              <Check checked={teamIds.includes(id)} onChange={() => toggleTeam(id)}>
+                {name}
+              </Check>
+            </div>
+            {teamIds.includes(id) && (
+              <Check checked={ledIds.includes(id)} onChange={() => setLedIds(toggled(ledIds, id))}>
+                {t('company.manage.members.lead')}
+              </Check>
+            )}
           </div>
         ))}
       </div>
@@ -68,13 +89,22 @@ export function MemberEditDialog({ member, teams, roles, onClose, onSaved }: Mem
       {removing ? (
         <>
           <p>{t('company.manage.members.removeConfirm', { name, org })}</p>
-          <ConfirmButtons confirmLabel={t('company.manage.members.removeYes')} busy={busy} onConfirm={remove} onClose={() => setRemoving(false)} />
+          <ConfirmButtons
+            confirmLabel={t('company.manage.members.removeYes')}
+            busy={busy}
+            onConfirm={remove}
+            onClose={() => setRemoving(false)}
+          />
         </>
       ) : (
         <div className={layout.buttons}>
-          <Button variant="dangerSoft" disabled={busy} onClick={() => setRemoving(true)}>{t('company.manage.members.remove', { org })}</Button>
+          <Button variant="dangerSoft" disabled={busy} onClick={() => setRemoving(true)}>
+            {t('company.manage.members.remove', { org })}
+          </Button>
           <span className={layout.grow} />
-          <Button disabled={busy} onClick={save}>{t(busy ? 'company.manage.saving' : 'company.manage.save')}</Button>
+          <Button disabled={busy} onClick={save}>
+            {t(busy ? 'company.manage.saving' : 'company.manage.save')}
+          </Button>
         </div>
       )}
     </ModalDialog>

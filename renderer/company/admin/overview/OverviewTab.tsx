@@ -32,13 +32,23 @@ function Activity({ slots: { overview, usage } }: { slots: OverviewSlots }) {
       <Card className={layout.stats}>
         <Stat label={t('company.admin.activeWeek')} value={figure(thisWeek?.active_people)} />
         <Stat label={t('company.admin.meetingsWeek')} value={figure(thisWeek?.meetings)} />
-        <Stat label={t('company.admin.questions7')} value={figure(overview.data?.auditHighlights.last7Days.ai_questions)} />
+        <Stat
+          label={t('company.admin.questions7')}
+          value={figure(overview.data?.auditHighlights.last7Days.ai_questions)}
+        />
       </Card>
       <div className={layout.columns} style={{ gap: 8 }}>
         <Card className={layout.lines}>
           <Facts>{t('company.admin.perWeek')}</Facts>
           <SlotView slot={overview}>
-            {({ activity }) => <WeeklyBars weeks={activity} label={({ week, meetings, hours }) => `${formatTokyoMonthDay(week, lang)}: ${meetings} · ${oneDecimal(hours)} h`} />}
+            {({ activity }) => (
+              <WeeklyBars
+                weeks={activity}
+                label={({ week, meetings, hours }) =>
+                  `${formatTokyoMonthDay(week, lang)}: ${meetings} · ${oneDecimal(hours)} h`
+                }
+              />
+            )}
           </SlotView>
         </Card>
         <Card className={layout.lines}>
@@ -69,10 +79,21 @@ function RecentMeetings({ slot }: { slot: OverviewSlots['recent'] }) {
         {meetings => (
           <FirstRows rows={meetings} empty={t('company.admin.recentEmpty')}>
             {({ id, title, date, durationSeconds, participants, gist, followUps }) => (
-              <ListRow title={title || t('company.meetings.untitled')} onOpen={() => useMeetingStore.getState().openMeetingReview(id, 'company-admin')}>
-                <Facts>{dotted(formatTokyoMonthDay(date, lang), formatMinutesShort(durationSeconds, lang), participants.slice(0, 4).join(', '))}</Facts>
+              <ListRow
+                title={title || t('company.meetings.untitled')}
+                onOpen={() => useMeetingStore.getState().openMeetingReview(id, 'company-admin')}
+              >
+                <Facts>
+                  {dotted(
+                    formatTokyoMonthDay(date, lang),
+                    formatMinutesShort(durationSeconds, lang),
+                    participants.slice(0, 4).join(', '),
+                  )}
+                </Facts>
                 {gist && <span className={layout.soft}>{gist}</span>}
-                {followUps.map(text => <Facts key={text}>{t('company.admin.followUp', { text })}</Facts>)}
+                {followUps.map(text => (
+                  <Facts key={text}>{t('company.admin.followUp', { text })}</Facts>
+                ))}
               </ListRow>
             )}
           </FirstRows>

@@ -33,11 +33,21 @@ export function AdminSettingsTab({ me }: { me: MemberMe }) {
   return (
     <>
       <LoadState query={editor.query} />
-      {editor.error && <div className={styles.pinned}><ErrorLine code={editor.error} /></div>}
+      {editor.error && (
+        <div className={styles.pinned}>
+          <ErrorLine code={editor.error} />
+        </div>
+      )}
       {editor.policy && <PolicyCards me={me} policy={editor.policy} editor={editor} members={members} />}
-      {editor.policy && members.data && me.role === 'owner' && <OwnershipTransfer members={members.data.filter(({ user_id }) => user_id !== me.userId)} />}
+      {editor.policy && members.data && me.role === 'owner' && (
+        <OwnershipTransfer members={members.data.filter(({ user_id }) => user_id !== me.userId)} />
+      )}
       <EmergencyRequestsList />
-      <button type="button" className={layout.link} onClick={() => void askCompany(company => company.openConsolePage('security'))}>
+      <button
+        type="button"
+        className={layout.link}
+        onClick={() => void askCompany(company => company.openConsolePage('security'))}
+      >
         {t('company.manage.settings.moreInBrowser')}
       </button>
     </>
@@ -61,18 +71,36 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
     const title = t(`company.manage.settings.${switchTexts[name]}`)
     const isOwnersAlone = name === 'emergency_requires_approval' && me.role !== 'owner'
     return (
-      <SettingsRow title={title} description={<>{t(`company.manage.settings.${switchTexts[name]}Body`)} {isOwnersAlone && t('company.manage.settings.approvalOwnerOnly')}</>}>
-        <Switch aria-label={title} checked={policy[name]} disabled={isOwnersAlone || isLocked(name)} onChange={() => void save(name, !policy[name])} />
+      <SettingsRow
+        title={title}
+        description={
+          <>
+            {t(`company.manage.settings.${switchTexts[name]}Body`)}{' '}
+            {isOwnersAlone && t('company.manage.settings.approvalOwnerOnly')}
+          </>
+        }
+      >
+        <Switch
+          aria-label={title}
+          checked={policy[name]}
+          disabled={isOwnersAlone || isLocked(name)}
+          onChange={() => void save(name, !policy[name])}
+        />
       </SettingsRow>
     )
   }
   return (
     <>
       <Section title={t('company.manage.settings.sharingTitle')}>
-        <SettingsRow title={t('company.manage.settings.defaultVisibility')} description={t('company.manage.settings.defaultVisibilityBody')}>
+        <SettingsRow
+          title={t('company.manage.settings.defaultVisibility')}
+          description={t('company.manage.settings.defaultVisibilityBody')}
+        >
           <Select
             label={t('company.manage.settings.defaultVisibility')}
-            options={optionsOf(policyVisibilityChoices, level => t(`company.manage.settings.visibility.${level}`))}
+            options={optionsOf(policyVisibilityChoices, level =>
+              t(`company.manage.settings.visibility.${level}`),
+            )}
             value={policyVisibilityChoices.find(level => level === policy.default_visibility) ?? 'team'}
             disabled={isLocked('default_visibility')}
             onChange={level => void save('default_visibility', level)}
@@ -80,10 +108,17 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
         </SettingsRow>
         {switchRow('allow_external_share')}
         {switchRow('consent_reminder')}
-        <SettingsRow title={t('company.manage.settings.retention')} description={t('company.manage.settings.retentionBody')}>
+        <SettingsRow
+          title={t('company.manage.settings.retention')}
+          description={t('company.manage.settings.retentionBody')}
+        >
           <Select
             label={t('company.manage.settings.retention')}
-            options={retentions.map(n => (n === null ? ['', t('company.manage.settings.retentionForever')] : [String(n), t('company.manage.settings.retentionDays', { n })]))}
+            options={retentions.map(n =>
+              n === null
+                ? ['', t('company.manage.settings.retentionForever')]
+                : [String(n), t('company.manage.settings.retentionDays', { n })],
+            )}
             value={String(policy.retention_days ?? '')}
             disabled={isLocked('retention_days')}
             onChange={days => void save('retention_days', days ? Number(days) : null)}
@@ -91,10 +126,15 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
         </SettingsRow>
       </Section>
       <Section title={t('company.manage.settings.aiTitle')}>{switchRow('mcp_enabled')}</Section>
-      <Section title={t('company.manage.settings.encryptionTitle')}>{switchRow('require_readable_encryption')}</Section>
+      <Section title={t('company.manage.settings.encryptionTitle')}>
+        {switchRow('require_readable_encryption')}
+      </Section>
       <RestrictedCategoriesEditor categories={policy.restricted_categories} canAdmin={me.can.admin} />
       <Section title={t('company.manage.settings.emergencyTitle')}>
-        <SettingsBlock title={t('company.manage.settings.holders')} description={t('company.manage.settings.emergencyBody')}>
+        <SettingsBlock
+          title={t('company.manage.settings.holders')}
+          description={t('company.manage.settings.emergencyBody')}
+        >
           <Facts>{t('company.manage.settings.holdersMax')}</Facts>
           <LoadState query={members} />
           <div className={styles.choices}>
@@ -104,8 +144,13 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
                 <Check
                   key={member.user_id}
                   checked={holds}
-                  disabled={isLocked('emergency_access_user_ids') || (!holds && holders.length >= MAX_EMERGENCY_HOLDERS)}
-                  onChange={() => void save('emergency_access_user_ids', toggleKeepTwo(holders, member.user_id))}
+                  disabled={
+                    isLocked('emergency_access_user_ids') ||
+                    (!holds && holders.length >= MAX_EMERGENCY_HOLDERS)
+                  }
+                  onChange={() =>
+                    void save('emergency_access_user_ids', toggleKeepTwo(holders, member.user_id))
+                  }
                 >
                   {memberDisplayName(member)}
                 </Check>

@@ -17,20 +17,42 @@ export function EmergencyRequestsList() {
       <SettingsBlock>
         <LoadState query={state} />
         <ErrorLine code={error} />
-        <AdminTable label={title} rows={open} rowKey={({ id }) => id} empty={t('company.manage.settings.noRequests')}>
+        <AdminTable
+          label={title}
+          rows={open}
+          rowKey={({ id }) => id}
+          empty={t('company.manage.settings.noRequests')}
+        >
           {({ id, status, requester_name, meeting_owner_name, requested_at, reason_text }) => (
             <ListRow
-              title={t('company.manage.settings.requestLine', { who: requester_name, owner: meeting_owner_name })}
+              title={t('company.manage.settings.requestLine', {
+                who: requester_name,
+                owner: meeting_owner_name,
+              })}
               aside={
                 state.data?.canDecide &&
-                (status === 'pending' ? (['approve', 'deny'] as const) : (['revoke'] as const)).map(action => (
-                  <Button key={action} variant={action === 'approve' ? 'secondary' : 'dangerSoft'} size="sm" disabled={busy} onClick={() => void run(company => company.decideEmergency(id, action), state.reload)}>
-                    {t(`company.manage.settings.${action}`)}
-                  </Button>
-                ))
+                (status === 'pending' ? (['approve', 'deny'] as const) : (['revoke'] as const)).map(
+                  action => (
+                    <Button
+                      key={action}
+                      variant={action === 'approve' ? 'secondary' : 'dangerSoft'}
+                      size="sm"
+                      disabled={busy}
+                      onClick={() => void run(company => company.decideEmergency(id, action), state.reload)}
+                    >
+                      {t(`company.manage.settings.${action}`)}
+                    </Button>
+                  ),
+                )
               }
             >
-              <Facts>{dotted(t(`company.admin.grantStatus.${status}`), formatTokyoDateTime(requested_at, lang), reason_text && t('company.manage.settings.reason', { reason: reason_text }))}</Facts>
+              <Facts>
+                {dotted(
+                  t(`company.admin.grantStatus.${status}`),
+                  formatTokyoDateTime(requested_at, lang),
+                  reason_text && t('company.manage.settings.reason', { reason: reason_text }),
+                )}
+              </Facts>
             </ListRow>
           )}
         </AdminTable>

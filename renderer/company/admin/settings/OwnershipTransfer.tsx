@@ -18,7 +18,10 @@ export function OwnershipTransfer({ members }: { members: CompanyMember[] }) {
   const { busy, error, run } = useCompanyAction()
   const name = memberDisplayName(members.find(member => member.user_id === userId) ?? {})
   const transfer = async () => {
-    await run(company => company.transferOwnership(userId), () => void useCompanyStore.getState().loadMe(true))
+    await run(
+      company => company.transferOwnership(userId),
+      () => void useCompanyStore.getState().loadMe(true),
+    )
     setConfirming(false)
   }
   const pick = t('company.manage.settings.ownerPick')
@@ -27,8 +30,16 @@ export function OwnershipTransfer({ members }: { members: CompanyMember[] }) {
     <Section title={t('company.manage.settings.ownerTitle')}>
       <SettingsBlock description={t('company.manage.settings.ownerBody', { org })}>
         <div className={layout.wrap}>
-          <Select label={pick} any={pick} options={members.map(member => [member.user_id, memberDisplayName(member)])} value={userId} onChange={setUserId} />
-          <Button variant="danger" disabled={!userId || busy} onClick={() => setConfirming(true)}>{makeOwner}</Button>
+          <Select
+            label={pick}
+            any={pick}
+            options={members.map(member => [member.user_id, memberDisplayName(member)])}
+            value={userId}
+            onChange={setUserId}
+          />
+          <Button variant="danger" disabled={!userId || busy} onClick={() => setConfirming(true)}>
+            {makeOwner}
+          </Button>
         </div>
         <ErrorLine code={error} />
       </SettingsBlock>

@@ -1,5 +1,13 @@
 import { useState } from 'react'
-import { type CategoryDraft, categoriesFromDrafts, categoryDraft, categoryVisibilities, MAX_CATEGORIES, MAX_CATEGORY_TEXT, type RestrictedCategory } from '../../../../common/company/categories.ts'
+import {
+  type CategoryDraft,
+  categoriesFromDrafts,
+  categoryDraft,
+  categoryVisibilities,
+  MAX_CATEGORIES,
+  MAX_CATEGORY_TEXT,
+  type RestrictedCategory,
+} from '../../../../common/company/categories.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { inputClass } from '../../../kit/fields.ts'
 import { Section, SettingsBlock } from '../../../settings/Section.tsx'
@@ -9,12 +17,28 @@ import { LabelledField, optionsOf, Select } from '../../controls/Fields.tsx'
 import layout from '../../controls/layout.module.css'
 import { useCompanyAction } from '../../controls/requests.ts'
 
-const newDraft: CategoryDraft = { id: '', label_ja: '', label_en: '', keywords: '', visibility: 'participants' }
+const newDraft: CategoryDraft = {
+  id: '',
+  label_ja: '',
+  label_en: '',
+  keywords: '',
+  visibility: 'participants',
+}
 
-const textFields = [['label_ja', 'categoryJa'], ['label_en', 'categoryEn'], ['keywords', 'categoryKeywords']] as const
+const textFields = [
+  ['label_ja', 'categoryJa'],
+  ['label_en', 'categoryEn'],
+  ['keywords', 'categoryKeywords'],
+] as const
 
 /** Unlike the other settings, the list is saved whole and only when asked. */
-export function RestrictedCategoriesEditor({ categories, canAdmin }: { categories: RestrictedCategory[]; canAdmin: boolean }) {
+export function RestrictedCategoriesEditor({
+  categories,
+  canAdmin,
+}: {
+  categories: RestrictedCategory[]
+  canAdmin: boolean
+}) {
   const t = useTranslate()
   const [{ drafts, saved }, setState] = useState({ drafts: categories.map(categoryDraft), saved: false })
   const { busy, error, setError, run } = useCompanyAction()
@@ -24,7 +48,10 @@ export function RestrictedCategoriesEditor({ categories, canAdmin }: { categorie
   const save = () =>
     run(
       company => company.updatePolicy({ restricted_categories: categoriesFromDrafts(drafts) }),
-      policy => (policy ? setState({ drafts: policy.restricted_categories.map(categoryDraft), saved: true }) : setError('network')),
+      policy =>
+        policy
+          ? setState({ drafts: policy.restricted_categories.map(categoryDraft), saved: true })
+          : setError('network'),
     )
   return (
     <Section title={t('company.manage.settings.categoriesTitle')}>
@@ -49,12 +76,20 @@ export function RestrictedCategoriesEditor({ categories, canAdmin }: { categorie
             <LabelledField label={t('company.manage.settings.categoryWho')}>
               <Select
                 label={t('company.manage.settings.categoryWho')}
-                options={optionsOf(categoryVisibilities, level => t(`company.manage.settings.${level === 'executive' ? 'categoryExecutive' : 'categoryPrivate'}`))}
+                options={optionsOf(categoryVisibilities, level =>
+                  t(
+                    `company.manage.settings.${level === 'executive' ? 'categoryExecutive' : 'categoryPrivate'}`,
+                  ),
+                )}
                 value={draft.visibility}
                 disabled={disabled}
                 onChange={visibility => edit(drafts.with(index, { ...draft, visibility }))}
               />
-              {canAdmin && <Button variant="dangerSoft" disabled={busy} onClick={() => edit(drafts.toSpliced(index, 1))}>{t('company.manage.settings.categoryRemove')}</Button>}
+              {canAdmin && (
+                <Button variant="dangerSoft" disabled={busy} onClick={() => edit(drafts.toSpliced(index, 1))}>
+                  {t('company.manage.settings.categoryRemove')}
+                </Button>
+              )}
             </LabelledField>
           </div>
         </SettingsBlock>
@@ -63,9 +98,24 @@ export function RestrictedCategoriesEditor({ categories, canAdmin }: { categorie
         <SettingsBlock>
           <ErrorLine code={error} />
           <div className={layout.buttons}>
-            {saved && <span role="status" className={layout.small}>{t('company.manage.settings.categorySaved')}</span>}
-            <Button variant="secondary" disabled={busy || drafts.length >= MAX_CATEGORIES} onClick={() => edit([...drafts, newDraft])}>{t('company.manage.settings.categoryAdd')}</Button>
-            <Button disabled={busy || drafts.some(({ label_ja, label_en }) => !label_ja.trim() || !label_en.trim())} onClick={save}>{t('company.manage.settings.categorySave')}</Button>
+            {saved && (
+              <span role="status" className={layout.small}>
+                {t('company.manage.settings.categorySaved')}
+              </span>
+            )}
+            <Button
+              variant="secondary"
+              disabled={busy || drafts.length >= MAX_CATEGORIES}
+              onClick={() => edit([...drafts, newDraft])}
+            >
+              {t('company.manage.settings.categoryAdd')}
+            </Button>
+            <Button
+              disabled={busy || drafts.some(({ label_ja, label_en }) => !label_ja.trim() || !label_en.trim())}
+              onClick={save}
+            >
+              {t('company.manage.settings.categorySave')}
+            </Button>
           </div>
         </SettingsBlock>
       )}

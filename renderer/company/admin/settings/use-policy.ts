@@ -14,16 +14,29 @@ export function usePolicy() {
   const [unsaved, setUnsaved] = useState<Array<Partial<CompanyPolicy>>>([])
   const { error, run } = useCompanyAction()
 
-  async function save<Name extends keyof CompanyPolicy>(name: Name, value: CompanyPolicy[Name]): Promise<void> {
+  async function save<Name extends keyof CompanyPolicy>(
+    name: Name,
+    value: CompanyPolicy[Name],
+  ): Promise<void> {
     const patch: Partial<CompanyPolicy> = { [name]: value }
     const call: CompanyCall<CompanyPolicy | true | null> = company =>
-      name === 'require_readable_encryption' ? company.setEncryptionRule(value === true) : company.updatePolicy(patch)
+      name === 'require_readable_encryption'
+        ? company.setEncryptionRule(value === true)
+        : company.updatePolicy(patch)
     setUnsaved(before => [...before, patch])
-    await run(call, answer => query.setData(before => ({ ...before, [name]: answer && answer !== true ? answer[name] : value })))
+    await run(call, answer =>
+      query.setData(before => ({ ...before, [name]: answer && answer !== true ? answer[name] : value })),
+    )
     // the query tells its readers in a task of its own; until then the old value would flash up
     setTimeout(() => setUnsaved(before => before.filter(each => each !== patch)))
   }
 
   const policy: CompanyPolicy | undefined = query.data && Object.assign({}, query.data, ...unsaved)
-  return { query, policy, error, save, isSaving: (name: keyof CompanyPolicy) => unsaved.some(patch => name in patch) }
+  return {
+    query,
+    policy,
+    error,
+    save,
+    isSaving: (name: keyof CompanyPolicy) => unsaved.some(patch => name in patch),
+  }
 }

@@ -1,0 +1,74 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { createBackendClient } from '../accounts/hosted-tables.ts'
+import { type CompanyClientDeps, createCompanyClient } from './client.ts'
+import { PendingVisibilityFile } from './pending-visibility.ts'
+
+export const MEETING = '11111111-1111-4111-8111-111111111111'
+export const MEMBER = { enterprise: true, userId: 'ann', role: 'member', org: { name: 'Acme' } }
+
+export const refused = (status: number, error?: string, more = {}) =>
+  Response.json({ error, ...more }, { status })
+
+type Answer = (request: string, init: RequestInit) => unknown
+
+/** A backend that gives `answer`'s value, and a member's identity where that says nothing. */
+export function testBackend(answer: Answer = () => undefined, overrides: Partial<CompanyClientDeps> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrine-company-'))
+  const backend = {
+    folder,
+    answer,
+    now: 0,
+    sent: [] as string[],
+    pushed: [] as unknown[],
+    opened: [] as string[],
+    signIn,
+  }
+  const request: typeof fetch = async (url, init = {}) => {
+    init.signal?.throwIfAborted()
+    const { pathname, search } = new URL(String(url))
+    const line =
+      `${init.method} ${pathname.replace('/api/enterprise', '')}${search} ${init.body ?? ''}`.trim()
+    backend.sent.push(line)
+    const value = (await backend.answer(line, init)) ?? (line === 'GET /me' ? MEMBER : {})
+    return value instanceof Response ? value : Response.json(value)
+  }
+  const auth = { accessToken: async () => 'token', session: null, updatePassword: async () => {} }
+  const files: PendingVisibilityFile[] = []
+  onTestFinished(async () => {
+    for (const file of files) await file.idle()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  /** As after a start: it knows only what is on disk. */
+  function signIn(userId = 'ann') {
+    const account = new AbortController()
+    const pending = new PendingVisibilityFile(folder)
+    files.push(pending)
+    const deps: CompanyClientDeps = {
+      webBase: 'https://web.test/',
+      getBearer: async () => 'token',
+      fetch: request,
+      tables: () =>
+        createBackendClient({ url: 'https://tables.test', publicKey: 'key', fetch: request }, auth),
+      pending,
+      meetingChat: {
+        cancellable: (_, work) => work(account.signal),
+        askStream: async () => '',
+        cancel: () => {},
+      },
+      listMeetings: async () => [],
+      letterLanguage: () => 'en',
+      chooseCsvPath: async name => join(folder, name),
+      openOutside: address => backend.opened.push(address),
+      push: (_, ...[payload]) => backend.pushed.push(payload),
+      now: () => backend.now,
+      ...overrides,
+    }
+    const client = createCompanyClient(deps, { userId, email: null, signal: account.signal })
+    return { ...client, ...client.operations, signOut: () => account.abort() }
+  }
+  return backend
+}

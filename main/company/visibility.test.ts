@@ -1,0 +1,90 @@
+import { readFileSync, statSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import type { VisibilityChoice } from '../../common/company/visibility.ts'
+import { MEETING, refused, testBackend } from './test-client.ts'
+
+const team: VisibilityChoice = { visibility: 'team', participants: [] }
+const onlyMe: VisibilityChoice = { visibility: 'participants', participants: [] }
+const refusing = (status: number, code?: string) => (request: string) =>
+  request.startsWith('PUT') ? refused(status, code) : undefined
+
+test('a choice waits on disk for its meeting and for its account', async () => {
+  const backend = testBackend(refusing(404))
+  expect(await backend.signIn().queueVisibility(MEETING, onlyMe)).toEqual({ ok: true, data: 'queued' })
+  const file = `${backend.folder}/pending-visibility.json`
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+
+  backend.answer = () => undefined
+  const stranger = backend.signIn('bob')
+  expect([await stranger.applyPendingVisibility(MEETING), await stranger.pendingVisibility(MEETING)]).toEqual(
+    [false, null],
+  )
+
+  await backend.signIn().identity.announce()
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('{}'))
+  expect(backend.sent.slice(-2).map(line => line.split('/').at(-1))).toEqual([
+    'visibility {"visibility":"participants","teamId":null}',
+    'participants {"userIds":[]}',
+  ])
+})
+
+test.each(['forbidden', 'executive_role_only', 'category_restricted'])(
+  'a choice refused as %s is not reported as saved, and the earlier one stands',
+  async code => {
+    const backend = testBackend(refusing(404))
+    const client = backend.signIn()
+    await client.queueVisibility(MEETING, onlyMe)
+    backend.answer = refusing(403, code)
+    expect(await client.queueVisibility(MEETING, team)).toMatchObject({ ok: false, error: code })
+    expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
+  },
+)
+
+test('a choice that keeps failing is given up after a week', async () => {
+  const backend = testBackend(refusing(429))
+  const client = backend.signIn()
+  await client.queueVisibility(MEETING, team)
+  for (const [days, left] of [
+    [6, team],
+    [8, null],
+  ] as const) {
+    backend.now = days * 86_400_000
+    await client.applyPendingVisibility(MEETING)
+    expect(await client.pendingVisibility(MEETING)).toEqual(left)
+  }
+})
+
+test('a waiting choice never widens a meeting that was made private meanwhile', async () => {
+  const backend = testBackend(refusing(503))
+  const client = backend.signIn()
+  await client.queueVisibility(MEETING, team)
+  backend.answer = () => undefined
+  await client.setVisibility(MEETING, 'participants', null)
+  expect(await client.applyPendingVisibility(MEETING)).toBe(false)
+})
+
+test('choices of several meetings made at once are all kept', async () => {
+  const backend = testBackend(refusing(404))
+  const client = backend.signIn()
+  const ids = [2, 3, 4].map(n => MEETING.replace('1', String(n)))
+  await Promise.all(ids.map(id => client.queueVisibility(id, team)))
+  expect(Object.keys(JSON.parse(readFileSync(`${backend.folder}/pending-visibility.json`, 'utf8')))).toEqual(
+    ids,
+  )
+})
+
+test('an older backend is asked for fewer columns, and a failing one gives the default', async () => {
+  const backend = testBackend(request =>
+    request.includes('suggested_category')
+      ? refused(400)
+      : request.includes('meeting_access')
+        ? [{ visibility: 'private' }]
+        : undefined,
+  )
+  const client = backend.signIn()
+  expect(await client.visibility(MEETING)).toMatchObject({
+    data: { visibility: 'participants', isDefault: false, category: null, participantUserIds: [] },
+  })
+  backend.answer = () => refused(500)
+  expect(await client.visibility(MEETING)).toMatchObject({ data: { visibility: 'team', isDefault: true } })
+})

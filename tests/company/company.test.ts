@@ -1,0 +1,273 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { sampleId } from '../../local-services/company/sample-directory.ts'
+import type { App } from '../app/launch.ts'
+import { launchAsMember, setFault, takeRole } from './member.ts'
+
+declare const pellwyn: Pellwyn
+
+let app: App
+const pageErrors: string[] = []
+const TIMEOUT = { timeout: 60_000 }
+
+const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
+const sees = (text: string | RegExp) => app.page.getByText(text).first().waitFor()
+const tab = (name: string) => app.page.getByRole('tab', { name }).click()
+const sidebar = (entry: string) => app.page.getByTestId(`sidebar-${entry}`).click()
+const dialog = () => app.page.getByRole('dialog')
+const rowOf = (text: string) => app.page.getByRole('listitem').filter({ hasText: text })
+
+async function ask(placeholder: RegExp, question: string) {
+  await app.page.getByPlaceholder(placeholder).fill(question)
+  await app.page.keyboard.press('Enter')
+}
+
+beforeAll(async () => {
+  app = await launchAsMember('member')
+  app.page.setDefaultTimeout(20_000)
+  app.page.on('pageerror', error => pageErrors.push(error.message))
+}, 60_000)
+afterEach(async () => {
+  await setFault(app, null)
+  expect(pageErrors.splice(0)).toEqual([])
+})
+afterAll(() => app.discard())
+
+describe('a plain member', TIMEOUT, () => {
+  test('asks the company and follows a citation to its line', async () => {
+    await sidebar('company')
+    await sees('Your chat can draw on 3 meetings.')
+    await setFault(app, { path: '/api/enterprise/chat', cutAfter: 30, times: 1 })
+    await ask(/^Ask about anything/, 'Who sends the revised quote?')
+    await button('Ask again').click()
+    await app.page
+      .getByTitle(/I will send a revised quote/)
+      .last()
+      .click()
+    await app.page.locator('[data-flash="true"]', { hasText: 'revised quote' }).waitFor()
+
+    await ask(/about this meeting/, 'What about the budget?')
+    await sees('Simple rules wrote this')
+    await button('Back to Company').click()
+    expect(await app.page.getByText('Who sends the revised quote?').count()).toBe(1)
+  })
+
+  test('lists only what they may open, and is refused the rest', async () => {
+    await tab('Meetings')
+    await sees('End to end protected, owner only.')
+    await app.page.getByLabel('Visibility').selectOption('company')
+    await sees('2 meetings')
+    const refusals = await app.page.evaluate(
+      ids =>
+        Promise.all([
+          ...ids.map(id => pellwyn.company.meeting(id)),
+          pellwyn.company.members(),
+          pellwyn.company.setMyDefault('executive'),
+        ]),
+      [304, 305, 306, 307, 399].map(sampleId),
+    )
+    expect(refusals.map(result => !result.ok && result.error)).toEqual([
+      'forbidden',
+      'restricted',
+      'restricted',
+      'protected',
+      'not_found',
+      'admin_only',
+      'executive_role_only',
+    ])
+    expect(await app.page.getByTestId('sidebar-admin-home').count()).toBe(0)
+  })
+
+  test('walks the directory and finds the way back', async () => {
+    await sidebar('employees')
+    await app.page.getByRole('searchbox').fill('千葉')
+    await sees('1 person')
+    await button(/Ken Chiba/).click()
+    await sees('I will send a revised quote next week.')
+    await button('Sample Shipping').click()
+    await sees('Some meetings on this deal are closed to you')
+    await ask(/Ask anything about Sample Shipping/, 'budget')
+    await sees('The price is above our budget')
+    await button('Yuki Hara').last().click()
+    await sees('Colleagues at the same company')
+    for (const heading of [/^Sample Shipping/, /^Ken Chiba/, /^Employees/]) {
+      await button('Back to Company').click()
+      await app.page.getByRole('heading', { level: 1, name: heading }).waitFor()
+    }
+  })
+
+  test('runs an agentic search', async () => {
+    await sidebar('research')
+    await button(/deals are at risk/).click()
+    await sees('3 found')
+    await sees('Searched 3 meetings')
+  })
+
+  test('is asked before a recording, and changes who may open a saved one', async () => {
+    await sidebar('meetings')
+    await button(/^Start/).click()
+    await dialog().getByLabel('Specific people').check()
+    await dialog().getByRole('button', { name: 'Start meeting' }).click()
+    await sees('Choose at least one colleague')
+    await dialog().getByLabel('Whole company').check()
+    await dialog().getByRole('button', { name: 'Cancel' }).last().click()
+
+    const id = await app.page.evaluate(async person => {
+      const meeting_id = crypto.randomUUID()
+      await pellwyn.company.queueVisibility(meeting_id, {
+        visibility: 'participants',
+        participants: [person],
+      })
+      const facts = { meeting_id, title: 'Own plan', date: new Date().toISOString(), duration_seconds: 65 }
+      await pellwyn.files.saveMeeting(meeting_id, { ...facts, languages_detected: [], speakers: [] }, [])
+      return meeting_id
+    }, sampleId(103))
+    const stored = () => app.page.evaluate(id => pellwyn.company.visibility(id), id)
+    await expect
+      .poll(stored, { timeout: 30_000 })
+      .toMatchObject({ data: { participantUserIds: [sampleId(103)] } })
+
+    await app.page.reload()
+    await app.page.getByText('Own plan').click()
+    await button('Specific people').click()
+    await setFault(app, { path: '/api/enterprise/meetings/:id/visibility', status: 403, times: 1 })
+    await app.page.getByRole('menuitemradio', { name: /^Private/ }).click()
+    await sees('Tavrine could not change the visibility.')
+    await button('Specific people').click()
+    await app.page.getByRole('menuitemradio', { name: /^Private/ }).click()
+    await button('Private').waitFor()
+    expect(await stored()).toMatchObject({ data: { visibility: 'participants', participantUserIds: [] } })
+  })
+})
+
+describe('the owner', TIMEOUT, () => {
+  beforeAll(() => takeRole(app, 'owner'), 60_000)
+
+  test('is led past every control by the tour', async () => {
+    await sidebar('company')
+    await button('Take the tour').click()
+    const tour = app.page.getByTestId('company-tour')
+    for (let step = 2; step <= 12; step++) {
+      await button('Next').click()
+      await sees(`Step ${step} of 13`)
+      // four dim panels and the ring: the step found its control
+      await expect.poll(() => tour.locator('> div').count(), { timeout: 10_000 }).toBe(5)
+    }
+    await button('Next').click()
+    await button('Finish').click()
+    await tour.waitFor({ state: 'detached' })
+  })
+
+  test('manages teams, members, invites and access, and the log records it', async () => {
+    await tab('Teams')
+    await ask(/New team name/, 'sales')
+    await sees('A team with that name already exists.')
+    await ask(/New team name/, 'Support')
+    await rowOf('Support').waitFor()
+
+    await tab('Members')
+    await app.page.getByLabel('Email').fill('new@example.com')
+    await button('Send invite').click()
+    await rowOf('new@example.com').getByRole('button', { name: 'Revoke' }).click()
+    await dialog().getByRole('button', { name: 'Revoke' }).click()
+    await sees('No pending invites.')
+    await rowOf('Aya Doi').getByRole('button', { name: 'Edit' }).click()
+    await dialog().getByLabel('Support').check()
+    await button('Save').click()
+    await sees('Sales, Support')
+
+    await tab('Access')
+    await app.page.getByLabel('Aya Doi').selectOption('teams_plus')
+    await sees('Teams whose meetings this person can also read.')
+
+    await tab('Audit log')
+    await sees('access.set')
+    await app.page.getByLabel('What').selectOption('team')
+    await expect
+      .poll(() => app.page.getByRole('listitem').allInnerTexts())
+      .toEqual([expect.stringContaining('team.create')])
+  })
+
+  test('sees a refused setting come back, and only that one', async () => {
+    await tab('Settings')
+    const links = app.page.getByRole('switch', { name: 'Public share links' })
+    const reminder = app.page.getByRole('switch', { name: 'Recording reminder' })
+    await links.waitFor()
+    await setFault(app, {
+      path: '/api/enterprise/policy',
+      status: 400,
+      body: '{"error":"invalid_policy"}',
+      delayMs: 700,
+      times: 1,
+    })
+    await links.click()
+    await reminder.click()
+    await sees('That setting could not be saved.')
+    await expect
+      .poll(async () => [await links.isChecked(), await reminder.isChecked()])
+      .toEqual([true, false])
+  })
+
+  test('decides an emergency request, adds a category and hands the company over', async () => {
+    await button('Approve').click()
+    await button('End access').click()
+    await sees('No emergency requests.')
+    await button('Add a category').click()
+    await app.page.getByLabel('Name in Japanese').last().fill('健康')
+    await app.page.getByLabel('Name in English').last().fill('Health')
+    await button('Save categories').click()
+    await sees(/^Saved\.$/)
+    await app.page.getByLabel('Choose a member').selectOption({ label: 'Tom Baker' })
+    await button('Make owner').click()
+    await dialog().getByRole('button', { name: 'Make owner' }).click()
+    await sees('Only the owner can change this.')
+  })
+
+  test('meets no broken page when answers are nearly empty', async () => {
+    const lists = [
+      'people',
+      'roots',
+      'contacts',
+      'accounts',
+      'meetings',
+      'members',
+      'teams',
+      'invites',
+      'rows',
+      'deals',
+      'grants',
+      'topAccounts',
+      'activity',
+    ]
+    await setFault(app, {
+      path: '*',
+      status: 200,
+      body: JSON.stringify(Object.fromEntries(lists.map(name => [name, [null, { id: 'x', title: null }]]))),
+    })
+    const pages = { 'admin-home': 'Admin home', company: 'Sample Company', employees: 'Employees' }
+    for (const [entry, title] of Object.entries(pages)) {
+      await sidebar('meetings')
+      await sidebar(entry)
+      await app.page.getByRole('heading', { name: title, level: 1 }).waitFor()
+      for (const each of await app.page.getByRole('tab').all()) {
+        await each.click()
+        await expect.poll(() => app.page.getByRole('main').innerText()).not.toContain('Loading')
+        expect(await app.page.getByRole('main').innerText()).not.toMatch(
+          /undefined|null|NaN|company\.[a-z]+\./,
+        )
+      }
+    }
+  })
+
+  test('leaves nothing of the company to the next account', async () => {
+    await sidebar('company')
+    await app.page.evaluate(async () => {
+      await pellwyn.auth.signOut()
+      await pellwyn.auth.signUp('bob@example.com', 'another long password')
+    })
+    await app.page.getByTestId('sidebar-company').waitFor({ state: 'detached' })
+    await button(/^Start/).waitFor()
+    expect(await app.page.locator('body').innerText()).not.toMatch(/Company|Who can open/)
+    expect(await app.page.evaluate(() => pellwyn.company.people())).toMatchObject({ error: 'not_enterprise' })
+  })
+})

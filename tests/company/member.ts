@@ -1,0 +1,34 @@
+import { execFile } from 'node:child_process'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { CompanyRole } from '../../common/company/roles.ts'
+import type { Fault } from '../../local-services/router.ts'
+import { type App, launchApp, root } from '../app/launch.ts'
+
+declare const pellwyn: Pellwyn
+
+export async function launchAsMember(role: CompanyRole): Promise<App> {
+  const app = await launchApp()
+  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+  await takeRole(app, role)
+  return app
+}
+
+/** By the documented command; the forced read and the reload stand in for a restart. */
+export async function takeRole({ page, profile }: App, role: CompanyRole): Promise<void> {
+  const command = [join(root, 'scripts', 'sample-company.ts'), 'ada@example.com', role]
+  await promisify(execFile)(process.execPath, command, {
+    env: { ...process.env, PELLWYN_USERDATA_DIR: profile },
+  })
+  await page.evaluate(() => pellwyn.company.me(true))
+  await page.reload()
+  await page.getByTestId('sidebar-company').waitFor()
+}
+
+export async function setFault(app: App, fault: Fault | null): Promise<void> {
+  await fetch(
+    `${app.services}/control/faults`,
+    fault ? { method: 'POST', body: JSON.stringify(fault) } : { method: 'DELETE' },
+  )
+}
