@@ -14,6 +14,7 @@ const button = (name: string | RegExp) => app.page.getByRole('button', { name, e
 const sees = (text: string | RegExp) => app.page.getByText(text).first().waitFor()
 const tab = (name: string) => app.page.getByRole('tab', { name }).click()
 const sidebar = (entry: string) => app.page.getByTestId(`sidebar-${entry}`).click()
+const startButton = () => app.page.getByRole('main').getByRole('button', { name: 'New meeting' })
 const dialog = () => app.page.getByRole('dialog')
 const rowOf = (text: string) => app.page.getByRole('listitem').filter({ hasText: text })
 
@@ -105,7 +106,7 @@ describe('a plain member', TIMEOUT, () => {
 
   test('is asked before a recording, and changes who may open a saved one', async () => {
     await sidebar('meetings')
-    await button(/^Start/).click()
+    await startButton().click()
     await dialog().getByLabel('Specific people').check()
     await dialog().getByRole('button', { name: 'Start meeting' }).click()
     await sees('Choose at least one colleague')
@@ -266,7 +267,7 @@ describe('the owner', TIMEOUT, () => {
       await pellwyn.auth.signUp('bob@example.com', 'another long password')
     })
     await app.page.getByTestId('sidebar-company').waitFor({ state: 'detached' })
-    await button(/^Start/).waitFor()
+    await startButton().waitFor()
     expect(await app.page.locator('body').innerText()).not.toMatch(/Company|Who can open/)
     expect(await app.page.evaluate(() => pellwyn.company.people())).toMatchObject({ error: 'not_enterprise' })
   })

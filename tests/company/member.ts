@@ -10,8 +10,13 @@ declare const pellwyn: Pellwyn
 
 export async function launchAsMember(role: CompanyRole): Promise<App> {
   const app = await launchApp()
-  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
-  await takeRole(app, role)
+  try {
+    await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+    await takeRole(app, role)
+  } catch (error) {
+    await app.discard()
+    throw error
+  }
   return app
 }
 
