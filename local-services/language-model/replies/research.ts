@@ -1,5 +1,6 @@
 import { wordsOf } from '../embeddings.ts'
 import type { ReplyForm } from '../reply-forms.ts'
+import { withStandInNotice } from '../stand-in-notice.ts'
 import { bestMatches, quotesIn } from './best-quotes.ts'
 
 const questionOf = (prompt: string) => /^QUESTION:\s(.*)/m.exec(prompt)?.[1] ?? ''
@@ -56,7 +57,9 @@ export const lookup: ReplyForm = {
       .join('\n')
     return JSON.stringify({
       action: 'answer',
-      answer: answer || 'I searched your earlier meetings for these words and found nothing.',
+      answer: withStandInNotice(
+        answer || 'I searched your earlier meetings for these words and found nothing.',
+      ),
     })
   },
 }
