@@ -4,7 +4,7 @@ import { APP_URL_SCHEME } from '../../common/auth.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { Dialogs } from '../../platform/dialogs.ts'
 import type { Folders } from '../../platform/folders.ts'
-import { systemLocale } from '../../platform/languages.ts'
+import { preferredLanguages, systemLocale } from '../../platform/languages.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
@@ -29,11 +29,12 @@ import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
 import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
+import { BatchTranscriber } from '../speakers/batch/batch-transcriber.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
-import { transcribeBytes } from '../speech/transcribe-bytes.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
 import { recordSyncFactory } from '../sync/records/record-sync-factory.ts'
 import { createSyncSubsystem } from '../sync/sync-subsystem.ts'
+import { sttLanguageHints } from '../texts/interface-language.ts'
 import { mainText } from '../texts/main-text.ts'
 import { createUpdatesSubsystem } from '../updates/updates-subsystem.ts'
 import type { Track } from '../usage/track.ts'
@@ -136,7 +137,7 @@ export async function createServices(
     keys: accounts.keys,
     getClient: () => accounts.auth.getClient(),
     getSupabaseBearer: () => backend.getSupabaseBearer(),
-    transcribeBytes: audio => transcribeBytes({ ...accounts, webBase: hosts.webBase }, audio),
+    transcribeBytes: audio => transcriber.transcribeBytes(audio),
     tombstonedAt: meetingId => memory.host.get()?.meetingTombstonedAt(meetingId) ?? null,
     notify: sendToMainWindow,
   })
@@ -166,7 +167,8 @@ export async function createServices(
     settings,
     keys: accounts.keys,
     onCaughtUp: sync.onCaughtUp,
-    transcribe: () => Promise.reject(new Error('Voice notes cannot be transcribed yet.')),
+    transcribe: async (samples, language) =>
+      (await transcriber.transcribe(samples, { language, inPerson: true }))?.utterances ?? [],
     sendToMainWindow,
   })
 

@@ -1,0 +1,62 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isRecord } from '../../../common/values.ts'
+import type { BackendApi } from '../../accounts/backend-api.ts'
+import type { Device } from '../../accounts/device.ts'
+import type { AccountScope } from '../../basics/account-scope.ts'
+
+const TIMEOUT_MS = 900_000
+
+export interface BatchBackend {
+  webBase: string
+  backend: Pick<BackendApi, 'getSupabaseBearer' | 'proxyAvailable'>
+  device: Pick<Device, 'buildDeviceHeaders'>
+  account: () => AccountScope
+}
+
+export type BackendPost = (path: string, contentType: string, body: Uint8Array | string) => Promise<Response>
+
+/**
+ * For the requests of one task. The token is read for each, since a long recording outlasts one, and nothing is
+ * sent once the account has changed.
+ */
+export function backendPoster({ webBase, backend, device }: BatchBackend, signal: AbortSignal): BackendPost {
+  return async (path, contentType, body) =>
+    fetch(webBase + path, {
+      method: 'POST',
+      headers: {
+        ...(await device.buildDeviceHeaders()),
+        Authorization: `Bearer ${await backend.getSupabaseBearer()}`,
+        'Content-Type': contentType,
+      },
+      body,
+      signal: withTimeout(signal),
+    })
+}
+
+export function withTimeout(signal: AbortSignal): AbortSignal {
+  return AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
+}
+
+export async function retryOnce<T>(
+  pauseMs: number,
+  signal: AbortSignal,
+  attempt: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await attempt()
+  } catch {
+    await sleep(pauseMs, undefined, { signal })
+    return attempt()
+  }
+}
+
+/** The JSON of a response; a refusal throws `failure` with the status. */
+export async function recordOf(response: Response, failure: string): Promise<Record<string, unknown>> {
+  if (!response.ok) throw new Error(`${failure} (${response.status})`)
+  const body: unknown = await response.json()
+  return isRecord(body) ? body : {}
+}
+
+export function recordsIn(list: unknown): Record<string, unknown>[] {
+  return Array.isArray(list) ? list.filter(isRecord) : []
+}
