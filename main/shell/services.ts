@@ -104,6 +104,14 @@ export async function createServices(
     selfName,
   })
 
+  const batchBackend = { webBase: hosts.webBase, backend, device: accounts.device, account: account.current }
+  const transcriber = new BatchTranscriber({
+    ...batchBackend,
+    endpoints,
+    settings,
+    languageHints: () => sttLanguageHints(settings, preferredLanguages),
+  })
+
   const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
 
   const uiLanguage = () => (settings.get('uiLanguage') === 'ja' ? 'ja' : 'en')
