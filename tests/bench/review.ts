@@ -49,7 +49,7 @@ async function readThrough(): Promise<Record<string, number[]>> {
     await watch('open', async () => {
       __meetingStore.getState().openMeetingReview('long', 'home')
       while (!review()) await pause(10)
-      review().querySelector<HTMLElement>('nav button')?.click()
+      review().querySelector<HTMLElement>('nav button:nth-child(2)')?.click()
       await pause(300)
     })
     await watch('search', async () => {
@@ -63,7 +63,7 @@ async function readThrough(): Promise<Record<string, number[]>> {
     })
     await watch('scroll', async () => {
       for (let i = 0; i < 60; i++) {
-        document.querySelector('main')?.scrollBy(0, i < 40 ? 700 : 9000)
+        document.querySelector('article')?.scrollBy(0, i < 40 ? 700 : 9000)
         await pause(16)
       }
     })
