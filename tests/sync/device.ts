@@ -89,7 +89,22 @@ export function openDevice(
   chats.setChangeHook(scope, id => memory.noteConversation(id))
 
   return {
-    ...{ userData, hosts, account, state, recordings, trash, blobs, sync, vault, chats, db, memory, events },
+    ...{
+      userData,
+      hosts,
+      client,
+      account,
+      state,
+      recordings,
+      trash,
+      blobs,
+      sync,
+      vault,
+      chats,
+      db,
+      memory,
+      events,
+    },
     saveMeeting(id: string, title: string, audioBytes?: Uint8Array, fields: Partial<MeetingMetadata> = {}) {
       const speakers = [
         { id: 0, label: 'Me' },

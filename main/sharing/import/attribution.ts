@@ -4,7 +4,7 @@ import {
   type SpeakerResolution,
 } from '../../../common/identity/speaker-plan.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { SharePayload } from '../../../common/share.ts'
 import {
   disambiguationPrompt,
@@ -50,7 +50,12 @@ export async function attributeSpeakers(payload: SharePayload, store: VaultStore
     speakers: applySpeakerPlan(payload.speakers, plan, names),
     selfSpeakerId: plan.find(({ action }) => action === 'self')?.speakerId,
     identityOps: (meetingId: string): VaultOp[] => [
-      ...[...names.values()].map(name => ({ op: 'upsertEntity', kind: 'person', name, meetingId }) as const),
+      ...plan.flatMap((entry): VaultOp[] => {
+        // by id, because a name would find the first of its bearers and not the chosen one
+        const isLinked = entry.action === 'link' && entry.entityId !== SELF_ID
+        const name = isLinked ? entry.entityId : names.get(entry.speakerId)
+        return name ? [{ op: 'upsertEntity', kind: 'person', name, meetingId }] : []
+      }),
       // has the store apply its handling of the user's own name again
       ...(attribution.self && store.profile?.name
         ? [{ op: 'setProfile', profile: store.profile } as const]

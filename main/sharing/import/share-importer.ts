@@ -92,6 +92,9 @@ export class ShareImporter {
     )
     await queuePush(meetingId)
     await this.#remember(scope, shareId, meetingId)
+    await vault
+      .applyEdit(identityOps(meetingId), 'meeting', scope)
+      .catch(error => console.warn('[ShareImport] contacts were not updated:', messageOf(error)))
     if (!summary?.trim())
       this.#summarize(meetingId).catch(error =>
         console.warn('[ShareImport] auto-summary failed:', messageOf(error)),
@@ -99,9 +102,6 @@ export class ShareImporter {
     // the first push may have gone before the recording was here
     if (key && (await this.#downloadShareMedia(scope, shareId, key, payload, folder)))
       await queuePush(meetingId)
-    await vault
-      .applyEdit(identityOps(meetingId), 'meeting', scope)
-      .catch(error => console.warn('[ShareImport] contacts were not updated:', messageOf(error)))
     return { meetingId, alreadyImported: false, attribution }
   }
 

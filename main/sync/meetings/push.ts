@@ -89,8 +89,9 @@ export function softDeleteRow(session: SyncSession, meetingId: string): Promise<
 export function restoreRow(session: SyncSession, meetingId: string): Promise<void> {
   return session.rowLock.run(meetingId, async () => {
     const at = timeAfter(session.syncedAt.get(meetingId))
+    // the push that follows is a version of its own, and is owed even if this request's answer gets lost
+    await session.pending.mark(meetingId, 'edit', at + 1)
     await session.table.update(meetingId, { deleted_at: null, updated_at: new Date(at).toISOString() })
-    await session.pending.mark(meetingId, 'edit', at)
     session.strandedChecked.delete(meetingId)
     session.lastDeletedCheckKey = null
   })

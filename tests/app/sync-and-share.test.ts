@@ -1,0 +1,180 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { IpcResult } from '../../bridge/contract.ts'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { findBrowser } from '../../platform/browser-program.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp, root } from './launch.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+const PASSWORD = 'a long password'
+const TITLE = 'Quokka launch'
+const SOON = { timeout: 30_000, interval: 200 }
+const folder = mkdtempSync(join(tmpdir(), 'tavrine-two-'))
+const env = { TAVRINE_HOSTS: join(folder, 'hosts.json') }
+let services: ChildProcess
+let base: string
+let first: App
+let second: App
+let link: string
+
+beforeAll(async () => {
+  const child = spawn(process.execPath, [
+    join(root, 'local-services', 'main.ts'),
+    '--data',
+    join(folder, 'data'),
+    '--control',
+  ])
+  services = child
+  const hosts = String(await once(child.stdout, 'data'))
+  writeFileSync(env.TAVRINE_HOSTS, hosts)
+  base = JSON.parse(hosts).webBase
+  ;[first, second] = await Promise.all([launchApp({ env }), launchApp({ env })])
+}, 60_000)
+
+afterAll(async () => {
+  await Promise.all([first.discard(), second.discard()])
+  services.kill()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+})
+
+async function dataOf<T>(request: Promise<IpcResult<T>>): Promise<T> {
+  const result = await request
+  if (!result.success) throw new Error(result.error ?? result.code)
+  return result.data as T
+}
+
+const control = (method: string, path: string, body?: object) =>
+  fetch(`${base}/control/${path}`, { method, body: body && JSON.stringify(body) })
+const meetingOn = (app: App, id = 'm1') =>
+  dataOf(app.page.evaluate(id => pellwyn.files.getMeetingData(id), id))
+
+/** A second of silence that a browser can play. */
+function wav(): number[] {
+  const header = Buffer.from(
+    '52494646643e000057415645666d74201000000001000100401f0000803e00000200100064617461803e0000',
+    'hex',
+  )
+  return [...header, ...Buffer.alloc(16_000)]
+}
+
+test('in end-to-end mode a second profile gets the meeting, its recording and the memory', async () => {
+  await dataOf(first.page.evaluate(password => pellwyn.auth.signUp('ada@example.com', password), PASSWORD))
+  await dataOf(first.page.evaluate(() => pellwyn.e2ee.optInPrepare()))
+  expect(await dataOf(first.page.evaluate(() => pellwyn.e2ee.optInComplete()))).toEqual({
+    ok: true,
+    mode: 'e2ee',
+  })
+  const metadata = {
+    ...{ meeting_id: 'm1', title: TITLE, title_source: 'user' as const, date: '2026-12-21T14:00:00.000Z' },
+    ...{ duration_seconds: 1, languages_detected: ['en'] },
+    speakers: [
+      { id: 0, label: 'Me' },
+      { id: 1, label: 'Quokka Jones' },
+    ],
+  }
+  const lines = [
+    { speaker_id: 0, text: 'The quokka launch moves to May.', start: 0, end: 0.5 },
+    { speaker_id: 1, text: '<img src=x onerror="document.title=1"> Fine.', start: 0.5, end: 1 },
+  ]
+  await dataOf(
+    first.page.evaluate(
+      ([metadata, lines, sound]) => pellwyn.files.saveMeeting('m1', metadata, lines, Uint8Array.from(sound)),
+      [metadata, lines, wav()] as const,
+    ),
+  )
+  await dataOf(
+    first.page.evaluate(() =>
+      pellwyn.vault.applyEdit([{ op: 'setProfile', profile: { name: 'Ada Quokka' } }]),
+    ),
+  )
+
+  await dataOf(second.page.evaluate(password => pellwyn.auth.signIn('ada@example.com', password), PASSWORD))
+  await vi.waitFor(async () => {
+    await second.page.evaluate(() => Promise.all([pellwyn.sync.pullNow(), pellwyn.memory.syncNow()]))
+    expect((await meetingOn(second))?.audio_path).toMatch(/audio\.wav$/)
+    expect((await dataOf(second.page.evaluate(() => pellwyn.vault.get()))).profile?.name).toBe('Ada Quokka')
+  }, SOON)
+  await second.page.getByText(TITLE).first().waitFor()
+}, 60_000)
+
+test('a copied link opens in a browser, with its recording and without running its markup', async () => {
+  const { page } = first
+  await page.evaluate(() => __meetingStore.getState().openMeetingReview('m1', 'home'))
+  await page.getByRole('button', { name: 'Share', exact: true }).click()
+  await page.getByLabel('Include audio recording').check()
+  await page.getByRole('button', { name: 'Copy link' }).click()
+  await page.getByText('Link works now.').waitFor()
+  link = await page.getByTestId('share-link').innerText()
+  expect(link).toMatch(/\/m\/[\w-]{36}\?lang=en#k=[\w-]{43}$/)
+
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  try {
+    const viewer = await browser.newPage()
+    await viewer.goto(link)
+    await viewer.locator('#transcript').getByText('<img src=x').waitFor()
+    await viewer.waitForFunction(() => document.querySelector('audio')?.duration === 1)
+    expect(await viewer.locator('article').innerText()).toContain('00:00 Ada Quokka')
+
+    await dataOf(second.page.evaluate(() => pellwyn.auth.signOut()))
+    await dataOf(second.page.evaluate(password => pellwyn.auth.signUp('ben@example.com', password), PASSWORD))
+    const { meetingId, attribution } = await dataOf(
+      second.page.evaluate(link => pellwyn.share.import(link), link),
+    )
+    expect(attribution).toMatchObject({ self: 0, created: 2 })
+    expect(await meetingOn(second, meetingId)).toMatchObject({
+      metadata: { title: TITLE },
+      audio_path: expect.any(String),
+    })
+    expect(await meetingOn(second)).toBeNull()
+
+    await page.getByLabel('Protect with a password').check()
+    for (const label of ['Password', 'Confirm password'])
+      await page.getByLabel(label, { exact: true }).fill('open sesame')
+    await page.getByRole('button', { name: /Copy link|Link copied/ }).click()
+    await page.getByText('Leave the fields empty').waitFor()
+    await viewer.reload()
+    await viewer.getByLabel('Password').fill('wrong')
+    await viewer.getByRole('button').click()
+    await viewer.getByText('That password does not open').waitFor()
+    await viewer.getByLabel('Password').fill('open sesame')
+    await viewer.getByRole('button').click()
+    await viewer.locator('audio').waitFor()
+  } finally {
+    await browser.close()
+  }
+}, 90_000)
+
+test("no word and no share key is in the backend's files or in a request of the sync", async () => {
+  const key = link.split('#k=')[1] ?? ''
+  const requests = (await (await control('GET', 'requests')).json()) as Array<{ path: string }>
+  // summaries and the memory are written by a language model, which has to read the words
+  const sent = JSON.stringify(requests.filter(({ path }) => !path.startsWith('/api/llm/')))
+  const files = readdirSync(join(folder, 'data'), { recursive: true, withFileTypes: true }).filter(entry =>
+    entry.isFile(),
+  )
+  const stored = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1')).join()
+  expect(sent).toContain('memory_push')
+  for (const text of [sent, stored])
+    expect([/quokka/i.test(text), text.includes(key)]).toEqual([false, false])
+})
+
+test('deleting the meeting while offline revokes its link after a restart', async () => {
+  const envelope = () =>
+    fetch(`${base}/api/share/${/\/m\/([\w-]+)/.exec(link)?.[1]}`).then(({ status }) => status)
+  for (const path of ['/api/share/:id', '/backend/rest/v1/meetings'])
+    await control('POST', 'faults', { path, status: 503 })
+  await dataOf(first.page.evaluate(() => pellwyn.files.deleteMeeting('m1')))
+  await first.quit()
+  await control('DELETE', 'faults')
+  expect(await envelope()).toBe(200)
+  first = await launchApp({ profile: first.profile, env })
+  await vi.waitFor(async () => expect(await envelope()).toBe(404), SOON)
+}, 60_000)

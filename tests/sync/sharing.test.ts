@@ -1,0 +1,163 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { expect, test, vi } from 'vitest'
+import { ShareImporter } from '../../main/sharing/import/share-importer.ts'
+import { PendingRevocations } from '../../main/sharing/links/revocations.ts'
+import { ShareApi } from '../../main/sharing/links/share-api.ts'
+import { ShareService } from '../../main/sharing/links/share-service.ts'
+import type { Device } from './device.ts'
+import { backendWithDevices } from './devices.ts'
+
+function sharingOn(device: Device) {
+  const { account, hosts, userData, sync } = device
+  const api = new ShareApi(hosts.webBase, async () => account.current().userId ?? '')
+  const deps = { ...device, api, account: account.current }
+  const askModel = vi.fn(async (_prompt: string) => '')
+  const summaries = { generateSummary: async () => '' }
+  return {
+    ...device,
+    askModel,
+    shares: new ShareService({ ...deps, ownerDisplayName: async () => 'Ann $& Berg' }),
+    revocations: new PendingRevocations(userData, api, account.current),
+    importer: new ShareImporter({
+      ...deps,
+      askModel,
+      summaries,
+      queuePush: id => sync.queuePush(id),
+      onUpdated: () => {},
+    }),
+  }
+}
+
+async function annAndBen() {
+  const backend = await backendWithDevices()
+  const [ann, ben] = [
+    sharingOn(backend.device('ann')),
+    sharingOn(backend.device('ben', { userId: 'user-ben' })),
+  ]
+  await ann.saveMeeting('m1', 'Budget', Buffer.concat([Buffer.from('ID3'), randomBytes(4000)]))
+  await ann.recordings.updateSummary('m1', 'Me and me in a Meeting')
+  /** As a backend from before the encryption, or a hostile one, would serve it. */
+  const plant = (envelope: unknown) => {
+    const id = randomUUID()
+    backend.database
+      .prepare(`INSERT INTO shares VALUES (?, 'user-ann', ?, NULL)`)
+      .run(id, JSON.stringify(envelope))
+    return id
+  }
+  return { ...backend, ann, ben, plant }
+}
+
+test("a link becomes one meeting under the sharer's name, also when it is imported twice at once", async () => {
+  const { ann, ben } = await annAndBen()
+  const { url } = await ann.shares.prepareShare('m1')
+  expect((await ann.shares.createShare('m1')).url).toBe(url)
+  const foreign = url.replace(ann.hosts.webBase, 'https://elsewhere.example')
+  const [one, two] = await Promise.all([ben.importer.importFromUrl(foreign), ben.importer.importFromUrl(url)])
+  expect(two).toMatchObject({ meetingId: one.meetingId, alreadyImported: true })
+  expect(await ben.recordings.getMeetingData(one.meetingId)).toMatchObject({
+    summary: 'Ann $& Berg and me in a Meeting',
+    metadata: { speakers: [{ label: 'Ann $& Berg' }, { label: 'Budget speaker' }] },
+  })
+  expect(Object.keys((await ben.vault.getStore()).entities)).toHaveLength(2)
+})
+
+test('a password takes a new key, and publishing again keeps password, expiry and the uploaded recording', async () => {
+  const { ann, router } = await annAndBen()
+  const expiresAt = '2099-01-01T00:00:00.000Z'
+  const open = await ann.shares.createShare('m1', { includeAudio: true, expiresAt })
+  const locked = await ann.shares.createShare('m1', { includeAudio: true, password: 'secret' })
+  expect([locked.url, locked.share_key === open.share_key, locked.audio_url === open.audio_url]).toEqual([
+    open.url.split('#')[0],
+    false,
+    false,
+  ])
+  router.requests.length = 0
+  expect(await ann.shares.createShare('m1', { includeAudio: true })).toEqual({
+    ...locked,
+    shared_at: expect.any(String),
+    expires_at: expiresAt,
+  })
+  expect(router.requests).toHaveLength(1)
+  expect((await ann.shares.createShare('m1', { password: '' })).url).toContain(`#k=${locked.share_key}`)
+})
+
+test('bad links say what is wrong and leave nothing behind', async () => {
+  const { ann, ben, plant } = await annAndBen()
+  const { url } = await ann.shares.createShare('m1')
+  const refuses = (link: string, words: string) =>
+    expect(ben.importer.importFromUrl(link)).rejects.toThrow(words)
+  await refuses('hello', 'does not look like')
+  await refuses(randomUUID(), 'not found')
+  await refuses(url.slice(0, -2), 'missing its key')
+  await refuses(url.replace(/#k=.*/, `#k=${randomBytes(32).toString('base64url')}`), 'does not match')
+  await refuses(plant({ utterances: 'none', speakers: [] }), 'malformed')
+  await refuses(plant({ utterances: [], speakers: [], title: 'x'.repeat(17_000_000) }), 'malformed')
+  await ann.shares.createShare('m1', { password: 'secret' })
+  await refuses(url, 'password protected')
+  await ann.shares.createShare('m1', { expiresAt: '2001-01-01T00:00:00.000Z' })
+  await refuses(url, 'expired')
+  expect(await ben.titles()).toEqual([])
+})
+
+test('an odd payload is tidied, media elsewhere is dropped, and the model settles a name that two people have', async () => {
+  const { ben, plant } = await annAndBen()
+  const entity = (id: string) => ({
+    id,
+    kind: 'person' as const,
+    name: 'Kim',
+    aliases: [],
+    attributes: {},
+    notes: '',
+    meetingIds: [],
+    createdAt: '',
+    updatedAt: '',
+  })
+  await ben.editContacts(
+    ...['person:kim', 'person:kim-2'].map(id => ({ op: 'syncPutEntity' as const, entity: entity(id) })),
+  )
+  ben.askModel.mockResolvedValue('{"entityId":"person:kim-2"}')
+  const id = plant({
+    ...{ title: {}, date: '../..', audio_url: 'https://elsewhere.example/a.mp3' },
+    speakers: [null, { id: 1, label: 'Kim' }, { id: 2, label: 7 }],
+    utterances: [7, { speaker_id: 1, text: 'Hi', start: 'soon' }],
+  })
+  const { meetingId, attribution } = await ben.importer.importFromUrl(id)
+  expect(attribution).toEqual({ self: 0, linked: 1, created: 0, ambiguousResolved: 1 })
+  const meeting = await ben.recordings.getMeetingData(meetingId)
+  expect(meeting).toMatchObject({
+    metadata: { title: 'Imported Meeting', imported_from_share: id },
+    utterances: [{ start: 0 }],
+  })
+  expect(meeting?.metadata.audio_url).toBeUndefined()
+  const { entities } = await ben.vault.getStore()
+  expect([entities['person:kim']?.meetingIds, entities['person:kim-2']?.meetingIds]).toEqual([
+    [],
+    [meetingId],
+  ])
+})
+
+test('only links from before the encryption count as old, not the keyless copy of a good one', async () => {
+  const { ann, device, plant, database } = await annAndBen()
+  const good = await ann.shares.createShare('m1')
+  await ann.saveMeeting('m2', 'Old')
+  await ann.recordings.saveShareInfo('m2', { share_id: plant({ utterances: [], speakers: [] }), url: 'old' })
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  expect(await laptop.shares.revokeOldShares()).toEqual({ revoked: 1, failed: 0 })
+  expect(database.prepare('SELECT id FROM shares').all()).toEqual([{ id: good.share_id }])
+})
+
+test('a revocation waits for its own account', async () => {
+  const { ann, router } = await annAndBen()
+  const { share_id } = await ann.shares.createShare('m1')
+  await ann.revocations.enqueueRevocation(share_id, 'user-ann')
+  const drain = ann.revocations.drainPendingRevocations('user-ann')
+  ann.account.set({ userId: 'user-ben', email: null })
+  await drain
+  ann.account.set({ userId: 'user-ann', email: null })
+  for (let i = 0; i < 2; i++) await ann.revocations.drainPendingRevocations('user-ann')
+  expect(
+    router.requests.filter(({ method }) => method === 'DELETE').map(({ headers }) => headers.authorization),
+  ).toEqual(['Bearer user-ann'])
+})
