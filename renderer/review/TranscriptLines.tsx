@@ -8,7 +8,7 @@ import type { SpeakerLook } from './SpeakerName.tsx'
 import { lineElementId, TranscriptLine } from './TranscriptLine.tsx'
 import styles from './TranscriptLines.module.css'
 
-const LINES_A_BLOCK = 40
+const LINES_A_BLOCK = 10
 /** A guess for lines that were not drawn yet. */
 const LINE_HEIGHT = 36
 /** A marked line is drawn first and scrolled to then. */

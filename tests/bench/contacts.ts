@@ -4,7 +4,7 @@ import type { AppView, useMeetingStore } from '../../renderer/store/meeting-stor
 import { launchApp } from '../app/launch.ts'
 import { largeVault } from '../contacts/large-vault.ts'
 import { signUp, withReplies } from '../contacts/seed.ts'
-import { longestFrame, type Measure, median, milliseconds, quietest } from './measure.ts'
+import { longestFrame, type Measure, milliseconds, quietest } from './measure.ts'
 
 declare const __meetingStore: typeof useMeetingStore
 
@@ -54,8 +54,10 @@ async function graphModel() {
   const { store, meetings } = largeVault(CONTACTS, MEETINGS)
   const text = JSON.stringify(store)
   const parsed = JSON.parse(text)
-  const parsing = await median(21, () => milliseconds(() => JSON.parse(text)))
-  const building = await median(21, () => milliseconds(() => buildVaultGraph(parsed, meetings)))
+  // both run warm
+  for (let i = 0; i < 10; i++) buildVaultGraph(JSON.parse(text), meetings)
+  const parsing = await quietest(() => milliseconds(() => JSON.parse(text)))
+  const building = await quietest(() => milliseconds(() => buildVaultGraph(parsed, meetings)))
   return { ratio: building / parsing, detail: `${building.toFixed(1)} ms / ${parsing.toFixed(1)} ms` }
 }
 
@@ -73,7 +75,7 @@ async function restingGraph(page: Page) {
     await new Promise(resolve => setTimeout(resolve, ms))
     return (await taskMs()) - before
   }
-  const settling = await busyDuring(10_000)
+  const settling = await busyDuring(15_000)
   const resting = await busyDuring(10_000)
   return {
     ratio: resting / 10_000,

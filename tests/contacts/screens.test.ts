@@ -153,7 +153,7 @@ test('a commitment of a project shows at home until it is done', async () => {
   await button('Mark done').waitFor({ state: 'detached' })
   await button('Back').click()
   await region('Memory').waitFor()
-  await page.getByText('Send the crane contract', { exact: true }).waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: /^Send the crane contract/ }).waitFor({ state: 'detached' })
 })
 
 test('a page follows a merge, survives hiding its contact, and is left after the erasure', async () => {

@@ -113,9 +113,7 @@ function ContactRow({
         ) : (
           <span>{t('vaultBrowser.neverMet')}</span>
         )}
-        <span>
-          {meetingCount} {t('person.meetings')}
-        </span>
+        <span>{t('vaultBrowser.meetingCount', { n: meetingCount })}</span>
         {overview && overview.openCommitments > 0 && (
           <span className={styles.owed}>
             {t('memory.contacts.openCommitments', { n: overview.openCommitments })}

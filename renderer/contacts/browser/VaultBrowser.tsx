@@ -2,12 +2,13 @@ import { CircleAlert, List, Plus, SearchX, Users, Waypoints } from 'lucide-react
 import { lazy, Suspense, useMemo, useState } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { Button } from '../../kit/Button.tsx'
-import { pageClass, selectClass } from '../../kit/fields.ts'
+import { selectClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { EmptyState, LoadingState } from '../../kit/QueryState.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
 import layout from '../../memory/display/layout.module.css'
+import { Page, scrollToTop } from '../../memory/display/Page.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -99,7 +100,7 @@ function Contacts({
     )
   }
   return (
-    <div className={pageClass}>
+    <Page wide>
       <header className={layout.pageHeader}>
         <h1>{t('vault.vault')}</h1>
         {addButton(layout.end)}
@@ -112,7 +113,11 @@ function Contacts({
           <span>{t('vaultBrowser.review')}</span>
         </button>
       )}
-      <search aria-label={t('vaultBrowser.filterLabel')} className={styles.filters}>
+      <search
+        onChange={event => scrollToTop(event.currentTarget)}
+        aria-label={t('vaultBrowser.filterLabel')}
+        className={styles.filters}
+      >
         <SearchField
           className={styles.search}
           label={t('vaultBrowser.searchLabel')}
@@ -155,6 +160,6 @@ function Contacts({
         </fieldset>
       </search>
       {body()}
-    </div>
+    </Page>
   )
 }

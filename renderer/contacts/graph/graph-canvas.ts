@@ -15,6 +15,8 @@ export interface GraphCanvasOptions {
 }
 
 const FIT_MARGIN = 48
+/** A single node would otherwise fill the canvas. */
+const MAX_FIT_ZOOM = 2
 const LOCAL_COOLDOWN_MS = 900
 /** Longer than the engine takes to renew its hit areas after a change. */
 const IDLE_MS = 1200
@@ -31,6 +33,8 @@ export class GraphCanvas {
   #display = DEFAULT_DISPLAY
   #neighbors = new Map<string, string[]>()
   #hoveredId: string | null = null
+  /** The user has taken over the camera. */
+  #isSteered = false
   #lastActiveAt = 0
   #idleTimer: number | undefined
   #fitTimer: number | undefined
@@ -58,9 +62,10 @@ export class GraphCanvas {
       })
       .onEngineTick(() => {
         this.#lastActiveAt = performance.now()
+        if (!this.#isSteered) this.#fit()
       })
       .onEngineStop(() => {
-        if (localRootId) this.#fit()
+        if (localRootId || !this.#isSteered) this.#fit()
       })
 
     const resize = () => {
@@ -71,11 +76,18 @@ export class GraphCanvas {
     this.#resizing = new ResizeObserver(resize)
     this.#resizing.observe(host)
     for (const type of ['pointermove', 'pointerdown', 'wheel']) {
-      host.addEventListener(type, () => this.#wake(), {
-        capture: true,
-        passive: true,
-        signal: this.#listening.signal,
-      })
+      host.addEventListener(
+        type,
+        () => {
+          this.#isSteered ||= type !== 'pointermove'
+          this.#wake()
+        },
+        {
+          capture: true,
+          passive: true,
+          signal: this.#listening.signal,
+        },
+      )
     }
   }
 
@@ -132,7 +144,10 @@ export class GraphCanvas {
   }
 
   #fit(): void {
-    if (this.#engine.graphData().nodes.length > 0) this.#engine.zoomToFit(0, FIT_MARGIN)
+    const engine = this.#engine
+    if (engine.graphData().nodes.length === 0) return
+    engine.zoomToFit(0, FIT_MARGIN)
+    if (engine.zoom() > MAX_FIT_ZOOM) engine.zoom(MAX_FIT_ZOOM)
     this.#wake()
   }
 

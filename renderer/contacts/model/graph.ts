@@ -74,16 +74,10 @@ export function addGraphEdge(edges: Map<string, GraphEdge>, edge: NewGraphEdge):
   const { kind, source, target, relationType, weight = 1, meetingIds = [] } = edge
   const added = graphEdge(kind, source, target, distinctSorted(meetingIds), weight, relationType)
   const known = edges.get(added.id)
-  edges.set(
-    added.id,
-    known
-      ? {
-          ...known,
-          weight: known.weight + weight,
-          meetingIds: distinctSorted([...known.meetingIds, ...meetingIds]),
-        }
-      : added,
-  )
+  if (!known) return void edges.set(added.id, added)
+  known.weight += weight
+  if (meetingIds.some(id => !known.meetingIds.includes(id)))
+    known.meetingIds = distinctSorted([...known.meetingIds, ...meetingIds])
 }
 
 export function linksMeeting({ kind }: GraphEdge): boolean {

@@ -35,8 +35,8 @@ export function sortBy<Item>(items: Iterable<Item>, ...keys: Array<(item: Item) 
     .map(row => list[row] as Item)
 }
 
-export function distinctSorted(texts: Iterable<string>): string[] {
-  return [...new Set(texts)].sort(compareText)
+export function distinctSorted(texts: readonly string[]): string[] {
+  return texts.length < 2 ? texts.slice() : [...new Set(texts)].sort(compareText)
 }
 
 /** A sort key for times: newest first, undated last. */

@@ -3,13 +3,12 @@ import { useMemo, useRef, useState } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
-import { classNames } from '../../kit/class-names.ts'
-import { pageClass } from '../../kit/fields.ts'
 import { EmptyState, LoadingState } from '../../kit/QueryState.tsx'
 import { isMemoryUnavailable } from '../../memory/client/api.ts'
 import { useMemoryQuery } from '../../memory/client/query.ts'
 import { BackButton } from '../../memory/display/Links.tsx'
 import layout from '../../memory/display/layout.module.css'
+import { Page } from '../../memory/display/Page.tsx'
 import { PersonMemorySection } from '../../memory/person/PersonMemorySection.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useVault } from '../../store/vault.ts'
@@ -62,7 +61,7 @@ export function PersonPage({ entityId, onBack, onOpenMeeting, onOpenEntity }: Pe
   const { store, insights } = person
   const { entity } = insights
   return (
-    <div className={classNames(pageClass, layout.page)}>
+    <Page>
       <BackButton onClick={onBack} />
       <div key={entity.id} className={styles.columns}>
         <PersonIdentityCard store={store} entity={entity} />
@@ -101,7 +100,7 @@ export function PersonPage({ entityId, onBack, onOpenMeeting, onOpenEntity }: Pe
           />
         </div>
       </div>
-    </div>
+    </Page>
   )
 }
 

@@ -19,19 +19,23 @@ export function HubCards({
   const t = useTranslate()
   const { openPerson, openProject, setCurrentView } = useMeetingStore.getState()
   const openContacts = () => setCurrentView('vault-browser')
-  const open = (id: string) => (id.startsWith('project:') ? openProject : openPerson)(id, 'home')
+  const open = (id: string | undefined) => {
+    if (!id) openContacts()
+    else if (id.startsWith('project:')) openProject(id, 'home')
+    else openPerson(id, 'home')
+  }
   return (
     <div className={styles.cards}>
       <HubCard
         title={t('memory.hub.waiting')}
         total={awaitingConfirmation.total}
         onSeeAll={openContacts}
-        rows={awaitingConfirmation.top.map(({ id, title, entityId }) => (
+        rows={awaitingConfirmation.top.map(({ id, title, entityId, changes }) => (
           <button
             key={id}
             type="button"
             className={styles.row}
-            onClick={() => (entityId ? open(entityId) : openContacts())}
+            onClick={() => open(entityId ?? changes.find(change => change.projectId)?.projectId)}
           >
             <span className={layout.twoLines}>{title}</span>
             <span className={styles.review}>{t('memory.hub.review')}</span>

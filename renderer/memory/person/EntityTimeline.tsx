@@ -10,10 +10,11 @@ import {
 } from 'lucide-react'
 import { useState } from 'react'
 import { citationTargetOrNull } from '../../../common/answers/citations.ts'
+import { ITEM_KINDS } from '../../../common/memory/records.ts'
 import type { TimelineEvent } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
-import { useTranslate } from '../../texts/language.tsx'
+import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
 import { TextLink, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
@@ -77,6 +78,7 @@ function EventRow({
   event: TimelineEvent
   origin: AppView
 }) {
+  const t = useTranslate()
   const shortDate = useShortDate()
   const { openReviewAt, openMeetingReview } = useMeetingStore.getState()
   const Mark = marks[kind] ?? marks.item
@@ -89,9 +91,18 @@ function EventRow({
       <Mark size={15} strokeWidth={1.75} aria-hidden className={styles.mark} />
       <div className={layout.grow}>
         {open ? <TextLink onClick={open}>{title}</TextLink> : title}
-        {detail && <MutedNote>{detail}</MutedNote>}
+        {detail && <MutedNote>{detailText(kind, detail, t)}</MutedNote>}
       </div>
       <span className={layout.date}>{shortDate(at)}</span>
     </div>
   )
+}
+
+const commitmentStates = ['open', 'overdue', 'likely_done', 'done', 'cancelled'] as const
+
+/** For items and due dates the detail is a stored word, not a text for the user. */
+function detailText(kind: TimelineEvent['kind'], detail: string, t: Translate): string {
+  const itemKind = kind === 'item' && ITEM_KINDS.find(each => each === detail)
+  const state = kind === 'commitment_due' && commitmentStates.find(each => each === detail)
+  return itemKind ? t(`memory.kinds.${itemKind}`) : state ? t(`memory.commitment.${state}`) : detail
 }

@@ -2,8 +2,6 @@ import { Folder, FolderX } from 'lucide-react'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { ProjectDetail } from '../../../common/memory/views.ts'
 import { Tag } from '../../kit/Chip.tsx'
-import { classNames } from '../../kit/class-names.ts'
-import { pageClass } from '../../kit/fields.ts'
 import { EmptyState } from '../../kit/QueryState.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -11,6 +9,7 @@ import { useMemoryQuery } from '../client/query.ts'
 import { BackButton } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
+import { Page } from '../display/Page.tsx'
 import { MemorySection, MutedNote, SectionLabel } from '../display/Sections.tsx'
 import { CommitmentList } from '../lists/CommitmentList.tsx'
 import { MemoryItemRow } from '../lists/MemoryItemRow.tsx'
@@ -32,7 +31,7 @@ function ProjectPage({ projectId, onBack }: { projectId: string; onBack: () => v
   const t = useTranslate()
   const query = useMemoryQuery(['project', projectId], memory => memory.project(projectId))
   return (
-    <div className={classNames(pageClass, layout.page)}>
+    <Page>
       <BackButton onClick={onBack} />
       <MemoryQueryState query={query}>
         {project =>
@@ -43,7 +42,7 @@ function ProjectPage({ projectId, onBack }: { projectId: string; onBack: () => v
           )
         }
       </MemoryQueryState>
-    </div>
+    </Page>
   )
 }
 

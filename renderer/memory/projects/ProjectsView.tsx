@@ -6,7 +6,7 @@ import { useBusy } from '../../kit/busy.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { classNames } from '../../kit/class-names.ts'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass, pageClass } from '../../kit/fields.ts'
+import { inputClass } from '../../kit/fields.ts'
 import { EmptyState } from '../../kit/QueryState.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
@@ -16,6 +16,7 @@ import { changeMemory, useMemoryQuery } from '../client/query.ts'
 import { useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
+import { Page } from '../display/Page.tsx'
 import styles from './projects.module.css'
 
 export function ProjectsView() {
@@ -23,7 +24,7 @@ export function ProjectsView() {
   const query = useMemoryQuery(['listProjects'], memory => memory.listProjects())
   const [creating, setCreating] = useState(false)
   return (
-    <div className={classNames(pageClass, layout.page)}>
+    <Page>
       <header className={layout.pageHeader}>
         <h1>{t('memory.projects.title')}</h1>
         <Button
@@ -55,7 +56,7 @@ export function ProjectsView() {
           )
         }
       </MemoryQueryState>
-    </div>
+    </Page>
   )
 }
 
