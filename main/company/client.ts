@@ -51,8 +51,10 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     ...memberOperations(context),
     ...meetings.operations,
     ...queue.operations,
-    ...meetingAccessOperations(context, () =>
-      deps.tables({ userId: scope.userId ?? '', signal: scope.signal }),
+    ...meetingAccessOperations(
+      context,
+      () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal }),
+      queue.operations.pendingVisibility,
     ),
     ...directoryOperations(context),
     ...streamOperations(context, deps.push),

@@ -6,6 +6,7 @@ import {
   type MeetingVisibility,
   normalizeVisibility,
   participantIds,
+  type VisibilityChoice,
 } from '../../common/company/visibility.ts'
 import { BackendError, type Tables } from '../accounts/backend-client.ts'
 import { rowsOf } from '../accounts/hosted-tables.ts'
@@ -26,7 +27,11 @@ const readRow = record({
 })
 
 /** Reads who may open one of the member's own meetings, and keeps its restricted category. */
-export function meetingAccessOperations({ api, identity }: CompanyContext, tables: () => Tables) {
+export function meetingAccessOperations(
+  { api, identity }: CompanyContext,
+  tables: () => Tables,
+  pendingChoice: (meetingId: string) => Promise<VisibilityChoice | null>,
+) {
   const suggested = new Map<string, CategorySuggestion>()
   const notFound = failed('not_found', 404)
 
@@ -55,6 +60,8 @@ export function meetingAccessOperations({ api, identity }: CompanyContext, table
     visibility: async meetingId => {
       const me = await identity.getMe()
       if (!me.enterprise) return failed('not_enterprise', 403)
+      // a meeting opened right after its recording isn't in the cloud yet, but its owner has already chosen
+      const pending = await pendingChoice(meetingId)
       const stored = isUuid(meetingId) ? await storedVisibility(meetingId).catch(() => null) : null
       return succeeded<MeetingVisibility>(
         stored ?? {
@@ -64,6 +71,11 @@ export function meetingAccessOperations({ api, identity }: CompanyContext, table
           category: null,
           suggestedCategory: null,
           suggestionState: null,
+          ...(pending && {
+            visibility: pending.visibility,
+            participantUserIds: pending.participants,
+            isDefault: false,
+          }),
         },
       )
     },

@@ -11,6 +11,9 @@ const refusing = (status: number, code?: string) => (request: string) =>
 test('a choice waits on disk for its meeting and for its account', async () => {
   const backend = testBackend(refusing(404))
   expect(await backend.signIn().queueVisibility(MEETING, onlyMe)).toEqual({ ok: true, data: 'queued' })
+  expect(await backend.signIn().visibility(MEETING)).toMatchObject({
+    data: { visibility: 'participants', isDefault: false },
+  })
   const file = `${backend.folder}/pending-visibility.json`
   expect(statSync(file).mode & 0o777).toBe(0o600)
 

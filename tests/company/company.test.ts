@@ -1,12 +1,16 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { sampleId } from '../../local-services/company/sample-directory.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import type { App } from '../app/launch.ts'
+import { VirtualSound } from '../sound/virtual-sound.ts'
 import { launchAsMember, setFault, takeRole } from './member.ts'
 
 declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
 
 let app: App
+let sound: VirtualSound
 const pageErrors: string[] = []
 const TIMEOUT = { timeout: 60_000 }
 
@@ -24,7 +28,8 @@ async function ask(placeholder: RegExp, question: string) {
 }
 
 beforeAll(async () => {
-  app = await launchAsMember('member')
+  sound = await VirtualSound.start()
+  app = await launchAsMember('member', sound.env)
   app.page.setDefaultTimeout(20_000)
   app.page.on('pageerror', error => pageErrors.push(error.message))
 }, 60_000)
@@ -32,7 +37,10 @@ afterEach(async () => {
   await setFault(app, null)
   expect(pageErrors.splice(0)).toEqual([])
 })
-afterAll(() => app.discard())
+afterAll(async () => {
+  await app.discard()
+  await sound.close()
+})
 
 describe('a plain member', TIMEOUT, () => {
   test('asks the company and follows a citation to its line', async () => {
@@ -104,32 +112,31 @@ describe('a plain member', TIMEOUT, () => {
     await sees('Searched 3 meetings')
   })
 
-  test('is asked before a recording, and changes who may open a saved one', async () => {
+  test('chooses who may open a recording before, during and after it', async () => {
     await sidebar('meetings')
     await startButton().click()
     await dialog().getByLabel('Specific people').check()
     await dialog().getByRole('button', { name: 'Start meeting' }).click()
     await sees('Choose at least one colleague')
     await dialog().getByLabel('Whole company').check()
-    await dialog().getByRole('button', { name: 'Cancel' }).last().click()
+    await dialog().getByRole('button', { name: 'Start meeting' }).click()
 
-    const id = await app.page.evaluate(async person => {
-      const meeting_id = crypto.randomUUID()
-      await pellwyn.company.queueVisibility(meeting_id, {
-        visibility: 'participants',
-        participants: [person],
-      })
-      const facts = { meeting_id, title: 'Own plan', date: new Date().toISOString(), duration_seconds: 65 }
-      await pellwyn.files.saveMeeting(meeting_id, { ...facts, languages_detected: [], speakers: [] }, [])
-      return meeting_id
-    }, sampleId(103))
+    await button('Who can open: Whole company').click()
+    await dialog().getByLabel('Specific people').check()
+    await dialog().getByLabel('Ken Chiba').check()
+    await button('Save').click()
+    await sees('It applies as soon as the meeting reaches the cloud.')
+
+    const id = await app.page.evaluate(() => __meetingStore.getState().meetingId ?? '')
+    await button(/^Stop/).click()
     const stored = () => app.page.evaluate(id => pellwyn.company.visibility(id), id)
     await expect
       .poll(stored, { timeout: 30_000 })
       .toMatchObject({ data: { participantUserIds: [sampleId(103)] } })
+    expect(await app.page.evaluate(() => pellwyn.company.myDefault())).toMatchObject({
+      data: { visibility: 'company' },
+    })
 
-    await app.page.reload()
-    await app.page.getByText('Own plan').click()
     await button('Specific people').click()
     await setFault(app, { path: '/api/enterprise/meetings/:id/visibility', status: 403, times: 1 })
     await app.page.getByRole('menuitemradio', { name: /^Private/ }).click()
@@ -240,11 +247,13 @@ describe('the owner', TIMEOUT, () => {
       'topAccounts',
       'activity',
     ]
-    await setFault(app, {
-      path: '*',
-      status: 200,
-      body: JSON.stringify(Object.fromEntries(lists.map(name => [name, [null, { id: 'x', title: null }]]))),
-    })
+    const body = JSON.stringify(
+      Object.fromEntries(lists.map(name => [name, [null, { id: 'x', title: null }]])),
+    )
+    const routes =
+      'my-access meetings notifications teams deals people people/org-chart overview usage members members/invites members/invite access audit policy emergency'
+    for (const route of routes.split(' '))
+      await setFault(app, { path: `/api/enterprise/${route}`, status: 200, body })
     const pages = { 'admin-home': 'Admin home', company: 'Sample Company', employees: 'Employees' }
     for (const [entry, title] of Object.entries(pages)) {
       await sidebar('meetings')

@@ -8,8 +8,8 @@ import { type App, launchApp, root } from '../app/launch.ts'
 
 declare const pellwyn: Pellwyn
 
-export async function launchAsMember(role: CompanyRole): Promise<App> {
-  const app = await launchApp()
+export async function launchAsMember(role: CompanyRole, env?: Record<string, string>): Promise<App> {
+  const app = await launchApp({ env })
   try {
     await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
     await takeRole(app, role)

@@ -135,6 +135,7 @@ function ChoiceChip({
     <Chip
       icon={visibilityIcons[choice.visibility]}
       title={t('company.meetingAccess.chipTitle')}
+      className={styles.choice}
       data-testid={elementName}
       onClick={onClick}
     >

@@ -1,0 +1,80 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { CompanyChatPush } from '../../common/company/chat-events.ts'
+import { type CompanyMe, readMe, readNotices } from '../../common/company/identity.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useCompanyStore } from './company-store.ts'
+
+const member = (userId: string) => readMe({ enterprise: true, org: {}, userId })
+const unreadNotice = readNotices({ unread: 1, notifications: [{ id: 4 }] })
+
+let pushMe: (me: CompanyMe) => void
+let pushEvent: (push: CompanyChatPush) => void
+const company = {
+  me: async () => member('ann'),
+  onMeChanged: (listener: typeof pushMe) => (pushMe = listener),
+  onChatEvent: (listener: typeof pushEvent) => (pushEvent = listener),
+  onAgenticEvent: () => {},
+  chatStart: vi.fn(async () => true),
+  chatCancel: async () => {},
+  notifications: async () => ({ ok: true, data: unreadNotice }),
+  markNotificationsRead: async () => ({ ok: false, error: 'network' }),
+}
+vi.stubGlobal('pellwyn', { company })
+
+const store = useCompanyStore.getState
+const view = () => useMeetingStore.getState().currentView
+
+beforeEach(async () => {
+  useCompanyStore.setState(useCompanyStore.getInitialState())
+  useMeetingStore.getState().setCurrentView('company')
+  await store().loadMe()
+})
+
+test('a stopped answer keeps its text and ignores what comes later', () => {
+  store().ask(' Why? ')
+  store().ask('Ignored while the first one runs')
+  const delta = { requestId: store().requestId ?? '', event: { type: 'delta', text: 'So' } } as const
+  pushEvent(delta)
+  store().stop()
+  pushEvent(delta)
+  expect(store().turns).toEqual([
+    { role: 'user', content: 'Why?' },
+    { role: 'assistant', content: 'So', pending: false },
+  ])
+})
+
+test('an answer that does not start ends as unavailable', async () => {
+  company.chatStart.mockRejectedValueOnce(new Error('no handler'))
+  store().ask('Why?')
+  await vi.waitFor(() =>
+    expect(store()).toMatchObject({ requestId: null, turns: [{}, { error: 'unavailable' }] }),
+  )
+})
+
+test('the choice for the next recording outlasts a push of the same member only', () => {
+  const choice = { visibility: 'company' as const, participants: [] }
+  store().setNextChoice(choice)
+  store().ask('Why?')
+  pushMe(member('ann'))
+  expect([store().nextChoice, store().turns, view()]).toEqual([choice, [], 'company'])
+  pushMe({ enterprise: false })
+  expect([store().nextChoice, view()]).toEqual([null, 'home'])
+})
+
+test('notices that could not be marked are unread again', async () => {
+  await store().loadNotices()
+  const marking = store().markNoticesRead()
+  expect(store().notices?.unread).toBe(0)
+  await marking
+  expect(store().notices).toEqual(unreadNotice)
+})
+
+test('a meeting opened from the viewer returns to where the first was opened', () => {
+  store().openSubject('person', 'p1')
+  store().openMeeting('first')
+  store().openMeeting('second', 3)
+  store().closeMeeting()
+  expect(view()).toBe('company-person')
+  store().backFromSubject()
+  expect([view(), store().subject]).toEqual(['company', null])
+})
