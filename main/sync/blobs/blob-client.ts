@@ -1,9 +1,10 @@
+import { setImmediate } from 'node:timers/promises'
 import { isRecord, parseJson } from '../../../common/values.ts'
-import { ByteQueue } from '../../accounts/sealing/byte-queue.ts'
 import type { ServiceHosts } from '../../settings/service-hosts.ts'
 import { mainText } from '../../texts/main-text.ts'
 
 const PART_BYTES = 8 * 1024 * 1024
+const PIECE_BYTES = 1024 * 1024
 const PARTS_IN_FLIGHT = 2
 const GRANT_TIMEOUT_MS = 30_000
 const PART_TIMEOUT_MS = 600_000
@@ -127,14 +128,26 @@ function within(timeoutMs: number, signal?: AbortSignal): AbortSignal {
   return signal ? AbortSignal.any([signal, timeout]) : timeout
 }
 
-async function* inParts(source: ByteSource): AsyncGenerator<Buffer> {
-  const queue = new ByteQueue()
+/** A part is a Blob of small pieces: the request would copy one large buffer twice, in a single pause. */
+async function* inParts(source: ByteSource): AsyncGenerator<Blob> {
+  let pieces: Blob[] = []
+  let size = 0
   let isEmpty = true
   for await (const chunk of source) {
-    queue.push(chunk)
-    isEmpty &&= chunk.length === 0
-    while (queue.length >= PART_BYTES) yield Buffer.concat(queue.take(PART_BYTES))
+    for (let at = 0; at < chunk.length; ) {
+      const piece = new Blob([chunk.subarray(at, at + Math.min(PIECE_BYTES, PART_BYTES - size))])
+      pieces.push(piece)
+      at += piece.size
+      size += piece.size
+      isEmpty = false
+      if (size === PART_BYTES) {
+        yield new Blob(pieces)
+        pieces = []
+        size = 0
+      }
+      await setImmediate()
+    }
   }
   if (isEmpty) throw new Error('empty file')
-  if (queue.length > 0) yield Buffer.concat(queue.take(queue.length))
+  if (size > 0) yield new Blob(pieces)
 }

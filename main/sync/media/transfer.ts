@@ -5,6 +5,7 @@ import type { MediaKind } from '../../../common/key-labels.ts'
 import {
   decryptMediaStream,
   encryptMediaStream,
+  freeBytes,
   type MediaReference,
 } from '../../accounts/sealing/media-stream.ts'
 import { removeLeftovers, temporaryName, writeWhole } from '../../basics/atomic-file.ts'
@@ -76,7 +77,7 @@ export async function downloadMedia(
   await removeLeftovers(folder)
   const temporary = temporaryName(join(folder, `.${FILE_NAMES[kind]}.dl`))
   try {
-    const size = await writeStream(temporary, source)
+    const size = await writeStream(temporary, source, isEncryptedMediaUrl(url))
     const siblings = await siblingMediaFiles(folder, kind)
     if (size < minBytes || siblings.some(sibling => sibling.size >= size)) return false
     await rename(temporary, target)
@@ -89,13 +90,19 @@ export async function downloadMedia(
   }
 }
 
-async function writeStream(path: string, source: AsyncIterable<Uint8Array>): Promise<number> {
+/** `ownsChunks`: nobody else holds them, so their memory is given back at once. */
+async function writeStream(
+  path: string,
+  source: AsyncIterable<Uint8Array>,
+  ownsChunks: boolean,
+): Promise<number> {
   const file = await open(path, 'wx')
   try {
     let size = 0
     for await (const chunk of source) {
       await writeWhole(file, chunk, size)
       size += chunk.length
+      if (ownsChunks) freeBytes(chunk)
     }
     await file.sync()
     return size
