@@ -1,0 +1,259 @@
+import { type DictationHelperEvent, type HelperStatus, helperBindings } from '../../../common/dictation/helper-protocol.ts'
+import { type BindingAction, bindingOf } from '../../../common/dictation/keys/bindings.ts'
+import { type EngineCommand, hotkeyCommands, type SessionView } from '../../../common/dictation/keys/hotkey-commands.ts'
+import { isListening } from '../../../common/dictation/pill-view.ts'
+import { sanitizeForInsert } from '../../../common/dictation/text/insertion-point.ts'
+import type { DictationMode, InsertResult, SessionStateName } from '../../../common/dictation/types.ts'
+import { inBackground } from '../../basics/in-background.ts'
+import { HelperRequests } from '../helper/helper-requests.ts'
+import { type DictationState, isOver } from '../session/session-state.ts'
+import { ActiveDictation, type Engine } from './active-dictation.ts'
+import { FocusedField } from './focused-field.ts'
+import { PillState } from './pill-state.ts'
+import type { ControllerPorts } from './ports.ts'
+import { sessionHost } from './session-host.ts'
+import { settle } from './settle.ts'
+
+const LEVEL_EVERY_MS = 33
+const SPEECH_RMS = 0.02
+const SILENCE_FINISH_MS = 60_000
+/** By then the user has moved on, and typed text would land in the wrong place. */
+const DETACH_MS = 8000
+const WARM_GAP_MS = 4000
+
+/** Turns hot keys and microphone frames into dictations, one at a time. */
+export class DictationController {
+  readonly pill: PillState
+  readonly #ports: ControllerPorts
+  readonly #engine: Engine
+  #active: ActiveDictation | null = null
+  #lastState: SessionStateName = 'idle'
+  #lastLevelAt = 0
+  #lastWarmAt = 0
+  #helperClockOffset = Infinity
+  #helperFrames = 0
+
+  constructor(ports: ControllerPorts) {
+    this.#ports = ports
+    this.pill = new PillState(ports.onPill)
+    this.#engine = { ports, pill: this.pill, field: new FocusedField(ports.settings), requests: new HelperRequests(ports.sendToHelper) }
+  }
+
+  get running(): boolean {
+    return this.#active !== null
+  }
+
+  configureHelper(): void {
+    const { sendToHelper, settings } = this.#ports
+    const { enabled, bindings } = settings()
+    // the pill's page is the microphone
+    sendToHelper({ cmd: 'hotkeyCapture', on: false })
+    sendToHelper({ cmd: 'configure', bindings: enabled ? helperBindings(bindings) : [] })
+    sendToHelper({ cmd: 'warm', seconds: 0 })
+    sendToHelper({ cmd: 'session', active: this.running })
+    sendToHelper({ cmd: 'permissions' })
+  }
+
+  onHelperStatus(status: HelperStatus): void {
+    if (status === 'starting') return
+    if (status === 'ready' || status === 'stopped') this.pill.clearError('reconnecting')
+    if (status === 'ready') return this.configureHelper()
+    // no key could end it any more
+    this.#active?.run.dispatch({ type: this.#lastState === 'arming' ? 'cancel' : 'finish' })
+    this.#engine.requests.failInsertions()
+    if (status !== 'stopped' && this.#ports.settings().enabled) this.pill.error('reconnecting')
+  }
+
+  onHelperEvent(event: DictationHelperEvent): void {
+    switch (event.evt) {
+      case 'keyDown':
+      case 'keyUp': {
+        const transit = Date.now() - event.t
+        this.#helperClockOffset = Math.min(this.#helperClockOffset, transit)
+        if (this.#active && event.evt === 'keyUp') this.#active.keyUpTransitMs ??= Math.round(transit - this.#helperClockOffset)
+        return this.#onKey(event.evt === 'keyDown' ? 'down' : 'up', event.action)
+      }
+      case 'cancel':
+        return this.cancel()
+      case 'audio':
+        if (this.#helperFrames++ % 500 === 0) this.#ports.sendToHelper({ cmd: 'stopCapture' })
+        return
+      case 'level':
+        return this.#onLevel(event.rms)
+      case 'context':
+        this.#engine.field.context = event
+        return
+      case 'error':
+        if (event.code === 'micUnavailable') this.onMicrophoneFailed()
+        return
+      default:
+        this.#engine.requests.onAnswer(event)
+    }
+  }
+
+  onFrame(pcm: Buffer, rms?: number, at?: number, late?: number): void {
+    const active = this.#active
+    if (!active) return this.#ports.capture.stop()
+    const { run, account } = active
+    active.frames++
+    if (at !== undefined) active.latency.add({ at, recvAt: Date.now(), late }, run.current.keyUpAt)
+    if (run.audio(pcm, at) && active.spooled) active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
+    if (rms !== undefined) this.#onLevel(rms)
+    if (Date.now() - active.lastSpeechAt > SILENCE_FINISH_MS) this.finish()
+  }
+
+  onMicrophoneFailed(): void {
+    // what was said before it broke is still written down
+    if (this.#active?.frames) return this.finish()
+    this.cancel()
+    this.pill.error('micUnavailable')
+  }
+
+  finish(): void {
+    this.#active?.run.dispatch({ type: 'finish' })
+  }
+
+  cancel(): void {
+    this.#active?.run.dispatch({ type: 'cancel' })
+  }
+
+  cancelFromPill(): void {
+    const { phase } = this.pill.view
+    if (this.#active && phase === 'working') this.#detach(this.#active)
+    else if (this.#active && isListening(phase)) this.cancel()
+    else this.pill.dismiss()
+  }
+
+  /** Types a text of the history into whatever has the focus. */
+  pasteText(text: string): Promise<InsertResult> {
+    return this.#engine.requests.insert(sanitizeForInsert(text))
+  }
+
+  #onKey(type: 'down' | 'up', action: BindingAction): void {
+    const ports = this.#ports
+    if (action === 'pauseRecording' && type === 'down' && ports.isMeetingRecording()) ports.onPauseRecording()
+    const styleOf = (of: BindingAction) => bindingOf(ports.settings().bindings, of)?.style ?? 'hold'
+    for (const command of hotkeyCommands({ type, action }, this.#view(), styleOf)) this.#obey(command)
+  }
+
+  #view(): SessionView {
+    if (!this.#active) return { running: false, mode: null, phase: null }
+    const state = this.#lastState
+    const phase = state === 'arming' || state === 'listening' || state === 'handsFree' ? state : 'busy'
+    return { running: true, mode: this.#active.mode, phase }
+  }
+
+  #obey(command: EngineCommand): void {
+    const active = this.#active
+    switch (command.type) {
+      case 'press':
+      case 'lock':
+        return (active ?? this.#start(command.mode))?.run.dispatch({ type: command.type === 'press' ? 'keyDown' : 'lock' })
+      case 'release':
+        active?.run.dispatch({ type: 'keyUp' })
+        return this.#warmClean(WARM_GAP_MS)
+      case 'stop':
+        return active?.run.dispatch({ type: this.#lastState === 'handsFree' ? 'keyDown' : 'keyUp' })
+      case 'cancel':
+        return this.cancel()
+      case 'retarget':
+        if (!active) return
+        active.mode = command.mode
+        if (active.mode === 'command') active.selection = this.#engine.requests.readSelection()
+        this.#showState(active)
+    }
+  }
+
+  #start(mode: DictationMode): ActiveDictation | undefined {
+    const ports = this.#ports
+    const account = ports.account()
+    if (!ports.settings().enabled || !account || ports.isMeetingRecording()) {
+      ports.sendToHelper({ cmd: 'stopCapture' })
+      if (ports.settings().enabled) this.pill.error(account ? 'meetingRecording' : 'signedOut')
+      return undefined
+    }
+    const active = new ActiveDictation(mode, account, own => sessionHost(this.#engine, own, state => this.#onRunState(own, state)))
+    this.#active = active
+    this.#engine.field.context = null
+    ports.sendToHelper({ cmd: 'context' })
+    ports.sendToHelper({ cmd: 'session', active: true })
+    if (mode === 'command') active.selection = this.#engine.requests.readSelection()
+    active.spooled = spooling('open', () => account.spool.open({ id: active.id, mode, at: active.startedAt }))
+    active.loopDelay.enable()
+    account.signal.addEventListener('abort', () => this.cancel(), { signal: active.run.signal })
+    // after the microphone was asked for
+    if (mode !== 'note') queueMicrotask(() => this.#warmClean(0))
+    return active
+  }
+
+  #onLevel(rms: number): void {
+    const active = this.#active
+    const now = Date.now()
+    if (!active) return
+    active.peak = Math.max(active.peak, rms)
+    if (rms >= SPEECH_RMS) active.lastSpeechAt = now
+    if (now - this.#lastLevelAt < LEVEL_EVERY_MS) return
+    this.#lastLevelAt = now
+    this.pill.send({ type: 'level', rms })
+  }
+
+  #onRunState(active: ActiveDictation, current: DictationState): void {
+    const { state } = current
+    const previous = this.#lastState
+    if (active !== this.#active || state === previous) return
+    this.#lastState = state
+    if (isListening(state) && !isListening(previous)) this.#ports.onSound('start')
+    if (state === 'cancelled' && isListening(previous)) this.#ports.onSound('cancel')
+    if (state === 'finalizing') {
+      this.#ports.onSound('stop')
+      active.detachTimer = setTimeout(() => this.#detach(active), DETACH_MS)
+    }
+    this.#showState(active)
+    if (isOver(current)) this.#end(active)
+  }
+
+  #showState({ run, mode, detached, keepPill }: ActiveDictation): void {
+    const { state, outcome, insertVerified: verified } = run.current
+    if (detached || (keepPill && outcome === 'inserted')) return
+    if (mode === 'note' && outcome === 'inserted') this.pill.notice('noteSaved')
+    else this.pill.send({ type: 'session', state, outcome, verified, mode, t: Date.now() })
+  }
+
+  #detach(active: ActiveDictation): void {
+    if (active.detached) return
+    active.detached = true
+    clearTimeout(active.detachTimer)
+    this.pill.dismiss()
+    // an instruction is of no use as a note, and its rewrite must not be typed later
+    if (active.mode === 'command') this.cancel()
+  }
+
+  #end(active: ActiveDictation): void {
+    const ports = this.#ports
+    clearTimeout(active.detachTimer)
+    active.loopDelay.disable()
+    this.#active = null
+    this.#lastState = 'idle'
+    ports.sendToHelper({ cmd: 'session', active: false })
+    ports.capture.stop()
+    if (!active.account.signal.aborted) ports.keys.warm()
+    inBackground('dictation', 'a dictation could not be stored', () => settle(this.#engine, active))
+  }
+
+  #warmClean(gapMs: number): void {
+    if (Date.now() - this.#lastWarmAt < gapMs) return
+    this.#lastWarmAt = Date.now()
+    this.#ports.api.warm()
+  }
+}
+
+/** A dictation goes on without its spool. */
+function spooling(step: 'open' | 'write', work: () => void): boolean {
+  try {
+    work()
+    return true
+  } catch (error) {
+    console.warn(`[Dictation] live spool ${step} failed`, error)
+    return false
+  }
+}

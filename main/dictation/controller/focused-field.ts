@@ -1,0 +1,69 @@
+import { appCategoryOf } from '../../../common/dictation/context/app-category.ts'
+import { surroundingTextToSend } from '../../../common/dictation/context/sensitive-text.ts'
+import { BEFORE_CARET_CHARS, type FocusedContext } from '../../../common/dictation/helper-protocol.ts'
+import type { Lexicon } from '../../../common/dictation/lexicon.ts'
+import { type DictationSettings, styleFor } from '../../../common/dictation/settings.ts'
+import { continuesOwnPaste, isFinishedPaste } from '../../../common/dictation/text/insertion-point.ts'
+import type { CleanupContext } from '../../../common/dictation/text/pipeline.ts'
+import { isTechnical } from '../../../common/dictation/text/word-lists.ts'
+import type { AppCategory, DictationMode } from '../../../common/dictation/types.ts'
+
+const REMEMBERED_FIELDS = 32
+const OWN_PASTE_MS = 6 * 3_600_000
+
+export function cleanupContextFor(category: AppCategory, settings: DictationSettings, lexicon: Lexicon): CleanupContext {
+  return {
+    category,
+    dictionary: lexicon.entries,
+    snippets: lexicon.snippets,
+    style: styleFor(category, settings.styles),
+    latinNames: settings.latinNames && !isTechnical(category),
+  }
+}
+
+/** The field that had the focus when the dictation began, and what we last pasted into each field. */
+export class FocusedField {
+  context: FocusedContext | null = null
+  readonly #settings: () => DictationSettings
+  readonly #lastPastes = new Map<string, { text: string; at: number; finished: boolean }>()
+
+  constructor(settings: () => DictationSettings) {
+    this.#settings = settings
+  }
+
+  category(mode: DictationMode): AppCategory {
+    return mode === 'note' ? 'notes' : appCategoryOf(this.context ?? {})
+  }
+
+  cleanupContext(mode: DictationMode, lexicon: Lexicon): CleanupContext {
+    const before = this.#before(mode)
+    const last = this.#lastPastes.get(this.#key())
+    const ownPaste = !!last && Date.now() - last.at <= OWN_PASTE_MS && continuesOwnPaste(before, last.text, last.finished)
+    return { ...cleanupContextFor(this.category(mode), this.#settings(), lexicon), before, ownPaste }
+  }
+
+  /** The text before the caret, where it may leave the computer. */
+  sendBefore(mode: DictationMode): string | undefined {
+    const before = this.#before(mode)
+    if (!before || !this.context) return undefined
+    return surroundingTextToSend(before, { ...this.context, category: this.category(mode) })
+  }
+
+  rememberPaste(text: string, spoken: string): void {
+    if (!this.context) return
+    this.#lastPastes.set(this.#key(), { text, at: Date.now(), finished: isFinishedPaste(text, spoken) })
+    const [oldest = ''] = this.#lastPastes.keys()
+    if (this.#lastPastes.size > REMEMBERED_FIELDS) this.#lastPastes.delete(oldest)
+  }
+
+  #before(mode: DictationMode): string | undefined {
+    const { context } = this
+    const usable = mode === 'dictate' && context && !context.secure && this.#settings().useSurroundingText
+    return (usable && context.before.slice(-BEFORE_CARET_CHARS)) || undefined
+  }
+
+  #key(): string {
+    const { bundleId, processName, appName, host } = this.context ?? {}
+    return `${bundleId ?? processName ?? appName ?? ''}|${host ?? ''}`
+  }
+}

@@ -1,0 +1,124 @@
+import { rankSttTerms } from '../../../common/dictation/learning/term-ranking.ts'
+import { matchSnippet } from '../../../common/dictation/text/dictionary.ts'
+import { buildCleanRequest, finishModelAnswer, needsLlmCleanup } from '../../../common/dictation/text/model-cleanup.ts'
+import { cleanForInsert, verbatimCleanup } from '../../../common/dictation/text/pipeline.ts'
+import { normalizeProductName } from '../../../common/speech/product-name.ts'
+import { inBackground } from '../../basics/in-background.ts'
+import { CleanRejectedError, OfflineError } from '../backend/dictation-api.ts'
+import type { SessionHost } from '../session/dictation-session.ts'
+import { categorySettingPhrase, pickSttModel } from '../session/stt-config.ts'
+import type { ActiveDictation, Engine } from './active-dictation.ts'
+import { insert } from './insertion.ts'
+
+const DRAIN_MS = 1000
+const CLEAN_GRACE_MS = 100
+const FALLBACK_WAIT_MS = 30_000
+const FALLBACK_RETRY_MS = 2000
+/** A long clip takes its time, but a request that hangs would block the dictation key for good. */
+const FALLBACK_REQUEST_MS = 120_000
+
+/** Connects one dictation's state machine to the services. */
+export function sessionHost(engine: Engine, active: ActiveDictation, onState: SessionHost['onState']): SessionHost {
+  const { ports, pill, field } = engine
+  const { lexicon } = active.account
+  const context = () => field.cleanupContext(active.mode, lexicon.current)
+  const abortInsert = () => void ports.sendToHelper({ cmd: 'cancelInsert' })
+  return {
+    timing: { drainMs: DRAIN_MS },
+    getKey: () => ports.keys.take(),
+    openSocket: ports.openSocket,
+    startCapture: ports.capture.start,
+    stopCapture: ports.capture.stop,
+    onState,
+
+    sttOptions() {
+      const { sttModel, languageHints } = ports.settings()
+      const category = field.category(active.mode)
+      const text = field.sendBefore(active.mode)
+      const general = [{ key: 'setting', value: categorySettingPhrase[category] }]
+      return {
+        model: pickSttModel(sttModel, ports.remoteSttModel()),
+        languageHints,
+        terms: rankSttTerms(lexicon.pool(), { category, field: text }),
+        context: field.context && active.mode !== 'command' ? { general, text } : undefined,
+      }
+    },
+    cleanup(spoken) {
+      active.spoken = spoken
+      if (active.mode === 'command') return spoken
+      return normalizeProductName((ports.settings().verbatim ? verbatimCleanup : cleanForInsert)(spoken, context()))
+    },
+    needsLlm(text) {
+      const exact = active.mode === 'command' || ports.settings().verbatim || matchSnippet(active.spoken, lexicon.current.snippets)
+      return !exact && needsLlmCleanup(text, context())
+    },
+    clean: (_, budgetMs) => cleanAndPolish(engine, active, budgetMs),
+    transcribeAsync: pcm => transcribeWithWait(engine, active, pcm),
+
+    preparesInsert: () => active.mode !== 'dictate',
+    insert: text => insert(engine, active, text),
+    abortInsert,
+    saveToNotes(text, reason) {
+      // it must not be typed as well, later and wherever the caret is by then
+      if (reason === 'timeout') abortInsert()
+      active.failure = reason
+      copy(engine, text)
+      active.note = active.account.saveNote(text)
+      inBackground('dictation', 'note save failed', () => active.note)
+    },
+    keepAudio(pcm) {
+      active.kept = pcm
+    },
+    onRecord(record) {
+      active.record = record
+      // the pill tells the user to paste it
+      if (record.outcome === 'notInserted') copy(engine, record.text ?? '')
+    },
+    onNotice(kind) {
+      if (active.detached || kind === 'handsFree' || kind === 'nothingHeard') return
+      pill.notice(kind === 'offline' ? 'queuedOffline' : kind)
+    },
+    onSocketIssue: (attempt, issue) => console.log(`[Dictation] socket attempt=${attempt} ${issue}`),
+  }
+}
+
+function copy({ ports }: Engine, text: string): void {
+  inBackground('dictation', 'clipboard write failed', () => ports.writeClipboard(text))
+}
+
+async function cleanAndPolish({ ports, field }: Engine, active: ActiveDictation, budgetMs: number): Promise<string> {
+  const { lexicon } = active.account
+  const context = field.cleanupContext(active.mode, lexicon.current)
+  const request = buildCleanRequest(active.spoken, context, lexicon.hints(), field.sendBefore(active.mode))
+  const signal = AbortSignal.timeout(budgetMs + CLEAN_GRACE_MS)
+  // until an answer says otherwise
+  active.cleanResult = 'timeout'
+  const answer = await ports.api.clean(request, signal).catch(error => {
+    if (error instanceof CleanRejectedError) active.cleanResult = error.reason ? `rejected:${error.reason}` : 'rejected'
+    else if (!signal.aborted) active.cleanResult = 'error'
+    throw error
+  })
+  if (answer.trim()) return normalizeProductName(finishModelAnswer(answer, active.spoken, context))
+  active.cleanResult = 'empty'
+  throw new Error('the answer is empty')
+}
+
+async function transcribeWithWait({ ports, pill }: Engine, active: ActiveDictation, pcm: Buffer): Promise<string> {
+  const deadline = Date.now() + FALLBACK_WAIT_MS
+  const clip = await ports.encodeClip(pcm)
+  let toldOffline = false
+  while (true) {
+    active.run.signal.throwIfAborted()
+    try {
+      const signal = AbortSignal.any([active.run.signal, AbortSignal.timeout(FALLBACK_REQUEST_MS)])
+      const text = await ports.api.transcribe(clip, ports.settings().languageHints, signal)
+      pill.clearError('offline')
+      return text
+    } catch (error) {
+      if (error instanceof OfflineError && !toldOffline && !active.detached) pill.error('offline')
+      toldOffline ||= error instanceof OfflineError
+      if (Date.now() >= deadline) throw error
+      await new Promise(resolve => setTimeout(resolve, FALLBACK_RETRY_MS))
+    }
+  }
+}

@@ -1,0 +1,116 @@
+import { KEEP_AUDIO_MIN_BYTES } from '../../../common/dictation/audio.ts'
+import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
+import { logError } from '../../logs/error-log.ts'
+import { elapsed } from '../session/session-steps.ts'
+import type { ActiveDictation, Engine } from './active-dictation.ts'
+
+/** What a finished dictation leaves behind. The spool goes last, and only when its audio is safe or not needed. */
+export async function settle(engine: Engine, active: ActiveDictation): Promise<void> {
+  const { account, record, run } = active
+  logSession(active)
+  let spoolNeeded = Boolean(active.kept)
+  try {
+    if (account.signal.aborted) spoolNeeded = run.current.bufferedBytes >= KEEP_AUDIO_MIN_BYTES
+    else if (record) spoolNeeded = !(await keepResults(engine, active, record))
+  } finally {
+    if (spoolNeeded) account.spool.release(active.id)
+    else account.spool.discard(active.id)
+  }
+}
+
+/** False when audio that should be kept didn't reach the disk. */
+async function keepResults(engine: Engine, active: ActiveDictation, record: DictationOutcomeRecord): Promise<boolean> {
+  const { ports, pill, field } = engine
+  const { id, mode, account, kept } = active
+  const { words, speechSec, llmUsed, latencyMs, outcome } = record
+  // read before any wait: the next dictation may begin meanwhile
+  const category = field.category(mode)
+  account.addUsage({ words, speechSec, llmUsed, latencyMs, outcome })
+  ports.onFinished(record, { category, ...(outcome === 'failed' && kept && { reason: 'offline' }) })
+
+  const hasRow = addHistoryRow(engine, active, record)
+  const queues = kept && (outcome === 'failed' || hasRow)
+  const savesClip = hasRow && ports.settings().saveAudio && speechSec > 0
+  if (queues && outcome === 'cancelled' && !active.detached) pill.notice('cancelKept')
+  if (!queues && !savesClip) return true
+
+  const clip = await ports.encodeClip(kept ?? active.run.audioBuffer())
+  if (savesClip) withHistory(() => account.history?.saveClip(id, clip))
+  if (!queues) return true
+  const dest = outcome === 'cancelled' ? 'history' : undefined
+  return account.enqueue({ id, rowId: id, clip, mode, category, at: active.startedAt, dest })
+}
+
+function addHistoryRow({ ports, field }: Engine, active: ActiveDictation, record: DictationOutcomeRecord): boolean {
+  const { id, mode, failure } = active
+  const { history } = active.account
+  const { historyEnabled, verbatim } = ports.settings()
+  if (!history || !historyEnabled) return false
+  const { outcome, text, words, speechSec, llmUsed, latencyMs } = record
+  const byModel = llmUsed ? 'model' : (active.cleanResult ?? 'skipped')
+  void active.note?.then(
+    noteId => noteId && withHistory(() => history.update(id, { noteId })),
+    () => {},
+  )
+  return withHistory(() =>
+    history.add({
+      id,
+      createdAt: active.startedAt,
+      appName: mode === 'note' ? null : (field.context?.appName ?? null),
+      category: field.category(mode),
+      mode,
+      outcome,
+      raw: active.spoken || active.run.current.finalText.trim() || null,
+      text,
+      words,
+      speechSec,
+      llmUsed,
+      latencyMs,
+      cleanOutcome: mode === 'command' ? 'command' : verbatim ? 'verbatim' : byModel,
+      hasAudio: false,
+      feedback: null,
+      failure,
+      retranscribedAt: null,
+    }),
+  )
+}
+
+/** A history that fails never stops a dictation. Returns whether the write worked. */
+export function withHistory(write: () => unknown): boolean {
+  try {
+    write()
+    return true
+  } catch (error) {
+    logError('dictation', 'history write failed', error)
+    return false
+  }
+}
+
+function logSession({ run, record, latency, loopDelay, ...active }: ActiveDictation): void {
+  const state = run.current
+  const list = (values: object) => Object.entries(values).map(([name, value]) => `${name}=${value ?? 'none'}`).join(' ')
+  const { connectMs, finalizeMs, llmMs, insertMs } = record?.stages ?? {}
+  const done = {
+    outcome: state.outcome,
+    frames: active.frames,
+    peak: active.peak.toFixed(4),
+    connectMs,
+    finalizeMs,
+    llmMs,
+    insertMs,
+    stopToPasteMs: record?.latencyMs,
+    async: state.asyncFallback,
+    attempts: state.attempt,
+    lastAudioAfterStopMs: elapsed(state.keyUpAt, latency.last?.recvAt ?? null),
+  }
+  const audio = { stamped: latency.frames, bytes: state.bufferedBytes, firstAudioMs: elapsed(active.startedAt, latency.first?.recvAt ?? null) }
+  const waits = {
+    keyUpTransitMs: active.keyUpTransitMs,
+    loopMaxMs: Math.round(loopDelay.max / 1e6),
+    loopP99Ms: Math.round(loopDelay.percentile(99) / 1e6),
+    serverBacklogAtEndMs: run.diag.backlogAtEndMs,
+    endToFinMs: finalizeMs,
+  }
+  console.log(`[Dictation] done ${list(done)}`)
+  console.log(`[Dictation] latency ${list(audio)} ${latency.summary()} ${list(waits)}`)
+}
