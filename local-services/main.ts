@@ -10,6 +10,7 @@ import { blobRoutes } from './blobs/routes.ts'
 import { companyRoutes, mayShareOutside } from './company/routes.ts'
 import { controlRoutes } from './control.ts'
 import { unknownDatabaseRoutes } from './database/procedures.ts'
+import { dictationRoutes } from './dictation/routes.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { relayFromEnvironment } from './relay/relay.ts'
@@ -52,6 +53,7 @@ const router: Router = new Router(
     ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
+    ...dictationRoutes(accounts, relay),
     ...usageRoutes(accounts),
     ...blobRoutes(blobs),
     ...companyRoutes(accounts),

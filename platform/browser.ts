@@ -37,6 +37,10 @@ export interface PageEvents {
 
 export interface BrowserPage {
   targetId: string
+  /** Part of the window's first address, and so of its class name. */
+  marker: string
+  /** The browser had a window already. */
+  isLater: boolean
   send: (method: string, params?: object) => Promise<Record<string, unknown>>
 }
 
@@ -75,14 +79,19 @@ export class Browser {
     this.#spare = { page, events }
   }
 
-  openPage(bounds: PageBounds, events: PageEvents): Promise<BrowserPage> {
+  get isHeadless(): boolean {
+    return this.#options.headless
+  }
+
+  /** A caller that gives the marker gets a window of its own, never the spare one. */
+  openPage(bounds: PageBounds, events: PageEvents, given?: string): Promise<BrowserPage> {
     const spare = this.#spare
-    this.#spare = null
-    if (spare) {
+    if (spare && !given) {
+      this.#spare = null
       Object.assign(spare.events, events)
       return spare.page
     }
-    const marker = randomUUID()
+    const marker = given ?? randomUUID()
     const opened = new Promise<BrowserPage>((resolve, reject) => {
       this.#opening.set(marker, { resolve, reject, events })
     })
@@ -207,6 +216,8 @@ export class Browser {
     devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
     const page: BrowserPage = {
       targetId: targetInfo.targetId,
+      marker,
+      isLater: this.#sessions.size > 1,
       send: (method, params) => devtools.send(method, params, sessionId),
     }
     // a page that goes home without the secret is a stranger there

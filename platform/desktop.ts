@@ -7,6 +7,7 @@ import { LocalPort } from './local-port.ts'
 import { Messages } from './messages.ts'
 import type { LocalAnswer, PageServer } from './page-server.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
+import { pointerPosition } from './window-looks.ts'
 
 export interface DesktopOptions {
   title: string
@@ -34,6 +35,8 @@ export interface PageAnswers {
 export interface Display {
   id: string
   primary: boolean
+  /** Screen pixels for each unit of `workArea`. */
+  scale: number
   workArea: { x: number; y: number; width: number; height: number }
 }
 
@@ -91,9 +94,22 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
     this.#windows.set(id, window)
     window.once('closed', () => {
       this.#windows.delete(id)
-      if (![...this.#windows.values()].some(other => other.isOpen)) this.emit('allWindowsClosed')
+      // a window that can't take the focus only accompanies the others
+      const counts = (each: AppWindow) => each.options.focusable !== false
+      const othersOpen = [...this.#windows.values()].some(other => other.isOpen && counts(other))
+      if (counts(window) && !othersOpen) this.emit('allWindowsClosed')
     })
     return window
+  }
+
+  /** The primary one where the pointer can't be asked for. */
+  async displayAtPointer(): Promise<Display | undefined> {
+    const [displays, pointer] = await Promise.all([this.displays(), pointerPosition()])
+    if (!pointer) return displays.find(display => display.primary)
+    const outside = (at: number, from: number, length: number) => Math.max(from - at, 0, at - from - length)
+    const distance = ({ workArea: area, scale }: Display) =>
+      Math.hypot(outside(pointer.x / scale, area.x, area.width), outside(pointer.y / scale, area.y, area.height))
+    return displays.sort((a, b) => distance(a) - distance(b))[0]
   }
 
   async displays(): Promise<Display[]> {
@@ -101,6 +117,7 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
     return screens.map(screen => ({
       id: String(screen.id),
       primary: screen.isPrimary === true,
+      scale: Number(screen.devicePixelRatio) || 1,
       workArea: {
         x: Number(screen.availLeft),
         y: Number(screen.availTop),

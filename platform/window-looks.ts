@@ -1,57 +1,45 @@
-import { execFile } from 'node:child_process'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { messageOf } from '../common/values.ts'
+import type { Overlay, OverlayBounds } from './x11/overlay.ts'
+import { hasXServer } from './x11/session.ts'
 
-/** Looks that the browser can't give its windows; on Linux with X11 the window manager is asked instead. */
-export interface WindowLooks {
+/** Looks that the browser can't give its windows; on Linux the X server is asked instead. */
+export interface WindowLooks extends Pick<OverlayBounds, 'outline'> {
   frame?: boolean
   alwaysOnTop?: boolean
   skipTaskbar?: boolean
   allWorkspaces?: boolean
+  /** False also makes it frameless and keeps it on top of every workspace. */
   focusable?: boolean
+  minSize?: { width: number; height: number }
 }
 
-/** It takes the window manager a moment to learn of a window and its title. */
-const TRIES = 20
-const TRY_AGAIN_MS = 50
-
-export function hasLooks({ frame, alwaysOnTop, skipTaskbar, allWorkspaces }: WindowLooks): boolean {
-  return frame === false || Boolean(alwaysOnTop || skipTaskbar || allWorkspaces)
-}
-
-/** Never fails: a window that looks plainer still does its work. Call it while the window has that title. */
-export async function applyLooks(title: string, looks: WindowLooks): Promise<void> {
-  try {
-    if (process.platform !== 'linux' || !process.env.DISPLAY) throw new Error('not on this system')
-    const window = await findWindow(title)
-    const states = [
-      ...(looks.alwaysOnTop ? ['above'] : []),
-      ...(looks.skipTaskbar ? ['skip_taskbar', 'skip_pager'] : []),
-      ...(looks.allWorkspaces ? ['sticky'] : []),
-    ]
-    for (const state of states) await run('wmctrl', ['-i', '-r', window, '-b', `add,${state}`])
-    if (looks.frame === false) {
-      const noDecorations = ['-f', '_MOTIF_WM_HINTS', '32c', '-set', '_MOTIF_WM_HINTS', '2, 0, 0, 0, 0']
-      await run('xprop', ['-id', window, ...noDecorations])
-    }
-  } catch (error) {
-    if (!told) console.warn('[Windows] small windows keep their frame and place:', (error as Error).message)
-    told = true
-  }
+export function hasLooks({ frame, alwaysOnTop, skipTaskbar, allWorkspaces, minSize }: WindowLooks): boolean {
+  return frame === false || Boolean(alwaysOnTop || skipTaskbar || allWorkspaces || minSize)
 }
 
 let told = false
 
-async function findWindow(title: string): Promise<string> {
-  for (let tries = 0; tries < TRIES; tries++) {
-    const line = (await run('wmctrl', ['-l'])).split('\n').find(each => each.endsWith(title))
-    if (line) return line.split(' ')[0] ?? ''
-    await sleep(TRY_AGAIN_MS)
+/** Never fails: a window that looks plainer still does its work. */
+async function withX11<T>(work: () => Promise<T>): Promise<T | null> {
+  try {
+    if (!hasXServer()) throw new Error('not on this system')
+    return await work()
+  } catch (error) {
+    if (!told) console.warn('[Windows] windows keep the looks that the browser gives them:', messageOf(error))
+    told = true
+    return null
   }
-  throw new Error('the window manager does not show the window')
 }
 
-function run(program: string, args: string[]): Promise<string> {
-  return new Promise((resolve, reject) => {
-    execFile(program, args, (error, stdout) => (error ? reject(error) : resolve(stdout)))
-  })
+export async function applyLooks(marker: string, looks: WindowLooks, scale: number): Promise<void> {
+  await withX11(async () => (await import('./x11/window-hints.ts')).applyHints(marker, looks, scale))
+}
+
+export function prepareOverlay(marker: string): Promise<Overlay | null> {
+  return withX11(async () => new (await import('./x11/overlay.ts')).Overlay(marker))
+}
+
+/** In the screen's own pixels. */
+export function pointerPosition(): Promise<{ x: number; y: number } | null> {
+  return withX11(async () => (await import('./x11/connection.ts')).sharedConnection().pointer())
 }

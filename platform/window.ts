@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { WebSocket } from 'ws'
-import { type Browser, type BrowserPage, OPENING_PATH, type PageBounds } from './browser.ts'
+import { type Browser, type BrowserPage, OPENING_PATH, type PageBounds, type PageEvents } from './browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
-import { applyLooks, hasLooks, type WindowLooks } from './window-looks.ts'
+import { applyLooks, hasLooks, prepareOverlay, type WindowLooks } from './window-looks.ts'
+import type { Overlay } from './x11/overlay.ts'
 
 export interface WindowOptions extends PageBounds, WindowLooks {
   /** Selects what the page shows; empty for the main window. */
@@ -43,6 +45,9 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   readonly #origin: string
   readonly #messages: Messages<AppWindow>
   #page: Promise<BrowserPage> | null = null
+  /** Holds a window that must never take the focus, where the system allows it. */
+  #overlay: Overlay | null = null
+  #restoredState = 'normal'
   /** The page's process died and nobody has loaded it again. */
   #crashed = false
   #connection: PageConnection | null = null
@@ -75,20 +80,41 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   /** Opens or restores the window and gives it the focus, unless it was made to never take it. */
   async show(): Promise<void> {
     if (this.#closed) return
-    if (!this.#page) return this.#open()
+    if (!this.#page) {
+      await this.#open()
+      return this.#overlay?.setVisible(true)
+    }
     const page = await this.#page
     if (this.#crashed) await this.reload()
-    await this.#setBounds({ windowState: 'normal' })
+    if (this.#overlay) return this.#overlay.setVisible(true)
+    if ((await this.#browserWindow()).state === 'minimized') {
+      await this.#setBounds({ windowState: 'normal' })
+      if (this.#restoredState !== 'normal') await this.#setBounds({ windowState: this.#restoredState })
+    }
     if (this.options.focusable !== false) await page.send('Page.bringToFront')
   }
 
+  /** Loads the page and leaves the window hidden. */
+  async preload(): Promise<void> {
+    await this.#open()
+    await this.hide()
+  }
+
   async hide(): Promise<void> {
-    if (this.#page && !this.#closed) await this.#setBounds({ windowState: 'minimized' })
+    if (!this.#page || this.#closed) return
+    await this.#page
+    if (this.#overlay) return this.#overlay.setVisible(false)
+    const { state } = await this.#browserWindow()
+    if (state !== 'minimized') this.#restoredState = state
+    await this.#setBounds({ windowState: 'minimized' })
   }
 
   async setPosition(x: number, y: number): Promise<void> {
     Object.assign(this.options, { x, y })
-    if (this.#page && !this.#closed) await this.#setBounds({ left: x, top: y })
+    if (!this.#page || this.#closed) return
+    await this.#page
+    if (this.#overlay) this.#overlay.place(this.options)
+    else await this.#setBounds({ left: x, top: y })
   }
 
   /** Loads the page anew, also after its process or the whole browser died. */
@@ -125,10 +151,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   async #open(): Promise<void> {
-    this.#page = this.#browser.openPage(this.options, {
-      event: (method, params) => this.#onPageEvent(method, params),
-      detached: crashed => (crashed ? this.#browserCrashed() : this.#finish()),
-    })
+    this.#page = this.#openWindow()
     const page = await this.#page.catch(error => {
       this.#page = null
       throw error
@@ -139,29 +162,45 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     // from the first load on: the guard costs the first page a moment and has nothing to keep it from
     this.once('loaded', () => quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }))
     const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
-    // the browser gives every window but the first the size of the last one
-    const { width, height, x, y } = this.options
-    if (x !== undefined) await this.#setBounds({ left: x, top: y, width, height })
-    if (hasLooks(this.options)) await this.#applyLooks(page)
     await page.send('Page.navigate', { url: address })
     this.#heartbeat = setInterval(() => this.#beat(page), HEARTBEAT_MS)
     this.#heartbeat.unref()
   }
 
-  /** The window manager knows a window by its title only, so it gets one of its own for a moment. */
-  async #applyLooks(page: BrowserPage): Promise<void> {
-    const title = `window ${page.targetId}`
-    const loaded =
-      "new Promise(done => document.readyState === 'complete' ? done() : addEventListener('load', done))"
-    const expression = `${loaded}.then(() => { document.title = ${JSON.stringify(title)} })`
-    await page.send('Runtime.evaluate', { expression, awaitPromise: true })
-    await applyLooks(title, this.options)
+  async #openWindow(): Promise<BrowserPage> {
+    const { width, height, x, y, focusable } = this.options
+    const isReal = !this.#browser.isHeadless
+    const marker = focusable === false ? randomUUID() : undefined
+    const overlay = marker && isReal ? await prepareOverlay(marker) : null
+    const events: PageEvents = {
+      event: (method, params) => this.#onPageEvent(method, params),
+      detached: crashed => (crashed ? this.#browserCrashed() : this.#finish()),
+    }
+    this.#overlay = overlay
+    const page = await this.#browser.openPage(this.options, events, marker)
+    if (overlay) {
+      await overlay.adopt(await pixelRatio(page))
+      overlay.place(this.options)
+      return page
+    }
+    // the browser gives every window but the first the size of the last one
+    if (page.isLater) await this.#setBounds({ left: x, top: y, width, height }, page).catch(() => {})
+    if (isReal && hasLooks(this.options))
+      void pixelRatio(page).then(ratio => applyLooks(page.marker, this.options, ratio))
+    return page
   }
 
-  async #setBounds(bounds: object): Promise<void> {
-    const page = await this.#page
-    const { windowId } = await this.#browser.send('Browser.getWindowForTarget', { targetId: page?.targetId })
-    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds })
+  async #browserWindow(page?: BrowserPage): Promise<{ id: unknown; state: string }> {
+    const targetId = (page ?? (await this.#page))?.targetId
+    const { windowId, bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId })
+    return { id: windowId, state: (bounds as { windowState: string }).windowState }
+  }
+
+  async #setBounds(bounds: object, page?: BrowserPage): Promise<void> {
+    await this.#browser.send('Browser.setWindowBounds', {
+      windowId: (await this.#browserWindow(page)).id,
+      bounds,
+    })
   }
 
   #onPageEvent(method: string, params: Record<string, unknown>): void {
@@ -213,6 +252,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   #browserCrashed(): void {
     clearInterval(this.#heartbeat)
     this.#page = null
+    this.#dropOverlay()
     this.emit('gone', 'browser-crashed')
   }
 
@@ -220,8 +260,19 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     if (this.#closed) return
     this.#closed = true
     clearInterval(this.#heartbeat)
+    this.#dropOverlay()
     this.emit('closed')
   }
+
+  #dropOverlay(): void {
+    this.#overlay?.destroy()
+    this.#overlay = null
+  }
+}
+
+async function pixelRatio(page: BrowserPage): Promise<number> {
+  const answer = await page.send('Runtime.evaluate', { expression: 'devicePixelRatio' }).catch(() => null)
+  return (answer?.result as { value?: number } | undefined)?.value ?? 1
 }
 
 function consoleMessage(params: Record<string, unknown>): ConsoleMessage {

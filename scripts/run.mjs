@@ -62,6 +62,7 @@ function bringSystemPackages() {
   const forMeetings = {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
+    mpg123: 'mpg123',
   }
   const fileDialog = onPath('kdialog') ? {} : { zenity: 'zenity' }
   if (mayInstall)
@@ -104,6 +105,11 @@ function testPackages() {
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
     flite: 'flite',
+    // other programs to dictate into, and the buses on which they tell about their fields
+    xterm: 'xterm',
+    xclip: 'xclip',
+    mousepad: 'mousepad at-spi2-core',
+    'dbus-daemon': 'dbus-daemon',
     // what recordings are measured against
     ...(command === 'bench' ? { lame: 'lame' } : {}),
   }

@@ -6,6 +6,8 @@ import { BYTES_PER_MS, type Heard, type Recogniser } from './recognition.ts'
 /** The service can't go on, and the application may come back at once. */
 const SERVICE_RESTART = 1012
 const POLICY_VIOLATION = 1008
+/** The answer to a dictation's "finalize". The real service would go on listening; this one ends there. */
+const END_OF_DICTATION = { text: '<fin>', is_final: true }
 
 export type StartRecogniser = (
   configuration: Configuration,
@@ -53,6 +55,7 @@ export class LiveConnection {
     if (!this.#recogniser) this.#configure(isBinary ? '' : frame.toString())
     else if (isBinary) this.#feed(this.#recogniser, frame)
     else if (frame.length === 0) this.#finish(this.#recogniser)
+    else if (frame.includes('"finalize"')) this.#finish(this.#recogniser, [END_OF_DICTATION])
     else this.received.keepalives++
   }
 
@@ -81,11 +84,11 @@ export class LiveConnection {
     recogniser.feed(sound)
   }
 
-  async #finish(recogniser: Recogniser): Promise<void> {
+  async #finish(recogniser: Recogniser, tokens: object[] = []): Promise<void> {
     this.received.isEnded = true
     await recogniser.finish()
     this.#sendDue(Number.POSITIVE_INFINITY)
-    this.#send({ tokens: [], finished: true })
+    this.#send({ tokens, finished: true })
     this.#socket.close(1000)
   }
 

@@ -45,7 +45,11 @@ export type Handlers<T> = {
 export type Handle = <Name extends keyof Namespaces>(
   namespace: Name,
   handlers: Handlers<Namespaces[Name]>,
+  /** One-way messages and ports of other windows are dropped. */
+  onlyFrom?: Sender,
 ) => void
+
+type Sender = (window: AppWindow) => boolean
 
 /**
  * Installs a service's functions on the channels of its namespace. A result becomes {success: true, data}, an
@@ -53,7 +57,8 @@ export type Handle = <Name extends keyof Namespaces>(
  * is logged with its stack.
  */
 export function createHandle(messages: Messages<AppWindow>): Handle {
-  return (namespace, handlers) => install(messages, namespace, namespaces[namespace], handlers as HandlerTree)
+  return (namespace, handlers, onlyFrom = () => true) =>
+    install(messages, namespace, namespaces[namespace], handlers as HandlerTree, onlyFrom)
 }
 
 type Callable = (...args: unknown[]) => unknown
@@ -66,12 +71,13 @@ function install(
   namespace: string,
   members: Members,
   handlers: HandlerTree,
+  onlyFrom: Sender,
 ): void {
   for (const [name, handler] of Object.entries(handlers)) {
     const entry = members[name]
     if (!entry || !handler) throw new Error(`${namespace} has no member ${name}.`)
-    if (!isMember(entry)) install(messages, `${namespace}:${name}`, entry, handler as HandlerTree)
-    else installMember(messages, channelOf(namespace, name, entry), entry, handler as Callable)
+    if (!isMember(entry)) install(messages, `${namespace}:${name}`, entry, handler as HandlerTree, onlyFrom)
+    else installMember(messages, channelOf(namespace, name, entry), entry, handler as Callable, onlyFrom)
   }
 }
 
@@ -86,10 +92,15 @@ function installMember(
   channel: string,
   member: Member,
   handler: Callable,
+  onlyFrom: Sender,
 ): void {
-  if (member.kind === 'port') messages.takePorts(channel, handler as Callable)
+  if (member.kind === 'port')
+    messages.takePorts(channel, (port, from) => onlyFrom(from) && handler(port, from))
   else if (member.kind === 'send')
-    messages.receive(channel, args => inBackground(channel, 'message failed', () => handler(...args)))
+    messages.receive(
+      channel,
+      (args, from) => onlyFrom(from) && inBackground(channel, 'message failed', () => handler(...args)),
+    )
   else if ('plain' in member) messages.handle(channel, args => logged(channel, () => handler(...args)))
   else messages.handle(channel, args => resultOf(() => logged(channel, () => handler(...args))))
 }

@@ -58,12 +58,12 @@ export class DictationAccount implements AccountPorts {
       this.history = null
     })
 
-    this.opened = this.#openHistory(folder).catch(error => logError('dictation', 'history open failed', error))
-    inBackground('dictation', 'offline queue recovery failed', () => this.opened.then(() => this.queue.load()))
-    inBackground('dictation', 'memory could not be joined', async () => {
-      await this.opened
-      if (await memory.whenOpen(userId)) this.#joinMemory()
-    })
+    this.opened = this.#openHistory(folder).catch(error =>
+      logError('dictation', 'history open failed', error),
+    )
+    inBackground('dictation', 'offline queue recovery failed', () =>
+      this.opened.then(() => this.queue.load()),
+    )
   }
 
   saveNote(text: string): Promise<string | null> {
@@ -79,11 +79,14 @@ export class DictationAccount implements AccountPorts {
   }
 
   purgeHistory(): void {
-    inBackground('dictation', 'history purge failed', () => this.history?.purge(this.#setup.settings().historyRetentionDays))
+    inBackground('dictation', 'history purge failed', () =>
+      this.history?.purge(this.#setup.settings().historyRetentionDays),
+    )
   }
 
   onRemoteApplied(kinds: readonly string[]): void {
-    if (kinds.includes('dictionary')) inBackground('dictation', 'lexicon reload failed', () => this.lexicon.reload())
+    if (kinds.includes('dictionary'))
+      inBackground('dictation', 'lexicon reload failed', () => this.lexicon.reload())
     if (kinds.includes('dictation')) this.#reconcileSyncedHistory()
   }
 
@@ -96,7 +99,10 @@ export class DictationAccount implements AccountPorts {
     this.#setup.onHistoryChanged()
   }
 
-  #joinMemory(): void {
+  /** Catches up with the memory once that has opened. */
+  async joinMemory(): Promise<void> {
+    await this.opened
+    if (!this.#memory()) return
     inBackground('dictation', 'lexicon adopt failed', () => this.lexicon.adopt())
     inBackground('dictation', 'waiting notes could not be saved', () => this.#inbox.drainInbox())
     this.#reconcileSyncedHistory()

@@ -42,7 +42,8 @@ export class NotesInbox {
       try {
         for (; lines.length > 0; lines.shift()) {
           const note = parseJson(lines[0]!)
-          if (isRecord(note) && typeof note.text === 'string' && note.text.trim()) await memory.saveNote(note.text)
+          if (isRecord(note) && typeof note.text === 'string' && note.text.trim())
+            await memory.saveNote(note.text)
         }
       } finally {
         if (lines.length > 0) await replaceFile(this.#file, lines.join('\n'), { mode: 0o600, backup: false })

@@ -7,7 +7,7 @@ import type { Folders } from '../../platform/folders.ts'
 import { packaged, root } from '../basics/build.ts'
 import { StartError } from './start-error.ts'
 
-export const MAIN_WINDOW = { width: 1200, height: 800 }
+export const MAIN_WINDOW = { width: 1200, height: 800, minSize: { width: 900, height: 600 } }
 
 /** The window's ground before a page paints, in the theme the user left it in. */
 function firstColour(userData: string): string {
@@ -35,6 +35,6 @@ export async function openDesktop(args: string[], folders: Folders): Promise<Des
     debugPort: packaged ? undefined : process.env.PELLWYN_DEVTOOLS_PORT,
     background: firstColour(folders.userData),
   })
-  await desktop.start(MAIN_WINDOW)
+  await desktop.start(args.includes('--background') ? undefined : MAIN_WINDOW)
   return desktop
 }

@@ -17,6 +17,7 @@ import { root, version } from '../basics/build.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
 import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
 import { createCompanySubsystem } from '../company/company-subsystem.ts'
+import { createDictationSubsystem } from '../dictation/dictation-subsystem.ts'
 import { createIdentitySubsystem } from '../identity/identity-subsystem.ts'
 import { createPeopleContext } from '../identity/people/people-context.ts'
 import { VaultManager } from '../identity/vault-manager.ts'
@@ -39,6 +40,7 @@ import { mainText } from '../texts/main-text.ts'
 import { createUpdatesSubsystem } from '../updates/updates-subsystem.ts'
 import type { Track } from '../usage/track.ts'
 import { createUsageSubsystem } from '../usage/usage-subsystem.ts'
+import { startAtLogin } from './start-at-login.ts'
 import { Windows } from './windows.ts'
 
 /** Every long-lived object of the main process, created once. Nothing runs until the hooks are called. */
@@ -180,6 +182,26 @@ export async function createServices(
     sendToMainWindow,
   })
 
+  const dictation = await createDictationSubsystem({
+    userData,
+    desktop,
+    secureStorage,
+    vault,
+    memory: memory.host,
+    resources: join(root, 'resources'),
+    webBase: hosts.webBase,
+    sttLiveWs: endpoints.sttLiveWs,
+    bearer: () => backend.getSupabaseBearer(),
+    deviceHeaders: () => accounts.device.buildDeviceHeaders(),
+    isMeetingRecording: () => active.activeRecordingId() !== null,
+    showMainWindow: () => windows.showLoadedMainWindow(),
+    hideMainWindow: () => windows.hideMainWindow(),
+    setLoginItem: startAtLogin,
+    onFinished: () => {},
+    onNoteCreated: () => {},
+    sendToMainWindow,
+  })
+
   /** In the order in which they follow the account and start; they quit in the reverse order. */
   const subsystems: Subsystem[] = [
     usage,
@@ -234,11 +256,24 @@ export async function createServices(
     memory,
     createResearchSubsystem({ host: memory.host }),
 
+    dictation,
     createAccountsSubsystem({ ...accounts, funnel: usage.funnel, pullAll, sendToMainWindow }),
     createUpdatesSubsystem({ active, args, quitApp: () => desktop.requestQuit(), sendToMainWindow }),
   ]
 
-  return { usage, hosts, endpoints, settings, accounts, account, windows, subsystems, mediaFolders, pullAll }
+  return {
+    usage,
+    hosts,
+    endpoints,
+    settings,
+    accounts,
+    account,
+    windows,
+    subsystems,
+    dictation,
+    mediaFolders,
+    pullAll,
+  }
 }
 
 export type Services = Awaited<ReturnType<typeof createServices>>

@@ -46,7 +46,7 @@ export async function startApp(
   process.on('unhandledRejection', error => logError('main', messageOf(error), error))
 
   const services = await createServices(folders, hosts, desktop, args)
-  const { settings, accounts, account, windows, subsystems } = services
+  const { settings, accounts, account, windows, subsystems, dictation } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 
   // subscribed before the handlers, so that pages hear of a change when every service has switched
@@ -67,12 +67,14 @@ export async function startApp(
     process.exit()
   }
   desktop.on('allWindowsClosed', () => {
-    if (process.platform !== 'darwin') void quit()
+    if (process.platform !== 'darwin' && !dictation.keepRunningWithoutWindows()) void quit()
   })
+  desktop.on('quitRequested', quit)
   desktop.on('quitRequested', () => void quit())
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void quit())
 
-  await windows.showMainWindow().catch(error => {
+  const shown = dictation.launchedInBackground(args) ? Promise.resolve() : windows.showMainWindow()
+  await shown.catch(error => {
     throw new StartError(
       tooOldMessage(findBrowser() ?? '') ?? `The window could not be opened: ${error.message}`,
     )

@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Desktop } from '../../platform/desktop.ts'
 import { openOutside } from '../../platform/outside.ts'
 import type { AppWindow } from '../../platform/window.ts'
@@ -8,6 +10,7 @@ import { MAIN_WINDOW } from './open-desktop.ts'
 const CAMERA_BUBBLE_SIZE = 200
 const CAMERA_BUBBLE_MARGIN = 24
 const FLOATING_BAR = { width: 240, height: 48, top: 8 }
+const PAGE_LISTENS_MS = 300
 const RECOVERY_DELAY_MS = 1500
 /** A page that keeps dying at once would otherwise be loaded for ever. */
 const MAX_QUICK_CRASHES = 3
@@ -30,6 +33,7 @@ export class Windows {
   #main: AppWindow | null = null
   #floating: AppWindow | null = null
   #camera: AppWindow | null = null
+  #cameraWanted = false
   #crashes: number[] = []
 
   constructor(desktop: Desktop, pageArguments: string[], recovery: CrashRecovery) {
@@ -47,6 +51,18 @@ export class Windows {
   async showMainWindow(): Promise<void> {
     this.#main ??= this.#createMainWindow()
     await this.#main.show()
+  }
+
+  /** For an event that the page must hear, also when its window has to open first. */
+  async showLoadedMainWindow(): Promise<void> {
+    const wasOpen = this.#main?.isOpen
+    await this.showMainWindow()
+    if (!wasOpen && this.#main) await once(this.#main, 'loaded')
+    await sleep(PAGE_LISTENS_MS)
+  }
+
+  async hideMainWindow(): Promise<void> {
+    await this.#main?.hide()
   }
 
   #createMainWindow(): AppWindow {
@@ -131,7 +147,9 @@ export class Windows {
 
   /** Shows the camera bubble at the lower right of that display, else of the primary one. */
   async showCamera(displayId?: string): Promise<void> {
+    this.#cameraWanted = true
     const displays = await this.#desktop.displays()
+    if (!this.#cameraWanted) return
     const display =
       displays.find(each => each.id === String(displayId)) ?? displays.find(each => each.primary)
     const area = display?.workArea ?? { x: 0, y: 0, width: 1200, height: 800 }
@@ -149,15 +167,20 @@ export class Windows {
       skipTaskbar: true,
       allWorkspaces: true,
       focusable: false,
+      outline: { radius: CAMERA_BUBBLE_SIZE / 2 },
     })
     this.#camera = window
     window.on('closed', () => {
       if (this.#camera === window) this.#camera = null
     })
-    await window.show()
+    await window.show().catch(error => {
+      // hidden again while it was opening
+      if (this.#camera === window) throw error
+    })
   }
 
   async hideCamera(): Promise<void> {
+    this.#cameraWanted = false
     const window = this.#camera
     this.#camera = null
     await window?.close()

@@ -4,6 +4,8 @@ import { EncryptionMigrationBanner } from '../accounts/EncryptionMigrationBanner
 import { HandoffSwitchDialog } from '../accounts/HandoffSwitchDialog.tsx'
 import { RecoveryReminderPrompt } from '../accounts/RecoveryReminderPrompt.tsx'
 import { SignInScreen } from '../accounts/SignInScreen.tsx'
+import { useDictationPauseToggle, useOpenDictationHistory } from '../dictation/main-window-events.ts'
+import { DictationPill } from '../dictation/pill/DictationPill.tsx'
 import { PrivacyOnboarding } from '../first-run/PrivacyOnboarding.tsx'
 import { WhatsNewDialog } from '../first-run/WhatsNewDialog.tsx'
 import { ImportMeeting } from '../home/ImportMeeting.tsx'
@@ -35,13 +37,14 @@ export function AppRoot() {
   const kind = windowKind(location.hash)
   if (kind === 'floating') return <FloatingRecordingBar />
   if (kind === 'camera') return <CameraBubble />
-  return kind === 'main' ? (
+  if (kind === 'dictation-pill') return <DictationPill />
+  return (
     <>
       <MainWindow />
       <ForcedUpdateOverlay />
       <EditMenu />
     </>
-  ) : null
+  )
 }
 
 function MainWindow() {
@@ -49,6 +52,8 @@ function MainWindow() {
   const recordingState = useMeetingStore(store => store.state)
   const view = useMeetingStore(store => store.currentView)
   useRemovedElsewhere()
+  useDictationPauseToggle()
+  useOpenDictationHistory()
   useEffect(() => void useMeetingStore.getState().refreshNeedsSpeakers(), [view])
 
   if (!account) return <div className={styles.window} />

@@ -11,6 +11,10 @@ const plain = (title: TextKey, text?: TextKey): ComponentType =>
     return <PlainView title={title} text={text} />
   }
 
+const DictationPage = lazy(async () => ({
+  default: (await import('../dictation/page/DictationPage.tsx')).DictationPage,
+}))
+
 /**
  * The page of each view. The home screen, the live meeting and the page of unnamed speakers are part of the
  * first bundle; every other one is loaded when it is first opened.
@@ -27,8 +31,8 @@ export const views: Record<AppView, ComponentType> = {
   })),
   person: lazy(async () => ({ default: (await import('../contacts/ContactViews.tsx')).SelectedPerson })),
   notes: plain('notesFeature.title'),
-  dictation: plain('dictation.title'),
-  'dictation-history': plain('dictation.title'),
+  dictation: DictationPage,
+  'dictation-history': DictationPage,
   projects: lazy(async () => ({
     default: (await import('../memory/projects/ProjectsView.tsx')).ProjectsView,
   })),

@@ -1,5 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
 import { useAccountEmail } from '../accounts/account-email.ts'
+import { DictationSettingsCard } from '../dictation/DictationSettingsCard.tsx'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
@@ -72,6 +73,7 @@ export function SettingsPage() {
             <AppearanceSection {...stored} />
           </>
         )}
+        <DictationSettingsCard />
         <ServiceKeysSection showOutcome={showOutcome} />
         <DiagnosticsSection {...messages} />
       </div>

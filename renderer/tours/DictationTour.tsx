@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useDictationState } from '../dictation/dictation-state.ts'
+import { holdVariant, useBindingLabel } from '../dictation/keys/trigger-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -42,7 +43,8 @@ export function DictationTour() {
 function CurrentStep({ end }: { end: () => void }) {
   const t = useTranslate()
   const view = useMeetingStore(store => store.currentView)
-  const holdKey = 'Fn'
+  const { state } = useDictationState()
+  const holdKey = useBindingLabel(state)('hold') ?? t('dictation.keys.none')
   const shown = useMeasured(
     useCallback(() => {
       const step = view === 'meeting' || isDialogOpen() ? undefined : dictationTourStep(view)
@@ -64,7 +66,12 @@ function CurrentStep({ end }: { end: () => void }) {
     return () => document.removeEventListener('click', endOnSetup, true)
   }, [step, end])
 
-  if (!shown) return null
+  if (!shown || !state) return null
+  const bodies = {
+    nav: 'dictation.tour.navBody',
+    setup: state.platform === 'darwin' ? 'dictation.tour.setupBody' : 'dictation.tour.setupBodyNoPermissions',
+    ready: `dictation.tour.readyBody${holdVariant(state)}`,
+  } as const
   return (
     <TourOverlay
       elementName={DICTATION_TOUR}
@@ -73,7 +80,7 @@ function CurrentStep({ end }: { end: () => void }) {
       card={CARD}
       count={t('dictation.tour.step', { n: step === 'nav' ? 1 : 2, total: 2 })}
       title={t(`dictation.tour.${shown.step}Title`)}
-      body={t(`dictation.tour.${shown.step}Body`, { key: holdKey })}
+      body={t(bodies[shown.step], { key: holdKey })}
     >
       <Button variant={step === 'ready' ? 'primary' : 'ghost'} size="sm" onClick={end}>
         {t(step === 'ready' ? 'dictation.tour.done' : 'dictation.tour.later')}

@@ -3,7 +3,10 @@ import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
 import { isRecord } from '../../../common/values.ts'
 import { isSttModelName } from '../session/stt-config.ts'
 
-export type DictationUsageItem = Pick<DictationOutcomeRecord, 'words' | 'speechSec' | 'llmUsed' | 'latencyMs' | 'outcome'>
+export type DictationUsageItem = Pick<
+  DictationOutcomeRecord,
+  'words' | 'speechSec' | 'llmUsed' | 'latencyMs' | 'outcome'
+>
 
 export interface CommandRequest extends Pick<CleanRequest, 'lang' | 'appCategory'> {
   instruction: string
@@ -116,7 +119,10 @@ export class DictationApi {
       ...(body && { 'Content-Type': isClip ? 'audio/mpeg' : 'application/json' }),
       ...(await this.#options.headers()),
     }
-    const post = body && { method: 'POST', body: isClip ? (body as Uint8Array<ArrayBuffer>) : JSON.stringify(body) }
+    const post = body && {
+      method: 'POST',
+      body: isClip ? (body as Uint8Array<ArrayBuffer>) : JSON.stringify(body),
+    }
     const response = await this.#fetch(base + path, { headers, signal, ...post }).catch(error => {
       throw signal?.aborted ? error : new OfflineError()
     })

@@ -1,6 +1,14 @@
-import { type DictationHelperEvent, type HelperStatus, helperBindings } from '../../../common/dictation/helper-protocol.ts'
+import {
+  type DictationHelperEvent,
+  type HelperStatus,
+  helperBindings,
+} from '../../../common/dictation/helper-protocol.ts'
 import { type BindingAction, bindingOf } from '../../../common/dictation/keys/bindings.ts'
-import { type EngineCommand, hotkeyCommands, type SessionView } from '../../../common/dictation/keys/hotkey-commands.ts'
+import {
+  type EngineCommand,
+  hotkeyCommands,
+  type SessionView,
+} from '../../../common/dictation/keys/hotkey-commands.ts'
 import { isListening } from '../../../common/dictation/pill-view.ts'
 import { sanitizeForInsert } from '../../../common/dictation/text/insertion-point.ts'
 import type { DictationMode, InsertResult, SessionStateName } from '../../../common/dictation/types.ts'
@@ -36,7 +44,12 @@ export class DictationController {
   constructor(ports: ControllerPorts) {
     this.#ports = ports
     this.pill = new PillState(ports.onPill)
-    this.#engine = { ports, pill: this.pill, field: new FocusedField(ports.settings), requests: new HelperRequests(ports.sendToHelper) }
+    this.#engine = {
+      ports,
+      pill: this.pill,
+      field: new FocusedField(ports.settings),
+      requests: new HelperRequests(ports.sendToHelper),
+    }
   }
 
   get running(): boolean {
@@ -70,7 +83,8 @@ export class DictationController {
       case 'keyUp': {
         const transit = Date.now() - event.t
         this.#helperClockOffset = Math.min(this.#helperClockOffset, transit)
-        if (this.#active && event.evt === 'keyUp') this.#active.keyUpTransitMs ??= Math.round(transit - this.#helperClockOffset)
+        if (this.#active && event.evt === 'keyUp')
+          this.#active.keyUpTransitMs ??= Math.round(transit - this.#helperClockOffset)
         return this.#onKey(event.evt === 'keyDown' ? 'down' : 'up', event.action)
       }
       case 'cancel':
@@ -97,7 +111,8 @@ export class DictationController {
     const { run, account } = active
     active.frames++
     if (at !== undefined) active.latency.add({ at, recvAt: Date.now(), late }, run.current.keyUpAt)
-    if (run.audio(pcm, at) && active.spooled) active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
+    if (run.audio(pcm, at) && active.spooled)
+      active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
     if (rms !== undefined) this.#onLevel(rms)
     if (Date.now() - active.lastSpeechAt > SILENCE_FINISH_MS) this.finish()
   }
@@ -115,6 +130,13 @@ export class DictationController {
 
   cancel(): void {
     this.#active?.run.dispatch({ type: 'cancel' })
+  }
+
+  /** The application is ending: the running dictation is recovered from its spool at the next start. */
+  interrupt(): void {
+    const active = this.#active
+    active?.account.spool.release(active.id)
+    this.#active = null
   }
 
   cancelFromPill(): void {
@@ -148,7 +170,9 @@ export class DictationController {
     switch (command.type) {
       case 'press':
       case 'lock':
-        return (active ?? this.#start(command.mode))?.run.dispatch({ type: command.type === 'press' ? 'keyDown' : 'lock' })
+        return (active ?? this.#start(command.mode))?.run.dispatch({
+          type: command.type === 'press' ? 'keyDown' : 'lock',
+        })
       case 'release':
         active?.run.dispatch({ type: 'keyUp' })
         return this.#warmClean(WARM_GAP_MS)
@@ -172,7 +196,9 @@ export class DictationController {
       if (ports.settings().enabled) this.pill.error(account ? 'meetingRecording' : 'signedOut')
       return undefined
     }
-    const active = new ActiveDictation(mode, account, own => sessionHost(this.#engine, own, state => this.#onRunState(own, state)))
+    const active = new ActiveDictation(mode, account, own =>
+      sessionHost(this.#engine, own, state => this.#onRunState(own, state)),
+    )
     this.#active = active
     this.#engine.field.context = null
     ports.sendToHelper({ cmd: 'context' })

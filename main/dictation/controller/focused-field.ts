@@ -11,7 +11,11 @@ import type { AppCategory, DictationMode } from '../../../common/dictation/types
 const REMEMBERED_FIELDS = 32
 const OWN_PASTE_MS = 6 * 3_600_000
 
-export function cleanupContextFor(category: AppCategory, settings: DictationSettings, lexicon: Lexicon): CleanupContext {
+export function cleanupContextFor(
+  category: AppCategory,
+  settings: DictationSettings,
+  lexicon: Lexicon,
+): CleanupContext {
   return {
     category,
     dictionary: lexicon.entries,
@@ -38,7 +42,8 @@ export class FocusedField {
   cleanupContext(mode: DictationMode, lexicon: Lexicon): CleanupContext {
     const before = this.#before(mode)
     const last = this.#lastPastes.get(this.#key())
-    const ownPaste = !!last && Date.now() - last.at <= OWN_PASTE_MS && continuesOwnPaste(before, last.text, last.finished)
+    const ownPaste =
+      !!last && Date.now() - last.at <= OWN_PASTE_MS && continuesOwnPaste(before, last.text, last.finished)
     return { ...cleanupContextFor(this.category(mode), this.#settings(), lexicon), before, ownPaste }
   }
 

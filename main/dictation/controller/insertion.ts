@@ -40,7 +40,11 @@ async function insertViaHelper({ ports, field, requests }: Engine, active: Activ
   return result
 }
 
-async function runCommand(engine: Engine, active: ActiveDictation, instruction: string): Promise<InsertResult> {
+async function runCommand(
+  engine: Engine,
+  active: ActiveDictation,
+  instruction: string,
+): Promise<InsertResult> {
   const { ports, pill, field } = engine
   const { run } = active
   const selection = (await active.selection) ?? ''
@@ -60,7 +64,12 @@ async function runCommand(engine: Engine, active: ActiveDictation, instruction: 
   }
   // the user sees the spinner and can cancel; the rewrite has its own limit
   clearTimeout(active.detachTimer)
-  const request = { instruction, selection, lang: cleanupLanguage(selection + instruction), appCategory: context.category }
+  const request = {
+    instruction,
+    selection,
+    lang: cleanupLanguage(selection + instruction),
+    appCategory: context.category,
+  }
   const signal = AbortSignal.any([run.signal, AbortSignal.timeout(REWRITE_TIMEOUT_MS)])
   const rewritten = await ports.api.command(request, signal).catch(() => null)
   if (rewritten !== null) return type(rewritten)

@@ -1,4 +1,11 @@
-import { hiddenPillView, type PillError, type PillEvent, type PillNotice, type PillView, reducePillView } from '../../../common/dictation/pill-view.ts'
+import {
+  hiddenPillView,
+  type PillError,
+  type PillEvent,
+  type PillNotice,
+  type PillView,
+  reducePillView,
+} from '../../../common/dictation/pill-view.ts'
 
 /** What the pill shows now, and the timer that hides it. */
 export class PillState {
@@ -21,7 +28,8 @@ export class PillState {
     this.#show(view)
     clearTimeout(this.#timer)
     const { hideAt } = view
-    if (hideAt !== null) this.#timer = setTimeout(() => this.send({ type: 'tick', t: hideAt }), hideAt - Date.now())
+    if (hideAt !== null)
+      this.#timer = setTimeout(() => this.send({ type: 'tick', t: hideAt }), hideAt - Date.now())
   }
 
   notice(kind: PillNotice, more?: { undoId: string; detail: string }): void {

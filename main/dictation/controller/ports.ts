@@ -3,7 +3,12 @@ import type { TermPoolEntry } from '../../../common/dictation/learning/term-rank
 import type { Lexicon } from '../../../common/dictation/lexicon.ts'
 import type { PillView } from '../../../common/dictation/pill-view.ts'
 import type { DictationSettings } from '../../../common/dictation/settings.ts'
-import type { AppCategory, DictationOutcomeRecord, DictationPlatform, DictationSound } from '../../../common/dictation/types.ts'
+import type {
+  AppCategory,
+  DictationOutcomeRecord,
+  DictationPlatform,
+  DictationSound,
+} from '../../../common/dictation/types.ts'
 import type { DictationApi, DictationUsageItem } from '../backend/dictation-api.ts'
 import type { SendToHelper } from '../helper/helper-requests.ts'
 import type { DictationHistoryStore } from '../history/history-store.ts'
@@ -16,7 +21,12 @@ export interface AccountPorts {
   signal: AbortSignal
   history: DictationHistoryStore | null
   spool: LiveSpool
-  lexicon: { current: Lexicon; hints: () => string[]; pool: () => TermPoolEntry[]; recordUse: (terms: string[], category: AppCategory) => void }
+  lexicon: {
+    current: Lexicon
+    hints: () => string[]
+    pool: () => TermPoolEntry[]
+    recordUse: (terms: string[], category: AppCategory) => void
+  }
   /** Returns the note's id, or null while it waits for the memory to open. */
   saveNote: (text: string) => Promise<string | null>
   /** Resolves to whether the item is safely on disk. */

@@ -1,6 +1,10 @@
 import { rankSttTerms } from '../../../common/dictation/learning/term-ranking.ts'
 import { matchSnippet } from '../../../common/dictation/text/dictionary.ts'
-import { buildCleanRequest, finishModelAnswer, needsLlmCleanup } from '../../../common/dictation/text/model-cleanup.ts'
+import {
+  buildCleanRequest,
+  finishModelAnswer,
+  needsLlmCleanup,
+} from '../../../common/dictation/text/model-cleanup.ts'
 import { cleanForInsert, verbatimCleanup } from '../../../common/dictation/text/pipeline.ts'
 import { normalizeProductName } from '../../../common/speech/product-name.ts'
 import { inBackground } from '../../basics/in-background.ts'
@@ -18,7 +22,11 @@ const FALLBACK_RETRY_MS = 2000
 const FALLBACK_REQUEST_MS = 120_000
 
 /** Connects one dictation's state machine to the services. */
-export function sessionHost(engine: Engine, active: ActiveDictation, onState: SessionHost['onState']): SessionHost {
+export function sessionHost(
+  engine: Engine,
+  active: ActiveDictation,
+  onState: SessionHost['onState'],
+): SessionHost {
   const { ports, pill, field } = engine
   const { lexicon } = active.account
   const context = () => field.cleanupContext(active.mode, lexicon.current)
@@ -46,10 +54,15 @@ export function sessionHost(engine: Engine, active: ActiveDictation, onState: Se
     cleanup(spoken) {
       active.spoken = spoken
       if (active.mode === 'command') return spoken
-      return normalizeProductName((ports.settings().verbatim ? verbatimCleanup : cleanForInsert)(spoken, context()))
+      return normalizeProductName(
+        (ports.settings().verbatim ? verbatimCleanup : cleanForInsert)(spoken, context()),
+      )
     },
     needsLlm(text) {
-      const exact = active.mode === 'command' || ports.settings().verbatim || matchSnippet(active.spoken, lexicon.current.snippets)
+      const exact =
+        active.mode === 'command' ||
+        ports.settings().verbatim ||
+        matchSnippet(active.spoken, lexicon.current.snippets)
       return !exact && needsLlmCleanup(text, context())
     },
     clean: (_, budgetMs) => cleanAndPolish(engine, active, budgetMs),
@@ -86,7 +99,11 @@ function copy({ ports }: Engine, text: string): void {
   inBackground('dictation', 'clipboard write failed', () => ports.writeClipboard(text))
 }
 
-async function cleanAndPolish({ ports, field }: Engine, active: ActiveDictation, budgetMs: number): Promise<string> {
+async function cleanAndPolish(
+  { ports, field }: Engine,
+  active: ActiveDictation,
+  budgetMs: number,
+): Promise<string> {
   const { lexicon } = active.account
   const context = field.cleanupContext(active.mode, lexicon.current)
   const request = buildCleanRequest(active.spoken, context, lexicon.hints(), field.sendBefore(active.mode))
@@ -94,7 +111,8 @@ async function cleanAndPolish({ ports, field }: Engine, active: ActiveDictation,
   // until an answer says otherwise
   active.cleanResult = 'timeout'
   const answer = await ports.api.clean(request, signal).catch(error => {
-    if (error instanceof CleanRejectedError) active.cleanResult = error.reason ? `rejected:${error.reason}` : 'rejected'
+    if (error instanceof CleanRejectedError)
+      active.cleanResult = error.reason ? `rejected:${error.reason}` : 'rejected'
     else if (!signal.aborted) active.cleanResult = 'error'
     throw error
   })
@@ -103,7 +121,11 @@ async function cleanAndPolish({ ports, field }: Engine, active: ActiveDictation,
   throw new Error('the answer is empty')
 }
 
-async function transcribeWithWait({ ports, pill }: Engine, active: ActiveDictation, pcm: Buffer): Promise<string> {
+async function transcribeWithWait(
+  { ports, pill }: Engine,
+  active: ActiveDictation,
+  pcm: Buffer,
+): Promise<string> {
   const deadline = Date.now() + FALLBACK_WAIT_MS
   const clip = await ports.encodeClip(pcm)
   let toldOffline = false

@@ -19,7 +19,11 @@ export async function settle(engine: Engine, active: ActiveDictation): Promise<v
 }
 
 /** False when audio that should be kept didn't reach the disk. */
-async function keepResults(engine: Engine, active: ActiveDictation, record: DictationOutcomeRecord): Promise<boolean> {
+async function keepResults(
+  engine: Engine,
+  active: ActiveDictation,
+  record: DictationOutcomeRecord,
+): Promise<boolean> {
   const { ports, pill, field } = engine
   const { id, mode, account, kept } = active
   const { words, speechSec, llmUsed, latencyMs, outcome } = record
@@ -41,7 +45,11 @@ async function keepResults(engine: Engine, active: ActiveDictation, record: Dict
   return account.enqueue({ id, rowId: id, clip, mode, category, at: active.startedAt, dest })
 }
 
-function addHistoryRow({ ports, field }: Engine, active: ActiveDictation, record: DictationOutcomeRecord): boolean {
+function addHistoryRow(
+  { ports, field }: Engine,
+  active: ActiveDictation,
+  record: DictationOutcomeRecord,
+): boolean {
   const { id, mode, failure } = active
   const { history } = active.account
   const { historyEnabled, verbatim } = ports.settings()
@@ -88,7 +96,10 @@ export function withHistory(write: () => unknown): boolean {
 
 function logSession({ run, record, latency, loopDelay, ...active }: ActiveDictation): void {
   const state = run.current
-  const list = (values: object) => Object.entries(values).map(([name, value]) => `${name}=${value ?? 'none'}`).join(' ')
+  const list = (values: object) =>
+    Object.entries(values)
+      .map(([name, value]) => `${name}=${value ?? 'none'}`)
+      .join(' ')
   const { connectMs, finalizeMs, llmMs, insertMs } = record?.stages ?? {}
   const done = {
     outcome: state.outcome,
@@ -103,7 +114,11 @@ function logSession({ run, record, latency, loopDelay, ...active }: ActiveDictat
     attempts: state.attempt,
     lastAudioAfterStopMs: elapsed(state.keyUpAt, latency.last?.recvAt ?? null),
   }
-  const audio = { stamped: latency.frames, bytes: state.bufferedBytes, firstAudioMs: elapsed(active.startedAt, latency.first?.recvAt ?? null) }
+  const audio = {
+    stamped: latency.frames,
+    bytes: state.bufferedBytes,
+    firstAudioMs: elapsed(active.startedAt, latency.first?.recvAt ?? null),
+  }
   const waits = {
     keyUpTransitMs: active.keyUpTransitMs,
     loopMaxMs: Math.round(loopDelay.max / 1e6),

@@ -4,7 +4,10 @@ import { join } from 'node:path'
 import { isX11Session } from '../../../platform/x11/session.ts'
 
 export function helperBinaryPath(resources: string): string {
-  return join(resources, process.platform === 'win32' ? 'tavrine-dictate-helper.exe' : 'tavrine-dictate-helper')
+  return join(
+    resources,
+    process.platform === 'win32' ? 'tavrine-dictate-helper.exe' : 'tavrine-dictate-helper',
+  )
 }
 
 /** A native helper where one is installed, else ours for X11; null where there is none. */

@@ -1,4 +1,7 @@
-import type { DictationHelperCommand, DictationHelperEvent } from '../../../common/dictation/helper-protocol.ts'
+import type {
+  DictationHelperCommand,
+  DictationHelperEvent,
+} from '../../../common/dictation/helper-protocol.ts'
 import type { InsertResult } from '../../../common/dictation/types.ts'
 
 const SELECTION_TIMEOUT_MS = 1500
@@ -27,7 +30,8 @@ export class HelperRequests {
     this.#insertions.delete(id)
     if (onEdited && (result === 'ok' || result === 'unverified')) {
       this.#observations.set(id, onEdited)
-      if (this.#observations.size > MAX_OBSERVATIONS) this.#observations.delete(Math.min(...this.#observations.keys()))
+      if (this.#observations.size > MAX_OBSERVATIONS)
+        this.#observations.delete(Math.min(...this.#observations.keys()))
       this.#send({ cmd: 'observe', id, text })
     }
     return result
@@ -46,7 +50,8 @@ export class HelperRequests {
   }
 
   onAnswer(event: DictationHelperEvent): void {
-    if (event.evt === 'inserted') this.#insertions.get(event.id)?.(event.result === 'unverified' ? 'unverified' : 'ok')
+    if (event.evt === 'inserted')
+      this.#insertions.get(event.id)?.(event.result === 'unverified' ? 'unverified' : 'ok')
     else if (event.evt === 'insertFailed') this.#insertions.get(event.id)?.(event.reason)
     else if (event.evt === 'selection') this.#selections.get(event.id)?.(event.text)
     else if (event.evt === 'observed') {

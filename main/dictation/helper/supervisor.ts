@@ -1,5 +1,10 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
-import { type DictationHelperCommand, type DictationHelperEvent, type HelperStatus, parseHelperEvent } from '../../../common/dictation/helper-protocol.ts'
+import {
+  type DictationHelperCommand,
+  type DictationHelperEvent,
+  type HelperStatus,
+  parseHelperEvent,
+} from '../../../common/dictation/helper-protocol.ts'
 
 export const HELPER_RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 10_000, 30_000]
 /** A helper that ran this long starts over with the shortest delay. */

@@ -6,14 +6,19 @@ const TOOL_TIMEOUT_MS = 3000
 
 function outputOf(program: string, ...args: string[]): Promise<string> {
   return new Promise(resolve => {
-    execFile(program, args, { timeout: TOOL_TIMEOUT_MS, windowsHide: true }, (error, output) => resolve(error ? '' : output))
+    execFile(program, args, { timeout: TOOL_TIMEOUT_MS, windowsHide: true }, (error, output) =>
+      resolve(error ? '' : output),
+    )
   })
 }
 
 export async function systemFacts(): Promise<SystemFacts> {
   if (process.platform === 'win32') {
     const lines = (await outputOf('tasklist', '/fo', 'csv', '/nh')).split('\n')
-    return { platform: 'win32', running: lines.map(line => line.split('","')[0]!.replaceAll('"', '').trim()).filter(Boolean) }
+    return {
+      platform: 'win32',
+      running: lines.map(line => line.split('","')[0]!.replaceAll('"', '').trim()).filter(Boolean),
+    }
   }
   if (process.platform !== 'darwin') return { platform: 'darwin', fnUsage: null, running: [] }
   const fnUsage = (await outputOf('defaults', 'read', 'com.apple.HIToolbox', 'AppleFnUsageType')).trim()
@@ -21,6 +26,8 @@ export async function systemFacts(): Promise<SystemFacts> {
   return {
     platform: 'darwin',
     fnUsage: /^[0-3]$/.test(fnUsage) ? Number(fnUsage) : null,
-    running: otherDictationApps.filter(app => processes.includes(`/${app.bundleFolder}/`)).flatMap(app => app.ids),
+    running: otherDictationApps
+      .filter(app => processes.includes(`/${app.bundleFolder}/`))
+      .flatMap(app => app.ids),
   }
 }

@@ -7,7 +7,12 @@ const STEP = 1152
 const pcm: Uint8Array = workerData
 const samples = new Int16Array(pcm.slice(0, pcm.length - (pcm.length % 2)).buffer)
 const encoder = await createMp3Encoder()
-encoder.configure({ channels: 1, sampleRate: DICTATION_SAMPLE_RATE, outputSampleRate: DICTATION_SAMPLE_RATE, bitrate: 32 })
+encoder.configure({
+  channels: 1,
+  sampleRate: DICTATION_SAMPLE_RATE,
+  outputSampleRate: DICTATION_SAMPLE_RATE,
+  bitrate: 32,
+})
 
 const pieces: Uint8Array[] = []
 for (let at = 0; at < samples.length; at += STEP) {

@@ -24,14 +24,19 @@ export class HistoryCipher {
   }
 
   decrypt(sealed: Uint8Array): Buffer {
-    const decipher = createDecipheriv('aes-256-gcm', this.#key, sealed.subarray(0, NONCE_BYTES), { authTagLength: TAG_BYTES })
+    const decipher = createDecipheriv('aes-256-gcm', this.#key, sealed.subarray(0, NONCE_BYTES), {
+      authTagLength: TAG_BYTES,
+    })
     decipher.setAuthTag(sealed.subarray(-TAG_BYTES))
     return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES, -TAG_BYTES)), decipher.final()])
   }
 }
 
 /** The installation's key, made on first use. Null where the system has no secure storage. */
-export async function loadHistoryCipher(keyFile: string, storage: SecureStorage): Promise<HistoryCipher | null> {
+export async function loadHistoryCipher(
+  keyFile: string,
+  storage: SecureStorage,
+): Promise<HistoryCipher | null> {
   if (!(await storage.isAvailable())) return null
   if (!existsSync(keyFile)) {
     const sealed = await storage.seal(randomBytes(KEY_BYTES).toString('base64'))

@@ -5,7 +5,7 @@ import type { DictationHistoryEntry } from '../../../common/dictation/history.ts
 import { isRecord, parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'
-import { withSyncApplying } from '../../memory/db/sync-applying.ts'
+import { withSyncApplying } from '../../sync/records/outbox.ts'
 import { formatEntryTime } from '../lexicon/lexicon-rows.ts'
 import type { DictationHistoryStore, HistoryChange } from './history-store.ts'
 
@@ -20,8 +20,15 @@ const sameEntry = (a: DictationHistoryEntry, b: DictationHistoryEntry) =>
 
 export function readHistoryPayload(row: { id: string; payload: string }): DictationHistoryEntry | null {
   const given = parseJson(row.payload)
-  if (!isRecord(given) || given.id !== row.id || !MIRRORED_ID.test(row.id) || !Number.isFinite(given.createdAt)) return null
-  const { id, createdAt, category, mode, outcome, cleanOutcome, noteId, ...rest } = given as unknown as DictationHistoryEntry
+  if (
+    !isRecord(given) ||
+    given.id !== row.id ||
+    !MIRRORED_ID.test(row.id) ||
+    !Number.isFinite(given.createdAt)
+  )
+    return null
+  const { id, createdAt, category, mode, outcome, cleanOutcome, noteId, ...rest } =
+    given as unknown as DictationHistoryEntry
   const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
   return {
     id,

@@ -1,7 +1,21 @@
-import { chmodSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
-import { type DictationHistoryEntry, newestFirst, retentionCutoff } from '../../../common/dictation/history.ts'
+import {
+  type DictationHistoryEntry,
+  newestFirst,
+  retentionCutoff,
+} from '../../../common/dictation/history.ts'
 import type { HistoryCipher } from './history-cipher.ts'
 
 export type HistoryChange =
@@ -40,7 +54,11 @@ export class DictationHistoryStore {
   readonly #entries = new Map<string, DictationHistoryEntry>()
   readonly #mirrored = new Set<string>()
 
-  constructor(folder: string, cipher: HistoryCipher | null, onChange: (change: HistoryChange) => void = () => {}) {
+  constructor(
+    folder: string,
+    cipher: HistoryCipher | null,
+    onChange: (change: HistoryChange) => void = () => {},
+  ) {
     this.#clips = join(folder, 'clips')
     this.#cipher = cipher
     this.#onChange = onChange
@@ -53,7 +71,8 @@ export class DictationHistoryStore {
     if (!this.#column("SELECT name FROM pragma_table_info('rows')").includes('mirrored')) {
       this.#db.exec('ALTER TABLE rows ADD COLUMN mirrored INTEGER NOT NULL DEFAULT 0')
     }
-    for (const row of this.#db.prepare('SELECT * FROM rows').iterate()) this.#load(row as unknown as StoredRow)
+    for (const row of this.#db.prepare('SELECT * FROM rows').iterate())
+      this.#load(row as unknown as StoredRow)
   }
 
   close(): void {
@@ -174,7 +193,14 @@ export class DictationHistoryStore {
     this.#run(
       `INSERT INTO rows (id, created_at, meta, body, enc, mirrored) VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (id)
        DO UPDATE SET meta = excluded.meta, body = excluded.body, enc = excluded.enc, mirrored = excluded.mirrored`,
-      ...[id, createdAt, JSON.stringify(meta), this.#cipher?.encrypt(body) ?? body, this.#cipher ? 1 : 0, mirrored ? 1 : 0],
+      ...[
+        id,
+        createdAt,
+        JSON.stringify(meta),
+        this.#cipher?.encrypt(body) ?? body,
+        this.#cipher ? 1 : 0,
+        mirrored ? 1 : 0,
+      ],
     )
     this.#entries.set(id, { ...entry })
     if (mirrored) this.#mirrored.add(id)
@@ -204,7 +230,8 @@ export class DictationHistoryStore {
 
   #dropStrayClips(): void {
     const wanted = new Set(this.#column('SELECT id FROM rows').map(id => `${id}.clip`))
-    for (const name of readdirSync(this.#clips)) if (!wanted.has(name)) rmSync(join(this.#clips, name), { force: true })
+    for (const name of readdirSync(this.#clips))
+      if (!wanted.has(name)) rmSync(join(this.#clips, name), { force: true })
   }
 
   #clipFile(id: string): string {
@@ -217,6 +244,9 @@ export class DictationHistoryStore {
   }
 
   #column(sql: string, ...values: SQLInputValue[]): string[] {
-    return this.#db.prepare(sql).all(...values).map(row => String(Object.values(row)[0]))
+    return this.#db
+      .prepare(sql)
+      .all(...values)
+      .map(row => String(Object.values(row)[0]))
   }
 }

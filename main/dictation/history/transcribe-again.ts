@@ -1,6 +1,10 @@
 import type { DictationHistoryEntry } from '../../../common/dictation/history.ts'
 import { matchSnippet } from '../../../common/dictation/text/dictionary.ts'
-import { buildCleanRequest, finishModelAnswer, needsLlmCleanup } from '../../../common/dictation/text/model-cleanup.ts'
+import {
+  buildCleanRequest,
+  finishModelAnswer,
+  needsLlmCleanup,
+} from '../../../common/dictation/text/model-cleanup.ts'
 import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
 import { cleanupContextFor } from '../controller/focused-field.ts'
 import type { AccountPorts, ControllerPorts } from '../controller/ports.ts'
@@ -18,7 +22,9 @@ export async function transcribeAgain(
   const context = cleanupContextFor(row.category, settings(), lexicon.current)
   const local = cleanForInsert(raw, context)
   const asksModel = local && !matchSnippet(raw, context.snippets) && needsLlmCleanup(local, context)
-  const answer = asksModel ? await api.clean(buildCleanRequest(raw, context, lexicon.hints()), signal).catch(() => '') : ''
+  const answer = asksModel
+    ? await api.clean(buildCleanRequest(raw, context, lexicon.hints()), signal).catch(() => '')
+    : ''
   signal.throwIfAborted()
   const llmUsed = answer.trim() !== ''
   const text = llmUsed ? finishModelAnswer(answer, raw, context) : local

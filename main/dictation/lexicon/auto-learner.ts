@@ -11,11 +11,22 @@ export class AutoLearner {
   readonly #undos = new Map<string, { entryId: string; variant: string }>()
 
   /** Returns the last word that was learned, for the pill. */
-  async observe(store: Store, inserted: string, edited: string): Promise<{ undoId: string; to: string } | undefined> {
+  async observe(
+    store: Store,
+    inserted: string,
+    edited: string,
+  ): Promise<{ undoId: string; to: string } | undefined> {
     let learned: { undoId: string; to: string } | undefined
     for (const { from, to } of this.#tally.take(learnCorrections(inserted, edited))) {
       const saved = await store.save(
-        mergeLexiconEntry(store.current, { id: randomUUID(), to, from: [from], source: 'user_edits', starred: false, createdAt: Date.now() }),
+        mergeLexiconEntry(store.current, {
+          id: randomUUID(),
+          to,
+          from: [from],
+          source: 'user_edits',
+          starred: false,
+          createdAt: Date.now(),
+        }),
       )
       const entry = saved.entries.find(each => termKey(each.to) === termKey(to))
       if (!entry) continue

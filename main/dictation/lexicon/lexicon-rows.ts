@@ -1,5 +1,12 @@
 // The dictionary as rows of the memory database, which record sync carries to other devices.
-import { DICTIONARY_SOURCES, type DictionarySource, type Lexicon, mergeLexiconEntry, normalizeLexicon, termKey } from '../../../common/dictation/lexicon.ts'
+import {
+  DICTIONARY_SOURCES,
+  type DictionarySource,
+  type Lexicon,
+  mergeLexiconEntry,
+  normalizeLexicon,
+  termKey,
+} from '../../../common/dictation/lexicon.ts'
 import { parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 
@@ -18,7 +25,8 @@ interface DictionaryRow {
 const DICTIONARY_COMPARE_COLUMNS = ['kind', 'phrase', 'replacement', 'starred', 'source', 'lang'] as const
 
 export const parseEntryTime = (text: string): number => Date.parse(text) || 0
-export const formatEntryTime = (ms: number): string => new Date(Number.isFinite(ms) && ms > 0 ? ms : 0).toISOString()
+export const formatEntryTime = (ms: number): string =>
+  new Date(Number.isFinite(ms) && ms > 0 ? ms : 0).toISOString()
 
 export function normalizeEntrySource(source: string): DictionarySource {
   return DICTIONARY_SOURCES.find(known => known === source) ?? (source === 'auto' ? 'user_edits' : 'manual')
@@ -39,16 +47,44 @@ export const parseEntryReadings = (encoded: string | null): string[] =>
 
 export function lexiconToRows({ entries, snippets }: Lexicon): DictionaryRow[] {
   return [
-    ...entries.map(entry => ({ id: entry.id, kind: 'term', phrase: entry.to, replacement: encodeEntryVariants(entry.from, entry.reading), starred: entry.starred ? 1 : 0, source: entry.source, lang: null, created_at: formatEntryTime(entry.createdAt) })),
-    ...snippets.map(snippet => ({ id: snippet.id, kind: 'snippet', phrase: snippet.trigger, replacement: snippet.text, starred: 0, source: 'manual', lang: null, created_at: formatEntryTime(0) })),
+    ...entries.map(entry => ({
+      id: entry.id,
+      kind: 'term',
+      phrase: entry.to,
+      replacement: encodeEntryVariants(entry.from, entry.reading),
+      starred: entry.starred ? 1 : 0,
+      source: entry.source,
+      lang: null,
+      created_at: formatEntryTime(entry.createdAt),
+    })),
+    ...snippets.map(snippet => ({
+      id: snippet.id,
+      kind: 'snippet',
+      phrase: snippet.trigger,
+      replacement: snippet.text,
+      starred: 0,
+      source: 'manual',
+      lang: null,
+      created_at: formatEntryTime(0),
+    })),
   ]
 }
 
 export function rowsToLexicon(rows: DictionaryRow[]): Lexicon {
   const ofKind = (kind: string) => rows.filter(row => row.kind === kind)
-  const facts = (row: DictionaryRow) => ({ id: row.id, source: normalizeEntrySource(row.source), starred: Boolean(row.starred), createdAt: parseEntryTime(row.created_at) })
+  const facts = (row: DictionaryRow) => ({
+    id: row.id,
+    source: normalizeEntrySource(row.source),
+    starred: Boolean(row.starred),
+    createdAt: parseEntryTime(row.created_at),
+  })
   let lexicon = normalizeLexicon({
-    entries: ofKind('term').map(row => ({ ...facts(row), to: row.phrase, from: parseEntryVariants(row.replacement), reading: parseEntryReadings(row.replacement) })),
+    entries: ofKind('term').map(row => ({
+      ...facts(row),
+      to: row.phrase,
+      from: parseEntryVariants(row.replacement),
+      reading: parseEntryReadings(row.replacement),
+    })),
     snippets: ofKind('snippet').map(row => ({ id: row.id, trigger: row.phrase, text: row.replacement })),
   })
   for (const row of ofKind('replacement')) {
@@ -58,7 +94,8 @@ export function rowsToLexicon(rows: DictionaryRow[]): Lexicon {
   return normalizeLexicon(lexicon)
 }
 
-const storedRows = (db: MemoryDb) => db.all<DictionaryRow>('SELECT * FROM dictionary_entries ORDER BY created_at, id')
+const storedRows = (db: MemoryDb) =>
+  db.all<DictionaryRow>('SELECT * FROM dictionary_entries ORDER BY created_at, id')
 
 export const loadStoredLexicon = (db: MemoryDb): Lexicon => rowsToLexicon(storedRows(db))
 
@@ -76,7 +113,12 @@ export function storeLexicon(db: MemoryDb, lexicon: Lexicon): number {
       db.run(
         `INSERT INTO dictionary_entries (id, created_at, ${columns.join(', ')}) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (id) DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
-        ...[row.id, row.created_at, ...DICTIONARY_COMPARE_COLUMNS.map(column => row[column]), new Date().toISOString()],
+        ...[
+          row.id,
+          row.created_at,
+          ...DICTIONARY_COMPARE_COLUMNS.map(column => row[column]),
+          new Date().toISOString(),
+        ],
       )
     }
     for (const id of left.keys()) db.run('DELETE FROM dictionary_entries WHERE id = ?', id)
@@ -87,7 +129,10 @@ export function storeLexicon(db: MemoryDb, lexicon: Lexicon): number {
 /** When a word was last used is known only on this device. */
 export function withLocalUse(stored: Lexicon, local: Lexicon): Lexicon {
   const usedAt = new Map(local.entries.map(entry => [termKey(entry.to), entry.usedAt]))
-  return { ...stored, entries: stored.entries.map(entry => ({ ...entry, usedAt: usedAt.get(termKey(entry.to)) ?? null })) }
+  return {
+    ...stored,
+    entries: stored.entries.map(entry => ({ ...entry, usedAt: usedAt.get(termKey(entry.to)) ?? null })),
+  }
 }
 
 /** The stored lexicon together with what only the local one has. Nothing is deleted. */

@@ -1,5 +1,12 @@
 import { join } from 'node:path'
-import { buildTermPool, hintTerms, normalizeTermUse, recordTermUse, type TermPoolEntry, type TermUseMap } from '../../../common/dictation/learning/term-ranking.ts'
+import {
+  buildTermPool,
+  hintTerms,
+  normalizeTermUse,
+  recordTermUse,
+  type TermPoolEntry,
+  type TermUseMap,
+} from '../../../common/dictation/learning/term-ranking.ts'
 import { type Lexicon, normalizeLexicon } from '../../../common/dictation/lexicon.ts'
 import type { AppCategory } from '../../../common/dictation/types.ts'
 import { parseJson } from '../../../common/values.ts'

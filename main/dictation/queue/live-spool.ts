@@ -26,7 +26,9 @@ export class LiveSpool {
   open({ id, mode, at }: LiveSpoolMeta): void {
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
     // a half-written file is read with defaults
-    writeFileSync(this.#file(id, 'json'), JSON.stringify({ id, userId: this.#userId, mode, at }), { mode: 0o600 })
+    writeFileSync(this.#file(id, 'json'), JSON.stringify({ id, userId: this.#userId, mode, at }), {
+      mode: 0o600,
+    })
     this.#open.set(id, Buffer.alloc(0))
   }
 
@@ -37,10 +39,6 @@ export class LiveSpool {
     if (gathered.length + pcm.length >= BYTES_PER_SECOND) this.#flush(id)
   }
 
-  flushAll(): void {
-    for (const id of this.#open.keys()) quietly('write', () => this.#flush(id))
-  }
-
   /** Ends the spool but leaves its files, to be recovered like those of a crash. */
   release(id: string): void {
     quietly('write', () => this.#flush(id))
@@ -49,7 +47,8 @@ export class LiveSpool {
 
   discard(id: string): void {
     this.#open.delete(id)
-    for (const ending of ['pcm', 'json']) quietly('discard', () => rmSync(this.#file(id, ending), { force: true }))
+    for (const ending of ['pcm', 'json'])
+      quietly('discard', () => rmSync(this.#file(id, ending), { force: true }))
   }
 
   /** The spools that no dictation of this process owns, oldest first. */
@@ -59,7 +58,11 @@ export class LiveSpool {
       .map(id => {
         const stored = parseJson(String(readOrNull(this.#file(id, 'json'))))
         const { mode, at } = isRecord(stored) ? stored : {}
-        const meta: LiveSpoolMeta = { id, mode: mode === 'note' || mode === 'command' ? mode : 'dictate', at: typeof at === 'number' ? at : Date.now() }
+        const meta: LiveSpoolMeta = {
+          id,
+          mode: mode === 'note' || mode === 'command' ? mode : 'dictate',
+          at: typeof at === 'number' ? at : Date.now(),
+        }
         const pcm = readOrNull(this.#file(id, 'pcm')) ?? Buffer.alloc(0)
         return { meta, pcm: pcm.subarray(0, pcm.length - (pcm.length % 2)) }
       })

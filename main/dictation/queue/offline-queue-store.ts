@@ -41,10 +41,19 @@ export class OfflineQueueStore {
         const clip = readOrNull(this.#clipFile(id))
         if (!clip) continue
         const at = (await stat(this.#clipFile(id))).mtimeMs
-        items.push({ id, rowId: id, mode: 'dictate', category: 'docs', at, ...index.find(entry => entry.id === id), clip })
+        items.push({
+          id,
+          rowId: id,
+          mode: 'dictate',
+          category: 'docs',
+          at,
+          ...index.find(entry => entry.id === id),
+          clip,
+        })
       }
       items.sort((a, b) => a.at - b.at)
-      const indexed = items.length === index.length && items.every(({ id }) => index.some(entry => entry.id === id))
+      const indexed =
+        items.length === index.length && items.every(({ id }) => index.some(entry => entry.id === id))
       if (!indexed) await this.#writeIndex(items)
       return items
     })
@@ -72,7 +81,15 @@ export class OfflineQueueStore {
   }
 
   #writeIndex(items: OfflineQueueEntry[]): Promise<void> {
-    const entries = items.map(({ id, rowId, mode, category, at, dest, reason }) => ({ id, rowId, mode, category, at, dest, reason }))
+    const entries = items.map(({ id, rowId, mode, category, at, dest, reason }) => ({
+      id,
+      rowId,
+      mode,
+      category,
+      at,
+      dest,
+      reason,
+    }))
     return replaceFile(join(this.#folder, 'index.json'), JSON.stringify(entries), PRIVATE)
   }
 

@@ -18,7 +18,8 @@ export interface QueuePorts extends Pick<ControllerPorts, 'api' | 'settings' | '
 }
 
 /** The backend won't take this clip, but may take the next. */
-const isRefusal = (error: unknown) => error instanceof RouteError && error.status < 500 && ![401, 408, 429].includes(error.status)
+const isRefusal = (error: unknown) =>
+  error instanceof RouteError && error.status < 500 && ![401, 408, 429].includes(error.status)
 
 /**
  * One account's speech that couldn't be transcribed when it was spoken. Its text becomes a note and is never
@@ -44,7 +45,9 @@ export class OfflineQueue {
 
   /** Takes up what earlier runs left: queued clips, and the spools of dictations that never ended. */
   async load(): Promise<void> {
-    const stored = await this.#store.load().catch(error => console.warn('[Dictation] offline queue read failed', error))
+    const stored = await this.#store
+      .load()
+      .catch(error => console.warn('[Dictation] offline queue read failed', error))
     for (const item of stored ?? []) this.#items.set(item.id, item)
     this.#schedule()
     const { spool } = this.#account
@@ -83,11 +86,36 @@ export class OfflineQueue {
     const history = this.#history()
     withHistory(() => {
       if (!history || history.get(id)) return
-      history.add({ id, createdAt: at, appName: null, category, mode, outcome: 'failed', raw: null, text: null, words: 0, speechSec: speechSeconds(pcm.length), llmUsed: false, latencyMs: null, hasAudio: false, feedback: null, failure: 'interrupted', retranscribedAt: null })
+      history.add({
+        id,
+        createdAt: at,
+        appName: null,
+        category,
+        mode,
+        outcome: 'failed',
+        raw: null,
+        text: null,
+        words: 0,
+        speechSec: speechSeconds(pcm.length),
+        llmUsed: false,
+        latencyMs: null,
+        hasAudio: false,
+        feedback: null,
+        failure: 'interrupted',
+        retranscribedAt: null,
+      })
       if (this.#ports.settings().saveAudio) history.saveClip(id, clip)
     })
     console.log(`[Dictation] recovered an interrupted dictation bytes=${pcm.length}`)
-    return this.enqueue({ id, rowId: id, clip, mode: mode === 'note' ? mode : 'dictate', category, at, reason: 'interrupted' })
+    return this.enqueue({
+      id,
+      rowId: id,
+      clip,
+      mode: mode === 'note' ? mode : 'dictate',
+      category,
+      at,
+      reason: 'interrupted',
+    })
   }
 
   #schedule(): void {
@@ -131,7 +159,9 @@ export class OfflineQueue {
         ...(noteId && { noteId }),
       }),
     )
-    await this.#store.remove(item.id).catch(error => console.warn('[Dictation] offline queue remove failed', error))
+    await this.#store
+      .remove(item.id)
+      .catch(error => console.warn('[Dictation] offline queue remove failed', error))
     this.#items.delete(item.id)
     this.#ports.onQueueChanged()
   }

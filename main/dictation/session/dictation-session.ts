@@ -3,7 +3,16 @@ import { BYTES_PER_SECOND } from '../../../common/dictation/audio.ts'
 import type { DictationOutcomeRecord, InsertResult } from '../../../common/dictation/types.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { reduceSession } from './session-machine.ts'
-import { type DictationState, initialSessionState, isOver, type SessionEffect, type SessionInput, type SessionNotice, type SessionTiming, type SttToken } from './session-state.ts'
+import {
+  type DictationState,
+  initialSessionState,
+  isOver,
+  type SessionEffect,
+  type SessionInput,
+  type SessionNotice,
+  type SessionTiming,
+  type SttToken,
+} from './session-state.ts'
 import type { TextHost } from './session-steps.ts'
 import { buildSttConfig, type SttOptions } from './stt-config.ts'
 
@@ -111,12 +120,19 @@ export class DictationSession {
       case 'sendEnd':
         this.#socket?.send(END_SILENCE)
         this.#socket?.send(JSON.stringify({ type: 'finalize' }))
-        this.diag.backlogAtEndMs = Math.round((this.#state.sentBytes * 1000) / BYTES_PER_SECOND) - this.diag.procMs
+        this.diag.backlogAtEndMs =
+          Math.round((this.#state.sentBytes * 1000) / BYTES_PER_SECOND) - this.diag.procMs
         return
       case 'clean':
-        return this.#await(host.clean(effect.text, effect.budgetMs), text => ({ type: 'cleaned', text }), { type: 'cleanFailed' })
+        return this.#await(host.clean(effect.text, effect.budgetMs), text => ({ type: 'cleaned', text }), {
+          type: 'cleanFailed',
+        })
       case 'transcribeAsync':
-        return this.#await(host.transcribeAsync(this.audioBuffer()), text => ({ type: 'asyncResult', text }), { type: 'asyncFailed' })
+        return this.#await(
+          host.transcribeAsync(this.audioBuffer()),
+          text => ({ type: 'asyncResult', text }),
+          { type: 'asyncFailed' },
+        )
       case 'insert':
         return this.#await(host.insert(effect.text), insertEvent, insertEvent('appError'))
       case 'wakeAt':
@@ -154,7 +170,10 @@ export class DictationSession {
       socket.on('error', () => {})
       socket.on('open', () => isCurrent() && this.dispatch({ type: 'socketOpen', attempt }))
       socket.on('message', data => isCurrent() && this.#onReply(attempt, parseJson(String(data))))
-      socket.on('close', code => isCurrent() && this.#lost(attempt, `closed ${code ?? '?'}`, code === NORMAL_CLOSE))
+      socket.on(
+        'close',
+        code => isCurrent() && this.#lost(attempt, `closed ${code ?? '?'}`, code === NORMAL_CLOSE),
+      )
     } catch {
       this.dispatch({ type: 'socketClosed', attempt })
     }
@@ -164,9 +183,12 @@ export class DictationSession {
     if (!isRecord(reply)) return
     if (reply.error_code) return this.#lost(attempt, `error ${reply.error_code}`, false)
     if (typeof reply.total_audio_proc_ms === 'number') this.diag.procMs = reply.total_audio_proc_ms
-    const tokens: SttToken[] = Array.isArray(reply.tokens) ? reply.tokens.filter(token => typeof token?.text === 'string') : []
+    const tokens: SttToken[] = Array.isArray(reply.tokens)
+      ? reply.tokens.filter(token => typeof token?.text === 'string')
+      : []
     if (tokens.length > 0) this.dispatch({ type: 'tokens', tokens })
-    if (reply.finished === true || tokens.some(token => token.text === '<fin>')) this.dispatch({ type: 'finished' })
+    if (reply.finished === true || tokens.some(token => token.text === '<fin>'))
+      this.dispatch({ type: 'finished' })
   }
 
   #lost(attempt: number, issue: string, clean: boolean): void {

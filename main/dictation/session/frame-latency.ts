@@ -28,7 +28,8 @@ export class FrameLatencyStats {
     const behind = at - this.first.at - this.frames * FRAME_MS
     this.#behind = { max: Math.max(this.#behind.max, behind), last: behind }
     this.#hops.push(Math.max(0, recvAt - at))
-    if (late !== undefined) this.#late = { min: Math.min(this.#late.min, late), max: Math.max(this.#late.max, late) }
+    if (late !== undefined)
+      this.#late = { min: Math.min(this.#late.min, late), max: Math.max(this.#late.max, late) }
     if (keyUpAt === null || recvAt <= keyUpAt) return
     this.#afterStop++
     if (at <= keyUpAt) this.#lateSpeech++
@@ -37,7 +38,8 @@ export class FrameLatencyStats {
   summary(): string {
     const { round } = Math
     const hops = this.#hops.toSorted((a, b) => a - b)
-    const hop = (percent: number) => round(hops[Math.max(0, Math.ceil((percent / 100) * hops.length) - 1)] ?? 0)
+    const hop = (percent: number) =>
+      round(hops[Math.max(0, Math.ceil((percent / 100) * hops.length) - 1)] ?? 0)
     const span = (time: 'at' | 'recvAt') => round((this.last?.[time] ?? 0) - (this.first?.[time] ?? 0))
     const late = this.#late.max - this.#late.min
     return [

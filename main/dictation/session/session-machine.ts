@@ -1,7 +1,15 @@
 // One dictation, from the key press to the inserted text. No clock, no timer, no input or output: events carry
 // their time, and deadlines go out as "wakeAt" and come back as "tick".
 import { isListening } from '../../../common/dictation/pill-view.ts'
-import { type DictationState, foldSttTokens, isOver, nextWake, type SessionEffect, type SessionEvent, sessionDeadlines } from './session-state.ts'
+import {
+  type DictationState,
+  foldSttTokens,
+  isOver,
+  nextWake,
+  type SessionEffect,
+  type SessionEvent,
+  sessionDeadlines,
+} from './session-state.ts'
 import { SessionSteps, type TextHost } from './session-steps.ts'
 
 export function reduceSession(
@@ -55,20 +63,29 @@ function onSpeech(steps: SessionSteps, event: SessionEvent): void {
   switch (event.type) {
     case 'audio':
       if (!s.capturing) return
-      steps.set({ stamped: s.stamped || event.at !== undefined, bufferedBytes: s.bufferedBytes + event.bytes })
+      steps.set({
+        stamped: s.stamped || event.at !== undefined,
+        bufferedBytes: s.bufferedBytes + event.bytes,
+      })
       return steps.flushAudio()
     case 'captureDrained':
       if (finalizing && s.draining) steps.endCapture()
       return
     case 'socketOpen':
       if (event.attempt !== s.attempt || s.socket !== 'opening') return
-      steps.set({ socket: 'open', socketOpenedAt: event.t, firstSocketOpenAt: s.firstSocketOpenAt ?? event.t })
+      steps.set({
+        socket: 'open',
+        socketOpenedAt: event.t,
+        firstSocketOpenAt: s.firstSocketOpenAt ?? event.t,
+      })
       // a press that turns out to be a tap never reaches the service
       if (s.state !== 'arming') steps.configure()
       return
     case 'socketClosed':
       if (event.attempt !== s.attempt || (s.socket !== 'open' && s.socket !== 'opening')) return
-      return finalizing && s.endSent && event.clean && s.finalText.trim() ? steps.finishText(s.finalText) : steps.retry()
+      return finalizing && s.endSent && event.clean && s.finalText.trim()
+        ? steps.finishText(s.finalText)
+        : steps.retry()
     case 'tokens': {
       if (s.finishedAt !== null || !s.configured) return
       const { finalText, interim } = foldSttTokens(s.finalText, event.tokens)

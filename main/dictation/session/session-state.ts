@@ -1,5 +1,9 @@
 import { countWords } from '../../../common/dictation/text/tokens.ts'
-import type { DictationOutcome, DictationOutcomeRecord, SessionStateName } from '../../../common/dictation/types.ts'
+import type {
+  DictationOutcome,
+  DictationOutcomeRecord,
+  SessionStateName,
+} from '../../../common/dictation/types.ts'
 
 const DEFAULT_TIMING = {
   /** A press held this long is push-to-talk. */
@@ -92,10 +96,46 @@ export type SessionEffect =
   | { type: 'wakeAt'; t: number }
 
 export function initialSessionState(timing?: Partial<SessionTiming>): DictationState {
-  return { state: 'idle', timing: { ...DEFAULT_TIMING, ...timing }, attempt: 0, socket: 'none', configured: false, endSent: false, keyHeld: false, capturing: false, draining: false, stamped: false, asyncFallback: false, asyncInFlight: false, bufferedBytes: 0, sentBytes: 0, finalText: '', interimText: '', localText: null, insertText: null, llmUsed: false, outcome: null, insertVerified: null, keyDownAt: null, keyUpAt: null, tapUpAt: null, socketOpenedAt: null, socketRequestedAt: null, endSentAt: null, finishedAt: null, cleanStartAt: null, cleanBudgetMs: null, cleanEndAt: null, insertStartAt: null, doneAt: null, firstSocketOpenAt: null }
+  return {
+    state: 'idle',
+    timing: { ...DEFAULT_TIMING, ...timing },
+    attempt: 0,
+    socket: 'none',
+    configured: false,
+    endSent: false,
+    keyHeld: false,
+    capturing: false,
+    draining: false,
+    stamped: false,
+    asyncFallback: false,
+    asyncInFlight: false,
+    bufferedBytes: 0,
+    sentBytes: 0,
+    finalText: '',
+    interimText: '',
+    localText: null,
+    insertText: null,
+    llmUsed: false,
+    outcome: null,
+    insertVerified: null,
+    keyDownAt: null,
+    keyUpAt: null,
+    tapUpAt: null,
+    socketOpenedAt: null,
+    socketRequestedAt: null,
+    endSentAt: null,
+    finishedAt: null,
+    cleanStartAt: null,
+    cleanBudgetMs: null,
+    cleanEndAt: null,
+    insertStartAt: null,
+    doneAt: null,
+    firstSocketOpenAt: null,
+  }
 }
 
-export const isOver = ({ state }: DictationState): boolean => state === 'done' || state === 'cancelled' || state === 'failed'
+export const isOver = ({ state }: DictationState): boolean =>
+  state === 'done' || state === 'cancelled' || state === 'failed'
 
 export function sessionDeadlines(s: DictationState) {
   const { state, timing } = s
@@ -126,8 +166,12 @@ export function cleanBudgetFor(text: string, base: number): number {
   return Math.min(Math.max(base, 3000), base + Math.max(0, countWords(text) - 20) * 15)
 }
 
-export function foldSttTokens(finalText: string, tokens: readonly SttToken[]): { finalText: string; interim: string } {
+export function foldSttTokens(
+  finalText: string,
+  tokens: readonly SttToken[],
+): { finalText: string; interim: string } {
   const spoken = tokens.filter(token => !['<end>', '<fin>'].includes(token.text.trim()))
-  const textOf = (final: boolean) => spoken.map(token => (Boolean(token.is_final) === final ? token.text : '')).join('')
+  const textOf = (final: boolean) =>
+    spoken.map(token => (Boolean(token.is_final) === final ? token.text : '')).join('')
   return { finalText: finalText + textOf(true), interim: textOf(false) }
 }

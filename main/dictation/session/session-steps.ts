@@ -1,7 +1,12 @@
 import { KEEP_AUDIO_MIN_BYTES, speechSeconds } from '../../../common/dictation/audio.ts'
 import { countWords } from '../../../common/dictation/text/tokens.ts'
 import type { DictationOutcome } from '../../../common/dictation/types.ts'
-import { cleanBudgetFor, type DictationState, type SessionEffect, type SessionNotice } from './session-state.ts'
+import {
+  cleanBudgetFor,
+  type DictationState,
+  type SessionEffect,
+  type SessionNotice,
+} from './session-state.ts'
 
 export interface TextHost {
   cleanup: (text: string) => string
@@ -12,7 +17,8 @@ export interface TextHost {
 
 const MAX_ATTEMPTS = 2
 
-export const elapsed = (from: number | null, to: number | null) => (from === null || to === null ? null : to - from)
+export const elapsed = (from: number | null, to: number | null) =>
+  from === null || to === null ? null : to - from
 
 /** The steps that several events share. They work on a copy of the state and collect effects. */
 export class SessionSteps {
@@ -37,7 +43,10 @@ export class SessionSteps {
   }
 
   begin(): void {
-    this.set({ state: 'arming', keyHeld: true, capturing: true, keyDownAt: this.#t }, { type: 'startCapture' })
+    this.set(
+      { state: 'arming', keyHeld: true, capturing: true, keyDownAt: this.#t },
+      { type: 'startCapture' },
+    )
     this.#openSocket()
   }
 
@@ -83,14 +92,22 @@ export class SessionSteps {
 
   closeSocket(): void {
     const { socket, attempt } = this.state
-    if (socket === 'open' || socket === 'opening') this.set({ socket: 'none' }, { type: 'closeSocket', attempt })
+    if (socket === 'open' || socket === 'opening')
+      this.set({ socket: 'none' }, { type: 'closeSocket', attempt })
   }
 
   /** The second attempt gets all audio again; after it comes the transcription route. */
   retry(): void {
     const s = this.state
     if (s.attempt < MAX_ATTEMPTS) {
-      this.set({ configured: false, endSent: false, endSentAt: null, sentBytes: 0, finalText: '', interimText: '' })
+      this.set({
+        configured: false,
+        endSent: false,
+        endSentAt: null,
+        sentBytes: 0,
+        finalText: '',
+        interimText: '',
+      })
       this.#openSocket()
       return
     }
@@ -108,7 +125,10 @@ export class SessionSteps {
       this.end('done', 'empty')
     } else if (this.#host.needsLlm(localText)) {
       const budgetMs = cleanBudgetFor(raw, this.state.timing.cleanBudgetMs)
-      this.set({ state: 'cleaning', cleanStartAt: this.#t, cleanBudgetMs: budgetMs }, { type: 'clean', text: localText, budgetMs })
+      this.set(
+        { state: 'cleaning', cleanStartAt: this.#t, cleanBudgetMs: budgetMs },
+        { type: 'clean', text: localText, budgetMs },
+      )
     } else this.insert()
   }
 
@@ -138,7 +158,8 @@ export class SessionSteps {
     if (s.state === 'inserting') this.effects.push({ type: 'abortInsert' })
     if (s.bufferedBytes >= KEEP_AUDIO_MIN_BYTES) this.effects.push({ type: 'keepAudio' })
     this.set({ socket: 'none', state: 'cancelled', outcome: 'cancelled', doneAt: this.#t })
-    if (s.configured || s.endSent || s.asyncInFlight || s.bufferedBytes > 0) this.end('cancelled', 'cancelled')
+    if (s.configured || s.endSent || s.asyncInFlight || s.bufferedBytes > 0)
+      this.end('cancelled', 'cancelled')
   }
 
   end(state: 'done' | 'failed' | 'cancelled', outcome: DictationOutcome): void {

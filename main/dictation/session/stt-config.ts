@@ -25,15 +25,26 @@ export interface SttOptions {
   context?: { general: Array<{ key: string; value: string }>; text?: string }
 }
 
-export const isSttModelName = (name: unknown): name is string => typeof name === 'string' && /^stt-rt-v\d{1,2}$/.test(name)
+export const isSttModelName = (name: unknown): name is string =>
+  typeof name === 'string' && /^stt-rt-v\d{1,2}$/.test(name)
 
 export function pickSttModel(chosen: string, fromBackend: string | null): string {
-  return KNOWN_STT_MODELS.find(model => model === chosen) ?? (isSttModelName(fromBackend) ? fromBackend : DEFAULT_STT_MODEL)
+  return (
+    KNOWN_STT_MODELS.find(model => model === chosen) ??
+    (isSttModelName(fromBackend) ? fromBackend : DEFAULT_STT_MODEL)
+  )
 }
 
 /** The first frame of every attempt. The key went with the upgrade request. */
-export function buildSttConfig({ model, languageHints = DEFAULT_LANGUAGE_HINTS, terms = [], context }: SttOptions) {
-  const general = (context?.general ?? []).filter(({ key, value }) => key.trim() && value.trim()).slice(0, MAX_GENERAL_PAIRS)
+export function buildSttConfig({
+  model,
+  languageHints = DEFAULT_LANGUAGE_HINTS,
+  terms = [],
+  context,
+}: SttOptions) {
+  const general = (context?.general ?? [])
+    .filter(({ key, value }) => key.trim() && value.trim())
+    .slice(0, MAX_GENERAL_PAIRS)
   const text = (context?.text ?? '').slice(-BEFORE_CARET_CHARS).toWellFormed()
   return {
     model: model ?? DEFAULT_STT_MODEL,

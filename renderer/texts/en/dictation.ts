@@ -333,6 +333,9 @@ export const dictation = {
     later: 'Later',
     setupTitle: 'Set it up in about a minute',
     setupBody: 'Click here. You allow a few Mac permissions, choose your key and try it once.',
+    setupBodyNoPermissions: 'Click here. You choose your key and try it once.',
+    readyBodyToggle:
+      'Wherever you type, press {key}, speak, then press it again. Your words appear right there.',
     readyTitle: 'Dictation is ready',
     readyBody: 'Wherever you type, hold {key}, speak, then let go. Your words appear right there.',
     done: 'Got it',

@@ -341,6 +341,9 @@ export const dictation: typeof English = {
     later: 'あとで',
     setupTitle: '設定は1分ほどです',
     setupBody: 'ここをクリックします。Macの権限をいくつか許可し、キーを選んで、一度試すだけです。',
+    setupBodyNoPermissions: 'ここをクリックします。キーを選んで、一度試すだけです。',
+    readyBodyToggle:
+      '入力したい場所で{key}を押して話し、もう一度押します。話した内容がその場に入力されます。',
     readyTitle: '音声入力の準備ができました',
     readyBody: '文字を入力する場所で{key}を押したまま話し、離してください。話した内容がその場に入ります。',
     done: 'OK',

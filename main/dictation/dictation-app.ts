@@ -1,0 +1,184 @@
+import { join } from 'node:path'
+import type { DictationHelperEvent, HelperPermissions } from '../../common/dictation/helper-protocol.ts'
+import type { DictationSettings } from '../../common/dictation/settings.ts'
+import type { DictationStatus } from '../../common/dictation/status.ts'
+import { writeClipboardText } from '../../platform/clipboard.ts'
+import type { AccountScope } from '../basics/account-scope.ts'
+import { inBackground } from '../basics/in-background.ts'
+import { logError } from '../logs/error-log.ts'
+import { openSpeechSocket } from '../speech/speech-socket.ts'
+import { DictationApi } from './backend/dictation-api.ts'
+import { SttKeyPool } from './backend/key-pool.ts'
+import { DictationController } from './controller/controller.ts'
+import { DictationAccount } from './dictation-account.ts'
+import { currentDictationPlatform, type DictationSettingsStore } from './dictation-settings-store.ts'
+import type { DictationDeps } from './dictation-subsystem.ts'
+import { helperCommand, spawnHelper } from './helper/helper-program.ts'
+import { HelperSupervisor } from './helper/supervisor.ts'
+import { encodeDictationClip } from './history/clip-encoder.ts'
+import { type HistoryCipher, loadHistoryCipher } from './history/history-cipher.ts'
+import { AutoLearner } from './lexicon/auto-learner.ts'
+import { linkMemory } from './memory-link.ts'
+import { PillWindow } from './pill-window.ts'
+
+/** Owns dictation's pieces and keeps them in step with the settings and the account. */
+export class DictationApp {
+  readonly api: DictationApi
+  readonly helper: HelperSupervisor
+  readonly controller: DictationController
+  readonly pillWindow: PillWindow
+  readonly learner = new AutoLearner()
+  account: DictationAccount | null = null
+  /** The set-up, or recording a key, needs the helper although dictation is off. */
+  onboardingHold = false
+  readonly #deps: DictationDeps
+  readonly #store: DictationSettingsStore
+  readonly #onEnabledChanged: () => void
+  readonly #keys = new SttKeyPool(() => this.api.mintKey())
+  #cipher: Promise<HistoryCipher | null> | undefined
+  #permissions: HelperPermissions | null = null
+  #unboundModifier: number | null = null
+
+  constructor(deps: DictationDeps, store: DictationSettingsStore, onEnabledChanged: () => void) {
+    this.#deps = deps
+    this.#store = store
+    this.#onEnabledChanged = onEnabledChanged
+    this.api = new DictationApi({ base: deps.webBase, bearer: deps.bearer, headers: deps.deviceHeaders })
+    this.pillWindow = new PillWindow(deps.desktop, () => this.controller.finish())
+    this.helper = new HelperSupervisor({
+      spawn: () => spawnHelper(deps.resources),
+      onEvent: event => this.#onHelperEvent(event),
+      onStatus: status => {
+        this.controller.onHelperStatus(status)
+        this.broadcastState()
+      },
+    })
+    this.controller = new DictationController({
+      platform: currentDictationPlatform(),
+      settings: this.settings,
+      account: () => this.account,
+      isMeetingRecording: deps.isMeetingRecording,
+      sendToHelper: command => this.helper.send(command),
+      capture: {
+        start: () => this.pillWindow.startCapture(this.settings().micDeviceId),
+        stop: () => this.pillWindow.stopCapture(),
+      },
+      api: this.api,
+      remoteSttModel: () => this.api.remoteSttModel ?? store.sttModel,
+      keys: this.#keys,
+      openSocket: key => openSpeechSocket(deps.sttLiveWs, key),
+      encodeClip: encodeDictationClip,
+      writeClipboard: writeClipboardText,
+      onFinished: deps.onFinished,
+      onPill: view => this.pillWindow.show(view),
+      onSound: kind => this.settings().sounds && this.pillWindow.playSound(kind),
+      onObserved: edit =>
+        inBackground('dictation', 'a correction could not be learned', () => this.#learn(edit)),
+      onPauseRecording: () => deps.sendToMainWindow('dictation:pauseToggle'),
+    })
+  }
+
+  readonly settings = (): DictationSettings => this.#store.settings
+
+  state(): DictationStatus {
+    return {
+      available: true,
+      platform: process.platform,
+      settings: this.settings(),
+      permissions: this.#permissions,
+      helper: this.helper.status,
+      helperAvailable: this.#hasHelper(),
+      historyCount: this.account?.history?.count() ?? 0,
+      queued: this.account?.queue.queued ?? 0,
+      unboundModifier: this.#unboundModifier,
+    }
+  }
+
+  readonly broadcastState = (): void => this.#deps.sendToMainWindow('dictation:state', this.state())
+
+  openAccount({ userId, signal }: AccountScope): void {
+    if (this.account?.signal === signal) return
+    this.account = null
+    this.#keys.clear()
+    if (userId) {
+      this.account = new DictationAccount(userId, signal, {
+        folder: join(this.#deps.userData, 'dictation'),
+        memory: linkMemory(this.#deps.memory, this.#deps.vault, this.#deps.onNoteCreated),
+        api: this.api,
+        settings: this.settings,
+        encodeClip: encodeDictationClip,
+        historyCipher: () => this.#historyCipher(),
+        sendUsage: items => this.api.usage(items),
+        notice: kind => this.settings().enabled && this.controller.pill.notice(kind),
+        onQueueChanged: this.broadcastState,
+        onHistoryChanged: () => {
+          this.#deps.sendToMainWindow('dictation:history:changed')
+          this.broadcastState()
+        },
+      })
+      if (this.settings().enabled) this.#keys.warm()
+    }
+    this.broadcastState()
+  }
+
+  async saveSettings(changes: Partial<DictationSettings>): Promise<DictationSettings> {
+    const before = this.settings()
+    await this.#store.change(changes)
+    const settings = this.settings()
+    if (settings.enabled !== before.enabled || settings.launchAtLogin !== before.launchAtLogin) {
+      inBackground('dictation', 'login item failed', () =>
+        this.#deps.setLoginItem(settings.enabled && settings.launchAtLogin),
+      )
+    }
+    this.applyEnabled()
+    this.controller.configureHelper()
+    if (settings.historyRetentionDays !== before.historyRetentionDays) this.account?.purgeHistory()
+    this.broadcastState()
+    return settings
+  }
+
+  applyEnabled(): void {
+    // without a helper, a pill that says "Reconnecting" for ever would help nobody
+    if (this.settings().enabled && this.#hasHelper()) {
+      this.helper.start()
+      this.pillWindow.prepare()
+      if (this.account) this.#keys.warm()
+    } else {
+      this.controller.cancel()
+      this.controller.pill.dismiss()
+      if (!this.onboardingHold) this.helper.stop()
+      void this.pillWindow.close()
+    }
+    this.#onEnabledChanged()
+  }
+
+  #hasHelper(): boolean {
+    return helperCommand(this.#deps.resources) !== null
+  }
+
+  #historyCipher(): Promise<HistoryCipher | null> {
+    const { userData, secureStorage } = this.#deps
+    this.#cipher ??= loadHistoryCipher(join(userData, 'dictation', 'history.key'), secureStorage).catch(
+      error => {
+        logError('dictation', 'history key unavailable', error)
+        return null
+      },
+    )
+    return this.#cipher
+  }
+
+  #onHelperEvent(event: DictationHelperEvent): void {
+    if (event.evt === 'recorded') return this.#deps.sendToMainWindow('dictation:recorded', event.key)
+    if (event.evt === 'permissions') {
+      const { evt: _, ...permissions } = event
+      this.#permissions = permissions
+    } else if (event.evt === 'unboundModifier') this.#unboundModifier = event.keyCode
+    else return this.controller.onHelperEvent(event)
+    this.broadcastState()
+  }
+
+  async #learn({ inserted, edited }: { inserted: string; edited: string }): Promise<void> {
+    const learned = this.account && (await this.learner.observe(this.account.lexicon, inserted, edited))
+    if (learned) this.controller.pill.notice('learned', { undoId: learned.undoId, detail: learned.to })
+  }
+}

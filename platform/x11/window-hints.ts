@@ -1,0 +1,42 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { WindowLooks } from '../window-looks.ts'
+import { EVENT, MASK, sharedConnection, type XConnection } from './connection.ts'
+
+/** It takes the window manager a moment to learn of a window. */
+const TRIES = 40
+const TRY_AGAIN_MS = 50
+const HAS_MIN_SIZE = 1 << 4
+const SIZE_HINT_FIELDS = 18
+const NO_DECORATIONS = [2, 0, 0, 0, 0]
+
+/** Asks the window manager for looks of the window whose class name holds `marker`. */
+export async function applyHints(marker: string, looks: WindowLooks, scale: number): Promise<void> {
+  const x = sharedConnection()
+  const window = await findWindow(x, marker)
+  const states = [
+    ...(looks.alwaysOnTop ? ['ABOVE'] : []),
+    ...(looks.skipTaskbar ? ['SKIP_TASKBAR', 'SKIP_PAGER'] : []),
+    ...(looks.allWorkspaces ? ['STICKY'] : []),
+  ]
+  for (const state of states) {
+    const add = [window, x.atom('_NET_WM_STATE'), 32, 1, x.atom(`_NET_WM_STATE_${state}`), 0, 1]
+    x.send(x.root, MASK.substructureNotify | MASK.substructureRedirect, EVENT.clientMessage, add)
+  }
+  if (looks.frame === false) x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_DECORATIONS)
+  if (looks.minSize) {
+    const known = x.numbers(window, 'WM_NORMAL_HINTS')
+    const hints = Array.from({ length: SIZE_HINT_FIELDS }, (_, index) => known[index] ?? 0)
+    hints[0]! |= HAS_MIN_SIZE
+    hints.splice(5, 2, Math.round(looks.minSize.width * scale), Math.round(looks.minSize.height * scale))
+    x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
+  }
+}
+
+async function findWindow(x: XConnection, marker: string): Promise<number> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    const window = x.numbers(x.root, '_NET_CLIENT_LIST').find(each => x.classOf(each)[0]?.includes(marker))
+    if (window) return window
+    await sleep(TRY_AGAIN_MS)
+  }
+  throw new Error('the window manager does not show the window')
+}

@@ -1,0 +1,80 @@
+import type { MessageBus } from 'dbus-native'
+
+export const STATE = { editable: 7, focused: 12, showing: 25, managesDescendants: 31 }
+export const ROLE = { password: 40, terminal: 60, documentFrame: 82, documentWeb: 95 }
+
+const CALL_TIMEOUT_MS = 400
+const PREFIX = 'org.a11y.atspi.'
+
+type Reference = [busName: string, path: string]
+
+/** One object of another program's accessibility tree. */
+export class Accessible {
+  readonly #bus: MessageBus
+  readonly #destination: string
+  readonly #path: string
+
+  constructor(bus: MessageBus, [destination, path]: Reference) {
+    this.#bus = bus
+    this.#destination = destination
+    this.#path = path
+  }
+
+  /** `method` is "Interface.Member". */
+  call<T>(method: string, signature = '', ...body: unknown[]): Promise<T> {
+    const [name, member] = method.split('.')
+    return this.#invoke({ interface: PREFIX + name, member, ...(signature && { signature, body }) })
+  }
+
+  get<T>(property: string): Promise<T> {
+    const [name, member] = property.split('.')
+    return this.#invoke({
+      interface: 'org.freedesktop.DBus.Properties',
+      member: 'Get',
+      signature: 'ss',
+      body: [PREFIX + name, member],
+    })
+  }
+
+  async pid(): Promise<number> {
+    return this.#bus.invokeDbus({
+      member: 'GetConnectionUnixProcessID',
+      signature: 's',
+      body: [this.#destination],
+    })
+  }
+
+  role(): Promise<number> {
+    return this.call('Accessible.GetRole')
+  }
+
+  async states(): Promise<(state: number) => boolean> {
+    const [bits = 0] = await this.call<number[]>('Accessible.GetState')
+    return state => ((bits >>> state) & 1) === 1
+  }
+
+  async children(): Promise<Accessible[]> {
+    const children = await this.call<Reference[]>('Accessible.GetChildren')
+    return children.flatMap(child => this.#follow(child) ?? [])
+  }
+
+  async parent(): Promise<Accessible | null> {
+    return this.#path.endsWith('/root') ? null : this.#follow(await this.get('Accessible.Parent'))
+  }
+
+  /** Chromium builds its tree only for a program that asks what a screen reader asks. */
+  async wake(): Promise<void> {
+    await Promise.all([this.call('Accessible.GetAttributes'), this.call('Accessible.GetRelationSet')])
+  }
+
+  #follow(reference: Reference): Accessible | null {
+    return reference[1].endsWith('/null') ? null : new Accessible(this.#bus, reference)
+  }
+
+  async #invoke<T>(message: object): Promise<T> {
+    return this.#bus.invoke<T>(
+      { destination: this.#destination, path: this.#path, ...message },
+      { timeout: CALL_TIMEOUT_MS },
+    )
+  }
+}

@@ -1,0 +1,103 @@
+// The dictation helper for Linux with X11: watches the hot keys in every application, reads the focused field and
+// pastes into it. Commands come on standard input and events go to standard output, one JSON object a line.
+import { createInterface } from 'node:readline'
+import type { DictationHelperCommand, DictationHelperEvent } from '../../common/dictation/helper-protocol.ts'
+import { messageOf } from '../../common/values.ts'
+import { sharedConnection } from '../../platform/x11/connection.ts'
+import { Accessibility } from './accessibility.ts'
+import { activeApp } from './active-app.ts'
+import { watchEdits } from './edit-watch.ts'
+import { Keyboard } from './keyboard.ts'
+import { Paster } from './paster.ts'
+
+const emit = (event: DictationHelperEvent) => void process.stdout.write(`${JSON.stringify(event)}\n`)
+
+const x = sharedConnection()
+const keyboard = new Keyboard(x, emit)
+const accessibility = new Accessibility()
+const paster = new Paster(x, keyboard)
+let insertion = new AbortController()
+let observation = new AbortController()
+
+async function obey(command: DictationHelperCommand): Promise<void> {
+  switch (command.cmd) {
+    case 'configure':
+      return keyboard.configure(command.bindings)
+    case 'record':
+      return keyboard.setRecording(command.on)
+    case 'session':
+      keyboard.setSessionActive(command.active)
+      if (!command.active) return
+      observation.abort()
+      return paster.prepare()
+    case 'permissions':
+    case 'requestPermission':
+      // X11 asks for none
+      return emit({ evt: 'permissions', microphone: 'granted', inputMonitoring: true, accessibility: true })
+    case 'context': {
+      const { window, pid, ...names } = activeApp(x)
+      const context = {
+        evt: 'context',
+        ...names,
+        before: '',
+        secure: false,
+        focused: window !== 0,
+        host: null,
+      } as const
+      // the names at once: the field's program may be slow to answer
+      emit(context)
+      const field = await accessibility.focusedField(pid)
+      if (field) emit({ ...context, secure: field.secure, ...(await field.surroundings()) })
+      return
+    }
+    case 'selection': {
+      const app = activeApp(x)
+      const field = await accessibility.focusedField(app.pid)
+      return emit({
+        evt: 'selection',
+        id: command.id,
+        text: await (field ? field.selection() : paster.selectionOf(app)),
+      })
+    }
+    case 'insert':
+      insertion = new AbortController()
+      return insert(command, insertion.signal)
+    case 'cancelInsert':
+      return insertion.abort()
+    case 'observe': {
+      observation = new AbortController()
+      const { signal } = observation
+      const field = await accessibility.focusedField(activeApp(x).pid)
+      const text = field && (await watchEdits(field, command.text, signal))
+      if (text) emit({ evt: 'observed', id: command.id, text })
+      return
+    }
+    case 'quit':
+      process.exit()
+  }
+}
+
+async function insert(
+  { id, text, target }: { id: number; text: string; target?: string },
+  signal: AbortSignal,
+) {
+  const result = await paster
+    .paste(text, signal, async app => {
+      if (target && app.bundleId !== target) return 'noField'
+      const field = await accessibility.focusedField(app.pid)
+      return field?.secure ? 'secureField' : field && !field.editable ? 'doubtful' : 'ok'
+    })
+    .catch(() => 'appError' as const)
+  emit(
+    result === 'pasted' || result === 'unverified'
+      ? { evt: 'inserted', id, result }
+      : { evt: 'insertFailed', id, reason: result },
+  )
+}
+
+createInterface({ input: process.stdin })
+  .on('line', line => obey(JSON.parse(line)).catch(error => console.error(messageOf(error))))
+  .on('close', () => process.exit())
+// Ctrl+C in a terminal reaches the application too, which then ends us
+process.on('SIGINT', () => {})
+emit({ evt: 'ready', version: 1 })
