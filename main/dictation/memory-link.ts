@@ -1,4 +1,7 @@
+import type { VaultManager } from '../identity/vault-manager.ts'
 import type { MemoryDb } from '../memory/db/memory-db.ts'
+import type { MemoryHost } from '../memory/memory-host.ts'
+import type { MemoryService } from '../memory/service/memory-service.ts'
 
 /** An account's open memory, as far as dictation uses it. */
 export interface OpenMemory {
@@ -12,9 +15,36 @@ export interface OpenMemory {
 export interface MemoryLink {
   /** Null while it is closed, opening, or another user's. */
   get: (userId: string) => OpenMemory | null
-  /** Waits for an opening in progress. */
+  /** Opens it if it isn't yet. */
   whenOpen: (userId: string) => Promise<OpenMemory | null>
-  onRemoteApplied: (listener: (kinds: readonly string[]) => void) => void
   /** People, organisations and projects, those with the most meetings first. */
   knownNames: () => Promise<string[]>
+}
+
+export function linkMemory(host: MemoryHost, vault: VaultManager, onNoteCreated: () => void): MemoryLink {
+  const ownedBy = (userId: string, memory: MemoryService | null): OpenMemory | null => {
+    if (memory?.userId !== userId) return null
+    return {
+      db: memory.db,
+      noteLocalChange: () => memory.onLocalChange(),
+      async saveNote(text) {
+        const { saveDictationNote } = await import('../memory/notes/notes.ts')
+        const { id } = saveDictationNote(memory, text)
+        memory.onLocalChange()
+        onNoteCreated()
+        return id
+      },
+    }
+  }
+  return {
+    get: userId => ownedBy(userId, host.get()),
+    whenOpen: async userId => ownedBy(userId, await host.whenOpen()),
+    async knownNames() {
+      const { entities } = await vault.getProjectedStore()
+      return entities
+        .filter(entity => ['person', 'org', 'project'].includes(entity.kind))
+        .sort((a, b) => b.meetingIds.length - a.meetingIds.length)
+        .map(entity => entity.name)
+    },
+  }
 }

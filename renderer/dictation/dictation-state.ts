@@ -1,34 +1,50 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
+import { emptyLexicon, type Lexicon } from '../../common/dictation/lexicon.ts'
+import type { DictationSettings } from '../../common/dictation/settings.ts'
+import type { DictationStatus } from '../../common/dictation/status.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
+import { resultOf } from '../bridge/result.ts'
 
-export interface DictationStatus {
-  /** Dictation can run on this machine. */
-  available: boolean
-}
-
-/** The helper program takes a moment to report; asking again catches what was pushed before we listened. */
+const STATE = ['dictation', 'state'] as const
+const LEXICON = ['dictation', 'lexicon'] as const
+/** The helper takes a moment to report, and permissions are granted in another window. */
 const ASK_AGAIN_MS = [1500, 5000, 15_000]
 
 export function useDictationState(): { state: DictationStatus | null } {
-  const [state, setState] = useState<DictationStatus | null>(null)
+  const { data } = useBridgeQuery(STATE, pellwyn => pellwyn.dictation.getState(), {
+    refetchOn: pellwyn => [pellwyn.dictation.onState(status => setQueryData(STATE, status))],
+  })
   useEffect(() => {
-    const dictation = bridge()?.dictation
-    const refresh = () =>
-      void dictation
-        ?.getState()
-        .then(result => {
-          if (result.success && result.data) setState(result.data as DictationStatus)
-        })
-        .catch(() => {})
-    refresh()
+    const refresh = () => void invalidate(STATE)
     const timers = ASK_AGAIN_MS.map(delay => setTimeout(refresh, delay))
-    const unsubscribe = dictation?.onState(status => setState(status as DictationStatus))
     window.addEventListener('focus', refresh)
     return () => {
       for (const timer of timers) clearTimeout(timer)
       window.removeEventListener('focus', refresh)
-      unsubscribe?.()
     }
   }, [])
-  return { state }
+  return { state: data ?? null }
+}
+
+/** The pages hold no unsaved copy: the stored settings come back with the next status. */
+export function updateSettings(changes: Partial<DictationSettings>): void {
+  void resultOf(bridge()?.dictation.setSettings(changes))
+}
+
+export function enableDictation(on: boolean): void {
+  void resultOf(bridge()?.dictation.enable(on))
+}
+
+/** `change` works on the words as they are stored now: one may have been learned or synced since they were shown. */
+export function useLexicon(): { lexicon: Lexicon; save: (change: (current: Lexicon) => Lexicon) => void } {
+  const { data } = useBridgeQuery(LEXICON, pellwyn => pellwyn.dictation.lexicon.get())
+  return { lexicon: data ?? emptyLexicon(), save: change => void changeLexicon(change) }
+}
+
+async function changeLexicon(change: (current: Lexicon) => Lexicon): Promise<void> {
+  const lexicon = bridge()?.dictation.lexicon
+  const current = await resultOf(lexicon?.get())
+  const saved = current.success && current.data && (await resultOf(lexicon?.set(change(current.data))))
+  if (saved && saved.success && saved.data) setQueryData(LEXICON, saved.data)
 }

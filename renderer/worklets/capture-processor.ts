@@ -1,10 +1,5 @@
 import { PCMInterleaver } from './pcm-interleaver.ts'
 
-// the audio thread's own globals, which no library of types declares
-declare class AudioWorkletProcessor {
-  readonly port: MessagePort
-}
-declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void
 
 registerProcessor(
   'pcm-interleaver',

@@ -1,0 +1,45 @@
+import { isRecord } from '../../common/values.ts'
+import type { Accounts } from '../accounts/accounts.ts'
+import { needsModel } from '../language-model/stand-in-notice.ts'
+import type { Relay } from '../relay/relay.ts'
+import { json, type Route } from '../router.ts'
+import { issueSpeechKey } from '../speech/speech-keys.ts'
+import { transcribeMp3 } from '../speech/transcribe-mp3.ts'
+import { CLEAN_PROMPT, COMMAND_PROMPT } from './prompts.ts'
+
+/** No longer than the provider's temporary keys last. */
+const KEY_LIFETIME_MS = 290_000
+
+/** The backend's dictation routes. Without a model the application's own clean-up stands, and voice commands fail. */
+export function dictationRoutes(accounts: Accounts, relay: Relay): Route[] {
+  const route = (method: Route['method'], name: string, answer: Route['answer']): Route => ({
+    method,
+    path: `/api/dictate/${name}`,
+    answer: (request, context) => {
+      accounts.requireAccount(request)
+      return answer(request, context)
+    },
+  })
+  return [
+    route('GET', 'status', () => json({})),
+    route('POST', 'token', async request =>
+      json({ key: await issueSpeechKey(accounts, relay, request), expiresAt: new Date(Date.now() + KEY_LIFETIME_MS) }),
+    ),
+    route('POST', 'clean', async request => {
+      const body = await request.json()
+      if (!isRecord(body)) return json({ error: 'invalid_request' }, 400)
+      const isCommand = body.mode === 'command'
+      if (!relay.model && isCommand) throw needsModel()
+      if (!relay.model) return json({ text: body.text, fallback: true, reason: 'nomodel' })
+      const text = await relay.model.complete(isCommand ? COMMAND_PROMPT : CLEAN_PROMPT, JSON.stringify(body))
+      // an empty rewrite would wipe the selection
+      return text.trim() ? json({ text }) : json({ error: 'empty_answer' }, 502)
+    }),
+    route('POST', 'transcribe', async (request, { url }) => {
+      const languages = url.searchParams.get('lang')?.split(',') ?? []
+      return json({ text: await transcribeMp3(await request.bytes(), languages, relay.speech) })
+    }),
+    // nobody is billed here
+    route('POST', 'usage', () => json({})),
+  ]
+}

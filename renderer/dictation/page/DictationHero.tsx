@@ -1,0 +1,76 @@
+import { useState } from 'react'
+import type { DictationStatus } from '../../../common/dictation/status.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Card } from '../../kit/Card.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { enableDictation } from '../dictation-state.ts'
+import { KeyCaps, TextWithKeyCaps } from '../keys/KeyCaps.tsx'
+import { holdVariant, useBindingLabel } from '../keys/trigger-text.ts'
+import { PracticeBox } from '../PracticeBox.tsx'
+import { lacksPermission, needsPermissions, PermissionRows } from '../sections/PermissionRows.tsx'
+import styles from './DictationPage.module.css'
+
+interface HeroProps {
+  state: DictationStatus
+  onSetup: () => void
+}
+
+export function DictationHero({ state, onSetup }: HeroProps) {
+  const isReady = state.settings.enabled && state.helperAvailable && !lacksPermission(state)
+  return <Card className={styles.hero}>{isReady ? <HowTo state={state} /> : <Invitation state={state} onSetup={onSetup} />}</Card>
+}
+
+function Invitation({ state, onSetup }: HeroProps) {
+  const t = useTranslate()
+  const { onboarded, enabled } = state.settings
+  const reason = !onboarded || !state.helperAvailable ? 'setup' : enabled ? 'perms' : 'off'
+  return (
+    <>
+      <h2>{t(`dictation.page.${reason}Title`)}</h2>
+      <p>{t(state.helperAvailable ? `dictation.page.${reason}Body` : 'dictation.helperMissing')}</p>
+      <p className={styles.note}>{t('dictation.page.heroBody')}</p>
+      {needsPermissions(state) && state.permissions && <PermissionRows state={state} readOnly />}
+      {reason === 'off' && !lacksPermission(state) ? (
+        <Button data-testid="dictation-page-turn-on" onClick={() => enableDictation(true)}>
+          {t('dictation.page.turnOn')}
+        </Button>
+      ) : (
+        <Button data-testid="dictation-page-setup" disabled={!state.helperAvailable} onClick={onSetup}>
+          {t('dictation.page.setupButton')}
+        </Button>
+      )}
+    </>
+  )
+}
+
+function HowTo({ state }: { state: DictationStatus }) {
+  const t = useTranslate()
+  const labelOf = useBindingLabel(state)
+  const variant = holdVariant(state)
+  const [worked, setWorked] = useState(false)
+  return (
+    <>
+      <h2>{t('dictation.page.heroTitle')}</h2>
+      <p className={styles.note}>{t('dictation.page.heroBody')}</p>
+      <ol data-testid="dictation-steps">
+        {(['step1', `step2${variant}`, `step3${variant}`] as const).map(step => (
+          <li key={step}>
+            <TextWithKeyCaps text={t(`dictation.page.${step}`)} label={labelOf('hold')} />
+          </li>
+        ))}
+      </ol>
+      <div className={styles.actions}>
+        {(['handsFree', 'quickNote', 'cancel'] as const).map(action => (
+          <div key={action}>
+            <p>{t(`dictation.keys.${action}`)}</p>
+            <KeyCaps label={labelOf(action)} />
+            <p className={styles.small}>{t(`dictation.page.${action}Desc`)}</p>
+          </div>
+        ))}
+      </div>
+      <p className={styles.small}>{t('dictation.page.pillHint')}</p>
+      <h3>{t('dictation.page.tryTitle')}</h3>
+      <PracticeBox placeholder={t(`dictation.page.tryPlaceholder${variant}`, { key: labelOf('hold') ?? t('dictation.keys.none') })} worked={worked} onText={setWorked} />
+    </>
+  )
+}

@@ -1,0 +1,83 @@
+import { isLidClosed } from '../../capture/microphone.ts'
+import { chooseDefaultMic } from '../../capture/microphone-choice.ts'
+import { storedMicId } from '../../store/selected-microphone.ts'
+import { buildCaptureGraph, type CaptureGraph, type CaptureSink } from './capture-graph.ts'
+
+function dictationMicConstraints(deviceId: string | null): MediaStreamConstraints {
+  const processing = { channelCount: 1, echoCancellation: false, noiseSuppression: true, autoGainControl: true }
+  return { audio: { ...processing, ...(deviceId && { deviceId: { exact: deviceId } }) }, video: false }
+}
+
+/** A Bluetooth headset as the system's default would drop to telephone quality. */
+async function betterDefaultMic(): Promise<string | null> {
+  const [devices, lidClosed] = await Promise.all([navigator.mediaDevices.enumerateDevices(), isLidClosed()])
+  return chooseDefaultMic(devices, { lidClosed })
+}
+
+function stopTracks(stream: MediaStream | undefined): void {
+  for (const track of stream?.getTracks() ?? []) track.stop()
+}
+
+/**
+ * Dictation's microphone, open only from `start` to `stop`. Everything else is made ahead, since the user begins
+ * to speak with the key press.
+ */
+export class DictationMicCapture {
+  readonly #sink: CaptureSink
+  readonly #graph: Promise<CaptureGraph>
+  #defaultMic: Promise<string | null> = Promise.resolve(null)
+  #source: MediaStreamAudioSourceNode | null = null
+  /** Only the newest start counts. */
+  #generation = 0
+
+  constructor(sink: CaptureSink) {
+    this.#sink = sink
+    this.#graph = buildCaptureGraph(sink)
+    this.#chooseDefault()
+    navigator.mediaDevices.addEventListener('devicechange', () => this.#chooseDefault())
+  }
+
+  async start(deviceId: string | null): Promise<void> {
+    this.#release()
+    const generation = this.#generation
+    try {
+      const graph = await this.#graph
+      if (generation !== this.#generation) return
+      graph.reset()
+      void graph.context.resume()
+      const stream = await this.#open(deviceId || storedMicId())
+      if (generation !== this.#generation) return stopTracks(stream)
+      this.#source = graph.context.createMediaStreamSource(stream)
+      this.#source.connect(graph.input)
+      const [track] = stream.getAudioTracks()
+      track?.addEventListener('ended', () => this.#sink.failed('ended'))
+      console.log(`[Dictation] capture ${graph.mode} rate=${graph.context.sampleRate} input=${track?.getSettings().sampleRate ?? '?'}`)
+    } catch (error) {
+      if (generation === this.#generation) this.#sink.failed((error as Error)?.name || 'micError')
+    }
+  }
+
+  stop(): void {
+    // the lid may have been closed or opened since
+    if (this.#source) this.#chooseDefault()
+    this.#release()
+    this.#graph.then(graph => graph.context.suspend()).catch(() => {})
+  }
+
+  #release(): void {
+    this.#generation++
+    this.#source?.disconnect()
+    stopTracks(this.#source?.mediaStream)
+    this.#source = null
+  }
+
+  #chooseDefault(): void {
+    this.#defaultMic = betterDefaultMic().catch(() => null)
+  }
+
+  async #open(wanted: string): Promise<MediaStream> {
+    const open = (id: string | null) => navigator.mediaDevices.getUserMedia(dictationMicConstraints(id))
+    const id = wanted === 'default' ? await this.#defaultMic : wanted
+    return id ? open(id).catch(() => open(null)) : open(null)
+  }
+}

@@ -1,0 +1,33 @@
+import { selectClass } from '../../kit/fields.ts'
+import { Switch } from '../../kit/Switch.tsx'
+import { SettingsRow } from '../../settings/Section.tsx'
+
+interface RowProps<Value> {
+  title: string
+  description?: string
+  value: Value
+  disabled?: boolean
+  onChange: (value: Value) => void
+}
+
+export function SwitchRow({ value, disabled, onChange, ...texts }: RowProps<boolean>) {
+  return (
+    <SettingsRow {...texts}>
+      <Switch aria-label={texts.title} checked={value} disabled={disabled} onChange={() => onChange(!value)} />
+    </SettingsRow>
+  )
+}
+
+export function SelectRow<Value>({ value, choices, disabled, onChange, ...texts }: RowProps<Value> & { choices: Array<readonly [Value, label: string]> }) {
+  return (
+    <SettingsRow {...texts}>
+      <select className={selectClass} aria-label={texts.title} value={String(value)} disabled={disabled} onChange={({ target }) => onChange(choices[target.selectedIndex]![0])}>
+        {choices.map(([choice, label]) => (
+          <option key={String(choice)} value={String(choice)}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </SettingsRow>
+  )
+}
