@@ -108,7 +108,10 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
     if (!pointer) return displays.find(display => display.primary)
     const outside = (at: number, from: number, length: number) => Math.max(from - at, 0, at - from - length)
     const distance = ({ workArea: area, scale }: Display) =>
-      Math.hypot(outside(pointer.x / scale, area.x, area.width), outside(pointer.y / scale, area.y, area.height))
+      Math.hypot(
+        outside(pointer.x / scale, area.x, area.width),
+        outside(pointer.y / scale, area.y, area.height),
+      )
     return displays.sort((a, b) => distance(a) - distance(b))[0]
   }
 

@@ -110,6 +110,7 @@ function testPackages() {
     xclip: 'xclip',
     mousepad: 'mousepad at-spi2-core',
     'dbus-daemon': 'dbus-daemon',
+    'dbus-send': 'dbus-bin',
     // what recordings are measured against
     ...(command === 'bench' ? { lame: 'lame' } : {}),
   }

@@ -13,7 +13,7 @@ import { systemFolders } from '../platform/folders.ts'
 const unanswered = ['enable-loopback-audio', 'disable-loopback-audio']
 
 /** Whose service is still to come. A namespace leaves this list when it is built. */
-const notBuiltYet = ['import', 'minutes', 'diarize', 'voiceprint', 'obsidian', 'screen', 'video', 'dictation']
+const notBuiltYet = ['import', 'minutes', 'diarize', 'voiceprint', 'obsidian', 'screen', 'video']
 
 function channels(namespace: string, members: Members): string[] {
   return Object.entries(members).flatMap(([name, entry]) => {

@@ -23,7 +23,10 @@ export function dictationRoutes(accounts: Accounts, relay: Relay): Route[] {
   return [
     route('GET', 'status', () => json({})),
     route('POST', 'token', async request =>
-      json({ key: await issueSpeechKey(accounts, relay, request), expiresAt: new Date(Date.now() + KEY_LIFETIME_MS) }),
+      json({
+        key: await issueSpeechKey(accounts, relay, request),
+        expiresAt: new Date(Date.now() + KEY_LIFETIME_MS),
+      }),
     ),
     route('POST', 'clean', async request => {
       const body = await request.json()

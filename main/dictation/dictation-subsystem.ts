@@ -46,7 +46,7 @@ export async function createDictationSubsystem(deps: DictationDeps): Promise<Dic
     setEnabled: enabled => app.saveSettings({ enabled }),
     showMainWindow: deps.showMainWindow,
     openHistory: () => deps.showMainWindow().then(() => deps.sendToMainWindow('dictation:openHistory')),
-    quit: () => deps.desktop.emit('quitRequested'),
+    quit: () => deps.desktop.requestQuit(),
   })
 
   deps.memory.onOpen(() => app.account?.joinMemory())

@@ -41,7 +41,7 @@ export function linkMemory(host: MemoryHost, vault: VaultManager, onNoteCreated:
     whenOpen: async userId => ownedBy(userId, await host.whenOpen()),
     async knownNames() {
       const { entities } = await vault.getProjectedStore()
-      return entities
+      return Object.values(entities)
         .filter(entity => ['person', 'org', 'project'].includes(entity.kind))
         .sort((a, b) => b.meetingIds.length - a.meetingIds.length)
         .map(entity => entity.name)

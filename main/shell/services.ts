@@ -39,6 +39,7 @@ import { sttLanguageHints } from '../texts/interface-language.ts'
 import { mainText } from '../texts/main-text.ts'
 import { createUpdatesSubsystem } from '../updates/updates-subsystem.ts'
 import type { Track } from '../usage/track.ts'
+import { dictationUsageEvent, noteCreatedEvent } from '../usage/usage-events.ts'
 import { createUsageSubsystem } from '../usage/usage-subsystem.ts'
 import { startAtLogin } from './start-at-login.ts'
 import { Windows } from './windows.ts'
@@ -197,8 +198,9 @@ export async function createServices(
     showMainWindow: () => windows.showLoadedMainWindow(),
     hideMainWindow: () => windows.hideMainWindow(),
     setLoginItem: startAtLogin,
-    onFinished: () => {},
-    onNoteCreated: () => {},
+    onFinished: (record, about) =>
+      usage.events.add(dictationUsageEvent(record, { ...about, at: new Date() })),
+    onNoteCreated: () => usage.events.add(noteCreatedEvent('dictation', new Date())),
     sendToMainWindow,
   })
 

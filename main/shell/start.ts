@@ -69,7 +69,6 @@ export async function startApp(
   desktop.on('allWindowsClosed', () => {
     if (process.platform !== 'darwin' && !dictation.keepRunningWithoutWindows()) void quit()
   })
-  desktop.on('quitRequested', quit)
   desktop.on('quitRequested', () => void quit())
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void quit())
 

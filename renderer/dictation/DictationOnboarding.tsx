@@ -34,7 +34,10 @@ export function DictationOnboarding({ state, onClose }: { state: DictationStatus
     onClose()
   }
   const next = { intro: 'start', perms: 'next', key: 'next', practice: 'finish' } as const
-  const body = step === 'perms' ? t('dictation.onboarding.permsBody') : t(`dictation.onboarding.${step}Body${holdVariant(state)}`)
+  const body =
+    step === 'perms'
+      ? t('dictation.onboarding.permsBody')
+      : t(`dictation.onboarding.${step}Body${holdVariant(state)}`)
 
   return (
     <ModalDialog
@@ -68,7 +71,12 @@ export function DictationOnboarding({ state, onClose }: { state: DictationStatus
             <p lang="en">{t('dictation.onboarding.sampleEn')}</p>
             <p lang="ja">{t('dictation.onboarding.sampleJa')}</p>
           </blockquote>
-          <PracticeBox autoFocus placeholder={t('dictation.onboarding.practicePlaceholder')} worked={worked} onText={hasText => hasText && setWorked(true)} />
+          <PracticeBox
+            autoFocus
+            placeholder={t('dictation.onboarding.practicePlaceholder')}
+            worked={worked}
+            onText={hasText => hasText && setWorked(true)}
+          />
         </>
       )}
       <footer>

@@ -33,7 +33,14 @@ export function DictationSettingsCard() {
           </div>
         )}
         {settings.onboarded || settings.enabled ? (
-          <SwitchRow title={t('dictation.enabled')} description={t(state.platform === 'darwin' ? 'dictation.enabledDesc' : 'dictation.enabledDescWin')} value={settings.enabled} onChange={enableDictation} />
+          <SwitchRow
+            title={t('dictation.enabled')}
+            description={t(
+              state.platform === 'darwin' ? 'dictation.enabledDesc' : 'dictation.enabledDescWin',
+            )}
+            value={settings.enabled}
+            onChange={enableDictation}
+          />
         ) : (
           <SettingsRow title={t('dictation.title')} description={t('dictation.intro')}>
             <Button size="sm" disabled={!state.helperAvailable} onClick={() => setSettingUp(true)}>
@@ -41,8 +48,15 @@ export function DictationSettingsCard() {
             </Button>
           </SettingsRow>
         )}
-        <SettingsRow title={t('dictation.page.settingsLink')} description={t('dictation.page.settingsLinkDesc')}>
-          <IconButton icon={ChevronRight} label={t('dictation.page.settingsLink')} onClick={() => useMeetingStore.getState().openDictation('home')} />
+        <SettingsRow
+          title={t('dictation.page.settingsLink')}
+          description={t('dictation.page.settingsLinkDesc')}
+        >
+          <IconButton
+            icon={ChevronRight}
+            label={t('dictation.page.settingsLink')}
+            onClick={() => useMeetingStore.getState().openDictation('home')}
+          />
         </SettingsRow>
         <SettingsRow description={t('dictation.offWhileMeeting')} />
       </Section>
@@ -57,8 +71,18 @@ export function DictationSettingsCard() {
       <DictationDictionarySection state={state} />
       <DictationSnippetsSection />
       <Section title={t('dictation.other.title')}>
-        <SwitchRow title={t('dictation.other.sounds')} description={t('dictation.other.soundsDesc')} value={settings.sounds} onChange={sounds => updateSettings({ sounds })} />
-        <SwitchRow title={t('dictation.other.launchAtLogin')} description={t('dictation.other.launchAtLoginDesc')} value={settings.launchAtLogin} onChange={launchAtLogin => updateSettings({ launchAtLogin, launchAtLoginDecided: true })} />
+        <SwitchRow
+          title={t('dictation.other.sounds')}
+          description={t('dictation.other.soundsDesc')}
+          value={settings.sounds}
+          onChange={sounds => updateSettings({ sounds })}
+        />
+        <SwitchRow
+          title={t('dictation.other.launchAtLogin')}
+          description={t('dictation.other.launchAtLoginDesc')}
+          value={settings.launchAtLogin}
+          onChange={launchAtLogin => updateSettings({ launchAtLogin, launchAtLoginDecided: true })}
+        />
         <SelectRow<number>
           title={t('dictation.other.warm')}
           description={t('dictation.other.warmDesc')}

@@ -12,7 +12,13 @@ export function PracticeBox({ worked, onText, ...rest }: PracticeBoxProps) {
   const t = useTranslate()
   return (
     <>
-      <textarea className={textareaClass} rows={2} aria-label={t('dictation.page.tryTitle')} onChange={({ target }) => onText(target.value.trim() !== '')} {...rest} />
+      <textarea
+        className={textareaClass}
+        rows={2}
+        aria-label={t('dictation.page.tryTitle')}
+        onChange={({ target }) => onText(target.value.trim() !== '')}
+        {...rest}
+      />
       {worked && <Message>{t('dictation.page.tryOk')}</Message>}
     </>
   )

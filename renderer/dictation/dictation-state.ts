@@ -45,6 +45,7 @@ export function useLexicon(): { lexicon: Lexicon; save: (change: (current: Lexic
 async function changeLexicon(change: (current: Lexicon) => Lexicon): Promise<void> {
   const lexicon = bridge()?.dictation.lexicon
   const current = await resultOf(lexicon?.get())
-  const saved = current.success && current.data && (await resultOf(lexicon?.set(change(current.data))))
-  if (saved && saved.success && saved.data) setQueryData(LEXICON, saved.data)
+  if (!current.success || !current.data) return
+  const saved = await resultOf(lexicon?.set(change(current.data)))
+  if (saved.success && saved.data) setQueryData(LEXICON, saved.data)
 }

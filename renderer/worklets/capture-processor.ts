@@ -1,6 +1,5 @@
 import { PCMInterleaver } from './pcm-interleaver.ts'
 
-
 registerProcessor(
   'pcm-interleaver',
   class extends AudioWorkletProcessor {

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp, withDisplay } from './launch.ts'
+import { type App, launchApp, root, withDisplay } from './launch.ts'
 
 declare const pellwyn: Pellwyn
 
@@ -27,23 +28,41 @@ const windows = () =>
     .filter(Boolean)
     .map(line => line.split(/\s+/))
 
+const bubble = () => /(0x\w+).* 200x200\+1376\+776/.exec(onScreen('xwininfo', '-root', '-children'))?.[1]
+
 test('one window without tabs, the camera bubble at the lower right above all', async () => {
   expect(windows().map(fields => fields.slice(7).join(' '))).toEqual(['Tavrine'])
   const size = await app.page.evaluate(() => [innerWidth, innerHeight, outerHeight - innerHeight < 60])
   expect(size).toEqual([1200, 800, true])
 
+  const focused = onScreen('xdotool', 'getwindowfocus')
   expect(await app.page.evaluate(() => pellwyn.camera.show('nowhere'))).toEqual({ success: true })
   expect(await app.page.evaluate(() => pellwyn.camera.show())).toEqual({ success: true })
-  await expect.poll(() => windows().length).toBe(2)
-  const [id = ''] = windows()[1] ?? []
-  const place = () =>
-    [...onScreen('xwininfo', '-id', id).matchAll(/(?:Absolute.* [XY]|Width|Height): +(\d+)/g)].map(found =>
-      Number(found[1]),
-    )
-  await expect.poll(place).toEqual([1600 - 224, 1000 - 224, 200, 200])
-  await expect.poll(() => onScreen('xprop', '-id', id, '_NET_WM_STATE')).toMatch(/_ABOVE/)
+  // the window manager doesn't know it, so it has no frame and never gets the focus
+  await expect.poll(bubble).toBeDefined()
+  expect(onScreen('xwininfo', '-id', bubble() ?? '')).toMatch(/IsViewable\s+Override Redirect State: yes/)
+  expect(windows()).toHaveLength(1)
+  expect(onScreen('xdotool', 'getwindowfocus')).toBe(focused)
   expect(await app.page.evaluate(() => pellwyn.camera.hide())).toEqual({ success: true })
-  await expect.poll(() => windows().length).toBe(1)
+  await expect.poll(bubble).toBeUndefined()
+})
+
+test('a bubble that is hidden while it opens stays away', async () => {
+  await app.page.evaluate(() => Promise.all([pellwyn.camera.show(), pellwyn.camera.hide()]))
+  expect(bubble()).toBeUndefined()
+})
+
+test('the window has a smallest size, and stays maximised at a second start', async () => {
+  onScreen('wmctrl', '-r', 'Tavrine', '-e', '0,0,0,300,200')
+  await expect.poll(() => app.page.evaluate(() => [innerWidth, innerHeight])).toEqual([900, 600])
+  onScreen('wmctrl', '-r', 'Tavrine', '-b', 'add,maximized_vert,maximized_horz')
+  await expect.poll(() => app.page.evaluate(() => innerWidth)).toBe(1600)
+
+  execFileSync(process.execPath, [join(root, 'main', 'index.ts')], {
+    env: { ...process.env, PELLWYN_USERDATA_DIR: app.profile },
+  })
+  await sleep(500)
+  expect(await app.page.evaluate(() => innerWidth)).toBe(1600)
 })
 
 test('a shortcut of the browser opens no window of its own', async () => {

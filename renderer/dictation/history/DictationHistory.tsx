@@ -26,11 +26,18 @@ export function DictationHistory({ state }: { state: DictationStatus }) {
     const timer = setTimeout(() => setAsked({ query: typed, limit: HISTORY_PAGE_SIZE }), SEARCH_DELAY_MS)
     return () => clearTimeout(timer)
   }, [typed])
-  const { data, isError } = useBridgeQuery(['dictation', 'history', 'list', asked], pellwyn => pellwyn.dictation.history.list(asked), {
-    keepPrevious: true,
-    refetchOn: (pellwyn, refetch) => [pellwyn.dictation.history.onChanged(refetch)],
-  })
-  const lines = useMemo(() => groupHistoryByDay(data?.rows ?? [], Date.now()).flatMap(day => [day, ...day.rows]), [data])
+  const { data, isError } = useBridgeQuery(
+    ['dictation', 'history', 'list', asked],
+    pellwyn => pellwyn.dictation.history.list(asked),
+    {
+      keepPrevious: true,
+      refetchOn: (pellwyn, refetch) => [pellwyn.dictation.history.onChanged(refetch)],
+    },
+  )
+  const lines = useMemo(
+    () => groupHistoryByDay(data?.rows ?? [], Date.now()).flatMap(day => [day, ...day.rows]),
+    [data],
+  )
 
   return (
     <section aria-label={t('dictation.page.historyTitle')}>
@@ -49,13 +56,19 @@ export function DictationHistory({ state }: { state: DictationStatus }) {
             <HistoryRow row={line} flash={flash} />
           ) : (
             <h3 className={styles.day}>
-              {line.kind === 'date' ? new Date(line.day).toLocaleDateString(lang, { dateStyle: 'long' }) : t(`dictation.page.${line.kind}`)}
+              {line.kind === 'date'
+                ? new Date(line.day).toLocaleDateString(lang, { dateStyle: 'long' })
+                : t(`dictation.page.${line.kind}`)}
             </h3>
           )
         }
       </VirtualList>
       {data && data.rows.length < data.matched && (
-        <Button variant="secondary" size="sm" onClick={() => setAsked({ ...asked, limit: asked.limit + MORE_ROWS })}>
+        <Button
+          variant="secondary"
+          size="sm"
+          onClick={() => setAsked({ ...asked, limit: asked.limit + MORE_ROWS })}
+        >
           {t('dictation.page.loadMore')}
         </Button>
       )}

@@ -49,20 +49,55 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
         {text && <p dir="auto">{text}</p>}
         {outcomeText && <p className={styles.aside}>{t(outcomeText)}</p>}
         {showsOriginal && raw && <p className={styles.aside}>{`${t('dictation.page.original')}: ${raw}`}</p>}
-        {outcome === 'notInserted' && <p className={styles.aside}>{withPasteKeys(t('dictation.page.notInsertedWhy'))}</p>}
+        {outcome === 'notInserted' && (
+          <p className={styles.aside}>{withPasteKeys(t('dictation.page.notInsertedWhy'))}</p>
+        )}
         {(outcome === 'savedToNotes' || (row.mode === 'note' && row.noteId)) && <NoteMark row={row} />}
       </div>
       <div className={styles.buttons}>
-        {row.hasAudio && <IconButton icon={playing ? Pause : Play} label={t(playing ? 'dictation.history.pause' : 'dictation.history.play')} onClick={toggle} />}
-        {text && <IconButton icon={Copy} label={t('dictation.history.copy')} onClick={() => report(history?.copy(id, 'text'), 'dictation.history.copied')} />}
-        <IconButton icon={Flag} label={t('dictation.page.flag')} aria-pressed={row.feedback === 'down'} onClick={() => report(history?.feedback(id, row.feedback ? null : 'down'))} />
-        <Menu align="end" onOpenChange={setMenuOpen} trigger={<IconButton icon={Ellipsis} label={t('dictation.page.more')} />}>
-          {text && <MenuItem onSelect={() => report(history?.saveAsNote(id), 'dictation.history.savedNote')}>{t('dictation.history.saveNote')}</MenuItem>}
-          {text && raw && text.trim() !== raw.trim() && (
-            <MenuItem onSelect={() => setShowsOriginal(!showsOriginal)}>{t(showsOriginal ? 'dictation.page.hideOriginal' : 'dictation.page.showOriginal')}</MenuItem>
+        {row.hasAudio && (
+          <IconButton
+            icon={playing ? Pause : Play}
+            label={t(playing ? 'dictation.history.pause' : 'dictation.history.play')}
+            onClick={toggle}
+          />
+        )}
+        {text && (
+          <IconButton
+            icon={Copy}
+            label={t('dictation.history.copy')}
+            onClick={() => report(history?.copy(id, 'text'), 'dictation.history.copied')}
+          />
+        )}
+        <IconButton
+          icon={Flag}
+          label={t('dictation.page.flag')}
+          aria-pressed={row.feedback === 'down'}
+          onClick={() => report(history?.feedback(id, row.feedback ? null : 'down'))}
+        />
+        <Menu
+          align="end"
+          onOpenChange={setMenuOpen}
+          trigger={<IconButton icon={Ellipsis} label={t('dictation.page.more')} />}
+        >
+          {text && (
+            <MenuItem onSelect={() => report(history?.saveAsNote(id), 'dictation.history.savedNote')}>
+              {t('dictation.history.saveNote')}
+            </MenuItem>
           )}
-          {text && <MenuItem onSelect={() => report(history?.paste(id, 'text'))}>{t('dictation.history.pasteAgain')}</MenuItem>}
-          {row.hasAudio && <MenuItem onSelect={transcribeAgain}>{t('dictation.history.transcribeAgain')}</MenuItem>}
+          {text && raw && text.trim() !== raw.trim() && (
+            <MenuItem onSelect={() => setShowsOriginal(!showsOriginal)}>
+              {t(showsOriginal ? 'dictation.page.hideOriginal' : 'dictation.page.showOriginal')}
+            </MenuItem>
+          )}
+          {text && (
+            <MenuItem onSelect={() => report(history?.paste(id, 'text'))}>
+              {t('dictation.history.pasteAgain')}
+            </MenuItem>
+          )}
+          {row.hasAudio && (
+            <MenuItem onSelect={transcribeAgain}>{t('dictation.history.transcribeAgain')}</MenuItem>
+          )}
           {(text || row.hasAudio) && <MenuSeparator />}
           <MenuItem danger onSelect={() => report(history?.delete(id))}>
             {t('dictation.history.delete')}
@@ -78,9 +113,15 @@ function NoteMark({ row: { mode, noteId } }: { row: DictationHistoryEntry }) {
   const { openNote, setCurrentView } = useMeetingStore.getState()
   return (
     <p className={styles.aside}>
-      <Tag icon={StickyNote}>{t(mode === 'note' ? 'dictation.history.note' : 'dictation.page.savedToNote')}</Tag>
+      <Tag icon={StickyNote}>
+        {t(mode === 'note' ? 'dictation.history.note' : 'dictation.page.savedToNote')}
+      </Tag>
       {mode !== 'note' && t('dictation.page.savedToNoteWhy')}
-      <button type="button" className={linkClass} onClick={() => (noteId ? openNote(noteId) : setCurrentView('notes'))}>
+      <button
+        type="button"
+        className={linkClass}
+        onClick={() => (noteId ? openNote(noteId) : setCurrentView('notes'))}
+      >
         {t('dictation.page.openNote')}
       </button>
     </p>

@@ -23,7 +23,9 @@ export function useClipPlayer(id: string): { playing: boolean; toggle: () => Pro
     if (!sound.current?.src) {
       const clip = await resultOf(bridge()?.dictation.history.clip(id))
       if (!clip.success || !clip.data || !sound.current) return
-      sound.current.src ||= URL.createObjectURL(new Blob([clip.data as Uint8Array<ArrayBuffer>], { type: 'audio/mpeg' }))
+      sound.current.src ||= URL.createObjectURL(
+        new Blob([clip.data as Uint8Array<ArrayBuffer>], { type: 'audio/mpeg' }),
+      )
     }
     await sound.current.play().catch(() => {})
   }

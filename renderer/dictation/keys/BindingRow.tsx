@@ -1,6 +1,14 @@
 import { RotateCcw, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
-import { type BindingAction, type BindingStyle, bindingOf, type HotkeyTrigger, resetBinding, setBindingStyle, setBindingTrigger } from '../../../common/dictation/keys/bindings.ts'
+import {
+  type BindingAction,
+  type BindingStyle,
+  bindingOf,
+  type HotkeyTrigger,
+  resetBinding,
+  setBindingStyle,
+  setBindingTrigger,
+} from '../../../common/dictation/keys/bindings.ts'
 import { findHotkeyConflicts, type HotkeyConflict } from '../../../common/dictation/keys/conflicts.ts'
 import type { DictationStatus, SystemFacts } from '../../../common/dictation/status.ts'
 import { dictationPlatform } from '../../../common/dictation/types.ts'
@@ -34,13 +42,17 @@ export function conflictText(conflict: HotkeyConflict, t: Translate): string {
 
 export function BindingRow({ action, state }: { action: BindingAction; state: DictationStatus }) {
   const t = useTranslate()
-  const { platform: system, settings: { bindings } } = state
+  const {
+    platform: system,
+    settings: { bindings },
+  } = state
   const platform = dictationPlatform(system)
   const { trigger = null, style } = bindingOf(bindings, action) ?? {}
   const describe = useTriggerText(system)
   const [capturing, setCapturing] = useState(false)
   const [saved, flash] = useFlash(2500)
-  const setTrigger = (next: HotkeyTrigger | null) => updateSettings({ bindings: setBindingTrigger(bindings, action, next) })
+  const setTrigger = (next: HotkeyTrigger | null) =>
+    updateSettings({ bindings: setBindingTrigger(bindings, action, next) })
 
   const viaHelper = state.helper === 'ready' && platform === 'darwin'
   const onCaptured = useEffectEvent((next: HotkeyTrigger | null) => {
@@ -49,7 +61,10 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
     setTrigger(next)
     flash(t('dictation.keys.saved'))
   })
-  useEffect(() => (capturing ? captureKeys(system, viaHelper, onCaptured) : undefined), [capturing, system, viaHelper])
+  useEffect(
+    () => (capturing ? captureKeys(system, viaHelper, onCaptured) : undefined),
+    [capturing, system, viaHelper],
+  )
 
   const title = t(`dictation.keys.${action}`)
   // other programs are named once, above the rows; the system's own keys are those of a Mac or of Windows
@@ -59,17 +74,35 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
   return (
     <div className={styles.binding} data-testid={`binding-${action}`}>
       <SettingsRow title={title} description={t(`dictation.keys.${action}Desc`)}>
-        <Button variant={capturing ? 'accentSoft' : 'secondary'} size="sm" title={t('dictation.keys.change')} onClick={() => setCapturing(!capturing)}>
+        <Button
+          variant={capturing ? 'accentSoft' : 'secondary'}
+          size="sm"
+          title={t('dictation.keys.change')}
+          onClick={() => setCapturing(!capturing)}
+        >
           {capturing ? t('dictation.keys.recording') : describe(trigger)}
         </Button>
         {action !== 'cancel' && action !== 'pauseRecording' && (
-          <select className={selectClass} aria-label={title} value={style} onChange={({ target }) => updateSettings({ bindings: setBindingStyle(bindings, action, target.value as BindingStyle) })}>
+          <select
+            className={selectClass}
+            aria-label={title}
+            value={style}
+            onChange={({ target }) =>
+              updateSettings({ bindings: setBindingStyle(bindings, action, target.value as BindingStyle) })
+            }
+          >
             <option value="hold">{t('dictation.keys.styleHold')}</option>
             <option value="toggle">{t('dictation.keys.styleToggle')}</option>
           </select>
         )}
-        <IconButton icon={RotateCcw} label={t('dictation.keys.reset')} onClick={() => updateSettings({ bindings: resetBinding(bindings, action, platform) })} />
-        {action !== 'hold' && trigger && <IconButton icon={X} label={t('dictation.keys.clear')} onClick={() => setTrigger(null)} />}
+        <IconButton
+          icon={RotateCcw}
+          label={t('dictation.keys.reset')}
+          onClick={() => updateSettings({ bindings: resetBinding(bindings, action, platform) })}
+        />
+        {action !== 'hold' && trigger && (
+          <IconButton icon={X} label={t('dictation.keys.clear')} onClick={() => setTrigger(null)} />
+        )}
       </SettingsRow>
       {(capturing || saved) && (
         <p role="status" className={styles.note}>
@@ -80,7 +113,11 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
         <p key={conflictText(conflict, t)} className={styles.warning}>
           {conflictText(conflict, t)}{' '}
           {conflict.kind === 'fnSystem' && (
-            <button type="button" className={linkClass} onClick={() => bridge()?.dictation.openPermissionPane('keyboard')}>
+            <button
+              type="button"
+              className={linkClass}
+              onClick={() => bridge()?.dictation.openPermissionPane('keyboard')}
+            >
               {t('dictation.conflicts.openKeyboard')}
             </button>
           )}

@@ -1,7 +1,19 @@
 import type { RecordedKey } from '../../../common/dictation/helper-protocol.ts'
 import type { HotkeyTrigger } from '../../../common/dictation/keys/bindings.ts'
-import { type CaptureEvent, type CaptureStep, emptyCaptureState, flushHotkeyCapture, stepHotkeyCapture } from '../../../common/dictation/keys/key-capture.ts'
-import { eventModifiers, type ModifierName, macKeyCodes, modifierOfKey, platformKeyCode } from '../../../common/dictation/keys/key-codes.ts'
+import {
+  type CaptureEvent,
+  type CaptureStep,
+  emptyCaptureState,
+  flushHotkeyCapture,
+  stepHotkeyCapture,
+} from '../../../common/dictation/keys/key-capture.ts'
+import {
+  eventModifiers,
+  type ModifierName,
+  macKeyCodes,
+  modifierOfKey,
+  platformKeyCode,
+} from '../../../common/dictation/keys/key-codes.ts'
 import { dictationPlatform } from '../../../common/dictation/types.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
@@ -18,16 +30,28 @@ function fromHelper({ type, phase, keyCode: code, ...key }: RecordedKey): Captur
 
 function fromPage(event: KeyboardEvent, system: string): CaptureEvent | undefined {
   const platform = dictationPlatform(system)
-  const code = system === 'linux' && event.code === 'ControlRight' ? macKeyCodes.fn : platformKeyCode(event.code, platform)
+  const code =
+    system === 'linux' && event.code === 'ControlRight'
+      ? macKeyCodes.fn
+      : platformKeyCode(event.code, platform)
   const down = event.type === 'keydown'
   if (code === undefined) return undefined
   if (modifierOfKey(code, platform)) return { type: 'flags', code, down }
   if (!down || event.repeat) return undefined
-  return { type: 'down', code, mods: eventModifiers(event, platform), label: event.key.length === 1 ? event.key : undefined }
+  return {
+    type: 'down',
+    code,
+    mods: eventModifiers(event, platform),
+    label: event.key.length === 1 ? event.key : undefined,
+  }
 }
 
 /** Listens for the keys of a new trigger; `onEnd` gets null for Escape. Returns what stops it. */
-export function captureKeys(system: string, viaHelper: boolean, onEnd: (trigger: HotkeyTrigger | null) => void): () => void {
+export function captureKeys(
+  system: string,
+  viaHelper: boolean,
+  onEnd: (trigger: HotkeyTrigger | null) => void,
+): () => void {
   let state = emptyCaptureState
   let timer: ReturnType<typeof setTimeout> | undefined
   const take = ({ result, wakeAt, ...step }: CaptureStep) => {
@@ -35,9 +59,13 @@ export function captureKeys(system: string, viaHelper: boolean, onEnd: (trigger:
     if (result) onEnd(result === 'cancel' ? null : result.trigger)
     if (wakeAt === undefined) return
     clearTimeout(timer)
-    timer = setTimeout(() => take(flushHotkeyCapture(state, performance.now() + 1)), wakeAt - performance.now() + 5)
+    timer = setTimeout(
+      () => take(flushHotkeyCapture(state, performance.now() + 1)),
+      wakeAt - performance.now() + 5,
+    )
   }
-  const feed = (event?: CaptureEvent) => event && take(stepHotkeyCapture(state, event, performance.now(), dictationPlatform(system)))
+  const feed = (event?: CaptureEvent) =>
+    event && take(stepHotkeyCapture(state, event, performance.now(), dictationPlatform(system)))
 
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }

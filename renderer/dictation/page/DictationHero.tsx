@@ -17,7 +17,11 @@ interface HeroProps {
 
 export function DictationHero({ state, onSetup }: HeroProps) {
   const isReady = state.settings.enabled && state.helperAvailable && !lacksPermission(state)
-  return <Card className={styles.hero}>{isReady ? <HowTo state={state} /> : <Invitation state={state} onSetup={onSetup} />}</Card>
+  return (
+    <Card className={styles.hero}>
+      {isReady ? <HowTo state={state} /> : <Invitation state={state} onSetup={onSetup} />}
+    </Card>
+  )
 }
 
 function Invitation({ state, onSetup }: HeroProps) {
@@ -70,7 +74,13 @@ function HowTo({ state }: { state: DictationStatus }) {
       </div>
       <p className={styles.small}>{t('dictation.page.pillHint')}</p>
       <h3>{t('dictation.page.tryTitle')}</h3>
-      <PracticeBox placeholder={t(`dictation.page.tryPlaceholder${variant}`, { key: labelOf('hold') ?? t('dictation.keys.none') })} worked={worked} onText={setWorked} />
+      <PracticeBox
+        placeholder={t(`dictation.page.tryPlaceholder${variant}`, {
+          key: labelOf('hold') ?? t('dictation.keys.none'),
+        })}
+        worked={worked}
+        onText={setWorked}
+      />
     </>
   )
 }

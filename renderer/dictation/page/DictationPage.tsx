@@ -36,7 +36,13 @@ export function DictationPage() {
   return (
     <div ref={page} className={classNames(pageClass, styles.page)}>
       <h1>{t('dictation.title')}</h1>
-      <Tabs label={t('dictation.title')} tabs={tabs} value={tab} onChange={useMeetingStore.getState().openDictation} panelClassName={styles.panel}>
+      <Tabs
+        label={t('dictation.title')}
+        tabs={tabs}
+        value={tab}
+        onChange={useMeetingStore.getState().openDictation}
+        panelClassName={styles.panel}
+      >
         {tab === 'home' && (
           <>
             <div className={styles.top}>
@@ -51,7 +57,12 @@ export function DictationPage() {
         {tab === 'style' && <DictationStyleSection state={state} />}
         {tab === 'keys' && <DictationKeysSection state={state} />}
       </Tabs>
-      <Button variant="ghost" size="sm" className={styles.replay} onClick={() => replayTour(dictationTourEvent)}>
+      <Button
+        variant="ghost"
+        size="sm"
+        className={styles.replay}
+        onClick={() => replayTour(dictationTourEvent)}
+      >
         <Compass size={15} strokeWidth={1.75} aria-hidden />
         {t('dictation.tour.replay')}
       </Button>

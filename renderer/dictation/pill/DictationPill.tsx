@@ -1,6 +1,11 @@
 import { Check, CircleAlert, StickyNote, WandSparkles, X } from 'lucide-react'
 import { type ComponentProps, useEffect, useRef, useState } from 'react'
-import { hiddenPillView, isListening, type PillView, pillControls } from '../../../common/dictation/pill-view.ts'
+import {
+  hiddenPillView,
+  isListening,
+  type PillView,
+  pillControls,
+} from '../../../common/dictation/pill-view.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
@@ -65,7 +70,11 @@ export function DictationPill() {
   const ModeMark = { dictate: null, note: StickyNote, command: WandSparkles }[mode]
   return (
     <div className={styles.pill} role="status" title={text} data-phase={phase}>
-      <PillButton aria-label={t('dictation.pill.cancel')} title={t(finish ? 'dictation.pill.cancelTip' : 'dictation.pill.cancel')} onClick={() => pill?.dismiss()}>
+      <PillButton
+        aria-label={t('dictation.pill.cancel')}
+        title={t(finish ? 'dictation.pill.cancelTip' : 'dictation.pill.cancel')}
+        onClick={() => pill?.dismiss()}
+      >
         <X size={15} aria-hidden />
       </PillButton>
       {phase === 'working' && <Spinner />}
@@ -75,7 +84,12 @@ export function DictationPill() {
       {isListening(phase) ? <Bars level={view.level} /> : <span className={styles.text}>{text}</span>}
       {undoId && <PillButton onClick={() => pill?.undo(undoId)}>{t('dictation.pill.undo')}</PillButton>}
       {finish && (
-        <PillButton className={styles.finish} aria-label={t('dictation.pill.finish')} title={t('dictation.pill.finishTip')} onClick={() => pill?.finish()}>
+        <PillButton
+          className={styles.finish}
+          aria-label={t('dictation.pill.finish')}
+          title={t('dictation.pill.finishTip')}
+          onClick={() => pill?.finish()}
+        >
           <Check size={15} aria-hidden />
         </PillButton>
       )}
@@ -99,7 +113,6 @@ function Bars({ level }: { level: number }) {
   return (
     <span className={styles.bars} aria-hidden>
       {bars.map((value, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its position
         <i key={index} style={{ height: Math.max(4, Math.round(value * 22)) }} />
       ))}
     </span>

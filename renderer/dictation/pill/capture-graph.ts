@@ -34,11 +34,21 @@ export async function buildCaptureGraph(sink: CaptureSink): Promise<CaptureGraph
 
 async function workletGraph(context: AudioContext, sink: CaptureSink): Promise<CaptureGraph> {
   await context.audioWorklet.addModule(dictationWorkletUrl)
-  const input = new AudioWorkletNode(context, 'dictation-capture', { channelCount: 1, channelCountMode: 'explicit', outputChannelCount: [1] })
-  input.port.onmessage = ({ data }: MessageEvent<CaptureFrame>) => sink.audio(data.pcm, data.rms, { at: data.at, ctx: 0 })
+  const input = new AudioWorkletNode(context, 'dictation-capture', {
+    channelCount: 1,
+    channelCountMode: 'explicit',
+    outputChannelCount: [1],
+  })
+  input.port.onmessage = ({ data }: MessageEvent<CaptureFrame>) =>
+    sink.audio(data.pcm, data.rms, { at: data.at, ctx: 0 })
   const port = await waitForDictationPort(sink.openPort)
   if (port) input.port.postMessage({ type: 'sink', port }, [port])
-  return { context, input, mode: port ? 'worklet-direct' : 'worklet', reset: () => input.port.postMessage({ type: 'reset' }) }
+  return {
+    context,
+    input,
+    mode: port ? 'worklet-direct' : 'worklet',
+    reset: () => input.port.postMessage({ type: 'reset' }),
+  }
 }
 
 function scriptGraph(context: AudioContext, sink: CaptureSink): CaptureGraph {
@@ -46,7 +56,8 @@ function scriptGraph(context: AudioContext, sink: CaptureSink): CaptureGraph {
   const input = context.createScriptProcessor(SCRIPT_BUFFER, 1, 1)
   input.onaudioprocess = ({ inputBuffer, playbackTime }) => {
     const ctx = (context.currentTime - playbackTime) * 1000
-    for (const { pcm, rms, at } of cutter.push(inputBuffer.getChannelData(0), Date.now())) sink.audio(pcm, rms, { at, ctx })
+    for (const { pcm, rms, at } of cutter.push(inputBuffer.getChannelData(0), Date.now()))
+      sink.audio(pcm, rms, { at, ctx })
   }
   const reset = () => {
     cutter = new FrameCutter()

@@ -4,7 +4,12 @@ import { storedMicId } from '../../store/selected-microphone.ts'
 import { buildCaptureGraph, type CaptureGraph, type CaptureSink } from './capture-graph.ts'
 
 function dictationMicConstraints(deviceId: string | null): MediaStreamConstraints {
-  const processing = { channelCount: 1, echoCancellation: false, noiseSuppression: true, autoGainControl: true }
+  const processing = {
+    channelCount: 1,
+    echoCancellation: false,
+    noiseSuppression: true,
+    autoGainControl: true,
+  }
   return { audio: { ...processing, ...(deviceId && { deviceId: { exact: deviceId } }) }, video: false }
 }
 
@@ -51,7 +56,9 @@ export class DictationMicCapture {
       this.#source.connect(graph.input)
       const [track] = stream.getAudioTracks()
       track?.addEventListener('ended', () => this.#sink.failed('ended'))
-      console.log(`[Dictation] capture ${graph.mode} rate=${graph.context.sampleRate} input=${track?.getSettings().sampleRate ?? '?'}`)
+      console.log(
+        `[Dictation] capture ${graph.mode} rate=${graph.context.sampleRate} input=${track?.getSettings().sampleRate ?? '?'}`,
+      )
     } catch (error) {
       if (generation === this.#generation) this.#sink.failed((error as Error)?.name || 'micError')
     }

@@ -8,7 +8,10 @@ export function playDictationTone(kind: DictationSound): void {
     const tone = new OscillatorNode(context, { frequency: PITCHES[kind] })
     const volume = new GainNode(context)
     const now = context.currentTime
-    volume.gain.setValueAtTime(0.0001, now).exponentialRampToValueAtTime(0.06, now + 0.01).exponentialRampToValueAtTime(0.0001, now + 0.12)
+    volume.gain
+      .setValueAtTime(0.0001, now)
+      .exponentialRampToValueAtTime(0.06, now + 0.01)
+      .exponentialRampToValueAtTime(0.0001, now + 0.12)
     tone.connect(volume).connect(context.destination)
     tone.onended = () => context.close()
     tone.start()

@@ -20,22 +20,37 @@ export function DictationHistorySection({ state: { settings } }: { state: Dictat
   }
   return (
     <Section title={t('dictation.history.title')}>
-      <SwitchRow title={t('dictation.history.toggle')} description={t('dictation.history.toggleDesc')} value={settings.historyEnabled} onChange={historyEnabled => updateSettings({ historyEnabled })} />
+      <SwitchRow
+        title={t('dictation.history.toggle')}
+        description={t('dictation.history.toggleDesc')}
+        value={settings.historyEnabled}
+        onChange={historyEnabled => updateSettings({ historyEnabled })}
+      />
       <SelectRow
         title={t('dictation.history.retention')}
         value={settings.historyRetentionDays}
-        choices={HISTORY_RETENTION_CHOICES.map(days => [days, t(days ? `dictation.history.days${days}` : 'dictation.history.forever')] as const)}
+        choices={HISTORY_RETENTION_CHOICES.map(
+          days => [days, t(days ? `dictation.history.days${days}` : 'dictation.history.forever')] as const,
+        )}
         onChange={historyRetentionDays => updateSettings({ historyRetentionDays })}
       />
       <SwitchRow
         title={t('dictation.history.saveAudio')}
-        description={t(settings.historyEnabled ? 'dictation.history.saveAudioDesc' : 'dictation.history.saveAudioNeedsHistory')}
+        description={t(
+          settings.historyEnabled
+            ? 'dictation.history.saveAudioDesc'
+            : 'dictation.history.saveAudioNeedsHistory',
+        )}
         value={settings.saveAudio}
         disabled={!settings.historyEnabled}
         onChange={saveAudio => updateSettings({ saveAudio })}
       />
       <SettingsRow description={outcome && <span role="status">{outcome}</span>}>
-        <Button variant="secondary" size="sm" onClick={() => useMeetingStore.getState().openDictation('home')}>
+        <Button
+          variant="secondary"
+          size="sm"
+          onClick={() => useMeetingStore.getState().openDictation('home')}
+        >
           {t('dictation.history.open')}
         </Button>
         <Button variant="dangerSoft" size="sm" onClick={clear}>

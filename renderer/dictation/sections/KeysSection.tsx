@@ -36,13 +36,18 @@ function MicPicker({ value }: { value: string | null }) {
     navigator.mediaDevices.addEventListener('devicechange', list)
     return () => navigator.mediaDevices.removeEventListener('devicechange', list)
   }, [])
-  const microphones = devices.filter(({ kind, deviceId }) => kind === 'audioinput' && deviceId && deviceId !== 'default')
+  const microphones = devices.filter(
+    ({ kind, deviceId }) => kind === 'audioinput' && deviceId && deviceId !== 'default',
+  )
   return (
     <SelectRow<string | null>
       title={t('dictation.mic.title')}
       description={t('dictation.mic.desc')}
       value={value}
-      choices={[[null, t('dictation.mic.sameAsMeetings')], ...microphones.map(({ deviceId, label }) => [deviceId, label || t('dictation.mic.unnamed')] as const)]}
+      choices={[
+        [null, t('dictation.mic.sameAsMeetings')],
+        ...microphones.map(({ deviceId, label }) => [deviceId, label || t('dictation.mic.unnamed')] as const),
+      ]}
       onChange={micDeviceId => updateSettings({ micDeviceId })}
     />
   )

@@ -13,7 +13,11 @@ const isGranted = ({ permissions }: DictationStatus, kind: PermissionKind) =>
 export const needsPermissions = (state: DictationStatus): boolean => state.platform === 'darwin'
 
 export function lacksPermission(state: DictationStatus): boolean {
-  return needsPermissions(state) && state.permissions !== null && !PERMISSION_KINDS.every(kind => isGranted(state, kind))
+  return (
+    needsPermissions(state) &&
+    state.permissions !== null &&
+    !PERMISSION_KINDS.every(kind => isGranted(state, kind))
+  )
 }
 
 function allow(kind: PermissionKind): void {
@@ -24,7 +28,11 @@ function allow(kind: PermissionKind): void {
 export function PermissionRows({ state, readOnly }: { state: DictationStatus; readOnly?: boolean }) {
   const t = useTranslate()
   return PERMISSION_KINDS.map(kind => (
-    <SettingsRow key={kind} title={t(`dictation.permissions.${kind}`)} description={t(`dictation.permissions.${kind}Desc`)}>
+    <SettingsRow
+      key={kind}
+      title={t(`dictation.permissions.${kind}`)}
+      description={t(`dictation.permissions.${kind}Desc`)}
+    >
       {isGranted(state, kind) ? (
         <Tag tone="accent" icon={Check}>
           {t('dictation.permissions.granted')}

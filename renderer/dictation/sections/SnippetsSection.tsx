@@ -12,10 +12,16 @@ export function DictationSnippetsSection() {
   const t = useTranslate()
   const { lexicon, save } = useLexicon()
   const add = (form: FormData) => {
-    const snippet = { id: crypto.randomUUID(), trigger: String(form.get('trigger')).trim(), text: String(form.get('text')) }
-    if (snippet.trigger && snippet.text.trim()) save(current => ({ ...current, snippets: [...current.snippets, snippet] }))
+    const snippet = {
+      id: crypto.randomUUID(),
+      trigger: String(form.get('trigger')).trim(),
+      text: String(form.get('text')),
+    }
+    if (snippet.trigger && snippet.text.trim())
+      save(current => ({ ...current, snippets: [...current.snippets, snippet] }))
   }
-  const remove = (id: string) => save(current => ({ ...current, snippets: current.snippets.filter(each => each.id !== id) }))
+  const remove = (id: string) =>
+    save(current => ({ ...current, snippets: current.snippets.filter(each => each.id !== id) }))
   return (
     <Section title={t('dictation.snippets.title')}>
       <SettingsBlock description={t('dictation.snippets.desc')} />

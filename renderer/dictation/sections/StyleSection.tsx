@@ -17,11 +17,20 @@ export function DictationStyleSection({ state: { settings } }: { state: Dictatio
   }
   return (
     <Section title={t('dictation.style.title')}>
-      <SwitchRow title={t('dictation.verbatim.title')} description={t('dictation.verbatim.desc')} value={verbatim} onChange={on => updateSettings({ verbatim: on, verbatimDecided: true })} />
+      <SwitchRow
+        title={t('dictation.verbatim.title')}
+        description={t('dictation.verbatim.desc')}
+        value={verbatim}
+        onChange={on => updateSettings({ verbatim: on, verbatimDecided: true })}
+      />
       <SettingsRow title={t('dictation.languages.title')} description={t('dictation.languages.desc')}>
         {(['ja', 'en'] as const).map(code => (
           <label key={code} className={styles.check}>
-            <input type="checkbox" checked={languageHints.includes(code)} onChange={({ target }) => setLanguage(code, target.checked)} />
+            <input
+              type="checkbox"
+              checked={languageHints.includes(code)}
+              onChange={({ target }) => setLanguage(code, target.checked)}
+            />
             {t(`dictation.languages.${code}`)}
           </label>
         ))}
@@ -39,8 +48,18 @@ export function DictationStyleSection({ state: { settings } }: { state: Dictatio
           />
         ))}
       </SettingsBlock>
-      <SwitchRow title={t('dictation.context.title')} description={t('dictation.context.desc')} value={settings.useSurroundingText} onChange={useSurroundingText => updateSettings({ useSurroundingText })} />
-      <SwitchRow title={t('dictation.names.title')} description={t('dictation.names.desc')} value={settings.latinNames} onChange={latinNames => updateSettings({ latinNames })} />
+      <SwitchRow
+        title={t('dictation.context.title')}
+        description={t('dictation.context.desc')}
+        value={settings.useSurroundingText}
+        onChange={useSurroundingText => updateSettings({ useSurroundingText })}
+      />
+      <SwitchRow
+        title={t('dictation.names.title')}
+        description={t('dictation.names.desc')}
+        value={settings.latinNames}
+        onChange={latinNames => updateSettings({ latinNames })}
+      />
     </Section>
   )
 }

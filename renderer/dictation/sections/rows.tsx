@@ -13,15 +13,32 @@ interface RowProps<Value> {
 export function SwitchRow({ value, disabled, onChange, ...texts }: RowProps<boolean>) {
   return (
     <SettingsRow {...texts}>
-      <Switch aria-label={texts.title} checked={value} disabled={disabled} onChange={() => onChange(!value)} />
+      <Switch
+        aria-label={texts.title}
+        checked={value}
+        disabled={disabled}
+        onChange={() => onChange(!value)}
+      />
     </SettingsRow>
   )
 }
 
-export function SelectRow<Value>({ value, choices, disabled, onChange, ...texts }: RowProps<Value> & { choices: Array<readonly [Value, label: string]> }) {
+export function SelectRow<Value>({
+  value,
+  choices,
+  disabled,
+  onChange,
+  ...texts
+}: RowProps<Value> & { choices: Array<readonly [Value, label: string]> }) {
   return (
     <SettingsRow {...texts}>
-      <select className={selectClass} aria-label={texts.title} value={String(value)} disabled={disabled} onChange={({ target }) => onChange(choices[target.selectedIndex]![0])}>
+      <select
+        className={selectClass}
+        aria-label={texts.title}
+        value={String(value)}
+        disabled={disabled}
+        onChange={({ target }) => onChange(choices[target.selectedIndex]![0])}
+      >
         {choices.map(([choice, label]) => (
           <option key={String(choice)} value={String(choice)}>
             {label}

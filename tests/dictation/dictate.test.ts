@@ -1,0 +1,153 @@
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { DictatingApp, RIGHT_CTRL } from './dictating-app.ts'
+
+declare const pellwyn: Pellwyn
+
+// a computer hears this voice well, though a busy one may get a word wrong
+const sentence = {
+  from: 'microphone',
+  voice: 'rms',
+  text: 'We need more money for the new project.',
+} as const
+const words = /\b(need|money|project)\b/i
+/** People don't wait for a machine that is too busy to listen: then they say it again. */
+const inRealTime = { timeout: 120_000, retry: 2 }
+
+let user: DictatingApp
+beforeAll(async () => {
+  user = await DictatingApp.start()
+})
+afterAll(() => user.close())
+
+const newest = async () => (await user.history())[0]
+
+test('the set-up names a key that a PC has, records another, and turns dictation on', async () => {
+  const { page } = user.app
+  await page.getByRole('button', { name: 'Dictation', exact: true }).click()
+  await page.getByRole('button', { name: 'Set up dictation' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Start' }).click()
+  await expect
+    .poll(() => page.evaluate(() => pellwyn.dictation.getState()))
+    .toMatchObject({ data: { helper: 'ready' } })
+  await dialog.getByRole('button', { name: 'Right Ctrl' }).click()
+  await dialog.getByText('Esc keeps the old key').waitFor()
+  await page.evaluate(() => pellwyn.dictation.getState())
+  await user.desktop.keys('sleep 0.2 key alt+F9')
+  await dialog.getByRole('button', { name: 'Alt + F9' }).waitFor()
+  await dialog.getByRole('button', { name: 'Reset' }).click()
+  for (const name of ['Next', 'Turn on dictation', 'Done']) await dialog.getByRole('button', { name }).click()
+  await page.getByTestId('dictation-steps').getByText('Right Ctrl').first().waitFor()
+  await user.ready()
+})
+
+test(
+  "a key press and a voice put the words into another program's field, and the clipboard is as before",
+  inRealTime,
+  async () => {
+    const { desktop } = user
+    const file = join(desktop.folder, `${crypto.randomUUID()}.txt`)
+    writeFileSync(file, '')
+    const editor = await desktop.open('mousepad', '--disable-server', file)
+    await desktop.copy('what was copied')
+
+    await user.begin()
+    await user.sound.say(sentence)
+    expect(await desktop.focused()).toBe(editor)
+    await desktop.keys(`sleep 0.3 key ${RIGHT_CTRL}`)
+    await expect.poll(newest).toMatchObject({ outcome: 'inserted', text: expect.stringMatching(words) })
+
+    await desktop.keys('sleep 0.3 key ctrl+s')
+    const { text } = (await newest()) ?? {}
+    await expect.poll(() => readFileSync(file, 'utf8')).toBe(text)
+    await expect.poll(() => desktop.clipboard()).toBe('what was copied')
+    await user.app.page
+      .getByRole('article')
+      .getByText(text ?? '')
+      .first()
+      .waitFor()
+  },
+)
+
+test("the pill's button finishes without taking the focus", inRealTime, async () => {
+  const terminal = await user.openTerminal()
+  await user.script('list the files.')
+  await user.begin()
+  await (await user.pill()).getByRole('button', { name: 'Finish' }).waitFor()
+  await user.desktop.keys('sleep 0.5 mousemove 895 944 click 1')
+  await expect.poll(terminal.typed).toBe('list the files')
+  expect(await user.desktop.focused()).toBe(terminal.window)
+})
+
+test(
+  'when the focus has moved to another program, the text goes to the notes and the clipboard',
+  inRealTime,
+  async () => {
+    const terminal = await user.openTerminal()
+    await user.desktop.open('mousepad', '--disable-server')
+    await user.script('Send the report to Anna.')
+    await user.begin()
+    await user.desktop.focus(terminal.window)
+    await user.desktop.keys(`sleep 0.3 key ${RIGHT_CTRL}`)
+    await expect
+      .poll(newest)
+      .toMatchObject({ outcome: 'savedToNotes', failure: 'noField', noteId: expect.any(String) })
+    expect(await user.desktop.clipboard()).toBe('Send the report to Anna.')
+    expect(terminal.typed()).toBe('')
+  },
+)
+
+test('a dictation that the application is killed in comes back as a note', inRealTime, async () => {
+  await user.begin()
+  await user.sound.say(sentence)
+  await user.desktop.keys('sleep 1.2')
+  const { process: running, profile } = user.app
+  running.kill('SIGKILL')
+  await Promise.all([
+    once(running, 'exit'),
+    new Promise(resolve => user.app.browser.once('disconnected', resolve)),
+  ])
+  await user.launch(profile)
+  await expect
+    .poll(newest, { timeout: 60_000 })
+    .toMatchObject({ outcome: 'savedToNotes', failure: 'interrupted', text: expect.stringMatching(words) })
+})
+
+test('with the window closed it goes on dictating, and the tray ends it', inRealTime, async () => {
+  const { desktop, app } = user
+  await user.ready()
+  await desktop.run('wmctrl', '-F', '-c', 'Tavrine')
+  const terminal = await user.openTerminal()
+  await user.script('still here')
+  await user.begin()
+  await desktop.keys(`sleep 0.5 key ${RIGHT_CTRL}`)
+  await expect.poll(terminal.typed).toBe('still here')
+
+  const call = (name: string, path: string, method: string, ...args: string[]) =>
+    desktop
+      .run('dbus-send', '--session', '--print-reply', `--dest=${name}`, path, method, ...args)
+      .catch(() => '')
+  const menu = (name: string, method: string, ...args: string[]) =>
+    call(name, '/MenuBar', `com.canonical.dbusmenu.${method}`, ...args)
+  const names =
+    (await call('org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ListNames')).match(/:1\.\d+/g) ?? []
+  const layouts = await Promise.all(
+    names.map(name => menu(name, 'GetLayout', 'int32:0', 'int32:-1', 'array:string:')),
+  )
+  const tray = names[layouts.findIndex(layout => /Dictation.*toggle-state.*Quit Tavrine/s.test(layout))] ?? ''
+  expect(
+    await call(
+      tray,
+      '/StatusNotifierItem',
+      'org.freedesktop.DBus.Properties.GetAll',
+      'string:org.kde.StatusNotifierItem',
+    ),
+  ).toMatch(/IconPixmap.*int32 44/s)
+  const ended = once(app.process, 'exit')
+  await menu(tray, 'Event', 'int32:6', 'string:clicked', 'variant:int32:0', 'uint32:0')
+  expect(await ended).toEqual([0, null])
+})

@@ -1,0 +1,113 @@
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { helperBindings } from '../../common/dictation/helper-protocol.ts'
+import { defaultBindings } from '../../common/dictation/keys/bindings.ts'
+import { findBrowser } from '../../platform/browser-program.ts'
+import { HelperProcess } from './helper-process.ts'
+import { VirtualDesktop } from './virtual-desktop.ts'
+
+let desktop: VirtualDesktop
+let helper: HelperProcess
+beforeAll(async () => {
+  desktop = await VirtualDesktop.start()
+  helper = new HelperProcess(desktop)
+  await helper.ask({ cmd: 'permissions' })
+})
+afterAll(() => desktop.close())
+
+const onABusyMachine = { retry: 2 }
+
+test(
+  'a terminal gets the text but not the keys of a binding, and a large clipboard comes back',
+  onABusyMachine,
+  async () => {
+    const file = join(desktop.folder, `typed-${Date.now()}`)
+    await desktop.open('xterm', '-u8', '-e', `stty raw -echo; cat > ${file}`)
+    await expect.poll(() => existsSync(file)).toBe(true)
+    const large = 'clipboard '.repeat(300_000)
+    await desktop.copy(large)
+    helper.send({ cmd: 'configure', bindings: helperBindings(defaultBindings('darwin')) })
+    helper.send({ cmd: 'session', active: true })
+    expect(await helper.ask({ cmd: 'context' })).toMatchObject({ bundleId: 'XTerm', processName: 'xterm' })
+
+    // by key code: for the name, xdotool would hold the left Ctrl too
+    await desktop.keys('keydown 105 sleep 0.3 key space keyup 105 sleep 0.3 key Escape key a')
+    const pressed = () => helper.events.flatMap(event => (event.evt === 'keyDown' ? event.action : []))
+    await expect.poll(pressed).toEqual(['handsFree', 'cancel'])
+
+    expect(await helper.ask({ cmd: 'insert', id: 1, text: 'lost', target: 'Mousepad' })).toMatchObject({
+      reason: 'noField',
+    })
+    expect(await helper.ask({ cmd: 'insert', id: 2, text: 'ls 会議 🙂', target: 'XTerm' })).toMatchObject({
+      result: 'pasted',
+    })
+    await expect.poll(() => readFileSync(file, 'utf8')).toBe('als 会議 🙂')
+    await expect.poll(async () => (await desktop.clipboard()) === large).toBe(true)
+  },
+)
+
+test(
+  'an editor tells its text and selection, has the selection replaced, and shows a correction',
+  onABusyMachine,
+  async () => {
+    await desktop.open('mousepad', '--disable-server')
+    await desktop.run('xdotool', 'type', 'Please ask nobody')
+    await expect
+      .poll(() => helper.context())
+      .toMatchObject({ before: 'Please ask nobody', secure: false, host: null })
+    await desktop.keys('key ctrl+shift+Left')
+    await expect.poll(() => helper.ask({ cmd: 'selection', id: 3 })).toMatchObject({ text: 'nobody' })
+    expect(await helper.ask({ cmd: 'insert', id: 4, text: 'our friend Vernal' })).toMatchObject({
+      result: 'pasted',
+    })
+    await expect.poll(() => helper.context()).toMatchObject({ before: 'Please ask our friend Vernal' })
+
+    helper.send({ cmd: 'observe', id: 4, text: 'our friend Vernal' })
+    await desktop.keys('sleep 1.5 key BackSpace BackSpace e l')
+    await expect.poll(() => helper.events).toEqual([{ evt: 'observed', id: 4, text: 'our friend Vernel' }])
+  },
+)
+
+test(
+  "a browser tells its page's host, and a password field is neither read nor typed into",
+  onABusyMachine,
+  async () => {
+    const html =
+      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><button>Go</button>'
+    const server = createServer((_, response) =>
+      response.setHeader('Content-Type', 'text/html').end(html),
+    ).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const browser = await chromium.launch({
+      executablePath: findBrowser() ?? undefined,
+      headless: false,
+      env: { ...process.env, ...desktop.env, ACCESSIBILITY_ENABLED: '1' },
+    })
+    try {
+      const page = await browser.newPage()
+      await page.goto(`http://localhost:${(server.address() as AddressInfo).port}/`)
+      await page.click('#plain')
+      await expect
+        .poll(() => helper.context())
+        .toMatchObject({ before: 'Dear Ada', host: null, hostRefused: true })
+      expect(await helper.ask({ cmd: 'insert', id: 5, text: ', hello' })).toMatchObject({ result: 'pasted' })
+      await expect.poll(() => page.inputValue('#plain')).toBe('Dear Ada, hello')
+
+      await page.click('#secret')
+      await expect.poll(() => helper.context()).toMatchObject({ before: '', secure: true })
+      expect(await helper.ask({ cmd: 'insert', id: 6, text: 'x' })).toMatchObject({ reason: 'secureField' })
+
+      await page.click('button')
+      await expect.poll(() => helper.context()).toMatchObject({ secure: false })
+      expect(await helper.ask({ cmd: 'insert', id: 7, text: 'x' })).toMatchObject({ evt: 'insertFailed' })
+    } finally {
+      await browser.close()
+      server.close()
+    }
+  },
+)
