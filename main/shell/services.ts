@@ -199,8 +199,8 @@ export async function createServices(
     hideMainWindow: () => windows.hideMainWindow(),
     setLoginItem: startAtLogin,
     onFinished: (record, about) =>
-      usage.events.add(dictationUsageEvent(record, { ...about, at: new Date() })),
-    onNoteCreated: () => usage.events.add(noteCreatedEvent('dictation', new Date())),
+      usage.addUsageEvent(dictationUsageEvent(record, { ...about, at: new Date() })),
+    onNoteCreated: () => usage.addUsageEvent(noteCreatedEvent('dictation', new Date())),
     sendToMainWindow,
   })
 

@@ -71,7 +71,7 @@ function validateUsageProp(type: PropType, value: unknown): string | number | bo
 
 interface DictationOutcome {
   outcome: string
-  text?: string
+  text?: string | null
   words?: number
   speechSec?: number
   llmUsed?: boolean
