@@ -27,6 +27,8 @@ export class LiveConnection {
     audioBytes: 0,
     keepalives: 0,
     isEnded: false,
+    /** When the last words went out. */
+    finishedAt: 0,
   }
   readonly #socket: WebSocket
   readonly #startRecogniser: StartRecogniser
@@ -88,6 +90,7 @@ export class LiveConnection {
     this.received.isEnded = true
     await recogniser.finish()
     this.#sendDue(Number.POSITIVE_INFINITY)
+    this.received.finishedAt = Date.now()
     this.#send({ tokens, finished: true })
     this.#socket.close(1000)
   }

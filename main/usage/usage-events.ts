@@ -96,7 +96,7 @@ export function dictationUsageEvent(
   if (!['inserted', 'savedToNotes', 'notInserted'].includes(outcome)) return null
   return usageEvent('dictation_completed', at, {
     ...props,
-    language: usageLanguageOf(record.text),
+    language: usageLanguageOf(record.text ?? ''),
     outcome: outcome === 'inserted' ? 'inserted' : 'fallback',
   })
 }

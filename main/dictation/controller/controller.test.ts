@@ -1,0 +1,346 @@
+import { EventEmitter } from 'node:events'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WebSocket } from 'ws'
+import type { DictationHelperCommand, FocusedContext } from '../../../common/dictation/helper-protocol.ts'
+import { type BindingAction, setBindingStyle } from '../../../common/dictation/keys/bindings.ts'
+import { defaultDictationSettings } from '../../../common/dictation/settings.ts'
+import { openMemoryDb } from '../../memory/db/open.ts'
+import { OfflineError, RouteError } from '../backend/dictation-api.ts'
+import { DictationAccount } from '../dictation-account.ts'
+import { DictationController } from './controller.ts'
+import type { ControllerPorts } from './ports.ts'
+
+class FakeSocket extends EventEmitter {
+  readonly sent: Array<string | Buffer> = []
+  send = (frame: string | Buffer) => this.sent.push(frame)
+  close = () => {}
+
+  get audioBytes(): number {
+    return this.sent.reduce((sum, frame) => sum + (typeof frame === 'string' ? 0 : frame.length), 0)
+  }
+}
+
+const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+/** The engine with its real stores, between a helper, a speech service and a backend that the test plays. */
+async function createRig() {
+  const folder = mkdtempSync(join(tmpdir(), 'dictation-'))
+  const db = openMemoryDb(join(folder, 'memory.sqlite'))
+  const settings = { ...defaultDictationSettings('darwin'), enabled: true }
+  const scope = new AbortController()
+  const world = { online: true, meeting: false, memoryOpen: true, clipboard: '' }
+  const notes: string[] = []
+  const commands: DictationHelperCommand[] = []
+  const sockets: FakeSocket[] = []
+  const api = {
+    clean: vi.fn<ControllerPorts['api']['clean']>(() => new Promise(() => {})),
+    command: vi.fn<ControllerPorts['api']['command']>(
+      () => new Promise(resolve => setTimeout(resolve, 10_000, 'Rewritten')),
+    ),
+    transcribe: vi.fn<ControllerPorts['api']['transcribe']>(async () => {
+      if (world.online) return 'send it to Mary'
+      throw new OfflineError()
+    }),
+    warm: () => {},
+  }
+  const shared = { api, settings: () => settings, encodeClip: async (pcm: Uint8Array) => pcm }
+  const memory = () =>
+    world.memoryOpen
+      ? { db, saveNote: async (text: string) => `note-${notes.push(text)}`, noteLocalChange: () => {} }
+      : null
+  const account = new DictationAccount('ada', scope.signal, {
+    ...shared,
+    folder,
+    memory: { get: memory, whenOpen: async () => memory(), knownNames: async () => [] },
+    historyCipher: async () => null,
+    sendUsage: async () => {},
+    notice: () => {},
+    onQueueChanged: () => {},
+    onHistoryChanged: () => {},
+  })
+  await account.opened
+  const controller = new DictationController({
+    ...shared,
+    platform: 'darwin',
+    account: () => (scope.signal.aborted ? null : account),
+    isMeetingRecording: () => world.meeting,
+    sendToHelper: command => commands.push(command) > 0,
+    capture: { start: () => {}, stop: () => {} },
+    remoteSttModel: () => null,
+    keys: { take: async () => 'key', warm: () => {} },
+    openSocket: () => {
+      const socket = new FakeSocket()
+      sockets.push(socket)
+      queueMicrotask(() => (world.online ? socket.emit('open') : socket.emit('close', 1006)))
+      return socket as unknown as WebSocket
+    },
+    writeClipboard: text => Object.assign(world, { clipboard: text }),
+    onFinished: () => {},
+    onPill: () => {},
+    onSound: () => {},
+    onObserved: () => {},
+    onPauseRecording: () => {},
+  })
+
+  const key = (evt: 'keyDown' | 'keyUp', action: BindingAction = 'hold') =>
+    controller.onHelperEvent({ evt, action, t: Date.now() })
+  const inserts = () => commands.filter(command => command.cmd === 'insert')
+  const speak = async (ms: number) => {
+    await wait(ms)
+    controller.onFrame(Buffer.alloc(ms * 32), 0.1)
+  }
+  const begin = async (action: BindingAction = 'hold', field: Partial<FocusedContext> = {}, ms = 2000) => {
+    key('keyDown', action)
+    controller.onHelperEvent({
+      evt: 'context',
+      bundleId: 'Editor',
+      appName: 'Editor',
+      processName: null,
+      before: '',
+      secure: false,
+      focused: true,
+      host: null,
+      ...field,
+    })
+    await speak(ms)
+  }
+  const hear = async (text: string) => {
+    controller.finish()
+    sockets
+      .at(-1)
+      ?.emit(
+        'message',
+        JSON.stringify({ tokens: [text, '<fin>'].map(each => ({ text: each, is_final: true })) }),
+      )
+    await wait()
+  }
+  const answer = async (reason?: 'notInserted' | 'noField') => {
+    const id = inserts().at(-1)?.id ?? 0
+    controller.onHelperEvent(
+      reason ? { evt: 'insertFailed', id, reason } : { evt: 'inserted', id, result: 'pasted' },
+    )
+    await wait()
+  }
+  const select = (text: string) => controller.onHelperEvent({ evt: 'selection', id: 1, text })
+  const close = () => {
+    scope.abort()
+    db.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+  return {
+    ...{
+      controller,
+      account,
+      settings,
+      scope,
+      world,
+      notes,
+      commands,
+      sockets,
+      api,
+      key,
+      speak,
+      begin,
+      hear,
+      answer,
+      select,
+      close,
+    },
+    typed: () => inserts().map(command => command.text),
+    row: () => account.history?.all()[0],
+    spooled: () => readdirSync(join(folder, 'ada', 'live')),
+  }
+}
+
+let rig: Awaited<ReturnType<typeof createRig>>
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  rig = await createRig()
+})
+afterEach(() => {
+  rig.close()
+  vi.useRealTimers()
+})
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 10 })
+
+test('a tap reaches nobody; a double press is hands-free; a held key ends with its release', async () => {
+  rig.settings.bindings = setBindingStyle(rig.settings.bindings, 'hold', 'hold')
+  await rig.begin('hold', {}, 299)
+  rig.key('keyUp')
+  await wait(351)
+  expect([rig.controller.running, rig.sockets[0]?.sent, rig.row()]).toEqual([false, [], undefined])
+
+  await rig.begin('hold', {}, 100)
+  rig.key('keyUp')
+  rig.key('keyDown')
+  rig.key('keyUp')
+  expect(rig.controller.pill.view.phase).toBe('handsFree')
+  expect(rig.sockets[1]?.audioBytes).toBe(3200)
+  rig.controller.cancel()
+
+  await rig.begin('hold', {}, 400)
+  rig.key('keyUp')
+  expect(rig.sockets[2]?.sent.at(-1)).toBe('{"type":"finalize"}')
+})
+
+test('sound captured up to 100 ms after the release still counts, however late it arrives', async () => {
+  await rig.begin('hold', {}, 0)
+  rig.controller.onFrame(Buffer.alloc(640), 0.1, Date.now())
+  rig.key('keyDown')
+  const released = Date.now()
+  await wait(500)
+  for (const after of [50, 150]) rig.controller.onFrame(Buffer.alloc(640), 0.1, released + after)
+  expect(rig.sockets[0]?.audioBytes).toBe(2 * 640 + 6400)
+})
+
+test('a second chat message gets the period that the first was typed without', async () => {
+  await rig.begin('hold', { appName: 'Slack' })
+  await rig.hear('Sounds good.')
+  await rig.answer()
+  await rig.begin('hold', { appName: 'Slack', before: 'Sounds good' })
+  await rig.hear('see you at noon')
+  await rig.answer()
+  expect(rig.typed()).toEqual(['Sounds good', '. See you at noon'])
+  expect(rig.spooled()).toEqual([])
+})
+
+test.each([
+  [{ before: 'Dear Ada,' }, true],
+  [{ before: 'Dear Ada,', secure: true }, false],
+  [{ before: 'Dear Ada,', hostRefused: true }, false],
+  [{ before: 'Dear Ada, my pin is 1234' }, false],
+])('the field %o is told to the services: %s', async (field, told) => {
+  await rig.begin('hold', field)
+  await rig.hear('so basically we are done')
+  expect(String(rig.sockets[0]?.sent[0]).includes('Dear Ada')).toBe(told)
+  expect(JSON.stringify(rig.api.clean.mock.calls).includes('Dear Ada')).toBe(told)
+})
+
+test('a model that is too slow gives way to the local text', async () => {
+  await rig.begin()
+  await rig.hear('um so basically we are done')
+  await wait(1201)
+  await rig.answer()
+  expect(rig.row()).toMatchObject({
+    text: 'So basically we are done.',
+    llmUsed: false,
+    cleanOutcome: 'timeout',
+  })
+})
+
+test('a broken socket is replaced by one that gets all the audio, and that one by the route', async () => {
+  await rig.begin()
+  rig.sockets[0]?.emit('message', '{"error_code":503}')
+  await wait()
+  expect(rig.sockets[1]?.audioBytes).toBe(64_000)
+  rig.controller.finish()
+  await wait(6001)
+  expect(rig.typed()).toEqual(['Send it to Mary.'])
+})
+
+test('speech while offline becomes a note, also behind a clip that the backend refuses', async () => {
+  await rig.account.enqueue({
+    id: 'bad',
+    rowId: 'bad',
+    clip: new Uint8Array(1),
+    mode: 'dictate',
+    category: 'docs',
+    at: 0,
+  })
+  rig.world.online = false
+  await rig.begin()
+  rig.controller.finish()
+  await wait(31_000)
+  await eventually(() => expect([rig.account.queue.queued, rig.spooled()]).toEqual([2, []]))
+  expect(rig.row()?.outcome).toBe('failed')
+
+  rig.world.online = true
+  rig.api.transcribe.mockRejectedValueOnce(new RouteError('route', 413))
+  await wait(10_000)
+  await eventually(() => expect(rig.account.queue.queued).toBe(1))
+  expect(rig.row()).toMatchObject({ outcome: 'savedToNotes', noteId: 'note-1' })
+  expect([rig.notes, rig.typed()]).toEqual([['Send it to Mary.'], []])
+})
+
+test('a cancelled dictation is not typed and makes no note, but its words reach the history', async () => {
+  await rig.begin()
+  rig.key('keyDown', 'cancel')
+  await rig.hear('too late')
+  await eventually(() => expect(rig.row()).toMatchObject({ outcome: 'cancelled', text: 'Send it to Mary.' }))
+  await rig.account.queue.drainQueue()
+  expect([rig.notes, rig.typed()]).toEqual([[], []])
+})
+
+test.each([
+  ['the helper dies', () => rig.controller.onHelperStatus('restarting'), 'appError'],
+  ['the helper is silent', () => wait(3001), 'timeout'],
+])('when %s, the text goes to the notes and the clipboard', async (_, fail, failure) => {
+  await rig.begin()
+  await rig.hear('send it to Mary')
+  await fail()
+  await eventually(() =>
+    expect(rig.row()).toMatchObject({ outcome: 'savedToNotes', failure, noteId: 'note-1' }),
+  )
+  expect(rig.world.clipboard).toBe('Send it to Mary.')
+  expect(rig.commands.some(({ cmd }) => cmd === 'cancelInsert')).toBe(failure === 'timeout')
+})
+
+test('"Copied" is true', async () => {
+  await rig.begin()
+  await rig.hear('send it to Mary')
+  await rig.answer('notInserted')
+  expect([rig.controller.pill.view.notice, rig.world.clipboard]).toEqual(['notInserted', 'Send it to Mary.'])
+})
+
+test('a slow rewrite is still typed, and saved in place of the instruction when that fails', async () => {
+  await rig.begin('command', {}, 1000)
+  rig.select('some text')
+  await rig.hear('make it shorter')
+  await wait(10_000)
+  await rig.answer('noField')
+  await eventually(() => expect([rig.typed(), rig.notes]).toEqual([['Rewritten'], ['Rewritten']]))
+})
+
+test.each(['cancel', 'cancelFromPill'] as const)('no rewrite is typed after %s', async cancel => {
+  await rig.begin('command', {}, 1000)
+  rig.select('some text')
+  await rig.hear('make it shorter')
+  rig.controller[cancel]()
+  await wait(20_000)
+  expect([rig.typed(), rig.notes, rig.row()?.outcome]).toEqual([[], [], 'cancelled'])
+})
+
+test('a quick note waits for the memory and arrives when it opens', async () => {
+  rig.world.memoryOpen = false
+  await rig.begin('quickNote')
+  await rig.hear('buy some milk today')
+  await eventually(() => expect(rig.controller.pill.view.notice).toBe('noteSaved'))
+  rig.world.memoryOpen = true
+  await rig.account.joinMemory()
+  await eventually(() => expect(rig.notes).toEqual(['Buy some milk today.']))
+  await rig.account.lexicon.adopt()
+})
+
+test('a change of account types nothing and leaves the audio for the one who spoke', async () => {
+  await rig.begin()
+  rig.scope.abort()
+  await rig.hear('send it to Mary')
+  expect([rig.typed(), rig.notes, rig.account.spool.orphans()[0]?.pcm.length]).toEqual([[], [], 64_000])
+  rig.key('keyDown')
+  expect(rig.controller.pill.view.error).toBe('signedOut')
+})
+
+test('no dictation begins while a meeting records, and one ends after a minute of silence', async () => {
+  rig.world.meeting = true
+  rig.key('keyDown')
+  expect([rig.controller.running, rig.controller.pill.view.error]).toEqual([false, 'meetingRecording'])
+  rig.world.meeting = false
+  await rig.begin()
+  await wait(61_000)
+  rig.controller.onFrame(Buffer.alloc(640), 0.001)
+  expect(rig.controller.pill.view.phase).toBe('working')
+})
