@@ -111,6 +111,7 @@ function testPackages() {
     mousepad: 'mousepad at-spi2-core',
     'dbus-daemon': 'dbus-daemon',
     'dbus-send': 'dbus-bin',
+    ps: 'procps',
     // what recordings are measured against
     ...(command === 'bench' ? { lame: 'lame' } : {}),
   }

@@ -152,6 +152,13 @@ export class DictationApp {
     this.#onEnabledChanged()
   }
 
+  /** The pill's page reads the language once, when it loads. */
+  renewPill(): void {
+    if (this.controller.running) return
+    void this.pillWindow.close()
+    this.applyEnabled()
+  }
+
   #hasHelper(): boolean {
     return helperCommand(this.#deps.resources) !== null
   }

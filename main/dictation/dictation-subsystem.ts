@@ -4,6 +4,7 @@ import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { VaultManager } from '../identity/vault-manager.ts'
 import type { MemoryHost } from '../memory/memory-host.ts'
+import { onLanguageChange } from '../texts/main-text.ts'
 import type { ControllerPorts } from './controller/ports.ts'
 import { DictationApp } from './dictation-app.ts'
 import { registerDictationHandlers, registerPillHandlers } from './dictation-requests.ts'
@@ -76,6 +77,7 @@ export async function createDictationSubsystem(deps: DictationDeps): Promise<Dic
     },
     startDeferred() {
       app.applyEnabled()
+      onLanguageChange(() => app.renewPill())
       setInterval(purge, PURGE_EVERY_MS).unref()
       setInterval(askModel, MODEL_POLL_MS).unref()
     },

@@ -101,6 +101,42 @@ test(
   },
 )
 
+test(
+  "the application's own practice box takes a dictation, and two held keys make a note",
+  inRealTime,
+  async () => {
+    const { page } = user.app
+    await user.desktop.run('wmctrl', '-F', '-a', 'Tavrine')
+    const box = page.getByRole('textbox', { name: 'Try it here' })
+    await box.click()
+    await user.script('This is a test.')
+    await user.begin()
+    await user.desktop.keys(`sleep 0.5 key ${RIGHT_CTRL}`)
+    await expect.poll(() => box.inputValue()).toContain('This is a test.')
+
+    await user.script('Buy some milk today.')
+    await user.begin(`keydown ${RIGHT_CTRL} keydown Shift_L`)
+    await user.desktop.keys(`sleep 0.8 keyup Shift_L keyup ${RIGHT_CTRL}`)
+    await expect
+      .poll(newest)
+      .toMatchObject({ mode: 'note', text: 'Buy some milk today.', noteId: expect.any(String) })
+  },
+)
+
+test(
+  'when the helper dies in the middle, what was said is kept, and it is started again',
+  inRealTime,
+  async () => {
+    await user.script('Keep these words.')
+    await user.begin()
+    await user.desktop.keys('sleep 0.5')
+    const children = await user.desktop.run('ps', '-o', 'pid,args', '--ppid', String(user.app.process.pid))
+    process.kill(Number(/(\d+) .*dictate-helper/.exec(children)?.[1]), 'SIGKILL')
+    await expect.poll(newest).toMatchObject({ text: 'Keep these words.' })
+    await user.ready()
+  },
+)
+
 test('a dictation that the application is killed in comes back as a note', inRealTime, async () => {
   await user.begin()
   await user.sound.say(sentence)

@@ -10,6 +10,7 @@ import {
 } from '../../../common/dictation/history.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { openMemoryDb } from '../../memory/db/open.ts'
+import { installSyncSchema } from '../../sync/records/schema.ts'
 import { HistoryCipher } from './history-cipher.ts'
 import { mirrorHistory, reconcileHistory } from './history-mirror.ts'
 import { DictationHistoryStore } from './history-store.ts'
@@ -43,6 +44,7 @@ let store: DictationHistoryStore
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'history-'))
   db = openMemoryDb(join(folder, 'memory.sqlite'))
+  installSyncSchema(db)
   store = new DictationHistoryStore(folder, cipher)
 })
 afterEach(() => {
