@@ -1,5 +1,5 @@
 import type { RecordingMode } from '../common/screen-capture.ts'
-import { plainRequest, request } from './contract.ts'
+import { ask, plainRequest, request } from './contract.ts'
 
 export interface CaptureSource {
   id: string
@@ -34,5 +34,7 @@ export const screen = {
     [{ mode: RecordingMode; sourceId?: string }],
     { sourceId: string; displayId?: string }
   >(),
+  /** The page has dropped the stream, so the prepared source need not be kept ready. */
+  releaseCapture: ask(),
   openPermissions: plainRequest(),
 }

@@ -5,6 +5,9 @@ const CLUSTER = 0x1f43b675
 const TIMECODE = 0xe7
 const SIMPLE_BLOCK = 0xa3
 
+/** The size of the element that a mended start ends with. */
+export const DURATION_BYTES = 11
+
 /**
  * A browser records WebM without knowing how long it will get, so players can't show its length or seek. Returns a new
  * start for such a recording, and how many of its first bytes that replaces; null when there is nothing to mend.
@@ -26,12 +29,7 @@ export function webmStartWithDuration(
     at = element.end
   }
 
-  const duration = new Uint8Array(11)
-  const view = new DataView(duration.buffer)
-  view.setUint16(0, DURATION)
-  view.setUint8(2, 0x88)
-  // the browser's recorder counts in milliseconds
-  view.setFloat64(3, durationMs)
+  const duration = webmDurationElement(durationMs)
   const content = start.subarray(info.content, info.end)
   const head = new DataView(new ArrayBuffer(12))
   head.setUint32(0, INFO)
@@ -40,6 +38,15 @@ export function webmStartWithDuration(
     start: joined([start.subarray(0, info.at), new Uint8Array(head.buffer), content, duration]),
     replaces: info.end,
   }
+}
+
+export function webmDurationElement(durationMs: number): Uint8Array {
+  const view = new DataView(new ArrayBuffer(DURATION_BYTES))
+  view.setUint16(0, DURATION)
+  view.setUint8(2, 0x88)
+  // the browser's recorder counts in milliseconds
+  view.setFloat64(3, durationMs)
+  return new Uint8Array(view.buffer)
 }
 
 /** How long such a recording is, told by its last piece of sound; null when it holds none. */

@@ -13,6 +13,7 @@ import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { dictationRoutes } from './dictation/routes.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
+import { minutesRoutes } from './minutes/routes.ts'
 import { relayFromEnvironment } from './relay/relay.ts'
 import { Router } from './router.ts'
 import { liveRoutes } from './sharing/live.ts'
@@ -54,6 +55,7 @@ const router: Router = new Router(
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
     ...dictationRoutes(accounts, relay),
+    ...minutesRoutes(accounts),
     ...usageRoutes(accounts),
     ...blobRoutes(blobs),
     ...companyRoutes(accounts),

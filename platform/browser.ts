@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { Readable, Writable } from 'node:stream'
 import { DevTools } from './devtools.ts'
 import { preferredLanguages } from './languages.ts'
+import { CAPTURE_SWITCHES } from './screen-capture/capture-title.ts'
 
 /** Addresses under this path show an empty page to everybody. */
 export const OPENING_PATH = '/opening/'
@@ -156,6 +157,7 @@ export class Browser {
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
       '--autoplay-policy=no-user-gesture-required',
+      ...CAPTURE_SWITCHES,
       `--crash-dumps-dir=${crashFolder}`,
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ]

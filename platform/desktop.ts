@@ -38,6 +38,8 @@ export interface Display {
   /** Screen pixels for each unit of `workArea`. */
   scale: number
   workArea: { x: number; y: number; width: number; height: number }
+  bounds: Display['workArea']
+  label: string
 }
 
 /** The windows of the application, what their pages ask for, and the one local server behind both. */
@@ -55,6 +57,15 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
   constructor(options: DesktopOptions) {
     super()
     this.#options = options
+  }
+
+  get isHeadless(): boolean {
+    return this.#options.headless
+  }
+
+  /** The pages' host name, which the browser also puts into the class names of their windows. */
+  get host(): string {
+    return new URL(this.#options.origin).hostname
   }
 
   /** Once this is known, windows may open their pages. */
@@ -127,6 +138,13 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
         width: Number(screen.availWidth),
         height: Number(screen.availHeight),
       },
+      bounds: {
+        x: Number(screen.left),
+        y: Number(screen.top),
+        width: Number(screen.width),
+        height: Number(screen.height),
+      },
+      label: String(screen.label ?? ''),
     }))
   }
 

@@ -10,7 +10,7 @@ export interface FileFilter {
 
 type Ask =
   | { kind: 'folder'; title: string }
-  | { kind: 'save'; title: string; proposal: string }
+  | { kind: 'save'; title: string; proposal: string; filter?: FileFilter }
   | { kind: 'open'; title: string; filters: FileFilter[] }
 
 /** The system's own file dialogs. Each returns a path, or null when the user cancelled. */
@@ -29,8 +29,8 @@ export class Dialogs {
   }
 
   /** `proposal` is a path, or a file name in the downloads folder. */
-  chooseSavePath(title: string, proposal: string): Promise<string | null> {
-    return this.#ask({ kind: 'save', title, proposal: resolve(this.#downloads, proposal) })
+  chooseSavePath(title: string, proposal: string, filter?: FileFilter): Promise<string | null> {
+    return this.#ask({ kind: 'save', title, proposal: resolve(this.#downloads, proposal), filter })
   }
 
   chooseFile(title: string, filters: FileFilter[]): Promise<string | null> {
@@ -72,36 +72,32 @@ function commands(question: Ask): Array<[string, string[]]> {
     ]
   }
   if (question.kind === 'save') {
+    const { proposal, filter } = question
+    const filters = filter ? [filter] : []
     return [
-      ['zenity', ['--file-selection', '--save', `--title=${title}`, `--filename=${question.proposal}`]],
-      ['kdialog', ['--title', title, '--getsavefilename', question.proposal]],
+      [
+        'zenity',
+        [
+          '--file-selection',
+          '--save',
+          `--title=${title}`,
+          `--filename=${proposal}`,
+          ...filters.map(zenityFilter),
+        ],
+      ],
+      ['kdialog', ['--title', title, '--getsavefilename', proposal, ...filters.map(kdialogFilter)]],
     ]
   }
-  const patterns = question.filters.map(({ name, extensions }) => ({
-    name,
-    globs: extensions.map(extension => (extension === '*' ? '*' : `*.${extension}`)).join(' '),
-  }))
   return [
-    [
-      'zenity',
-      [
-        '--file-selection',
-        `--title=${title}`,
-        ...patterns.map(({ name, globs }) => `--file-filter=${name} | ${globs}`),
-      ],
-    ],
-    [
-      'kdialog',
-      [
-        '--title',
-        title,
-        '--getopenfilename',
-        '.',
-        patterns.map(({ name, globs }) => `${name} (${globs})`).join('\n'),
-      ],
-    ],
+    ['zenity', ['--file-selection', `--title=${title}`, ...question.filters.map(zenityFilter)]],
+    ['kdialog', ['--title', title, '--getopenfilename', '.', question.filters.map(kdialogFilter).join('\n')]],
   ]
 }
+
+const globs = ({ extensions }: FileFilter) =>
+  extensions.map(ending => (ending === '*' ? '*' : `*.${ending}`)).join(' ')
+const zenityFilter = (filter: FileFilter) => `--file-filter=${filter.name} | ${globs(filter)}`
+const kdialogFilter = (filter: FileFilter) => `${filter.name} (${globs(filter)})`
 
 function appleScript(question: Ask): string {
   const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`
@@ -113,7 +109,8 @@ function appleScript(question: Ask): string {
 }
 
 function powerShell(question: Ask): string {
-  const quoted = (text: string) => `'${text.replace(/'/g, "''")}'`
+  // typographic quotes end a string too, and a proposed name may come from the backend
+  const quoted = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
   const show = "if ($d.ShowDialog() -ne 'OK') { exit 1 }"
   const forms = 'Add-Type -AssemblyName System.Windows.Forms'
   if (question.kind === 'folder') {

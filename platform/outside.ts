@@ -23,3 +23,9 @@ export function showInFolder(file: string): void {
   else if (process.platform === 'win32') launch('explorer', [`/select,${file}`])
   else launch('xdg-open', [dirname(file)])
 }
+
+/** Only macOS has such a permission. */
+export function openScreenRecordingSettings(): void {
+  if (process.platform === 'darwin')
+    launch('open', ['x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture'])
+}

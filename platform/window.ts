@@ -118,6 +118,19 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   /** Loads the page anew, also after its process or the whole browser died. */
+  async bounds(): Promise<Required<PageBounds>> {
+    const page = await this.#page
+    const { bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId: page?.targetId })
+    const { left, top, width, height } = bounds as Record<'left' | 'top' | 'width' | 'height', number>
+    return { x: left, y: top, width, height }
+  }
+
+  /** Counts as a gesture of the user, which the browser wants before a page may ask for display media. */
+  async setTitle(title: string): Promise<void> {
+    const expression = `document.title = ${JSON.stringify(title)}`
+    await (await this.#page)?.send('Runtime.evaluate', { expression, userGesture: true })
+  }
+
   async reload(): Promise<void> {
     this.#crashed = false
     if (this.#page) await (await this.#page).send('Page.reload')

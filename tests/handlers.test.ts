@@ -9,11 +9,8 @@ import { createServices } from '../main/shell/services.ts'
 import { Desktop } from '../platform/desktop.ts'
 import { systemFolders } from '../platform/folders.ts'
 
-/** Nobody answers these, and the pages that ask know it. */
-const unanswered = ['enable-loopback-audio', 'disable-loopback-audio']
-
 /** Whose service is still to come. A namespace leaves this list when it is built. */
-const notBuiltYet = ['import', 'minutes', 'diarize', 'voiceprint', 'obsidian', 'screen', 'video']
+const notBuiltYet = ['diarize', 'voiceprint']
 
 function channels(namespace: string, members: Members): string[] {
   return Object.entries(members).flatMap(([name, entry]) => {
@@ -45,5 +42,5 @@ test('everything a page can ask for is answered, or known to be missing', async 
     .filter(([name]) => !notBuiltYet.includes(name))
     .flatMap(([name, members]) => channels(name, members))
     .filter(channel => !desktop.messages.hasHandler(channel))
-  expect(missing).toEqual(unanswered)
+  expect(missing).toEqual([])
 })

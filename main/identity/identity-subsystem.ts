@@ -26,6 +26,7 @@ export interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendTo
 
 export interface IdentitySubsystem extends Subsystem {
   chats: ChatHistoryStore
+  extraction: MeetingExtraction
 }
 
 export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
@@ -43,6 +44,7 @@ export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
   })
   return {
     chats,
+    extraction,
     registerHandlers: handle => {
       registerVaultHandlers(handle, { context, homeChat, extraction, transcribe, sendToMainWindow })
       handle('chats', {

@@ -15,15 +15,23 @@ export function detectAudioFormat(bytes: Uint8Array): (typeof AUDIO_EXTENSIONS)[
   return 'mp3'
 }
 
+export async function detectAudioFormatFromFile(path: string): Promise<(typeof AUDIO_EXTENSIONS)[number]> {
+  return detectAudioFormat(await readStart(path))
+}
+
 export async function detectVideoFormatFromFile(path: string): Promise<(typeof VIDEO_EXTENSIONS)[number]> {
-  const start = Buffer.alloc(8)
+  return (await readStart(path)).toString('latin1', 4, 8) === 'ftyp' ? 'mp4' : 'webm'
+}
+
+async function readStart(path: string): Promise<Buffer> {
+  const start = Buffer.alloc(12)
   const file = await open(path).catch(() => null)
   try {
-    await file?.read(start, 0, 8, 0)
+    await file?.read(start, 0, start.length, 0)
   } catch {
     // then it is named after what the recorder usually writes
   } finally {
     await file?.close()
   }
-  return start.toString('latin1', 4) === 'ftyp' ? 'mp4' : 'webm'
+  return start
 }

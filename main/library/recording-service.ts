@@ -51,6 +51,8 @@ export interface RecordingServiceOptions {
 
 export interface SaveOptions {
   audioBytes?: Uint8Array | null
+  /** In place of the bytes: a file that is copied, however big it is. */
+  audioFile?: string
   /** A folder that the user chose for this meeting, in place of the save folder. */
   saveDir?: string
   /** A screen video in the recording temp folder; it moves into the meeting's folder. */
@@ -133,7 +135,7 @@ export class RecordingService {
       let placed: string[] = []
       await this.#register.beforeChange(meetingId, ownerUserId, 'edit')
       const folder = await this.#register.fillFolder(meetingId, ownerUserId, wanted, async folder => {
-        const recorded = { audioBytes: options.audioBytes, video, chat, notes }
+        const recorded = { audioBytes: options.audioBytes, audioFile: options.audioFile, video, chat, notes }
         placed = await writeMeeting(folder, saved, lines, recorded)
         const created_at = saved.created_at ?? new Date().toISOString()
         await this.#register.index.addToIndex({ ...indexEntry(saved, folder), created_at }, ownerUserId)

@@ -1,13 +1,14 @@
-import { copyFile, link, open, rename, rm } from 'node:fs/promises'
+import { chmod, copyFile, link, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
 import { replaceFile, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
-import { detectAudioFormat, detectVideoFormatFromFile } from './media-format.ts'
+import { detectAudioFormat, detectAudioFormatFromFile, detectVideoFormatFromFile } from './media-format.ts'
 import { exists, readMetadata, SUMMARY_PLACEHOLDER, transcriptFiles } from './meeting-folder.ts'
 
 export interface Recorded {
   audioBytes?: Uint8Array | null
+  audioFile?: string
   /** Files that were written while the meeting ran, as far as there are any. */
   video: string | null
   chat: string
@@ -22,7 +23,7 @@ export async function writeMeeting(
   folder: string,
   metadata: MeetingMetadata,
   lines: readonly StoredLine[],
-  { audioBytes, video, chat, notes }: Recorded,
+  { audioBytes, audioFile, video, chat, notes }: Recorded,
 ): Promise<string[]> {
   const sound = audioBytes
     ? [[join(folder, `audio.${detectAudioFormat(audioBytes)}`), audioBytes] as const]
@@ -35,6 +36,7 @@ export async function writeMeeting(
     ],
     { backup: false },
   )
+  if (audioFile) await copyAudio(audioFile, folder)
   const placed: string[] = []
   const place = async (source: string, name: string) => {
     await placeFile(source, join(folder, name))
@@ -52,12 +54,23 @@ export async function writeMeeting(
   return placed
 }
 
+/** A real copy: the file stays the user's, who may change it later. */
+async function copyAudio(source: string, folder: string): Promise<void> {
+  const target = join(folder, `audio.${await detectAudioFormatFromFile(source)}`)
+  // the original may be read-only
+  await placeFile(source, target, (from, to) => copyFile(from, to).then(() => chmod(to, 0o600)))
+}
+
 /** Gives the file a second name, because a long video is too big to copy where that can be helped. */
-async function placeFile(source: string, target: string): Promise<void> {
+function linkOrCopy(source: string, target: string): Promise<void> {
+  return link(source, target).catch(() => copyFile(source, target))
+}
+
+async function placeFile(source: string, target: string, place = linkOrCopy): Promise<void> {
   const temporary = `${target}.part`
   try {
     await rm(temporary, { force: true })
-    await link(source, temporary).catch(() => copyFile(source, temporary))
+    await place(source, temporary)
     const file = await open(temporary, 'r+')
     await file.sync().finally(() => file.close())
     await rename(temporary, target)

@@ -5,7 +5,7 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { Dialogs } from '../../platform/dialogs.ts'
 import type { Folders } from '../../platform/folders.ts'
 import { preferredLanguages, systemLocale } from '../../platform/languages.ts'
-import { openOutside } from '../../platform/outside.ts'
+import { openOutside, showInFolder } from '../../platform/outside.ts'
 import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
 import { createAccountsSubsystem } from '../accounts/accounts-subsystem.ts'
@@ -18,13 +18,17 @@ import { runHook, type Subsystem } from '../basics/subsystem.ts'
 import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
 import { createCompanySubsystem } from '../company/company-subsystem.ts'
 import { createDictationSubsystem } from '../dictation/dictation-subsystem.ts'
+import { createMinutesSubsystem } from '../export/minutes/minutes-subsystem.ts'
+import { createNotesAppSubsystem } from '../export/notes-app/notes-app-subsystem.ts'
 import { createIdentitySubsystem } from '../identity/identity-subsystem.ts'
 import { createPeopleContext } from '../identity/people/people-context.ts'
 import { VaultManager } from '../identity/vault-manager.ts'
+import { createImportSubsystem } from '../import/import-subsystem.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
 import { createMemorySubsystem, type MemorySubsystem } from '../memory/memory-subsystem.ts'
 import { createResearchSubsystem } from '../research/research-subsystem.ts'
+import { createScreenSubsystem } from '../screen/screen-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
@@ -96,6 +100,8 @@ export async function createServices(
 
   const vault = new VaultManager({ userData, account: account.current })
   const selfName = () => vault.selfName()
+  const ownerDisplayName = async (): Promise<string | null> =>
+    memory.host.get()?.ownerDisplayName() ?? (await vault.getStore()).profile?.name ?? null
 
   const ai = createAiSubsystem({
     endpoints,
@@ -164,8 +170,7 @@ export async function createServices(
     ai,
     settings,
     account: account.current,
-    ownerDisplayName: async () =>
-      memory.host.get()?.ownerDisplayName() ?? (await vault.getStore()).profile?.name ?? null,
+    ownerDisplayName,
     queuePush: meetingId => sync.meetings.queuePush(meetingId),
     sendToMainWindow,
   })
@@ -204,6 +209,20 @@ export async function createServices(
     sendToMainWindow,
   })
 
+  const fileImport = createImportSubsystem({
+    webBase: hosts.webBase,
+    blobs,
+    recordings,
+    dialogs,
+    track,
+    account: account.current,
+    summaries: ai.summaries,
+    getSupabaseBearer: () => backend.getSupabaseBearer(),
+    buildDeviceHeaders: () => accounts.device.buildDeviceHeaders(),
+    extractFromMeeting: (meetingId, scope) => identity.extraction.extractFromMeeting(meetingId, scope),
+    sendToMainWindow,
+  })
+
   /** In the order in which they follow the account and start; they quit in the reverse order. */
   const subsystems: Subsystem[] = [
     usage,
@@ -220,6 +239,7 @@ export async function createServices(
       liveRelay: sharing.liveRelay,
     }),
     createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
+    createScreenSubsystem({ ...library, desktop, mainWindow: () => windows.mainWindow }),
     speech,
     ai,
     createMeetingChatSubsystem({
@@ -254,6 +274,26 @@ export async function createServices(
       sendToMainWindow,
     }),
     sharing,
+    fileImport,
+    createMinutesSubsystem({
+      webBase: hosts.webBase,
+      documents: folders.documents,
+      recordings,
+      dialogs,
+      ownerDisplayName,
+      account: account.current,
+      getSupabaseBearer: () => backend.getSupabaseBearer(),
+      reveal: showInFolder,
+      sendToMainWindow,
+    }),
+    createNotesAppSubsystem({
+      settings,
+      recordings,
+      dialogs,
+      account: account.current,
+      contacts: () => vault.getStore(),
+      onCaughtUp: sync.onCaughtUp,
+    }),
     identity,
     memory,
     createResearchSubsystem({ host: memory.host }),
@@ -274,6 +314,7 @@ export async function createServices(
     subsystems,
     dictation,
     mediaFolders,
+    fileImport,
     pullAll,
   }
 }

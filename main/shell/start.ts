@@ -124,6 +124,7 @@ function pageAnswers({
   endpoints,
   settings,
   mediaFolders,
+  fileImport,
 }: Services): Parameters<Desktop['serve']>[0] {
   const policy = contentSecurityPolicy(hosts, false, endpoints.cspConnectExtra)
   const profileFolder = process.env.PELLWYN_USERDATA_DIR
@@ -138,7 +139,7 @@ function pageAnswers({
     localFile: (encodedPath, range) =>
       serveLocalMedia(encodedPath, range, {
         folders: mediaFolders,
-        isPickedImportFile: () => false,
+        isPickedImportFile: fileImport.isPickedImportFile,
       }),
   }
 }

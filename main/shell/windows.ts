@@ -42,6 +42,10 @@ export class Windows {
     this.#recovery = recovery
   }
 
+  get mainWindow(): AppWindow | null {
+    return this.#main
+  }
+
   /** Pushes an event to the main window's page; dropped while there is none. */
   sendToMainWindow: Push = (channel: string, payload?: unknown) => {
     this.#main?.send(channel, payload)

@@ -12,6 +12,8 @@ export const MainTextsEn = {
     chooseSaveLocation: 'Choose where to save meetings',
     saveMeetingTo: 'Save meeting to…',
     downloadRecording: 'Download recording',
+    saveMinutes: 'Save minutes',
+    anyWindow: 'Choose a window in the next step',
     exportMemory: 'Export memory',
     chooseObsidianVault: 'Choose your Obsidian vault folder',
   },
@@ -109,6 +111,16 @@ export const MainTextsEn = {
     keyMismatch: 'This share link’s key does not match. Copy the full link without changes.',
     malformed: 'The shared meeting data is malformed.',
     notAShareLink: 'That does not look like a Tavrine share link.',
+  },
+  importDialog: {
+    title: 'Import meeting',
+    mediaFilter: 'Audio and video',
+    allFilter: 'All files',
+    unreadable: 'The selected file could not be read.',
+    failed: 'This file could not be imported. Check the file and try again.',
+    noSpeech: '# Meeting Summary\n\nNo speech was detected in this recording.',
+    summaryFailed:
+      '# Meeting Summary\n\nA summary could not be generated. The recording and transcript are available.',
   },
   importTranscribe: {
     notConfigured: 'Import transcription is not configured.',

@@ -3,6 +3,7 @@ import { encodeWav } from '../../common/wav.ts'
 import { webmStartWithDuration } from '../../common/webm-duration.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { NO_VIDEO, type RecordedVideo, VideoRecorder } from '../screen/video-recorder.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { decodeSound } from './decode.ts'
 import { encodeBlobToMp3 } from './mp3.ts'
@@ -22,11 +23,12 @@ const ENCODE_MS = 60_000
 const MP3_BYTES_PER_MS = 16
 
 let running: RunningCapture | null = null
+let video: VideoRecorder | null = null
 
 type Ended = Awaited<ReturnType<RunningCapture['end']>>
 
 /** Records one meeting at a time. Fails only when nothing at all could be recorded. */
-export async function startCapture(microphoneId: string, _screen?: ScreenCaptureConfig): Promise<void> {
+export async function startCapture(microphoneId: string, screen?: ScreenCaptureConfig): Promise<void> {
   await endRunning()
   try {
     running = new RunningCapture()
@@ -35,21 +37,35 @@ export async function startCapture(microphoneId: string, _screen?: ScreenCapture
     await endRunning()
     throw error
   }
-  // the video of the screen starts here, once there is one
-  useMeetingStore.getState().setRecordingAudio(true)
+  const { meetingId, setRecordingAudio, setRecordingScreen } = useMeetingStore.getState()
+  setRecordingAudio(true)
+  if (!screen) return
+  video = new VideoRecorder()
+  await video.start(screen, running.mix, meetingId)
+  setRecordingScreen(true)
 }
 
 export async function stopCapture(): Promise<CaptureResult> {
+  const { path, videoSeconds } = await endVideo()
   const sound = await endRunning()
-  return { audioData: sound && (await soundToSave(sound)), videoData: null, videoSeconds: 0 }
+  return { audioData: sound && (await soundToSave(sound)), videoData: path, videoSeconds }
 }
 
 export function pauseCapture(): void {
   running?.pause()
+  video?.pause()
 }
 
 export function resumeCapture(): void {
   running?.resume()
+  video?.resume()
+}
+
+async function endVideo(): Promise<RecordedVideo> {
+  const ended = video
+  video = null
+  useMeetingStore.getState().setRecordingScreen(false)
+  return (await ended?.finish()) ?? NO_VIDEO
 }
 
 async function endRunning(): Promise<Ended | null> {

@@ -50,6 +50,11 @@ export class RunningCapture {
   #stopFreezeWatch: (() => void) | undefined
   #isEnded = false
 
+  /** Microphone and system sound together. */
+  get mix(): MediaStream {
+    return this.#graph.mix
+  }
+
   /** Resolves once the recording runs; the system sound joins it as soon as it can be heard. */
   async start(microphoneId: string): Promise<void> {
     void this.#startSystemSound()

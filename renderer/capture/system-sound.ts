@@ -105,7 +105,7 @@ export class SystemSound {
   async #hearLoopback(): Promise<void> {
     await bridge()?.loopback.enable()
     try {
-      const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true })
+      const stream = await navigator.mediaDevices.getDisplayMedia(LOOPBACK)
       for (const track of stream.getVideoTracks()) track.stop()
       if (stream.getAudioTracks().length === 0) throw new Error('loopback stream has no audio track')
       if (this.#isClosed) return stopTracks(stream)
@@ -119,6 +119,14 @@ export class SystemSound {
         .catch(() => {})
     }
   }
+}
+
+/** The main process has the browser take our own window; the sound that comes with it is the whole system's. */
+const LOOPBACK = {
+  video: { displaySurface: 'window' },
+  audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
+  windowAudio: 'system',
+  systemAudio: 'include',
 }
 
 export function stopTracks(stream: MediaStream | null): void {

@@ -3,6 +3,8 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { MeetingsScope } from '../company/workspace/MeetingsScope.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { MemoryHubStrip } from '../memory/hub/MemoryHubStrip.tsx'
+import { MergeBar } from '../merge/MergeBar.tsx'
+import { useMergeRequests } from '../merge/merge-mode.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useVault } from '../store/vault.ts'
 import { useLanguage } from '../texts/language.tsx'
@@ -23,6 +25,7 @@ export function HomeScreen() {
   const [deleting, setDeleting] = useState<MeetingIndexEntry | null>(null)
   const personIdForName = usePeople()
   const today = useToday()
+  const isMergeMode = useMergeRequests()
 
   const isSearching = query.trim() !== '' && !parseShareLink(query)
   const list = { meetings, personIdForName, onDelete: setDeleting }
@@ -33,7 +36,7 @@ export function HomeScreen() {
           <h1 className={styles.title}>{formatWeekdayHeading(today, lang)}</h1>
           <MeetingSearchBox value={query} onChange={setQuery} />
         </header>
-        <StartSection />
+        {isMergeMode ? <MergeBar /> : <StartSection />}
       </div>
       {!isSearching && <MemoryHubStrip />}
       {isSearching && <SearchResults query={query} {...list} />}

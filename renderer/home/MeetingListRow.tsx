@@ -1,9 +1,10 @@
-import { Trash2 } from 'lucide-react'
+import { Square, SquareCheck, Trash2 } from 'lucide-react'
 import { Fragment, memo } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { Button } from '../kit/Button.tsx'
+import { toggleForMerge, useMergeMode } from '../merge/merge-mode.ts'
 import { shownName } from '../speakers/shown-name.ts'
 import type { AppView } from '../store/meeting-store.ts'
 import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
@@ -34,6 +35,10 @@ export const MeetingListRow = memo(function MeetingListRow({
   const t = useTranslate()
   const { lang } = useLanguage()
   const title = shownTitle(meeting, t)
+  const isSelected = useMergeMode(({ isOn, selection }) =>
+    isOn ? selection.includes(meeting.id) : undefined,
+  )
+  const isSelecting = isSelected !== undefined
   const names = shownParticipants(meeting)
   const [titleId, metaId] = [rowTitleId(meeting.id), `meeting-time-${meeting.id}`]
 
@@ -44,13 +49,14 @@ export const MeetingListRow = memo(function MeetingListRow({
         id={titleId}
         aria-describedby={metaId}
         className={styles.title}
-        onClick={() => onOpen(meeting.id, 'home')}
+        aria-pressed={isSelected}
+        onClick={() => (isSelecting ? toggleForMerge(meeting.id) : onOpen(meeting.id, 'home'))}
       >
         {title}
       </button>
       <span className={styles.people}>
         {names.map((name, i) => {
-          const person = personIdForName?.(name)
+          const person = isSelecting ? null : personIdForName?.(name)
           return (
             <Fragment key={name}>
               {i > 0 && (lang === 'ja' ? '、' : ', ')}
@@ -78,21 +84,30 @@ export const MeetingListRow = memo(function MeetingListRow({
         {meta}
       </time>
       <span className={styles.figure}>{formatDuration(meeting.duration_seconds)}</span>
-      <Button
-        type="button"
-        variant="ghost"
-        size="iconSm"
-        aria-label={t('common.delete')}
-        aria-describedby={titleId}
-        title={t('common.delete')}
-        className={styles.delete}
-        onClick={() => onDelete(meeting)}
-      >
-        <Trash2 size={15} strokeWidth={1.75} />
-      </Button>
+      {isSelecting ? (
+        <CheckBox isChecked={isSelected} />
+      ) : (
+        <Button
+          type="button"
+          variant="ghost"
+          size="iconSm"
+          aria-label={t('common.delete')}
+          aria-describedby={titleId}
+          title={t('common.delete')}
+          className={styles.delete}
+          onClick={() => onDelete(meeting)}
+        >
+          <Trash2 size={15} strokeWidth={1.75} />
+        </Button>
+      )}
     </>
   )
 })
+
+function CheckBox({ isChecked }: { isChecked: boolean }) {
+  const Icon = isChecked ? SquareCheck : Square
+  return <Icon size={17} className={isChecked ? styles.checked : styles.figure} aria-hidden />
+}
 
 export function shownTitle(meeting: Pick<MeetingIndexEntry, 'title'>, t: Translate): string {
   return isUntitledTitle(meeting.title) ? t('listItem.untitled') : meeting.title

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
+import { BulkMinutesExport } from '../minutes/BulkMinutesExport.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { useKeptPlace } from './kept-place.ts'
 import { MeetingRows } from './MeetingRows.tsx'
@@ -51,7 +52,10 @@ export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & {
   return (
     <div ref={place}>
       <section className={styles.section}>
-        <h2 className={styles.heading}>{t('home.today')}</h2>
+        <div className={styles.headingRow}>
+          <h2 className={styles.heading}>{t('home.today')}</h2>
+          {meetings.length > 0 && <BulkMinutesExport />}
+        </div>
         {today.length > 0 ? (
           <MeetingRows label={t('home.today')} meetings={today} formatDate={formatTimeOfDay} {...rows} />
         ) : (

@@ -1,8 +1,10 @@
-import { Headphones, type LucideIcon, Mic, Minus, Plus, UsersRound } from 'lucide-react'
+import { Headphones, type LucideIcon, Mic, Minus, Monitor, Plus, UsersRound } from 'lucide-react'
+import type { RecordingMode } from '../../common/screen-capture.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { selectClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
+import { MODE_NAMES } from '../screen/picker-rules.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { microphoneChoices } from './microphones.ts'
 import styles from './StartMeetingBar.module.css'
@@ -15,6 +17,9 @@ interface StartMeetingBarProps {
   onReturn: () => void
   onStart: () => void
   startDisabled: boolean
+  /** None while the screen isn't to be recorded. */
+  screenMode: RecordingMode | undefined
+  onToggleScreen: () => void
   inPerson: boolean
   onToggleInPerson: () => void
   expectedSpeakers: number
@@ -53,6 +58,15 @@ export function StartMeetingBar(props: StartMeetingBarProps) {
         <Mic size={18} />
         {t('sidebar.newMeeting')}
       </Button>
+      <OptionChip
+        active={props.screenMode !== undefined}
+        icon={Monitor}
+        label={
+          t('home.screen') +
+          (props.screenMode ? ` · ${t(`sourcePicker.${MODE_NAMES[props.screenMode]}`)}` : '')
+        }
+        onClick={props.onToggleScreen}
+      />
       <OptionChip
         active={props.inPerson}
         icon={UsersRound}

@@ -6,6 +6,7 @@ import { shouldPromptAccess } from '../company/access/choice.ts'
 import { useCompanyStore } from '../company/company-store.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
+import { useScreenOption } from '../screen/screen-option.tsx'
 import { startMeeting } from '../session/meeting-session.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -25,6 +26,8 @@ export function StartSection() {
   const canTranscribe = useTranscriptionAvailable()
   const microphone = useMicrophonePermission()
   const startError = useStartError()
+  const screen = useScreenOption()
+  const screenMode = useMeetingStore(store => store.screenCaptureConfig?.mode)
   const [askingAccess, setAskingAccess] = useState(false)
   const start = () => {
     setAskingAccess(false)
@@ -38,7 +41,9 @@ export function StartSection() {
         saving={state === 'stopping'}
         onReturn={() => useMeetingStore.getState().setCurrentView('meeting')}
         onStart={() => (shouldPromptAccess(useCompanyStore.getState().me) ? setAskingAccess(true) : start())}
-        startDisabled={canTranscribe === false}
+        startDisabled={canTranscribe === false || screen.isOpening}
+        screenMode={screenMode}
+        onToggleScreen={screen.toggle}
         inPerson={inPerson}
         onToggleInPerson={() => setOptions({ inPerson: !inPerson, expectedSpeakers })}
         expectedSpeakers={expectedSpeakers}
@@ -59,6 +64,7 @@ export function StartSection() {
         </Hint>
       )}
       {startError && <Message kind="error">{startError}</Message>}
+      {screen.picker}
     </section>
   )
 }
@@ -79,11 +85,15 @@ function firstOptions(): StartOptions {
 }
 
 async function startMeetingFromHome(options: StartOptions): Promise<void> {
-  const { state, selectedMicId } = useMeetingStore.getState()
+  const { state, selectedMicId, screenCaptureConfig } = useMeetingStore.getState()
   if (state !== 'idle') return
   reportStartError(null)
   try {
-    await startMeeting({ microphoneId: selectedMicId, ...options })
+    await startMeeting({
+      microphoneId: selectedMicId,
+      screenConfig: screenCaptureConfig ?? undefined,
+      ...options,
+    })
   } catch (error) {
     reportStartError((error as Error).message || translateNow('home.startFailed'))
   }

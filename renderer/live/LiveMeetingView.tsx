@@ -4,6 +4,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { CameraPreview } from '../screen/CameraPreview.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -47,6 +48,7 @@ function RunningMeeting() {
       />
       <SilenceWarning />
       <Notice />
+      <CameraPreview />
       <MeetingPanes pane={pane} onPane={setPane} showTranslation={showTranslation} />
     </div>
   )

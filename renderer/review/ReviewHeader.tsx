@@ -3,12 +3,14 @@ import { useState } from 'react'
 import { formatDuration } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
+import { isExportableLine } from '../../common/minutes.ts'
 import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
 import { useFocusBack } from '../kit/focus-back.ts'
 import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
+import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
@@ -26,6 +28,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const focusBack = useFocusBack()
   const { title, date, duration_seconds } = metadata
   const hasVideo = useReview(review => Boolean(review.meeting?.video_path))
+  const hasTranscript = useReview(review => review.meeting?.utterances.some(isExportableLine) ?? false)
   const day = new Date(date)
   return (
     <header className={styles.header}>
@@ -67,6 +70,11 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           <MeetingProjectChip meetingId={metadata.meeting_id} />
         </div>
       </div>
+      <MinutesExportMenu
+        key={`minutes-${metadata.meeting_id}`}
+        meetingId={metadata.meeting_id}
+        hasTranscript={hasTranscript}
+      />
       <ShareButton key={metadata.meeting_id} meetingId={metadata.meeting_id} hasVideo={hasVideo} />
     </header>
   )

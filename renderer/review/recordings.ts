@@ -1,3 +1,5 @@
+import { isVideoShortfall, videoCoverage } from '../screen/coverage.ts'
+
 /** The name that a copy of a recording gets: the meeting's title, without what file systems refuse. */
 export function recordingFileName(title: string, path: string): string {
   const dot = path.lastIndexOf('.')
@@ -8,8 +10,7 @@ export function recordingFileName(title: string, path: string): string {
 
 /** Whether the screen recording ended clearly before the meeting did. */
 export function isCutShort(videoSeconds: number, audioSeconds: number): boolean {
-  if (!(audioSeconds > 0)) return videoSeconds === 0
-  return videoSeconds < 1 || videoSeconds / audioSeconds < 0.9
+  return isVideoShortfall(videoCoverage(videoSeconds, audioSeconds))
 }
 
 const PAST_EVERY_END = 10_000_000

@@ -1,6 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
 import { useAccountEmail } from '../accounts/account-email.ts'
 import { DictationSettingsCard } from '../dictation/DictationSettingsCard.tsx'
+import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
@@ -15,6 +16,7 @@ import { DeleteAccountSection } from './DeleteAccountSection.tsx'
 import { DiagnosticsSection } from './DiagnosticsSection.tsx'
 import { LiveAssistantStatus } from './LiveAssistantStatus.tsx'
 import { MeetingTrashSection } from './MeetingTrashSection.tsx'
+import { ObsidianSection } from './ObsidianSection.tsx'
 import {
   AudioSection,
   MainLanguagesSection,
@@ -61,6 +63,11 @@ export function SettingsPage() {
         <YourNameSection />
         {stored && <MainLanguagesSection {...stored} />}
         <Section title={t('settings.importSection')}>
+          <SettingsRow title={t('sidebar.importMeeting')} description={t('settings.importMeetingDesc')}>
+            <Button type="button" variant="secondary" onClick={requestMeetingImport}>
+              {t('sidebar.importMeeting')}
+            </Button>
+          </SettingsRow>
           <SettingsRow title={t('sidebar.addShared')} description={t('settings.addSharedDesc')}>
             <AddSharedMeeting />
           </SettingsRow>
@@ -71,6 +78,7 @@ export function SettingsPage() {
             <AudioSection {...stored} />
             <RecordingSection {...stored} />
             <AppearanceSection {...stored} />
+            <ObsidianSection {...stored} showInfo={messages.showInfo} />
           </>
         )}
         <DictationSettingsCard />

@@ -49,14 +49,12 @@ test('requests are answered, whatever they hold', async () => {
     await pellwyn.settings.get('theme'),
     await pellwyn.settings.set(5 as unknown as string, 1),
     await pellwyn.settings.getApiKey('__proto__' as 'llmApiKey'),
-    await pellwyn.loopback.enable().catch((error: Error) => error.message),
   ])
   expect(answers).toEqual([
     { success: true },
     { success: true, data: 'dark' },
     { success: false, error: 'Invalid request.' },
     { success: false, error: 'Invalid request.' },
-    "No handler registered for 'enable-loopback-audio'",
   ])
 })
 

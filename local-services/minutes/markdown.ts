@@ -1,0 +1,21 @@
+import type { Outline, Section } from './outline.ts'
+
+export function markdownOf({ kind, title, facts, sections, notice }: Outline): Buffer {
+  const blocks = [
+    `# ${kind}: ${title}`,
+    facts.map(([label, value]) => `- **${label}**: ${value}`).join('\n'),
+    ...sections.flatMap(section => [`## ${section.heading}`, bodyOf(section)]),
+    `*${notice}*`,
+  ]
+  return Buffer.from(`${blocks.join('\n\n')}\n`)
+}
+
+function bodyOf(section: Section): string {
+  if ('lines' in section)
+    return section.lines
+      .map(({ text, isBullet }) => (isBullet ? `- ${text}` : `${text}\n`))
+      .join('\n')
+      .trim()
+  const rows = [section.columns, section.columns.map(() => '---'), ...section.rows]
+  return rows.map(cells => `| ${cells.map(cell => cell.replaceAll('|', '\\|')).join(' | ')} |`).join('\n')
+}

@@ -1,0 +1,44 @@
+import type { MinutesExportRequest, MinutesFormat } from '../../../common/minutes.ts'
+import { titleInFileName, UNSAFE_IN_NAMES } from '../file-names.ts'
+
+const JAPAN_OFFSET_MS = 9 * 3_600_000
+
+/** The name that the backend proposes, made safe: it is outside input. */
+export function minutesFileName(headers: Headers, request: MinutesExportRequest): string {
+  const extended = /filename\*\s*=\s*UTF-8''([^;]+)/i.exec(headers.get('Content-Disposition') ?? '')?.[1]
+  const name =
+    percentDecoded(headers.get('X-Tavrine-Filename')?.trim()) ||
+    percentDecoded(extended?.trim().replace(/^"(.*)"$/, '$1')) ||
+    defaultMinutesFileName(request)
+  return sanitizeMinutesFileName(name, request.format)
+}
+
+export function sanitizeMinutesFileName(name: string, format: MinutesFormat): string {
+  const last = name.split(/[\\/]/).at(-1) ?? ''
+  const safe =
+    last
+      .replace(UNSAFE_IN_NAMES, '_')
+      .replace(/^[.\s]+/, '')
+      .trim() || 'Minutes'
+  return safe.toLowerCase().endsWith(`.${format}`) ? safe : `${safe}.${format}`
+}
+
+export function defaultMinutesFileName({ meeting, format, lang }: MinutesExportRequest): string {
+  const [kind, untitled] = lang === 'ja' ? ['議事録', '会議'] : ['Minutes', 'Meeting']
+  return `${kind}_${minutesDayKey(meeting.date)}_${titleInFileName(meeting.title, '_') || untitled}.${format}`
+}
+
+/** The day in Japan, as the backend names its files. */
+export function minutesDayKey(date: string): string {
+  const time = Date.parse(date)
+  const shifted = new Date((Number.isNaN(time) ? Date.now() : time) + JAPAN_OFFSET_MS)
+  return shifted.toISOString().slice(0, 10).replaceAll('-', '')
+}
+
+function percentDecoded(text = ''): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return ''
+  }
+}

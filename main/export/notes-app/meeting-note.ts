@@ -1,0 +1,112 @@
+import { formatClock } from '../../../common/clock.ts'
+import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
+import { parseJson } from '../../../common/values.ts'
+import type { AttendeeInfo } from './attendees.ts'
+
+export interface NoteLabels {
+  unknownParticipants: string
+  summary: string
+  notes: string
+  transcript: string
+}
+
+const two = (value: number) => String(value).padStart(2, '0')
+
+export function localDay(date: string): string {
+  const day = new Date(date)
+  return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`
+}
+
+export function durationText(seconds: number): string {
+  return formatClock(seconds) || '0:00'
+}
+
+/** A JSON string is a YAML scalar too, once the characters that YAML can't hold are escaped as well. */
+export function yamlScalar(text: string): string {
+  const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
+  return JSON.stringify(text).replace(/[\x7f-\x9f\u2028\u2029\ufeff\ufffe\uffff]/g, escaped)
+}
+
+/** Whose note it is; null for one that the user wrote. The notes app may have taken the quotes away. */
+export function meetingIdOf(note: string): string | null {
+  const header = /^---\r?\n(.*?)^---/ms.exec(note)
+  const value = header?.index === 0 ? /^meeting_id: *(.+)/m.exec(header[1] ?? '')?.[1]?.trim() : null
+  return value ? String(parseJson(value) ?? value.replace(/^'|'$/g, '')) : null
+}
+
+export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labels: NoteLabels): string {
+  const { meeting_id, date, duration_seconds, languages_detected, speakers = [] } = data.metadata
+  const title = data.metadata.title || 'Untitled'
+  const start = new Date(date)
+  const time = `${two(start.getHours())}:${two(start.getMinutes())}`
+  const duration = durationText(duration_seconds)
+  const list = (texts: readonly string[] = []) => `[${texts.map(yamlScalar).join(', ')}]`
+  const header = [
+    '---',
+    `title: ${yamlScalar(title)}`,
+    `date: ${localDay(date)}`,
+    `time: ${yamlScalar(time)}`,
+    `duration: ${yamlScalar(duration)}`,
+    `attendees: ${list(people.attendees)}`,
+    `participants: ${list(people.participants)}`,
+    `languages: ${list(languages_detected)}`,
+    'source: Tavrine',
+    `meeting_id: ${yamlScalar(meeting_id)}`,
+    'tags: [meeting, tavrine]',
+    '---',
+  ]
+  const section = (heading: string, text: string) => (text ? [`## ${heading}`, text] : [])
+  const paragraphs = [
+    `# ${title}`,
+    `**${localDay(date)} ${time} · ${duration} · ${people.participants.join(', ') || labels.unknownParticipants}**`,
+    ...section(labels.summary, summaryForExport(data.summary)),
+    ...section(labels.notes, renderNotesMarkdown(data.notes, speakers)),
+    `## ${labels.transcript}`,
+    ...data.utterances
+      .filter(({ text }) => text?.trim())
+      .map(
+        line => `**${labelOf(line.speaker_id, speakers)}** \`[${stamp(line.start)}]\` ${line.text.trim()}`,
+      ),
+  ]
+  return `${header.join('\n')}\n${paragraphs.join('\n\n')}\n`
+}
+
+export function summaryForExport(summary: string | null): string {
+  const text = summary?.trim() ?? ''
+  if (text.length < 80 && /generating summary/i.test(text)) return ''
+  return text.replace(/^# *Meeting Summary *(?:[\r\n]+|$)/i, '').trim()
+}
+
+export function renderNotesMarkdown(notes: MeetingNotes | null, speakers: readonly MeetingSpeaker[]): string {
+  if (!Array.isArray(notes?.sections)) return ''
+  const sections = notes.sections.flatMap(({ title, bullets }) => {
+    const lines = (bullets ?? [])
+      .filter(({ text }) => text?.trim())
+      .map(bullet => bulletLine(bullet, speakers))
+    return lines.length > 0 ? [title?.trim() && `### ${title.trim()}`, lines.join('\n')] : []
+  })
+  return [notes.headline?.trim(), ...sections].filter(Boolean).join('\n\n')
+}
+
+function bulletLine(bullet: NotesBullet, speakers: readonly MeetingSpeaker[]): string {
+  const { kind, ownerId, speakerId, emoji } = bullet
+  const owner = typeof ownerId === 'number' ? labelOf(ownerId, speakers) : bullet.owner?.trim()
+  const parts = [
+    bullet.depth === 1 ? '  -' : '-',
+    kind === 'action' && '[ ]',
+    kind === 'action' && owner && `**${owner}:**`,
+    typeof speakerId === 'number' && `**${labelOf(speakerId, speakers)}**`,
+    emoji,
+    bullet.text.trim(),
+  ]
+  return parts.filter(Boolean).join(' ')
+}
+
+function labelOf(id: number, speakers: readonly MeetingSpeaker[]): string {
+  return speakers.find(speaker => speaker.id === id)?.label || `Speaker ${id}`
+}
+
+function stamp(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds || 0))
+  return [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, whole % 60].map(two).join(':')
+}

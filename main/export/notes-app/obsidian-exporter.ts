@@ -1,0 +1,178 @@
+import { readFile, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { NeedyMeeting, ObsidianStatus, ObsidianSyncAllResult } from '../../../bridge/obsidian.ts'
+import type { MeetingData } from '../../../common/meeting.ts'
+import type { Dialogs } from '../../../platform/dialogs.ts'
+import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
+import { replaceFile } from '../../basics/atomic-file.ts'
+import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { exists, readMetadata } from '../../library/meeting-folder.ts'
+import type { RecordingService } from '../../library/recording-service.ts'
+import type { SettingsStore } from '../../settings/settings-store.ts'
+import { mainText } from '../../texts/main-text.ts'
+import { titleInFileName } from '../file-names.ts'
+import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
+import { durationText, localDay, meetingIdOf, renderObsidianNote } from './meeting-note.ts'
+import { addPersonMeetingLink } from './person-note.ts'
+
+const DEFAULT_MIN_SECONDS = 180
+
+export interface ObsidianDeps {
+  settings: Pick<SettingsStore, 'get' | 'set'>
+  recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList'>
+  dialogs: Pick<Dialogs, 'chooseFolder'>
+  account: () => AccountScope
+  owner: () => Promise<Owner>
+}
+
+export type ObsidianSyncResult = Pick<AttendeeInfo, 'attendees' | 'needsSpeakers'> &
+  ({ synced: true; notePath: string } | { synced: false; reason: SkipReason })
+type SkipReason = 'not connected' | 'not found' | 'not eligible'
+
+/**
+ * Writes meetings as notes into a folder of the notes app, and links them from a note for each attendee. It goes
+ * one way only, and never deletes or renames a file.
+ */
+export class ObsidianExporter {
+  readonly #deps: ObsidianDeps
+  /** Two meetings may share a person note. */
+  readonly #lock = new KeyedLock()
+
+  constructor(deps: ObsidianDeps) {
+    this.#deps = deps
+  }
+
+  vaultPath(): string {
+    return this.#deps.settings.get('obsidianVaultPath') || ''
+  }
+
+  async isConnected(): Promise<boolean> {
+    return this.vaultPath() !== '' && exists(this.vaultPath())
+  }
+
+  autoSyncEnabled(): boolean {
+    return this.#deps.settings.get('obsidianAutoSync') !== false
+  }
+
+  minSeconds(): number {
+    return this.#deps.settings.get('obsidianMinSeconds') || DEFAULT_MIN_SECONDS
+  }
+
+  async connect(): Promise<string | null> {
+    const folder = await this.#deps.dialogs.chooseFolder(mainText('dialog.chooseObsidianVault'))
+    if (folder) await this.#deps.settings.set('obsidianVaultPath', folder)
+    return folder
+  }
+
+  disconnect(): Promise<void> {
+    return this.#deps.settings.set('obsidianVaultPath', '')
+  }
+
+  syncMeeting(meetingId: string): Promise<ObsidianSyncResult> {
+    const skipped = (reason: SkipReason) => ({
+      synced: false as const,
+      attendees: [],
+      needsSpeakers: false,
+      reason,
+    })
+    return this.#lock.run('vault', async () => {
+      const vault = this.vaultPath()
+      if (!(await this.isConnected())) return skipped('not connected')
+      const data = await this.#deps.recordings.getMeetingData(meetingId)
+      if (!data) return skipped('not found')
+      if (!isExportEligible(data.metadata, this.minSeconds())) return skipped('not eligible')
+      const people = inferAttendees(
+        data.metadata.speakers,
+        data.metadata.title ?? '',
+        await this.#deps.owner(),
+      )
+      const notePath = await writeNotes(vault, data, people)
+      return { synced: true, attendees: people.attendees, needsSpeakers: people.needsSpeakers, notePath }
+    })
+  }
+
+  async syncAll(): Promise<ObsidianSyncAllResult> {
+    const scope = this.#deps.account()
+    const all: ObsidianSyncAllResult = { synced: 0, skipped: 0, people: [], needsSpeakers: [] }
+    for (const row of await this.#deps.recordings.getMeetingsList()) {
+      throwIfAccountChanged(scope)
+      const result = isExportEligible(row, this.minSeconds()) ? await this.syncMeeting(row.id) : null
+      all[result?.synced ? 'synced' : 'skipped'] += 1
+      all.people.push(...(result?.attendees ?? []))
+      if (result?.needsSpeakers) all.needsSpeakers.push({ id: row.id, title: row.title })
+    }
+    await this.#deps.settings.set('obsidianLastSync', new Date().toISOString())
+    return { ...all, people: [...new Set(all.people)] }
+  }
+
+  async getNeedsSpeakers(): Promise<NeedyMeeting[]> {
+    const owner = await this.#deps.owner()
+    const needy: NeedyMeeting[] = []
+    for (const row of await this.#deps.recordings.getMeetingsList()) {
+      const metadata = isExportEligible(row, this.minSeconds()) && (await readMetadata(row.folder_path))
+      if (metadata && inferAttendees(metadata.speakers, metadata.title || row.title, owner).needsSpeakers)
+        needy.push({ id: row.id, title: row.title })
+    }
+    return needy
+  }
+
+  async getStatus(): Promise<ObsidianStatus> {
+    const connected = await this.isConnected()
+    return {
+      connected,
+      vaultPath: this.vaultPath(),
+      autoSync: this.autoSyncEnabled(),
+      minSeconds: this.minSeconds(),
+      lastSync: this.#deps.settings.get('obsidianLastSync') ?? null,
+      needsSpeakers: connected ? await this.getNeedsSpeakers() : [],
+    }
+  }
+
+  idle(): Promise<unknown> {
+    return this.#lock.idle()
+  }
+}
+
+/** Returns the path of the meeting's note. */
+async function writeNotes(vault: string, data: MeetingData, people: AttendeeInfo): Promise<string> {
+  const { date, duration_seconds } = data.metadata
+  const { base, path, existing } = await findMeetingNote(vault, data)
+  const note = renderObsidianNote(data, people, {
+    unknownParticipants: mainText('obsidian.unknownParticipants'),
+    summary: mainText('obsidian.summary'),
+    notes: mainText('obsidian.notes'),
+    transcript: mainText('obsidian.transcript'),
+  })
+  await writeIfChanged(path, existing, note)
+
+  const link = `[[${base}|${(data.metadata.title || 'Untitled').replace(/[\r\n]+/g, ' ')}]]`
+  const meta = `${localDay(date)} · ${durationText(duration_seconds)}`
+  for (const name of people.attendees) {
+    const personPath = join(vault, 'People', `${titleInFileName(name, '') || 'Unknown'}.md`)
+    const before = await readNote(personPath)
+    await writeIfChanged(personPath, before, addPersonMeetingLink(before, name, link, meta))
+  }
+  return path
+}
+
+/** A name that another meeting's note or one of the user's has is left to it. */
+async function findMeetingNote(vault: string, { metadata }: MeetingData) {
+  const wanted = `${localDay(metadata.date)} ${titleInFileName(metadata.title ?? '', ' ') || 'Untitled'}`
+  for (let n = 1; ; n++) {
+    const base = n === 1 ? wanted : `${wanted} (${n})`
+    const path = join(vault, 'Meetings', `${base}.md`)
+    const existing = await readNote(path)
+    if (existing === null || meetingIdOf(existing) === metadata.meeting_id) return { base, path, existing }
+  }
+}
+
+/** A note that can't be read must not count as missing: it would be replaced. */
+function readNote(path: string): Promise<string | null> {
+  return readFile(path, 'utf8').catch(error => (error.code === 'ENOENT' ? null : Promise.reject(error)))
+}
+
+/** Every start exports everything again, and vaults are often synced by their modification times. */
+async function writeIfChanged(path: string, before: string | null, text: string): Promise<void> {
+  if (text !== before)
+    await replaceFile(before === null ? path : await realpath(path), text, { backup: false })
+}

@@ -1,0 +1,128 @@
+import { randomUUID } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ImportProgress, ImportTranscript } from '../../bridge/import.ts'
+import type { Utterance } from '../../common/meeting.ts'
+import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
+import type { AccountScope } from '../basics/account-scope.ts'
+import type { BlobClient } from '../sync/blobs/blob-client.ts'
+import { currentLanguage, mainText } from '../texts/main-text.ts'
+import { importExtensionLabel, importMimeType } from './import-files.ts'
+
+const IMPORT_POLL_INTERVAL_MS = 3000
+const IMPORT_POLL_LIMIT_MS = 7_200_000
+const REQUEST_TIMEOUT_MS = 120_000
+
+export interface ImportBackend {
+  webBase: string
+  blobs: Pick<BlobClient, 'upload'>
+  getSupabaseBearer: () => Promise<string>
+  buildDeviceHeaders: () => Promise<Record<string, string>>
+}
+
+/** Streams the file to the blob store, and waits until the backend has transcribed it from there. */
+export async function transcribeImportFile(
+  backend: ImportBackend,
+  path: string,
+  { userId, signal }: Pick<AccountScope, 'userId' | 'signal'>,
+  onProgress: (progress: ImportProgress) => void,
+): Promise<ImportTranscript> {
+  const report = (percent: number) => onProgress({ stage: 'transcribing', percent })
+  if (!userId) throw new Error(mainText('errors.signInEnded'))
+  const file = await stat(path)
+  if (!file.isFile() || file.size === 0) throw new Error(mainText('importTranscribe.noAudio'))
+  report(15)
+  const extension = importExtensionLabel(path, 'bin')
+  const blobUrl = await backend.blobs.upload({
+    tokenRoute: '/api/import/tmp-upload',
+    accessToken: await backend.getSupabaseBearer(),
+    pathname: `transcribe-tmp/${userId.toLowerCase()}/${randomUUID()}.${extension}`,
+    contentType: importMimeType(extension),
+    body: chunksOf(path),
+    signal,
+  })
+  report(30)
+  const job = await startJob(backend, blobUrl, signal).catch(async error => {
+    // the recording must not stay in a public store that nobody will clear
+    await postImportRequest(backend, { action: 'discard', blobUrl }).catch(() => {})
+    throw error
+  })
+
+  const deadline = Date.now() + IMPORT_POLL_LIMIT_MS
+  for (let percent = 31; Date.now() < deadline; ) {
+    await sleep(IMPORT_POLL_INTERVAL_MS, null, { signal })
+    const poll = await postImportRequest(backend, { action: 'poll', job }, signal).catch(() => null)
+    if (!poll) continue
+    if (poll.reply.status === 'completed') return importTranscriptOf(poll.reply.utterances)
+    if (poll.reply.status === 'error' || poll.status === 400 || poll.status === 401)
+      throw refusal(poll.status, String(poll.reply.error ?? '').slice(0, 200))
+    report(Math.min(58, percent++))
+  }
+  throw new Error(mainText('importTranscribe.timedOut'))
+}
+
+/** Opens the file only when it is read: a stream that fails while nobody listens would end the process. */
+async function* chunksOf(path: string): AsyncGenerator<Uint8Array> {
+  yield* createReadStream(path)
+}
+
+async function startJob(backend: ImportBackend, blobUrl: string, signal: AbortSignal): Promise<unknown> {
+  const start = { action: 'start', blobUrl, locale: currentLanguage() }
+  const { ok, status, text, reply } = await postImportRequest(backend, start, signal)
+  if (!ok) throw refusal(status, text.slice(0, 300))
+  if (!reply.job) throw new Error(mainText('importTranscribe.failed'))
+  return reply.job
+}
+
+const refusal = (status: number, reason: string) =>
+  new Error(`Import transcription failed (${status}): ${reason}`)
+
+async function postImportRequest(backend: ImportBackend, body: object, signal?: AbortSignal) {
+  const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
+  const response = await fetch(`${backend.webBase}/api/import/transcribe-url`, {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${await backend.getSupabaseBearer()}`,
+      'Content-Type': 'application/json',
+      ...(await backend.buildDeviceHeaders()),
+    },
+    body: JSON.stringify(body),
+    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+  })
+  const text = await response.text().catch(() => '')
+  const reply = parseJson(text)
+  return { ok: response.ok, status: response.status, text, reply: isRecord(reply) ? reply : {} }
+}
+
+export function importTranscriptOf(lines: unknown): ImportTranscript {
+  const utterances = (Array.isArray(lines) ? lines : [])
+    .filter(isRecord)
+    .map(toUtterance)
+    .filter(({ text }) => text)
+  const speakerCount = Math.max(1, new Set(utterances.map(line => line.speaker_id)).size)
+  return {
+    utterances,
+    speakers: Array.from({ length: speakerCount }, (_, id) => ({ id, label: defaultSpeakerLabel(id) })),
+    durationSec: utterances.reduce((last, { end }) => Math.max(last, end), 0),
+  }
+}
+
+function toUtterance(line: Record<string, unknown>): Utterance {
+  const numberOr = (value: unknown, fallback: number) =>
+    Number.isFinite(value) ? (value as number) : fallback
+  const start = numberOr(line.start, 0)
+  return {
+    id: randomUUID(),
+    speaker_id: numberOr(line.speaker, 0),
+    channel: 0,
+    text: typeof line.transcript === 'string' ? line.transcript.trim() : '',
+    start,
+    end: numberOr(line.end, start),
+    language: typeof line.language === 'string' && line.language ? line.language : 'ja',
+    confidence: numberOr(line.confidence, 1),
+    is_final: true,
+    words: [],
+  }
+}

@@ -1,0 +1,88 @@
+import { open } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  DURATION_BYTES,
+  webmDurationElement,
+  webmLengthMs,
+  webmStartWithDuration,
+} from '../../common/webm-duration.ts'
+import type { ActiveRecording } from '../library/active-recording.ts'
+import { GrowingFile } from '../library/growing-file.ts'
+import { checkMeetingId, isValidMeetingId } from '../library/meeting-id.ts'
+import type { RecordingTemp } from '../library/recording-temp.ts'
+
+/** Holds the last cluster, which is at most half a minute long. */
+const TAIL_BYTES = 16 * 2 ** 20
+/** An element that players skip, as long as a duration. */
+const VOID = Uint8Array.of(0xec, 0x80 + DURATION_BYTES - 2, ...new Uint8Array(DURATION_BYTES - 2))
+
+interface OpenVideo {
+  file: GrowingFile
+  /** Where its header has room for the length; null when it has none, undefined before the first chunk. */
+  durationAt?: number | null
+}
+
+/** The video of the running meeting, in its crash-recovery folder. One is open at a time. */
+export class VideoFile {
+  readonly #temp: Pick<RecordingTemp, 'recordingTempDir'>
+  readonly #active: Pick<ActiveRecording, 'setActiveRecordingId'>
+  #open: OpenVideo | null = null
+  #lateChunks = 0
+
+  constructor(
+    temp: Pick<RecordingTemp, 'recordingTempDir'>,
+    active: Pick<ActiveRecording, 'setActiveRecordingId'>,
+  ) {
+    this.#temp = temp
+    this.#active = active
+  }
+
+  async startTemp(meetingId: string): Promise<void> {
+    await this.finalize()
+    if (!isValidMeetingId(meetingId)) console.error('[VideoChunk] no meeting id: video crash-safety is off')
+    const path = join(this.#temp.recordingTempDir(checkMeetingId(meetingId)), 'screen.webm')
+    const file = new GrowingFile(path, error => console.error('[VideoChunk] write error:', error))
+    this.#open = { file }
+    this.#active.setActiveRecordingId(meetingId)
+    await file.opened()
+  }
+
+  writeChunk(bytes: Uint8Array): void {
+    const video = this.#open
+    if (!video) {
+      this.#lateChunks += 1
+      return
+    }
+    // the length is known only at the end, when the file is too big to be rewritten for it
+    const header = video.durationAt === undefined ? webmStartWithDuration(bytes, 0) : null
+    if (header) {
+      video.durationAt = header.start.length - DURATION_BYTES
+      header.start.set(VOID, video.durationAt)
+      void video.file.write(header.start)
+    }
+    video.durationAt ??= null
+    void video.file.write(bytes.subarray(header?.replaces ?? 0))
+  }
+
+  /** Closes the file and returns its path; null when none was open. The file stays. */
+  async finalize(): Promise<string | null> {
+    const video = this.#open
+    this.#open = null
+    await video?.file.close()
+    if (video?.durationAt)
+      await writeDuration(video.file, video.durationAt).catch(error =>
+        console.warn('[VideoChunk] no length:', error),
+      )
+    if (this.#lateChunks > 0) console.warn(`[VideoChunk] dropped ${this.#lateChunks} late chunk(s)`)
+    this.#lateChunks = 0
+    return video?.file.size ? video.file.path : null
+  }
+}
+
+async function writeDuration({ path, size }: GrowingFile, position: number): Promise<void> {
+  await using file = await open(path, 'r+')
+  const tail = Buffer.alloc(Math.min(size, TAIL_BYTES))
+  await file.read(tail, 0, tail.length, size - tail.length)
+  const lengthMs = webmLengthMs(tail)
+  if (lengthMs) await file.write(webmDurationElement(lengthMs), 0, DURATION_BYTES, position)
+}

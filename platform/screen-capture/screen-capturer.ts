@@ -1,0 +1,46 @@
+import type { Desktop, Display } from '../desktop.ts'
+import { isX11Session } from '../x11/session.ts'
+
+export interface DesktopSource {
+  /** "screen:N:0", "window:N:0"; for a window of our own, "window:N:1". */
+  id: string
+  name: string
+  displayId?: string
+}
+
+/** The screens and windows that can be recorded, and which of them a page gets when it asks for display media. */
+export interface ScreenCapturer {
+  /** False where the browser asks the user itself, and we can't see other programs. */
+  hasThumbnails: boolean
+  sources: (kind: 'screen' | 'window') => Promise<DesktopSource[]>
+  /** PNG data URLs in the order of the sources; empty where there is no picture. */
+  thumbnails: (sources: DesktopSource[]) => Promise<string[]>
+  /** Until the next `arm` or `release`, requests get this source. */
+  arm: (source: DesktopSource) => Promise<void>
+  release: () => void
+}
+
+export function screenSourceOf({ id, label }: Display): DesktopSource {
+  return { id: `screen:${id}:0`, name: label, displayId: id }
+}
+
+/** `anyWindowName` stands for all windows where they can't be listed. */
+export async function openScreenCapturer(
+  desktop: Desktop,
+  anyWindowName: () => string,
+): Promise<ScreenCapturer> {
+  if (isX11Session() && !desktop.isHeadless) {
+    const { X11Capturer } = await import('./x11-capturer.ts')
+    return new X11Capturer(desktop)
+  }
+  return {
+    hasThumbnails: false,
+    sources: async kind =>
+      kind === 'screen'
+        ? (await desktop.displays()).map(screenSourceOf)
+        : [{ id: 'window:0:0', name: anyWindowName() }],
+    thumbnails: async sources => sources.map(() => ''),
+    arm: async () => {},
+    release: () => {},
+  }
+}

@@ -1,0 +1,109 @@
+import { FileAudio, Minus, Plus } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { ImportProgress, ImportStage } from '../../bridge/import.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { dataOf } from '../bridge/result.ts'
+import { Button } from '../kit/Button.tsx'
+import { IconButton } from '../kit/IconButton.tsx'
+import { Message } from '../kit/Message.tsx'
+import { ModalDialog } from '../kit/ModalDialog.tsx'
+import { ProgressBar } from '../kit/ProgressBar.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import type { TextKey } from '../texts/dictionary.ts'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './FileImportDialog.module.css'
+
+const MAX_SPEAKERS = 10
+const importStageKeys: Record<ImportStage, TextKey> = {
+  decoding: 'fileImport.stageDecoding',
+  transcribing: 'fileImport.stageTranscribing',
+  diarizing: 'fileImport.stageDiarizing',
+  saving: 'fileImport.stageSaving',
+  summarizing: 'fileImport.stageSummarizing',
+  complete: 'fileImport.stageComplete',
+}
+
+interface FileImportDialogProps {
+  path: string
+  onClose: () => void
+  onImported: (meetingId: string) => Promise<void>
+}
+
+export function FileImportDialog({ path, onClose, onImported }: FileImportDialogProps) {
+  const t = useTranslate()
+  /** 0 leaves it to the transcription. */
+  const [expected, setExpected] = useState(0)
+  const [progress, setProgress] = useState<ImportProgress | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const isBusy = progress !== null
+  useEffect(() => bridge()?.import.onProgress(pushed => setProgress(shown => shown && pushed)), [])
+
+  async function start(): Promise<void> {
+    setFailed(false)
+    setProgress({ stage: 'transcribing', percent: 10 })
+    try {
+      const transcript = await dataOf(bridge()?.import.transcribe(path))
+      setProgress({ stage: 'saving', percent: 66 })
+      const input = { ...transcript, filePath: path, durationSec: transcript.durationSec || 1 }
+      const { meetingId } = await dataOf(
+        bridge()?.import.run(expected ? { ...input, expectedSpeakers: expected } : input),
+      )
+      await onImported(meetingId)
+    } catch {
+      setFailed(true)
+      setProgress(null)
+    }
+  }
+
+  return (
+    <ModalDialog
+      open
+      title={t('fileImport.title')}
+      description={t('fileImport.description')}
+      closeLabel={t('fileImport.close')}
+      onClose={() => isBusy || onClose()}
+      contentClassName={styles.content}
+    >
+      <p className={styles.file}>
+        <FileAudio size={18} aria-hidden />
+        {path.split(/[\\/]/).at(-1) || path}
+      </p>
+      <div className={styles.row}>
+        <span className={styles.wide}>{t('fileImport.expectedSpeakers')}</span>
+        <IconButton
+          icon={Minus}
+          label={t('fileImport.fewerSpeakers')}
+          disabled={isBusy || expected === 0}
+          onClick={() => setExpected(expected - 1)}
+        />
+        <output className={styles.count}>{expected || t('fileImport.auto')}</output>
+        <IconButton
+          icon={Plus}
+          label={t('fileImport.moreSpeakers')}
+          disabled={isBusy || expected === MAX_SPEAKERS}
+          onClick={() => setExpected(Math.max(2, expected + 1))}
+        />
+      </div>
+      {progress && (
+        <div>
+          <p className={styles.row} role="status">
+            <Spinner />
+            <span className={styles.wide}>{t(importStageKeys[progress.stage])}</span>
+            {Math.round(progress.percent)}%
+          </p>
+          <ProgressBar percent={progress.percent} label={t(importStageKeys[progress.stage])} />
+        </div>
+      )}
+      {hasFailed && <Message kind="error">{t('fileImport.importFailed')}</Message>}
+      <div className={styles.row}>
+        <Button variant="secondary" disabled={isBusy} onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button disabled={isBusy} onClick={() => void start()}>
+          {isBusy && <Spinner />}
+          {t('fileImport.start')}
+        </Button>
+      </div>
+    </ModalDialog>
+  )
+}

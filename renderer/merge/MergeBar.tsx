@@ -1,0 +1,57 @@
+import { Merge } from 'lucide-react'
+import { Button } from '../kit/Button.tsx'
+import { Message } from '../kit/Message.tsx'
+import { ModalDialog } from '../kit/ModalDialog.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import { useTranslate } from '../texts/language.tsx'
+import styles from './MergeBar.module.css'
+import { leaveMergeMode, runMerge, useMergeMode } from './merge-mode.ts'
+
+const confirm = (isConfirming: boolean) => useMergeMode.setState({ isConfirming })
+
+/** Takes the start bar's place while meetings are being selected. */
+export function MergeBar() {
+  const t = useTranslate()
+  const { selection, isConfirming, isMerging, progress, hasFailed } = useMergeMode()
+  const icon = isMerging ? <Spinner /> : <Merge size={16} aria-hidden />
+  const failure = hasFailed && <Message kind="error">{t('sidebar.mergeFailed')}</Message>
+  return (
+    <section className={styles.column}>
+      <div className={styles.row}>
+        <Button size="lg" disabled={selection.length < 2 || isMerging} onClick={() => confirm(true)}>
+          {icon}
+          {t('sidebar.mergeCount', { n: selection.length })}
+        </Button>
+        <Button variant="ghost" disabled={isMerging} onClick={leaveMergeMode}>
+          {t('common.cancel')}
+        </Button>
+      </div>
+      {!isConfirming && failure}
+      <ModalDialog
+        open={isConfirming}
+        title={t('sidebar.mergeConfirmTitle')}
+        description={t('sidebar.mergeConfirmBody', { n: selection.length })}
+        closeLabel={t('common.close')}
+        onClose={() => confirm(isMerging)}
+        contentClassName={styles.column}
+      >
+        {isMerging && (
+          <p className={styles.row} role="status">
+            <Spinner />
+            {progress ? t('sidebar.merging', { ...progress }) : t('sidebar.mergingStart')}
+          </p>
+        )}
+        {failure}
+        <div className={styles.buttons}>
+          <Button variant="secondary" disabled={isMerging} onClick={() => confirm(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={isMerging} onClick={() => void runMerge()}>
+            {icon}
+            {t('sidebar.mergeGo')}
+          </Button>
+        </div>
+      </ModalDialog>
+    </section>
+  )
+}

@@ -1,0 +1,79 @@
+import type { MeetingData, MeetingMetadata } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { dataOf, resultOf } from '../bridge/result.ts'
+import { decodeAudioMono16k } from '../capture/decode.ts'
+import { SAMPLE_RATE } from '../capture/info-frame.ts'
+import { StreamingMp3Encoder } from '../capture/mp3.ts'
+import { loadMeetingData, meetingAudioUrl } from '../review/meeting-audio.ts'
+import { accountGuard } from '../store/account.ts'
+import { buildMergedTranscript, earliestFirst, type MergePart } from './merged-transcript.ts'
+
+/** A tenth of a second. */
+const MIN_SAMPLES = 1600
+
+export interface MergeProgress {
+  done: number
+  total: number
+}
+
+/** Saves the meetings, joined end to end, as a new one and returns its id. They themselves are only read. */
+export async function mergeMeetings(
+  ids: readonly string[],
+  onProgress: (progress: MergeProgress) => void,
+): Promise<string> {
+  if (ids.length < 2) throw new Error('select at least two meetings')
+  const isSameAccount = accountGuard()
+  const meetings: MeetingData[] = []
+  for (const id of ids) {
+    const data = await loadMeetingData(id)
+    if (!data) throw new Error(`meeting ${id} could not be loaded`)
+    meetings.push(data)
+  }
+  meetings.sort((a, b) => earliestFirst(a.metadata, b.metadata))
+  const { parts, mp3 } = await joinRecordings(meetings, onProgress)
+
+  const { utterances, ...merged } = buildMergedTranscript(parts, () => crypto.randomUUID())
+  const meetingId = await dataOf(bridge()?.files.generateMeetingId())
+  const metadata: MeetingMetadata = {
+    ...merged,
+    meeting_id: meetingId,
+    title_source: 'auto',
+    expected_speakers: merged.speakers.length,
+    in_person: parts.some(({ meta }) => meta.in_person === true),
+    source: 'desktop',
+    rediarized: true,
+  }
+  if (!isSameAccount()) throw new Error('the account changed')
+  await dataOf(bridge()?.files.createMergedMeeting(meetingId, metadata, utterances, mp3.length ? mp3 : null))
+  void resultOf(bridge()?.summary.generate(meetingId))
+  return meetingId
+}
+
+async function joinRecordings(meetings: MeetingData[], onProgress: (progress: MergeProgress) => void) {
+  const encoder = new StreamingMp3Encoder()
+  try {
+    const parts: MergePart[] = []
+    for (const meeting of meetings) {
+      onProgress({ done: parts.length, total: meetings.length })
+      const audioSeconds = await append(encoder, meeting)
+      parts.push({ meta: meeting.metadata, utterances: meeting.utterances, audioSeconds })
+    }
+    onProgress({ done: parts.length, total: meetings.length })
+    return { parts, mp3: await encoder.finish() }
+  } finally {
+    encoder.close()
+  }
+}
+
+/** Returns the seconds it added. Silence stands in for a missing recording, so that the lines keep their place. */
+async function append(encoder: StreamingMp3Encoder, meeting: MeetingData): Promise<number> {
+  const address = await meetingAudioUrl(meeting.metadata.meeting_id, meeting)
+  const samples = address ? await decodeAudioMono16k(address) : null
+  if (samples && samples.length >= MIN_SAMPLES) {
+    await encoder.feed(samples)
+    return samples.length / SAMPLE_RATE
+  }
+  const seconds = Math.max(0, meeting.metadata.duration_seconds || 0)
+  await encoder.feedSilence(seconds)
+  return seconds
+}

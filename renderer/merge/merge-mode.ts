@@ -1,0 +1,72 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { MERGE_MODE_EVENT } from '../home/merge-request.ts'
+import { resetOnAccountChange } from '../store/account.ts'
+import { reloadMeetings } from '../store/meeting-list.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import type { MergeProgress } from './merge-meetings.ts'
+
+interface MergeMode {
+  isOn: boolean
+  /** In the order in which they were selected. */
+  selection: string[]
+  isConfirming: boolean
+  isMerging: boolean
+  progress: MergeProgress | null
+  hasFailed: boolean
+}
+
+const OFF: MergeMode = {
+  isOn: false,
+  selection: [],
+  isConfirming: false,
+  isMerging: false,
+  progress: null,
+  hasFailed: false,
+}
+
+export const useMergeMode = create<MergeMode>(() => OFF)
+resetOnAccountChange(useMergeMode)
+const { getState, setState } = useMergeMode
+
+/** For the home screen: the mode begins when it is asked for, and ends when the screen is left. */
+export function useMergeRequests(): boolean {
+  useEffect(() => {
+    const enter = () => !getState().isMerging && setState({ ...OFF, isOn: true })
+    window.addEventListener(MERGE_MODE_EVENT, enter)
+    return () => {
+      window.removeEventListener(MERGE_MODE_EVENT, enter)
+      leaveMergeMode()
+    }
+  }, [])
+  return useMergeMode(mode => mode.isOn)
+}
+
+export function leaveMergeMode(): void {
+  if (!getState().isMerging) setState(OFF)
+}
+
+export function toggleForMerge(meetingId: string): void {
+  const { selection } = getState()
+  setState({
+    selection: selection.includes(meetingId)
+      ? selection.filter(id => id !== meetingId)
+      : [...selection, meetingId],
+  })
+}
+
+export async function runMerge(): Promise<void> {
+  const { isMerging, selection } = getState()
+  if (isMerging || selection.length < 2) return
+  setState({ isMerging: true, hasFailed: false, progress: null })
+  try {
+    const { mergeMeetings } = await import('./merge-meetings.ts')
+    const meetingId = await mergeMeetings(selection, progress => setState({ progress }))
+    await reloadMeetings()
+    setState(OFF)
+    useMeetingStore.getState().openMeetingReview(meetingId, 'home')
+  } catch (error) {
+    console.error('[Merge] failed:', error)
+    setState({ isMerging: false, hasFailed: true, progress: null })
+  }
+}

@@ -1,0 +1,86 @@
+import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
+import { isGenericSpeakerLabel } from '../../common/speaker-labels.ts'
+import { distinctValues } from '../../common/values.ts'
+
+export interface MergePart {
+  meta: MeetingMetadata
+  utterances: StoredLine[]
+  /** How long it is on the merged time line. */
+  audioSeconds: number
+}
+
+export type MergedTranscript = { utterances: StoredLine[] } & Required<
+  Pick<
+    MeetingMetadata,
+    'speakers' | 'duration_seconds' | 'languages_detected' | 'date' | 'merged_from' | 'title'
+  >
+>
+
+export function earliestFirst(a: MeetingMetadata, b: MeetingMetadata): number {
+  return (Date.parse(a.date) || 0) - (Date.parse(b.date) || 0)
+}
+
+/** One time line. The user and people with a name stay one speaker each; nobody else is taken for the same. */
+export function buildMergedTranscript(parts: readonly MergePart[], makeId: () => string): MergedTranscript {
+  const ordered = parts.toSorted((a, b) => earliestFirst(a.meta, b.meta))
+  const roster = new MergedRoster()
+  const utterances: StoredLine[] = []
+  const languages: Array<string | undefined> = []
+  let offset = 0
+  for (const { meta, utterances: lines, audioSeconds } of ordered) {
+    const mergedIds = new Map((meta.speakers ?? []).map(speaker => [speaker.id, roster.idOf(speaker, meta)]))
+    for (const line of lines.filter(({ is_final }) => is_final !== false)) {
+      const speaker_id = mergedIds.get(line.speaker_id) ?? roster.addUnnamed()
+      mergedIds.set(line.speaker_id, speaker_id)
+      languages.push(line.language)
+      utterances.push({
+        ...line,
+        id: makeId(),
+        speaker_id,
+        start: line.start + offset,
+        end: line.end + offset,
+        words: [],
+      })
+    }
+    languages.push(...(meta.languages_detected ?? []))
+    offset += Math.max(0, audioSeconds)
+  }
+  const first = ordered[0]?.meta
+  return {
+    utterances: utterances.sort((a, b) => a.start - b.start),
+    speakers: roster.speakers,
+    duration_seconds: Math.round(offset),
+    languages_detected: distinctValues(languages),
+    date: first?.date || new Date().toISOString(),
+    merged_from: ordered.map(({ meta }) => meta.meeting_id),
+    title: `${(first?.title || 'Meeting').replace(/\s*\(merged\)$/i, '')} (merged)`,
+  }
+}
+
+class MergedRoster {
+  readonly speakers: MeetingSpeaker[] = []
+  readonly #named = new Map<string, number>()
+  #userId: number | undefined
+  #lastNumber = 1
+
+  idOf(speaker: MeetingSpeaker, { in_person }: MeetingMetadata): number {
+    const label = (speaker.label ?? '').trim()
+    const isGeneric = isGenericSpeakerLabel(label)
+    if (/^(?:me|myself)$/i.test(label) || (!in_person && speaker.id === 0 && isGeneric)) {
+      this.#userId ??= this.#add(label || 'Me')
+      return this.#userId
+    }
+    if (isGeneric) return this.addUnnamed()
+    const id = this.#named.get(label) ?? this.#add(label)
+    this.#named.set(label, id)
+    return id
+  }
+
+  addUnnamed(): number {
+    return this.#add(`Speaker ${++this.#lastNumber}`)
+  }
+
+  #add(label: string): number {
+    return this.speakers.push({ id: this.speakers.length, label }) - 1
+  }
+}
