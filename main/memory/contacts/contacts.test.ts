@@ -130,6 +130,8 @@ test('the user is named after their address, unless a contact has that name', as
     'Ada Lovelace',
     '1',
   ])
+  await guessed.ctx.identity.applyOps([{ op: 'setProfile', profile: { name: 'Ada King' } }])
+  expect(getMeta(guessed.db, 'self_name_guessed')).toBeNull()
   const taken = await openTestMemory({
     store: applyVaultOps(emptyVaultStore(), named('person', 'Ada Lovelace'), MANUAL),
   })

@@ -18,6 +18,10 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     const exists = (id: string) => Object.hasOwn(store.entities, id)
     syncEntityIndex(db, store)
 
+    // A name that the user has changed is no guess any more.
+    if (before.profile?.name && before.profile.name !== store.profile?.name)
+      db.run(`DELETE FROM meta WHERE key = 'self_name_guessed'`)
+
     const holders = holdersOfFormerIds(store)
     for (const [formerId, holderId] of holders)
       if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId, now)

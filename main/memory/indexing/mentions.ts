@@ -1,7 +1,7 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import { countName, isSearchableKey } from '../search/names/name-in-text.ts'
+import { countWrittenName, isSearchableKey } from '../search/names/name-in-text.ts'
 import { isOwnLabelKey } from './speakers.ts'
 
 export interface MentionKey {
@@ -29,7 +29,7 @@ export function findMentions(
   const normalized = normalizeNameKey(text)
   const mentions = new Map<string, number>()
   for (const { key, entityIds } of keys) {
-    const count = countName(normalized, key)
+    const count = countWrittenName(text, normalized, key)
     if (count === 0) continue
     const [id, another] =
       entityIds.length === 1 ? entityIds : entityIds.filter(holder => attendees.has(holder))

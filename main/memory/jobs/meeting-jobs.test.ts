@@ -1,3 +1,5 @@
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MemoryContext } from '../context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
@@ -6,7 +8,7 @@ import { getMeetingRow } from '../rows/meetings.ts'
 import { recordUsage, usageReport } from '../service/ai-usage.ts'
 import { setSettings } from '../service/settings.ts'
 import { memoryStatus } from '../service/status.ts'
-import { meetingDataOf, openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { learnedItem, meetingDataOf, openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { BACKFILL_OPEN, backfillLedger } from './backfill.ts'
 import { allowNetwork, priorityFor } from './queue-work.ts'
 import { rebuild } from './rebuild.ts'
@@ -78,6 +80,38 @@ test('a meeting that is restored before its purge ran is not purged, and one res
   ctx.onMeetingEvent('restored', 'm1')
   await runJobs()
   expect(memoryStatus(ctx).indexedMeetings).toBe(1)
+})
+
+test('a deletion that the memory missed is caught up on, but only when the folder is really gone', async () => {
+  const { ctx, db, library, saveMeeting, runJobs } = await openTestMemory()
+  const folders = {
+    deleted: join(tmpdir(), 'tavrine-gone'),
+    unlisted: tmpdir(),
+    unmounted: '/no/drive/meeting',
+  }
+  for (const [id, folder] of Object.entries(folders)) {
+    saveMeeting({ id, lines })
+    await runJobs()
+    db.run('UPDATE meetings SET folder_path = ? WHERE id = ?', folder, id)
+  }
+  library.clear()
+  ctx.meetings.forget()
+  await reconcile(ctx)
+  expect(db.column('SELECT meeting_id FROM segments ORDER BY 1')).toEqual(['unlisted', 'unmounted'])
+  expect(ctx.meetingTombstonedAt('deleted')).toBeNull()
+})
+
+test("what a deleted meeting taught does not live on in a contact's summary", async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ann' }])
+  saveMeeting({ id: 'm1', lines })
+  await runJobs()
+  learnedItem(ctx, { subjectId: 'person:ann', statement: 'Ann is leaving.' }, 'm1')
+  for (const id of ['person:ann', 'person:self'])
+    db.run(`INSERT INTO entity_summaries VALUES (?, 'Leaving.', '', '')`, id)
+  ctx.onMeetingEvent('deleted', 'm1')
+  await runJobs()
+  expect(db.column('SELECT entity_id FROM entity_summaries')).toEqual(['person:self'])
 })
 
 test('a second event does not take the force from a waiting index job', async () => {

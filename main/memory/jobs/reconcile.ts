@@ -14,11 +14,16 @@ import {
   queueExtraction,
   queueIndex,
 } from './queue-work.ts'
+import { removeDeletedMeetings } from './removal-jobs.ts'
 
-/** Queues whatever the library's meetings still lack in the memory. */
+/** Queues whatever the library's meetings still lack in the memory, and removes those that are gone. */
 export async function reconcile(ctx: MemoryContext): Promise<void> {
   const { db } = ctx
   const meetings = (await ctx.meetings.list()).toSorted((a, b) => newestFirst(a.date, b.date))
+  await removeDeletedMeetings(
+    ctx,
+    meetings.map(({ id }) => id),
+  )
   const { capped } = backfillLedger(db)
   const giveWay = timeSlices(db, 15)
   // The counts serve as delays in milliseconds, which keep jobs of one priority in the order of the list.

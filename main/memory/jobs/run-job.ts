@@ -1,12 +1,11 @@
 import type { MemoryContext } from '../context.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
 import { runNoteExtraction } from '../notes/note-extraction.ts'
-import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
-import { retentionSweep } from '../removal/retention.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
 import { runEmbed, runEmbedItems } from '../vectors/embed-jobs.ts'
 import type { Job } from './job-kinds.ts'
 import { reconcile } from './reconcile.ts'
+import { runPurge, runRetentionSweep } from './removal-jobs.ts'
 import { runIndex } from './run-index.ts'
 
 /** A kind that this version doesn't know counts as done. */
@@ -27,16 +26,8 @@ export async function runJob(ctx: MemoryContext, { kind, payload }: Job): Promis
     case 'entity-summary':
       return runEntitySummary(ctx, payload.entityId)
     case 'purge-meeting':
-      purgeMeetingMemory(ctx.db, payload.meetingId, ctx.nowIso())
-      return ctx.emitChanged()
-    case 'retention-sweep': {
-      const { removedItems, removedRelations } = retentionSweep(
-        ctx.db,
-        ctx.settings.retentionDays,
-        ctx.nowIso(),
-      )
-      if (removedItems + removedRelations > 0) ctx.emitChanged()
-      return
-    }
+      return runPurge(ctx, payload.meetingId)
+    case 'retention-sweep':
+      return runRetentionSweep(ctx)
   }
 }

@@ -34,14 +34,49 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
   })
 }
 
-/** After a meeting was deleted. */
-export function purgeMeetingMemory(db: MemoryDb, meetingId: string, now: string): { removedItems: number } {
+export interface Removal {
+  removedItems: number
+  removedRelations: number
+  /** The entities whose summary was dropped, because it may tell of what was removed. */
+  staleSummaries: string[]
+}
+
+/** Deletes items and relations, and the summaries that were written from them. */
+export function removeLearned(db: MemoryDb, itemIds: string[], relationIds: string[]): Removal {
+  const staleSummaries = db.column(
+    `WITH item AS (SELECT * FROM items WHERE id IN ${ID_LIST}), relation AS (SELECT * FROM relations WHERE id IN ${ID_LIST})
+     DELETE FROM entity_summaries WHERE entity_id IN (
+       SELECT subject_id FROM item UNION SELECT owner_id FROM item UNION SELECT counterparty_id FROM item
+       UNION SELECT from_id FROM relation UNION SELECT to_id FROM relation)
+     RETURNING entity_id`,
+    idList(itemIds),
+    idList(relationIds),
+  )
+  return {
+    removedItems: deleteItemRows(db, itemIds),
+    removedRelations: deleteRelationRows(db, relationIds),
+    staleSummaries,
+  }
+}
+
+/** After a meeting was deleted. The tombstone keeps it deleted, on the account's other devices too. */
+export function purgeMeetingMemory(db: MemoryDb, meetingId: string, now: string): Removal {
+  return db.tx(() => {
+    addTombstone(db, { kind: 'meeting', ref: meetingId, now })
+    return removeMeetingMemory(db, meetingId, now)
+  })
+}
+
+export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string): Removal {
   return db.tx(() => {
     clearMeetingSegments(db, meetingId)
     const items = deleteEvidence(db, meetingId, 'item', 'TRUE')
     const relations = deleteEvidence(db, meetingId, 'relation', 'TRUE')
-    const removedItems = deleteItemRows(db, withoutEvidence(db, 'item', items, AUTOMATIC))
-    deleteRelationRows(db, withoutEvidence(db, 'relation', relations, AUTOMATIC))
+    const removal = removeLearned(
+      db,
+      withoutEvidence(db, 'item', items, AUTOMATIC),
+      withoutEvidence(db, 'relation', relations, AUTOMATIC),
+    )
     for (const table of [
       'evidence',
       'meeting_entities',
@@ -54,7 +89,6 @@ export function purgeMeetingMemory(db: MemoryDb, meetingId: string, now: string)
     for (const kind of ['index', 'extract', 'embed'])
       db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)
     db.run('DELETE FROM meetings WHERE id = ?', meetingId)
-    addTombstone(db, { kind: 'meeting', ref: meetingId, now })
     insertAudit(db, {
       actor: 'system',
       op: 'purge_meeting',
@@ -63,7 +97,7 @@ export function purgeMeetingMemory(db: MemoryDb, meetingId: string, now: string)
       summary: 'Removed memory derived from a deleted meeting',
       now,
     })
-    return { removedItems }
+    return removal
   })
 }
 

@@ -2,17 +2,12 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceTarget } from '../db/row-types.ts'
 import { DAY_MS, dayOf } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
-import { deleteItemRows } from '../rows/items.ts'
-import { deleteRelationRows } from '../rows/relations.ts'
-import { AUTOMATIC } from './meeting-memory.ts'
+import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 
 /** Removes what the AI learned and no meeting has repeated within the retention period. */
-export function retentionSweep(
-  db: MemoryDb,
-  retentionDays: number | null,
-  now: string,
-): { removedItems: number; removedRelations: number } {
-  if (!retentionDays || retentionDays <= 0) return { removedItems: 0, removedRelations: 0 }
+export function retentionSweep(db: MemoryDb, retentionDays: number | null, now: string): Removal {
+  if (!retentionDays || retentionDays <= 0)
+    return { removedItems: 0, removedRelations: 0, staleSummaries: [] }
   const cutoff = dayOf(new Date(Math.max(0, Date.parse(now) - retentionDays * DAY_MS)).toISOString())
   const agedOut = (type: EvidenceTarget) =>
     db.column(
@@ -23,8 +18,8 @@ export function retentionSweep(
       type,
     )
   return db.tx(() => {
-    const removedItems = deleteItemRows(db, agedOut('item'))
-    const removedRelations = deleteRelationRows(db, agedOut('relation'))
+    const removal = removeLearned(db, agedOut('item'), agedOut('relation'))
+    const { removedItems, removedRelations } = removal
     if (removedItems + removedRelations > 0)
       insertAudit(db, {
         actor: 'system',
@@ -34,6 +29,6 @@ export function retentionSweep(
         summary: `Aged out ${removedItems} AI memories older than ${retentionDays} days`,
         now,
       })
-    return { removedItems, removedRelations }
+    return removal
   })
 }

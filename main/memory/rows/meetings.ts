@@ -21,3 +21,11 @@ export function clearMeetingSegments(db: MemoryDb, meetingId: string): void {
   }
   db.run(`DELETE FROM vectors WHERE meeting_id = ? AND +owner_type IN ('segment', 'summary')`, meetingId)
 }
+
+/** Meetings of the library that have no row yet, because their index job still waits. */
+export function unindexedMeetingIds(db: MemoryDb): string[] {
+  return db.column(
+    `SELECT substr(key, 7) AS meeting_id FROM jobs
+     WHERE key GLOB 'index:*' AND NOT EXISTS (SELECT 1 FROM meetings WHERE id = substr(key, 7))`,
+  )
+}

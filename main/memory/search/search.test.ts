@@ -4,6 +4,7 @@ import type { SearchRequest, SearchResult } from '../../../common/memory/search.
 import { addDays } from '../db/times.ts'
 import { addEvidence } from '../rows/evidence.ts'
 import { insertItem } from '../rows/items.ts'
+import { memoryStatus } from '../service/status.ts'
 import { openTestMemory, TEST_NOW, type TestMeeting, type TestMemoryOptions } from '../test-memory.ts'
 import { isNameVariant } from './names/name-variants.ts'
 import { searchDetailed } from './search.ts'
@@ -47,6 +48,12 @@ test.each<[string, string[], Partial<SearchRequest>?]>([
   ['pricing', ['kickoff'], { meetingIds: ['kickoff', 'private'] }],
   ['Who said “q3 plan”?', ['review']],
   ['見積もりについて', ['tokyo']],
+  ['見積もりについて教えてください', ['tokyo']],
+  ['見積もりはいくらでしたか？', ['tokyo']],
+  ['潜水艦を確認しましたか？', []],
+  ['How much is the menu?', ['lunch']],
+  ["Isn't there a harbour?", ['lunch']],
+  ['How much is the submarine?', []],
   ['Café', ['lunch']],
   ['secret', []],
   ['submarine', []],
@@ -80,9 +87,9 @@ test('a first name that two contacts share is reported as ambiguous', async () =
   ])
 })
 
-test('a first name that is also a common word counts only when it is written as a name', async () => {
+test.each(['Will Smith', 'Will'])('%s is named only where the word is written as a name', async name => {
   const { ctx, ask } = await memoryWithMeetings()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Will Smith' }])
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
   expect(await ask('Will we discuss pricing, and when will we?')).toMatchObject({
     status: 'found',
     resolvedEntities: [],
@@ -90,6 +97,26 @@ test('a first name that is also a common word counts only when it is written as 
   expect((await ask('What did Will say?')).resolvedEntities).toMatchObject([
     { name: 'Will', status: 'unique' },
   ])
+})
+
+test('meetings that wait for their index make a search incomplete; a deleted one is left out at once', async () => {
+  const { ctx, ask, saveMeeting } = await memoryWithMeetings()
+  saveMeeting({ id: 'new', lines: [['Me', 'The submarine is late.']] })
+  expect(await ask('submarine')).toMatchObject({
+    status: 'incomplete',
+    coverage: { totalMeetings: 6, meetingsInScope: 5, indexedInScope: 4 },
+  })
+  expect(memoryStatus(ctx)).toMatchObject({ totalMeetings: 6, indexedMeetings: 5 })
+  ctx.onMeetingEvent('deleted', 'lunch')
+  expect(meetingsOf(await ask('harbour'))).toEqual([])
+})
+
+test('a thousand better matches outside the dates asked for do not hide one inside', async () => {
+  const { ask, saveMeeting, runJobs } = await memoryWithMeetings()
+  saveMeeting({ id: 'long', date: daysAgo(90), lines: Array(1_001).fill(['Me', 'harbour '.repeat(80)]) })
+  await runJobs()
+  for (const query of ['harbour yesterday', '"harbour" yesterday'])
+    expect(meetingsOf(await ask(query))).toEqual(['lunch'])
 })
 
 test('a vague date favours passages without ruling any out', async () => {

@@ -227,10 +227,9 @@ export class MemoryService implements MemoryContext {
   #remoteChangesApplied(kinds: string[]): void {
     if (!this.db.isOpen) return
     inBackground('memory', 'remote changes not followed', async () => {
-      if (kinds.includes('settings')) {
-        this.settings = loadSettings(this.db)
-        queueReconcile(this)
-      }
+      if (kinds.includes('settings')) this.settings = loadSettings(this.db)
+      // A meeting that was restored elsewhere may have arrived before the removal of its tombstone.
+      if (kinds.includes('settings') || kinds.includes('tombstone')) queueReconcile(this)
       if (kinds.includes('entity') || kinds.includes('profile')) await this.identity.reload()
       this.emitChanged()
       this.emitStatus()

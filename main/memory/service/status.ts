@@ -2,6 +2,7 @@ import type { MemoryStatus } from '../../../common/memory/status.ts'
 import type { MemoryContext } from '../context.ts'
 import { MEMORY_SCHEMA_VERSION } from '../db/schema.ts'
 import { embeddingsWanted } from '../jobs/queue-work.ts'
+import { unindexedMeetingIds } from '../rows/meetings.ts'
 
 type Counts = Record<'total' | 'indexed' | 'embedded' | 'extracted' | 'toEmbed', number>
 
@@ -15,11 +16,12 @@ export function memoryStatus(ctx: MemoryContext): MemoryStatus {
        COUNT(*) FILTER (WHERE excluded = 0 AND (embedded_hash = content_hash) IS NOT TRUE) AS toEmbed
      FROM meetings`,
   )!
+  const unindexed = unindexedMeetingIds(ctx.db).length
   return {
     ready: true,
     migrated: ctx.migrated,
     schemaVersion: MEMORY_SCHEMA_VERSION,
-    totalMeetings: counts.total,
+    totalMeetings: counts.total + unindexed,
     indexedMeetings: counts.indexed,
     embeddedMeetings: counts.embedded,
     extractedMeetings: counts.extracted,
@@ -28,7 +30,7 @@ export function memoryStatus(ctx: MemoryContext): MemoryStatus {
     paused: ctx.settings.paused,
     semantic: !embeddingsWanted(ctx)
       ? 'off'
-      : counts.total > 0 && counts.toEmbed === 0
+      : counts.total > 0 && counts.toEmbed + unindexed === 0
         ? 'ready'
         : 'building',
     lastError: ctx.lastError,

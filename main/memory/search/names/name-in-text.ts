@@ -1,3 +1,5 @@
+import { STOP_WORDS } from '../question/word-lists.ts'
+
 const LATIN_TEXT = /^[ -~\u00c0-\u024f]*$/
 const WORD_CHARACTER = /[a-z0-9\u00c0-\u024f]/
 
@@ -22,5 +24,12 @@ export function countName(text: string, name: string): number {
 }
 
 export const containsName = (text: string, name: string) => countName(text, name) > 0
+
+/** A contact called Will or "The Chair" isn't meant by every "will" and "the": only by a capital inside a sentence. */
+export function countWrittenName(written: string, normalized: string, key: string): number {
+  if (!STOP_WORDS.has(key) || !isLatinText(key)) return countName(normalized, key)
+  const capitalised = key[0]!.toUpperCase() + key.slice(1)
+  return written.match(new RegExp(String.raw`(?<=[^.!?\s] )${capitalised}\b`, 'g'))?.length ?? 0
+}
 
 export const firstWord = (key: string) => key.split(' ', 1)[0]!

@@ -5,9 +5,8 @@ import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import { STOP_WORDS } from '../question/word-lists.ts'
 import { candidateVerdict, scoreCandidates } from './candidates.ts'
-import { containsName, firstWord, isLatinText, isSearchableKey } from './name-in-text.ts'
+import { countWrittenName, firstWord, isLatinText, isSearchableKey } from './name-in-text.ts'
 import { candidateEvidence, roleDisambiguator } from './role-line.ts'
 
 interface NamedInQuestion {
@@ -88,22 +87,14 @@ function matchingNames(written: string, entities: EntityRow[]): { byKey: Holders
   const question = normalizeNameKey(written)
   const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
   const record = (holders: Holders, key: string, entity: EntityRow) => {
-    if (containsName(question, key) && isSearchableKey(key))
+    if (countWrittenName(written, question, key) > 0 && isSearchableKey(key))
       holders.set(key, [...(holders.get(key) ?? []), entity])
   }
   for (const entity of entities) {
     for (const key of new Set([entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]))
       record(byKey, key, entity)
     const first = firstWord(entity.name_key)
-    if (entity.kind === 'person' && isLatinText(first) && readsAsName(written, first))
-      record(byFirstName, first, entity)
+    if (entity.kind === 'person' && isLatinText(first)) record(byFirstName, first, entity)
   }
   return { byKey, byFirstName }
-}
-
-/** A contact called Will Smith or "The Chair" must not narrow every question that holds "will" or "the". */
-function readsAsName(question: string, firstName: string): boolean {
-  if (!STOP_WORDS.has(firstName)) return true
-  const capitalised = firstName[0]!.toUpperCase() + firstName.slice(1)
-  return new RegExp(String.raw`[^.!?\s]\s+${capitalised}\b`).test(question)
 }

@@ -2,6 +2,7 @@ import type { SearchCoverage, SearchRequest, TimeRange } from '../../../../commo
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { Flag, MeetingProjectRow, MeetingRow } from '../../db/row-types.ts'
+import { unindexedMeetingIds } from '../../rows/meetings.ts'
 
 export type ScopedMeeting = Pick<MeetingRow, 'id' | 'title' | 'date' | 'excluded'> & {
   indexed: Flag | null
@@ -22,28 +23,29 @@ export async function readScope(
   request: SearchRequest,
   firmRange: TimeRange | null,
 ): Promise<Scope> {
+  // A deleted meeting's purge may wait behind a long job; until then it counts as excluded.
   const rows = await db.memoAsync('search:meetings', () =>
     db.allAsync<ScopedMeeting>(
-      `SELECT id, title, date, excluded, indexed_hash = content_hash AS "indexed", embedded_hash = content_hash AS embedded
+      `SELECT id, title, date, indexed_hash = content_hash AS "indexed", embedded_hash = content_hash AS embedded,
+         excluded OR EXISTS (SELECT 1 FROM jobs WHERE key = 'purge:' || meetings.id) AS excluded
        FROM meetings`,
     ),
   )
   const only = new Set(request.meetingIds)
+  const isAsked = (id: string) => id !== request.excludeMeetingId && (only.size === 0 || only.has(id))
   const inScope = rows.filter(
-    ({ id, date, excluded }) =>
-      !excluded &&
-      id !== request.excludeMeetingId &&
-      (only.size === 0 || only.has(id)) &&
-      dateInRange(date, firmRange),
+    ({ id, date, excluded }) => !excluded && isAsked(id) && dateInRange(date, firmRange),
   )
+  // Their dates aren't known yet, so any of them may hold the answer.
+  const unindexed = unindexedMeetingIds(db)
   const byId = (meetings: ScopedMeeting[]) => new Map(meetings.map(meeting => [meeting.id, meeting]))
   return {
     all: byId(rows),
     meetings: byId(inScope),
     projectsOf: db.memo('search:meeting-projects', () => activeProjectLinks(db)),
     counts: {
-      totalMeetings: rows.length,
-      meetingsInScope: inScope.length,
+      totalMeetings: rows.length + unindexed.length,
+      meetingsInScope: inScope.length + unindexed.filter(isAsked).length,
       indexedInScope: inScope.filter(({ indexed }) => indexed).length,
       embeddedInScope: inScope.filter(({ embedded }) => embedded).length,
       excludedMeetings: rows.filter(({ excluded }) => excluded).length,

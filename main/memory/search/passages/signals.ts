@@ -31,9 +31,25 @@ export interface SemanticSignal {
 
 export type SegmentLink = SegmentRef & { entity_id: string; role: 'speaker' | 'mentioned' }
 
-const bestMatches = (columns: string) => `
-  SELECT ${columns} FROM (SELECT rowid, rank FROM segments_fts WHERE segments_fts MATCH ? ORDER BY rank LIMIT 1000) f
-  JOIN segments s ON s.rid = f.rowid ORDER BY f.rank`
+/** The scope applies before the limit, or the matches of a long history would crowd out those of "yesterday". */
+function bestMatches<Row extends SegmentRef>(
+  db: MemoryDb,
+  scope: Scope,
+  columns: string,
+  match: string,
+): Promise<Row[]> {
+  const isNarrowed = scope.meetings.size < scope.all.size
+  // the "+" keeps it one full-text query, not one for each segment
+  const inScope = `AND +rowid IN (SELECT rid FROM segments WHERE meeting_id IN ${ID_LIST})`
+  return db.allAsync<Row>(
+    `SELECT ${columns} FROM (
+       SELECT rowid, bm25(segments_fts) AS score FROM segments_fts WHERE segments_fts MATCH ? ${isNarrowed ? inScope : ''}
+       ORDER BY score LIMIT 1000
+     ) f JOIN segments s ON s.rid = f.rowid ORDER BY f.score`,
+    match,
+    ...(isNarrowed ? [idList(scope.meetings.keys())] : []),
+  )
+}
 
 export const ridsOf = (rows: readonly SegmentRef[]) =>
   [...new Set(rows.map(({ rid }) => rid))].slice(0, MOST_PER_SIGNAL)
@@ -46,8 +62,10 @@ export async function phraseSignal(db: MemoryDb, { phrases }: Question, scope: S
     const match = ftsPhraseQuery(phrase)
     if (!match) continue
     const wanted = normalizeQuoteText(phrase)
-    for (const row of await db.allAsync<SegmentRef & { text: string }>(
-      bestMatches('rid, meeting_id, text'),
+    for (const row of await bestMatches<SegmentRef & { text: string }>(
+      db,
+      scope,
+      'rid, meeting_id, text',
       match,
     )) {
       if (scope.meetings.has(row.meeting_id) && normalizeQuoteText(row.text).includes(wanted))
@@ -67,7 +85,7 @@ export async function bm25Signal(
   const segments = await countOf(db, 'search:segment-count', 'segments')
   const rarest = await pruneCommonTermsAsync(db, 'segments_vocab', segments, queryStems(text, content))
   const match = quotedOrQuery(rarest.slice(0, segments >= 5_000 ? 6 : segments >= 200 ? 10 : undefined))
-  const rows = match ? await db.allAsync<SegmentRef>(bestMatches('rid, meeting_id'), match) : []
+  const rows = match ? await bestMatches(db, scope, 'rid, meeting_id', match) : []
   return rows.filter(row => scope.meetings.has(row.meeting_id)).slice(0, MOST_PER_SIGNAL)
 }
 

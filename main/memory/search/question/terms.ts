@@ -1,7 +1,13 @@
 import { lightStem, stemTokens } from '../../../../common/memory/full-text.ts'
 import { cjkRatio } from '../../../../common/memory/token-budget.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
-import { GENERIC_VERBS, STOP_WORDS, SYNONYM_GROUPS } from './word-lists.ts'
+import {
+  GENERIC_VERBS,
+  JAPANESE_GRAMMAR,
+  QUESTION_WORDING,
+  STOP_WORDS,
+  SYNONYM_GROUPS,
+} from './word-lists.ts'
 
 const groupByStem = new Map(
   SYNONYM_GROUPS.flatMap((group, index) => group.map(word => [lightStem(word), index + 1] as const)),
@@ -18,7 +24,7 @@ export function quotedPhrases(text: string): string[] {
   return [...new Set(phrases.filter(Boolean))]
 }
 
-/** What a question is about: its tokens without stop words, the given names and the `removals`. */
+/** What a question is about: its tokens without stop words, grammar, the given names and the `removals`. */
 export function contentTerms(
   text: string,
   names: readonly string[] = [],
@@ -28,9 +34,12 @@ export function contentTerms(
     .filter(Boolean)
     .reduce((left, removal) => left.replaceAll(foldQuestionText(removal), ' '), foldQuestionText(text))
   const nameTokens = new Set(names.flatMap(name => tokenize(foldQuestionText(name))))
-  return [...new Set(tokenize(rest))].filter(
+  const terms = [...new Set(tokenize(rest.replace(QUESTION_WORDING, ' ')))].filter(
     token => !STOP_WORDS.has(token) && !nameTokens.has(token) && !/^\d{1,2}$/.test(token),
   )
+  // a word that is written in hiragana alone can't be told from grammar
+  const words = terms.filter(term => !JAPANESE_GRAMMAR.test(term))
+  return words.length ? words : terms
 }
 
 export function dropGenericVerbs(terms: readonly string[]): string[] {

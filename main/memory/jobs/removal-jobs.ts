@@ -1,0 +1,36 @@
+import { dirname } from 'node:path'
+import { exists } from '../../library/meeting-folder.ts'
+import type { MemoryContext } from '../context.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
+import { purgeMeetingMemory, type Removal, removeMeetingMemory } from '../removal/meeting-memory.ts'
+import { retentionSweep } from '../removal/retention.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
+
+export function runPurge(ctx: MemoryContext, meetingId: string): void {
+  announce(ctx, purgeMeetingMemory(ctx.db, meetingId, ctx.nowIso()))
+}
+
+export function runRetentionSweep(ctx: MemoryContext): void {
+  const removal = retentionSweep(ctx.db, ctx.settings.retentionDays, ctx.nowIso())
+  if (removal.removedItems + removal.removedRelations > 0) announce(ctx, removal)
+}
+
+/**
+ * Catches up on deletions that the memory didn't hear of (a crash, a full disk, an account change). A meeting that
+ * only fell out of the list, or whose drive is away, is not taken for deleted, and none gets a tombstone.
+ */
+export async function removeDeletedMeetings(ctx: MemoryContext, listedIds: readonly string[]): Promise<void> {
+  const unlisted = ctx.db.all<{ id: string; folder_path: string }>(
+    `SELECT id, folder_path FROM meetings WHERE folder_path IS NOT NULL AND id NOT IN ${ID_LIST}`,
+    idList(listedIds),
+  )
+  for (const { id, folder_path: folder } of unlisted) {
+    if ((await exists(dirname(folder))) && !(await exists(folder)) && !ctx.jobs.payloadOf(`index:${id}`))
+      announce(ctx, removeMeetingMemory(ctx.db, id, ctx.nowIso()))
+  }
+}
+
+function announce(ctx: MemoryContext, { staleSummaries }: Removal): void {
+  for (const entityId of staleSummaries) queueEntitySummary(ctx, entityId, 70)
+  ctx.emitChanged()
+}
