@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import {
   type DictationHistoryEntry,
   newestFirst,
@@ -66,7 +66,7 @@ export class DictationHistoryStore {
     const file = join(folder, 'history.db')
     closeSync(openSync(file, 'a'))
     chmodSync(file, 0o600)
-    this.#db = new DatabaseSync(file)
+    this.#db = new (process.getBuiltinModule('node:sqlite').DatabaseSync)(file)
     this.#db.exec(SCHEMA)
     if (!this.#column("SELECT name FROM pragma_table_info('rows')").includes('mirrored')) {
       this.#db.exec('ALTER TABLE rows ADD COLUMN mirrored INTEGER NOT NULL DEFAULT 0')
