@@ -1,7 +1,7 @@
 import { type ComponentProps, type KeyboardEvent, useId, useState } from 'react'
 import { isComposing } from './composing.ts'
 
-interface ActiveOption {
+export interface ActiveOption {
   active: number
   /** Goes back to the initial option. */
   reset: () => void

@@ -7,6 +7,7 @@ import { classNames } from '../kit/class-names.ts'
 import { LanguageSelect } from '../kit/LanguageSelect.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { ResearchPill } from '../research/ResearchPill.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './MeetingHeader.module.css'
@@ -59,6 +60,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
         </span>
       )}
       {meetingId && <LiveAccessChip key={meetingId} meetingId={meetingId} />}
+      <ResearchPill meetingId={meetingId} labelClassName={styles.label} />
       <span className={styles.space} />
       {hasTarget && <TranslationControls shown={showTranslation} onShow={onShowTranslation} />}
       <SegmentedControl
@@ -68,6 +70,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
         options={[
           ['transcript', t('meeting.transcript')],
           ['notes', t('meeting.notes')],
+          ['context', t('memory.live.tab')],
         ]}
       />
       <PauseButton />

@@ -1,6 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { LiveContextPane } from './context/LiveContextPane.tsx'
 import styles from './LiveMeetingView.module.css'
 import { LiveNotesPane } from './LiveNotesPane.tsx'
 import { LiveTranscript } from './LiveTranscript.tsx'
@@ -8,7 +9,7 @@ import { jumpToLiveLine, liveMeetingContext } from './live-context.ts'
 
 const WIDE_FROM = 1040
 
-export type LivePane = 'transcript' | 'notes'
+export type LivePane = 'transcript' | 'notes' | 'context'
 
 interface MeetingPanesProps {
   pane: LivePane
@@ -19,6 +20,7 @@ interface MeetingPanesProps {
 /** The chosen pane of a running meeting, with the chat beside it or, in a narrow window, below it. */
 export function MeetingPanes({ pane, onPane, showTranslation }: MeetingPanesProps) {
   const wide = useSyncExternalStore(onResize, () => innerWidth >= WIDE_FROM)
+  const meetingId = useMeetingStore(store => store.meetingId)
   const citeFromNotes = useCallback(
     (line: number) => {
       onPane('transcript')
@@ -31,6 +33,7 @@ export function MeetingPanes({ pane, onPane, showTranslation }: MeetingPanesProp
       <div className={styles.column}>
         {pane === 'transcript' && <LiveTranscript showTranslation={showTranslation} />}
         <LiveNotesPane shown={pane === 'notes'} onCite={citeFromNotes} />
+        {pane === 'context' && <LiveContextPane meetingId={meetingId} />}
         {!wide && <LiveChat variant="drawer" />}
       </div>
       {wide && <LiveChat variant="pane" />}

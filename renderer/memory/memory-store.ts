@@ -1,11 +1,10 @@
 import { create } from 'zustand'
-import type { IpcResult } from '../../bridge/contract.ts'
 import type { HistoryPassage } from '../../common/answers/citations.ts'
 import type { MeetingBriefing } from '../../common/memory/live.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 import type { MemoryStatus } from '../../common/memory/status.ts'
 import type { MemoryHub } from '../../common/memory/views.ts'
-import { accountGuard, resetOnAccountChange } from '../store/account.ts'
+import { dataForAccount, resetOnAccountChange } from '../store/account.ts'
 import { MemoryApi, ResearchApi } from './client/api.ts'
 import { isChatOpen, researchOriginOf } from './client/research-origins.ts'
 import { isTaskActive } from './client/research-status.ts'
@@ -169,13 +168,6 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
 }))
 
 resetOnAccountChange(useMemoryStore)
-
-/** Null for a failure, and for a response that arrives after the account has changed. */
-async function dataForAccount<Data>(request: Promise<IpcResult<Data>>): Promise<Data | null> {
-  const isSameAccount = accountGuard()
-  const result = await request
-  return result.success && isSameAccount() ? (result.data ?? null) : null
-}
 
 /** Stores an entry last, and drops the oldest beyond the limit. */
 function withNewest<Value>(

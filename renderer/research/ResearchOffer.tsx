@@ -1,50 +1,24 @@
 import { Telescope } from 'lucide-react'
-import { useState } from 'react'
-import type { ResearchTask } from '../../common/memory/research.ts'
+import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
+import { useBusy } from '../kit/busy.ts'
 import { Chip } from '../kit/Chip.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 
-interface ResearchOfferProps {
-  requestId: string
-  question: string
-  live: boolean
-  meetingId: string
-  getContext: () => { title: string; date: string }
+interface ResearchOfferChipProps {
+  getRequest: () => ResearchStartRequest
   onStarted: (task: ResearchTask) => void
 }
 
-/** Under an answer of the meeting chat whose question deserves a search of all meetings. */
-export function ResearchOffer({
-  requestId,
-  question,
-  live,
-  meetingId,
-  getContext,
-  onStarted,
-}: ResearchOfferProps) {
+/** Under an answer whose question deserves a search of all meetings. */
+export function ResearchOfferChip({ getRequest, onStarted }: ResearchOfferChipProps) {
   const t = useTranslate()
-  const [starting, setStarting] = useState(false)
-
+  const [starting, run] = useBusy()
   async function start() {
-    const { startResearch, recordDispatch } = useMemoryStore.getState()
-    const { title, date } = getContext()
-    setStarting(true)
-    const task = await startResearch({
-      question,
-      origin: live ? 'live_chat' : 'meeting_chat',
-      originMeetingId: meetingId,
-      originMeetingTitle: title || null,
-      originMeetingDate: date || null,
-      originRequestId: requestId,
-    })
-    setStarting(false)
-    if (!task) return
+    const task = await run(useMemoryStore.getState().startResearch(getRequest()))
     // an update may have overtaken the response
-    recordDispatch({ requestId, task: useMemoryStore.getState().tasks[task.id] ?? task })
-    onStarted(task)
+    if (task) onStarted(useMemoryStore.getState().tasks[task.id] ?? task)
   }
-
   return (
     <Chip
       icon={Telescope}
@@ -55,5 +29,44 @@ export function ResearchOffer({
     >
       {t('memory.research.offer')}
     </Chip>
+  )
+}
+
+interface ResearchOfferProps {
+  requestId: string
+  question: string
+  live: boolean
+  meetingId: string
+  getContext: () => { title: string; date: string }
+  onStarted: (task: ResearchTask) => void
+}
+
+/** The offer in a meeting's chat. */
+export function ResearchOffer({
+  requestId,
+  question,
+  live,
+  meetingId,
+  getContext,
+  onStarted,
+}: ResearchOfferProps) {
+  return (
+    <ResearchOfferChip
+      getRequest={() => {
+        const { title, date } = getContext()
+        return {
+          question,
+          origin: live ? 'live_chat' : 'meeting_chat',
+          originMeetingId: meetingId,
+          originMeetingTitle: title || null,
+          originMeetingDate: date || null,
+          originRequestId: requestId,
+        }
+      }}
+      onStarted={task => {
+        useMemoryStore.getState().recordDispatch({ requestId, task })
+        onStarted(task)
+      }}
+    />
   )
 }

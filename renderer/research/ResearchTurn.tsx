@@ -7,7 +7,6 @@ import { CitationRow } from '../chat/answers/CitationRow.tsx'
 import type { CitationHandlers } from '../chat/answers/MarkdownText.tsx'
 import { PassagePreview } from '../chat/answers/PassagePreview.tsx'
 import { citationPreview, citationTooltip } from '../chat/answers/passage-preview.ts'
-import { Button } from '../kit/Button.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { ResearchApi } from '../memory/client/api.ts'
 import { isResearchSettled, isTaskActive } from '../memory/client/research-status.ts'
@@ -22,6 +21,7 @@ import {
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { Elapsed, ResearchProgress } from './ResearchProgress.tsx'
 import styles from './ResearchTurn.module.css'
 
 interface AnswerOptions {
@@ -66,19 +66,14 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
                 : t(`memory.research.status.${status}`)}
           </p>
         )}
-        {task && isTaskActive(task) && <Elapsed task={task} />}
+        {task && isTaskActive(task) && (
+          <span className={styles.status}>
+            <Elapsed task={task} format={formatTurnElapsed} />
+          </span>
+        )}
       </div>
       {task && isTaskActive(task) && (
-        <div className={styles.head}>
-          <progress max={100} value={researchProgressPercent(task)} aria-label={t('memory.research.badge')} />
-          <Button
-            variant="ghost"
-            size="xs"
-            onClick={() => void useMemoryStore.getState().cancelResearch(task.id)}
-          >
-            {t('memory.research.cancel')}
-          </Button>
-        </div>
+        <ResearchProgress taskId={task.id} percent={researchProgressPercent(task)} />
       )}
       {status === 'done' &&
         (outcome?.answer ? (
@@ -108,15 +103,6 @@ function useTask(taskId: string | null, onMissing: (taskId: string) => void): Re
     }
   }, [unknownId])
   return task
-}
-
-function Elapsed({ task }: { task: ResearchTask }) {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [])
-  return <span className={styles.status}>{formatTurnElapsed(task, now)}</span>
 }
 
 type Outcome = Pick<ResearchChatMarker, 'citations' | 'coverage' | 'resultStatus'> & { answer: string }

@@ -14,9 +14,8 @@ import { ToastHost } from '../kit/ToastHost.tsx'
 import { CameraBubble } from '../live/CameraBubble.tsx'
 import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
 import { RecordingPill } from '../live/RecordingPill.tsx'
-import { ResearchDrawer } from '../memory/ResearchDrawer.tsx'
-import { ResearchLayer } from '../memory/ResearchLayer.tsx'
 import { PaletteHost } from '../palette/PaletteHost.tsx'
+import { ResearchLayer } from '../research/ResearchLayer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -107,7 +106,6 @@ function Frame() {
               <NeedsSpeakersBanner />
               {page}
             </main>
-            <ResearchDrawer />
           </>
         )}
       </div>

@@ -25,7 +25,7 @@ export const views: Record<AppView, ComponentType> = {
   'needs-speakers': NeedsSpeakersPage,
   review: lazy(async () => ({ default: (await import('../review/MeetingReview.tsx')).MeetingReview })),
   settings: lazy(async () => ({ default: (await import('../settings/SettingsPage.tsx')).SettingsPage })),
-  vault: plain('nav.chat', 'vault.vaultEmpty'),
+  vault: lazy(async () => ({ default: (await import('../ask/VaultHome.tsx')).VaultHome })),
   'vault-browser': lazy(async () => ({
     default: (await import('../company/directory/ContactsPage.tsx')).ContactsPage,
   })),

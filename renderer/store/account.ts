@@ -1,4 +1,6 @@
 import { create, type StoreApi } from 'zustand'
+import type { IpcResult } from '../../bridge/contract.ts'
+import { resultOf } from '../bridge/result.ts'
 
 /** The account whose data the pages show. */
 export const useAccountId = create<string | null>(() => null)
@@ -23,4 +25,13 @@ export function resetOnAccountChange<State>(store: StoreApi<State>): void {
 export function accountGuard(): () => boolean {
   const userId = useAccountId.getState()
   return () => userId === null || useAccountId.getState() === userId
+}
+
+/** Null for a failure, and for a response that arrives after the account has changed. */
+export async function dataForAccount<Data>(
+  request: Promise<IpcResult<Data>> | undefined,
+): Promise<Data | null> {
+  const isSameAccount = accountGuard()
+  const result = await resultOf(request)
+  return result.success && isSameAccount() ? (result.data ?? null) : null
 }

@@ -39,11 +39,17 @@ export function BriefListSection({ title, items }: { title: string; items: reado
   return (
     <div>
       <SectionLabel>{title}</SectionLabel>
-      <ul className={styles.bullets}>
-        {items.map((item, i) => (
-          <li key={i}>{item}</li>
-        ))}
-      </ul>
+      <Bullets items={items} />
     </div>
+  )
+}
+
+export function Bullets({ items }: { items: readonly ReactNode[] }) {
+  return (
+    <ul className={styles.bullets}>
+      {items.map((item, i) => (
+        <li key={i}>{item}</li>
+      ))}
+    </ul>
   )
 }

@@ -33,7 +33,9 @@ export function needsProjectChooser(
   [first, second]: ReadonlyArray<{ score: number }>,
   pinned: string | boolean | null | undefined,
 ): boolean {
-  return !pinned && first !== undefined && second !== undefined && first.score - second.score < 0.1
+  if (pinned || !first || !second) return false
+  // in floating point, 0.62 - 0.52 is just under 0.1
+  return first.score - second.score < 0.1 - 1e-9
 }
 
 export function useIsLiveMeetingOnScreen(): boolean {

@@ -83,15 +83,26 @@ export function researchProgressPercent({
   }
 }
 
-/** "59s", "1m 01s". */
-export function formatTurnElapsed(
-  { createdAt, startedAt, finishedAt }: Pick<ResearchTask, 'createdAt' | 'startedAt' | 'finishedAt'>,
-  now: number,
-): string {
+type TaskTimes = Pick<ResearchTask, 'createdAt' | 'startedAt' | 'finishedAt'>
+
+/** "59s", "1m 01s", "62m 05s". */
+export function formatTurnElapsed(task: TaskTimes, now: number): string {
+  const seconds = elapsedSeconds(task, now)
+  if (Number.isNaN(seconds)) return ''
+  return seconds < 60 ? `${seconds}s` : inTwoUnits(seconds, 'm', 's')
+}
+
+/** The same, but "1h 02m" from an hour on. */
+export function formatResearchElapsed(task: TaskTimes, now: number): string {
+  const minutes = Math.floor(elapsedSeconds(task, now) / 60)
+  return minutes >= 60 ? inTwoUnits(minutes, 'h', 'm') : formatTurnElapsed(task, now)
+}
+
+function elapsedSeconds({ createdAt, startedAt, finishedAt }: TaskTimes, now: number): number {
   const elapsed = (finishedAt ? Date.parse(finishedAt) : now) - Date.parse(startedAt ?? createdAt)
-  if (Number.isNaN(elapsed)) return ''
-  const seconds = Math.max(0, Math.round(elapsed / 1000))
-  return seconds < 60
-    ? `${seconds}s`
-    : `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
+  return Math.max(0, Math.round(elapsed / 1000))
+}
+
+function inTwoUnits(count: number, larger: string, unit: string): string {
+  return `${Math.floor(count / 60)}${larger} ${String(count % 60).padStart(2, '0')}${unit}`
 }

@@ -1,0 +1,137 @@
+import { NotebookText, UserSearch } from 'lucide-react'
+import { memo } from 'react'
+import { citationTarget, passageKeysInOrder } from '../../../common/answers/citations.ts'
+import { CitationRow } from '../../chat/answers/CitationRow.tsx'
+import { citationTooltip, dotted } from '../../chat/answers/passage-preview.ts'
+import { Chip } from '../../kit/Chip.tsx'
+import { MarkdownView } from '../../markdown/MarkdownView.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { MutedNote } from '../../memory/display/Sections.tsx'
+import { coverageMessage } from '../../memory/display/texts.ts'
+import { ResearchOfferChip } from '../../research/ResearchOffer.tsx'
+import { ResearchTurn } from '../../research/ResearchTurn.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { shownAnswer } from './answer-text.ts'
+import styles from './chat.module.css'
+import type { AnswerExtras, HomeConversation, Turn } from './home-conversation.ts'
+
+interface VaultMessageProps {
+  conversation: HomeConversation
+  turn: Turn
+  streaming: boolean
+  busy: boolean
+  onAsk: (question: string) => void
+}
+
+export const VaultMessage = memo(function VaultMessage({
+  conversation,
+  turn,
+  streaming,
+  busy,
+  onAsk,
+}: VaultMessageProps) {
+  const t = useTranslate()
+  const { message, extras = {} } = turn
+  if (message.role === 'user')
+    return (
+      <p dir="auto" className={styles.question}>
+        {message.content}
+      </p>
+    )
+  const text = shownAnswer(message.content, streaming)
+  const { otherPerson, researchSuggestion } = extras
+  return (
+    <div className={styles.answer} data-testid="vault-answer">
+      {message.research ? (
+        <ResearchTurn
+          marker={message.research}
+          content={message.content}
+          citationMode="navigate"
+          origin="vault"
+          renderAnswer={(answer, { onPassage, passageTitle }) => (
+            <MarkdownView
+              source={answer}
+              className={styles.text}
+              onPassage={onPassage}
+              passageTitle={key => passageTitle(key) ?? undefined}
+            />
+          )}
+          onMissing={taskId => conversation.reportMissingResearch(taskId)}
+        />
+      ) : text ? (
+        <CitedAnswer {...extras} text={text} />
+      ) : (
+        busy && <ThinkingDots />
+      )}
+      {otherPerson && (
+        <Chip
+          icon={UserSearch}
+          title={otherPerson.detail ?? undefined}
+          disabled={busy}
+          onClick={() => onAsk(otherPerson.question)}
+        >
+          {t('memory.identity.askOther', { name: otherPerson.name })}
+        </Chip>
+      )}
+      {researchSuggestion && (
+        <ResearchOfferChip
+          getRequest={() => ({ question: researchSuggestion, origin: 'home' })}
+          onStarted={task => conversation.addOfferedResearch(turn.id, task.id)}
+        />
+      )}
+    </div>
+  )
+})
+
+function CitedAnswer({
+  text,
+  citations = [],
+  noteCitations = [],
+  coverage,
+  resultStatus,
+}: AnswerExtras & { text: string }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const { openNote, openReviewAt } = useMeetingStore.getState()
+  const sources = new Map<string, { title: string; open: () => void }>()
+  for (const citation of citations)
+    sources.set(citation.key, {
+      title: citationTooltip(citation, lang),
+      open: () => openReviewAt(citationTarget(citation), 'vault'),
+    })
+  for (const { key, title, noteId } of noteCitations)
+    sources.set(key, { title: t('vault.noteCitation', { title }), open: () => openNote(noteId) })
+  const searched = coverageMessage(coverage, resultStatus)
+  return (
+    <>
+      <MarkdownView
+        source={text}
+        className={styles.text}
+        onPassage={sources.size > 0 ? key => sources.get(key)?.open() : undefined}
+        passageTitle={key => sources.get(key)?.title}
+      />
+      {noteCitations.length > 0 && (
+        <div className={layout.wrap}>
+          {noteCitations.map(({ key, title, quote, noteId }) => (
+            <Chip key={key} icon={NotebookText} title={quote} onClick={() => openNote(noteId)}>
+              {dotted(key, t('vault.noteCitation', { title }))}
+            </Chip>
+          ))}
+        </div>
+      )}
+      <CitationRow citations={citations} order={passageKeysInOrder(text)} origin="vault" />
+      {searched && <MutedNote>{t(searched.key, searched.params)}</MutedNote>}
+    </>
+  )
+}
+
+function ThinkingDots() {
+  return (
+    <p role="status" aria-label={useTranslate()('chat.thinking')} className={styles.dots}>
+      <span />
+      <span />
+      <span />
+    </p>
+  )
+}

@@ -1,0 +1,67 @@
+import type { HomeAnswer } from '../../../common/memory/home-chat.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
+import { waitForDispatch } from '../../memory/research-tasks.ts'
+import { historyForModel, isKeptMessage } from '../../research/chat-messages.ts'
+import { setVault } from '../../store/vault.ts'
+import { failureReason } from '../../texts/refusal.ts'
+import { translateNow } from '../../texts/translate.ts'
+import { type HomeConversation, turnOf } from './home-conversation.ts'
+
+/** Sends a question, streams its answer into the conversation and saves both. Null when there was no answer. */
+export async function askVault(
+  conversation: HomeConversation,
+  question: string,
+  forceResearch: boolean,
+): Promise<HomeAnswer | null> {
+  const requestId = crypto.randomUUID()
+  const kept = conversation.turns.filter(({ message }) => isKeptMessage(message))
+  const messages = historyForModel(kept.map(({ message }) => message))
+  const slot = turnOf(answerOf(''))
+  conversation.beginRequest(requestId, [...kept, turnOf({ role: 'user', content: question }), slot])
+
+  const unsubscribe = bridge()?.vault.onDelta(event => {
+    if (event.requestId === requestId)
+      conversation.updateTurn(slot.id, ({ message }) => ({
+        message: answerOf(message.content + event.delta),
+      }))
+  })
+  const result = await resultOf(
+    bridge()?.vault.ask({
+      requestId,
+      question,
+      messages,
+      allowResearch: true,
+      ...(forceResearch && { forceResearch }),
+    }),
+  )
+  unsubscribe?.()
+  try {
+    if (!conversation.isCurrent) return null
+    if (!result.success) {
+      conversation.updateTurn(slot.id, () => ({ message: answerOf(failureText(result)) }))
+      return null
+    }
+    const { store, ...answer } = result.data
+    setVault(store)
+    const taskId = answer.researchTaskId ?? (answer.display ? null : await waitForDispatch(requestId))
+    conversation.updateTurn(slot.id, () =>
+      taskId
+        ? { message: conversation.awaitResearch(taskId) }
+        : { message: answerOf(answer.display || translateNow('vault.noAnswer')), extras: answer },
+    )
+    return answer
+  } finally {
+    void conversation.endRequest()
+  }
+}
+
+function answerOf(content: string) {
+  return { role: 'assistant', content } as const
+}
+
+function failureText(failure: { code?: string; error?: string }): string {
+  const isLimited = (failure.code ?? failure.error) === 'rate-limited'
+  const reason = isLimited ? translateNow('memory.research.rateLimited') : failureReason(failure)
+  return `${translateNow('chat.somethingWrong')}: ${reason}`
+}

@@ -1,0 +1,22 @@
+import type { ChatConversation, ChatSummary } from '../../../common/memory/home-chat.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { setQueryData, useBridgeQuery } from '../../bridge/query.ts'
+import { dataForAccount } from '../../store/account.ts'
+
+const LIST_KEY = ['chats', 'list'] as const
+
+/** The saved conversations, newest change first. */
+export function useConversationList(): ChatSummary[] {
+  return useBridgeQuery(LIST_KEY, ({ chats }) => chats.list()).data ?? []
+}
+
+export async function saveConversation(conversation: ChatConversation): Promise<void> {
+  const list = await dataForAccount(bridge()?.chats.save(conversation))
+  if (list) setQueryData(LIST_KEY, list)
+}
+
+export async function deleteConversation(id: string): Promise<boolean> {
+  const list = await dataForAccount(bridge()?.chats.delete(id))
+  if (list) setQueryData(LIST_KEY, list)
+  return list !== null
+}

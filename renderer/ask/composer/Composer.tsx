@@ -1,0 +1,101 @@
+import { ArrowUp } from 'lucide-react'
+import { type Ref, type SyntheticEvent, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { isComposing } from '../../kit/composing.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { ResearchNoteLine } from '../../memory/display/Badges.tsx'
+import { ResearchToggle } from '../../research/ResearchToggle.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { changeVault } from '../change-vault.ts'
+import type { Notify } from '../notice.ts'
+import styles from './Composer.module.css'
+import { EntityMentionMenu, useMentionMenu } from './EntityMentionMenu.tsx'
+import { type MentionCandidate, type MentionInsertion, mentionPeople } from './mentions.ts'
+
+export interface ComposerHandle {
+  focus: () => void
+  put: (draft: MentionInsertion) => void
+}
+
+interface ComposerProps {
+  ref: Ref<ComposerHandle>
+  store: VaultStore | undefined
+  busy: boolean
+  researchOn: boolean
+  onToggleResearch: () => void
+  onAsk: (question: string) => void
+  notify: Notify
+}
+
+const EMPTY = { text: '', caret: 0 }
+
+export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk, notify }: ComposerProps) {
+  const t = useTranslate()
+  const field = useRef<HTMLInputElement>(null)
+  const [draft, setDraft] = useState(EMPTY)
+  const people = useMemo(() => mentionPeople(store), [store])
+  const menu = useMentionMenu(draft, people, mention)
+  const canSend = !busy && draft.text.trim() !== ''
+  useImperativeHandle(ref, () => ({ focus: () => field.current?.focus(), put }))
+
+  function put(next: MentionInsertion) {
+    // the caret can only be placed once the field holds the text
+    flushSync(() => setDraft(next))
+    field.current?.focus()
+    field.current?.setSelectionRange(next.caret, next.caret)
+  }
+
+  async function mention({ kind, name }: MentionCandidate, insertion: MentionInsertion) {
+    if (kind === 'existing') return put(insertion)
+    if (!(await changeVault(bridge()?.vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name }]))))
+      return
+    // what was typed meanwhile must not be lost
+    if (field.current?.value === draft.text) put(insertion)
+    notify({ text: t('mention.created', { name }), shownMs: 5000 })
+  }
+
+  function send() {
+    if (!canSend) return
+    onAsk(draft.text)
+    setDraft(EMPTY)
+  }
+
+  const readField = ({ currentTarget: { value, selectionStart } }: SyntheticEvent<HTMLInputElement>) =>
+    setDraft({ text: value, caret: selectionStart ?? value.length })
+
+  return (
+    <>
+      {researchOn && <ResearchNoteLine />}
+      <div className={styles.box} data-research={researchOn}>
+        <EntityMentionMenu menu={menu} />
+        <input
+          {...menu.fieldProps}
+          ref={field}
+          dir="auto"
+          autoComplete="off"
+          aria-label={t('vault.askBusiness')}
+          placeholder={t(researchOn ? 'memory.research.placeholderOn' : 'vault.askBusiness')}
+          value={draft.text}
+          onChange={readField}
+          onSelect={readField}
+          onKeyDown={event => {
+            if (!isComposing(event) && !menu.takeKey(event) && event.key === 'Enter') send()
+          }}
+        />
+        <div className={styles.buttons}>
+          <ResearchToggle on={researchOn} onToggle={onToggleResearch} />
+          <IconButton
+            icon={ArrowUp}
+            variant="primary"
+            label={t('vault.send')}
+            disabled={!canSend}
+            onClick={send}
+          />
+        </div>
+      </div>
+      <p className={styles.hint}>{t('mention.hint')}</p>
+    </>
+  )
+}

@@ -1,0 +1,216 @@
+import { Mic, Square, UserCheck } from 'lucide-react'
+import { type RefObject, useId, useRef, useState } from 'react'
+import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
+import { Tag } from '../../kit/Chip.tsx'
+import { labelClass, textareaClass } from '../../kit/fields.ts'
+import { Message } from '../../kit/Message.tsx'
+import { ModalDialog } from '../../kit/ModalDialog.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { type QuickInputRoute, routeQuickInput } from '../../palette/quick-input.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { useVoiceDictation } from '../../voice-note/voice-dictation.ts'
+import type { VoiceState } from '../../voice-note/voice-recorder.ts'
+import { type AddResult, addContact } from './add-contact.ts'
+import styles from './VaultAddDialog.module.css'
+
+type ManualRoute = 'directPerson' | 'extractDetails'
+
+interface Draft {
+  text: string
+  manualRoute?: ManualRoute
+  result?: AddResult
+}
+
+const VOICE_STATUS = {
+  preparing: 'add.voiceStarting',
+  recording: 'add.voiceRecording',
+  transcribing: 'add.voiceTranscribing',
+} as const
+const VOICE_FAILURES = {
+  microphone: 'add.microphoneFailed',
+  empty: 'add.voiceTooShort',
+  tooShort: 'add.voiceTooShort',
+  failed: 'add.voiceFailed',
+} as const
+
+interface VaultAddDialogProps {
+  open: boolean
+  onOpenDetails: (entityId: string) => void
+  onClose: () => void
+}
+
+/** Keeps its draft between openings. A recording belongs to the form, and so ends when the dialog closes. */
+export function VaultAddDialog({ open, onOpenDetails, onClose }: VaultAddDialogProps) {
+  const t = useTranslate()
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [draft, setDraft] = useState<Draft>({ text: '' })
+  const [submitting, run] = useBusy()
+
+  async function submit(route: QuickInputRoute) {
+    setDraft({ ...draft, result: undefined })
+    const result = await run(addContact(route, t))
+    setDraft(result.kind === 'success' ? { text: '', result } : { ...draft, result })
+  }
+  return (
+    <ModalDialog
+      open={open}
+      title={t('add.title')}
+      description={t('add.description')}
+      closeLabel={t('dialog.closeLabel')}
+      initialFocusRef={field}
+      contentClassName={layout.stack}
+      onClose={onClose}
+    >
+      <AddForm
+        field={field}
+        draft={draft}
+        submitting={submitting}
+        onChange={setDraft}
+        onSubmit={submit}
+        onOpenDetails={onOpenDetails}
+      />
+    </ModalDialog>
+  )
+}
+
+interface AddFormProps extends Pick<VaultAddDialogProps, 'onOpenDetails'> {
+  field: RefObject<HTMLTextAreaElement | null>
+  draft: Draft
+  submitting: boolean
+  onChange: (draft: Draft) => void
+  onSubmit: (route: QuickInputRoute) => void
+}
+
+function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }: AddFormProps) {
+  const t = useTranslate()
+  const fieldId = useId()
+  const voice = useVoiceDictation(
+    spoken => onChange({ text: `${draft.text.trim()} ${spoken.trim()}`.trim() }),
+    failure => onChange({ ...draft, result: { kind: 'error', message: t(VOICE_FAILURES[failure]) } }),
+  )
+  const { text, manualRoute, result } = draft
+  const route = routeQuickInput(text, { manualRoute })
+  const working = submitting || voice.state !== 'idle'
+  const entityId = result?.entityId
+
+  function toggleVoice() {
+    onChange({ ...draft, result: undefined })
+    voice.toggle()
+  }
+  function addAnother() {
+    onChange({ text: '' })
+    field.current?.focus()
+  }
+  return (
+    <>
+      <div>
+        <label htmlFor={fieldId} className={labelClass}>
+          {t('add.inputLabel')}
+        </label>
+        <div className={styles.input}>
+          <textarea
+            id={fieldId}
+            ref={field}
+            className={textareaClass}
+            placeholder={t('add.placeholder')}
+            disabled={working}
+            value={text}
+            onChange={event => onChange({ text: event.target.value })}
+          />
+          <MicrophoneButton state={voice.state} disabled={submitting} onClick={toggleVoice} />
+        </div>
+      </div>
+      {voice.state !== 'idle' && <MutedNote role="status">{t(VOICE_STATUS[voice.state])}</MutedNote>}
+      <RoutePreview route={route} onChoose={manualRoute => onChange({ ...draft, manualRoute })} />
+      {result?.kind === 'error' && <Message kind="error">{result.message}</Message>}
+      {result?.kind === 'success' && (
+        <div className={layout.wrap}>
+          {entityId ? (
+            <Tag role="status" tone="accent" icon={UserCheck}>
+              {result.message}
+            </Tag>
+          ) : (
+            <Message>{result.message}</Message>
+          )}
+          {entityId && (
+            <Button variant="secondary" size="sm" onClick={() => onOpenDetails(entityId)}>
+              {t('add.addDetails')}
+            </Button>
+          )}
+          <Button variant="secondary" size="sm" onClick={addAnother}>
+            {t('add.addAnother')}
+          </Button>
+        </div>
+      )}
+      <div className={layout.buttons}>
+        <Button disabled={working || route.route === 'empty'} onClick={() => onSubmit(route)}>
+          {t(submitting ? 'add.adding' : 'add.submit')}
+        </Button>
+      </div>
+    </>
+  )
+}
+
+function MicrophoneButton({
+  state,
+  disabled,
+  onClick,
+}: {
+  state: VoiceState
+  disabled: boolean
+  onClick: () => void
+}) {
+  const recording = state === 'recording'
+  const label = useTranslate()(
+    recording || state === 'preparing' ? 'add.stopVoiceInput' : 'add.startVoiceInput',
+  )
+  return (
+    <Button
+      variant={recording ? 'danger' : 'secondary'}
+      size="icon"
+      aria-label={label}
+      title={label}
+      disabled={disabled || state === 'transcribing'}
+      onClick={onClick}
+    >
+      {state === 'idle' ? (
+        <Mic size={16} aria-hidden />
+      ) : recording ? (
+        <Square size={13} aria-hidden />
+      ) : (
+        <Spinner />
+      )}
+    </Button>
+  )
+}
+
+function RoutePreview({
+  route: { route, input },
+  onChoose,
+}: {
+  route: QuickInputRoute
+  onChoose: (route: ManualRoute) => void
+}) {
+  const t = useTranslate()
+  const choice = (value: ManualRoute, text: string) => (
+    <button type="button" aria-pressed={route === value} onClick={() => onChoose(value)}>
+      <span className={layout.twoLines}>{text}</span>
+    </button>
+  )
+  return (
+    <div className={layout.list}>
+      <SectionLabel>{t('add.previewLabel')}</SectionLabel>
+      {route === 'empty' ? (
+        <MutedNote>{t('add.previewEmpty')}</MutedNote>
+      ) : (
+        <div className={styles.routes}>
+          {choice('directPerson', t('add.previewPerson', { name: input }))}
+          {choice('extractDetails', t('add.previewDetails'))}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,34 @@
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import type { QuickInputRoute } from '../../palette/quick-input.ts'
+import type { Translate } from '../../texts/language.tsx'
+import { changeVault } from '../change-vault.ts'
+
+export interface AddResult {
+  kind: 'success' | 'error'
+  message: string
+  /** The person who was created from a name. */
+  entityId?: string | null
+}
+
+/** Creates a person of that name, or has the language model find people and facts in the text. */
+export async function addContact({ route, input }: QuickInputRoute, t: Translate): Promise<AddResult> {
+  const failed: AddResult = { kind: 'error', message: t('add.voiceFailed') }
+  if (route === 'directPerson') {
+    const store = await changeVault(
+      bridge()?.vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: input }]),
+    )
+    if (!store) return failed
+    return {
+      kind: 'success',
+      message: t('add.createdPerson', { name: input }),
+      entityId: resolveEntityId(store, input, 'person'),
+    }
+  }
+  const reply = await changeVault(bridge()?.vault.createFromText(input))
+  if (!reply) return failed
+  const count = reply.changes.length
+  return count > 0
+    ? { kind: 'success', message: t('add.addedItems', { count }) }
+    : { kind: 'error', message: t('add.voiceEmpty') }
+}

@@ -1,0 +1,58 @@
+import { X } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { Tag } from '../kit/Chip.tsx'
+import { isComposing } from '../kit/composing.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
+import { MutedNote } from '../memory/display/Sections.tsx'
+import { useMemoryStore } from '../memory/memory-store.ts'
+import { useResearchTasks } from '../memory/research-tasks.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { ResearchCard } from './ResearchCard.tsx'
+import styles from './ResearchDrawer.module.css'
+
+/** The background searches, over the edge of whatever view shows. */
+export function ResearchDrawer() {
+  const t = useTranslate()
+  const { tasks, running } = useResearchTasks()
+  const focusedTaskId = useMemoryStore(store => store.focusedTaskId)
+  const closeDrawer = useMemoryStore(store => store.closeDrawer)
+  const view = useMeetingStore(store => store.currentView)
+  const focused = useRef<HTMLLIElement>(null)
+  const still = usePrefersReducedMotion()
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented && !isComposing(event)) closeDrawer()
+    }
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [closeDrawer])
+  useEffect(() => {
+    const frame = requestAnimationFrame(() =>
+      focused.current?.scrollIntoView({ block: 'nearest', behavior: still ? 'instant' : 'smooth' }),
+    )
+    return () => cancelAnimationFrame(frame)
+  }, [focusedTaskId, still])
+
+  return (
+    <div role="dialog" className={styles.drawer} aria-label={t('memory.research.title')}>
+      <header>
+        <h2>{t('memory.research.title')}</h2>
+        {running > 0 && <Tag tone="accent">{t('memory.nav.researchRunning', { n: running })}</Tag>}
+        <IconButton autoFocus icon={X} label={t('memory.research.close')} onClick={closeDrawer} />
+      </header>
+      <div className={styles.body}>
+        {tasks.length === 0 && <MutedNote>{t('memory.research.empty')}</MutedNote>}
+        <ul>
+          {tasks.map(task => (
+            <li key={task.id} ref={task.id === focusedTaskId ? focused : undefined}>
+              <ResearchCard task={task} defaultOpen={task.id === focusedTaskId} origin={view} />
+            </li>
+          ))}
+        </ul>
+      </div>
+    </div>
+  )
+}
