@@ -1,9 +1,11 @@
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
+import { DICTATION_SAMPLE_RATE } from '../../../common/dictation/audio.ts'
+import { encodeMp3 } from '../../speakers/batch/encode-mp3.ts'
 
-/** PCM to MP3 on a thread of its own: a long dictation takes seconds. */
-export async function encodeDictationClip(pcm: Uint8Array): Promise<Uint8Array> {
-  const worker = new Worker(new URL('./clip-worker.ts', import.meta.url), { workerData: pcm })
-  const [mp3] = await once(worker, 'message')
-  return mp3
+const KBPS = 32
+
+export function encodeDictationClip(pcm: Uint8Array): Promise<Uint8Array> {
+  const bytes = new DataView(pcm.buffer, pcm.byteOffset, pcm.length)
+  const samples = new Float32Array(pcm.length >> 1)
+  for (let i = 0; i < samples.length; i++) samples[i] = bytes.getInt16(i * 2, true) / 32768
+  return encodeMp3(samples, DICTATION_SAMPLE_RATE, KBPS)
 }

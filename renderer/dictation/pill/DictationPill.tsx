@@ -34,10 +34,14 @@ function usePillView(): PillView {
     if (!dictation) return
     const { pill, capture } = dictation
     const microphone = new DictationMicCapture(capture)
+    let opening = Promise.resolve()
     const subscriptions = [
       pill.onView(setView),
-      pill.onSound(playDictationTone),
-      capture.onStart(({ deviceId }) => microphone.start(deviceId)),
+      // setting up a tone would hold up the microphone
+      pill.onSound(kind => opening.then(() => playDictationTone(kind))),
+      capture.onStart(({ deviceId }) => {
+        opening = microphone.start(deviceId)
+      }),
       capture.onStop(() => microphone.stop()),
     ]
     pill.ready()
