@@ -1,17 +1,17 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { DictatingApp, RIGHT_CTRL } from '../dictation/dictating-app.ts'
 import { HelperProcess } from '../dictation/helper-process.ts'
 import { until, VirtualDesktop } from '../dictation/virtual-desktop.ts'
-import { type Measure, median, middle } from './measure.ts'
+import { type Measure, middle, quietest } from './measure.ts'
 
 declare const pellwyn: Pellwyn
 
 const TRIES = 7
 /** Nobody begins to speak sooner after pressing a key. */
 const REACTION_MS = 200
-const IDLE_MS = 5000
+const IDLE_MS = 3000
 
 async function withDictation<T>(work: (user: DictatingApp) => Promise<T>): Promise<T> {
   const user = await DictatingApp.start()
@@ -80,26 +80,25 @@ export const measures: Measure[] = [
   },
   {
     name: "an idle helper's share of a core",
-    limit: 0.001,
+    limit: 0.0001,
     async run() {
       const desktop = await VirtualDesktop.start()
       const helper = new HelperProcess(desktop)
       await helper.ask({ cmd: 'permissions' })
-      const usedMs = () => {
-        const [user, system] = readFileSync(`/proc/${helper.process.pid}/stat`, 'utf8')
-          .split(') ')[1]!
-          .split(' ')
-          .slice(11)
-        return (Number(user) + Number(system)) * 10
-      }
-      // the runtime collects the start's garbage during one of the first stretches
-      const used = await median(5, async () => {
+      const threads = `/proc/${helper.process.pid}/task`
+      const usedMs = () =>
+        readdirSync(threads).reduce(
+          (sum, id) => sum + Number.parseInt(readFileSync(`${threads}/${id}/schedstat`, 'utf8'), 10) / 1e6,
+          0,
+        )
+      // the runtime collects the start's garbage now and then in its first half minute
+      const used = await quietest(async () => {
         const before = usedMs()
         await sleep(IDLE_MS)
         return usedMs() - before
       })
       await desktop.close()
-      return { ratio: used / IDLE_MS, detail: `${used} ms in ${IDLE_MS / 1000} s` }
+      return { ratio: used / IDLE_MS, detail: `${used.toFixed(2)} ms in ${IDLE_MS / 1000} s` }
     },
   },
 ]
