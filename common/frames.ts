@@ -1,3 +1,5 @@
+import { joinBytes } from './bytes.ts'
+
 /**
  * What pages and the main process say to each other over one socket a page: JSON texts, each followed by
  * the byte arrays it mentions as binary frames of their own, so that bytes are neither copied nor escaped.
@@ -19,6 +21,9 @@ type ArrayType = keyof typeof arrayTypes
 
 /** Stands in the JSON where a byte array was; no record of the application has this key. */
 const MARK = '\u0000bytes'
+
+/** A text of its own: the next binary frame is only a part of its byte array, and more follows. */
+export const CONTINUED = '+'
 
 export interface EncodedFrame {
   text: string
@@ -76,6 +81,8 @@ export class FrameReader {
   #text = ''
   #missing = 0
   #blobs: Uint8Array[] = []
+  #parts: Uint8Array[] = []
+  #isContinued = false
   readonly #deliver: (frame: Frame) => void
 
   constructor(deliver: (frame: Frame) => void) {
@@ -83,16 +90,25 @@ export class FrameReader {
   }
 
   text(message: string): void {
+    this.#isContinued = message === CONTINUED
+    if (this.#isContinued) return
     const start = message.indexOf('{')
     this.#text = message.slice(start)
     this.#missing = start > 0 ? Number.parseInt(message, 10) : 0
     this.#blobs = []
+    this.#parts = []
     this.#finish()
   }
 
   bytes(blob: Uint8Array): void {
     if (this.#missing === 0) return
-    this.#blobs.push(blob)
+    this.#parts.push(blob)
+    if (this.#isContinued) {
+      this.#isContinued = false
+      return
+    }
+    this.#blobs.push(this.#parts.length > 1 ? joinBytes(this.#parts) : blob)
+    this.#parts = []
     this.#missing -= 1
     this.#finish()
   }

@@ -1,3 +1,5 @@
+import { joinBytes } from './bytes.ts'
+
 const SEGMENT = 0x18538067
 const INFO = 0x1549a966
 const DURATION = 0x4489
@@ -35,7 +37,7 @@ export function webmStartWithDuration(
   head.setUint32(0, INFO)
   head.setBigUint64(4, 2n ** 56n + BigInt(content.length + duration.length))
   return {
-    start: joined([start.subarray(0, info.at), new Uint8Array(head.buffer), content, duration]),
+    start: joinBytes([start.subarray(0, info.at), new Uint8Array(head.buffer), content, duration]),
     replaces: info.end,
   }
 }
@@ -51,16 +53,26 @@ export function webmDurationElement(durationMs: number): Uint8Array {
 
 /** How long such a recording is, told by its last piece of sound; null when it holds none. */
 export function webmLengthMs(recording: Uint8Array): number | null {
-  let at = recording.length
-  while (--at > 0) {
-    if (recording[at] !== 0x1f) continue
-    const cluster = elementAt(recording, at)
-    if (cluster?.id !== CLUSTER) continue
-    const timecode = elementAt(recording, cluster.content)
-    if (timecode?.id !== TIMECODE) continue
-    return unsigned(recording, timecode) + lastBlockOffset(recording, timecode.end)
+  for (let at = recording.length - 1; at > 0; at--) {
+    const timecode = clusterTimecodeAt(recording, at)
+    if (timecode) return unsigned(recording, timecode) + lastBlockOffset(recording, timecode.end)
   }
   return null
+}
+
+/** Where clusters begin in a stretch of a recording. With the header before it, each can be decoded. */
+export function webmClusterStarts(bytes: Uint8Array): number[] {
+  const starts: number[] = []
+  for (let at = bytes.indexOf(0x1f); at >= 0; at = bytes.indexOf(0x1f, at + 1)) {
+    if (clusterTimecodeAt(bytes, at)) starts.push(at)
+  }
+  return starts
+}
+
+function clusterTimecodeAt(bytes: Uint8Array, at: number): Element | null {
+  const cluster = bytes[at] === 0x1f ? elementAt(bytes, at) : null
+  const timecode = cluster?.id === CLUSTER ? elementAt(bytes, cluster.content) : null
+  return timecode?.id === TIMECODE ? timecode : null
 }
 
 function lastBlockOffset(recording: Uint8Array, from: number): number {
@@ -100,14 +112,4 @@ function elementAt(bytes: Uint8Array, at: number): Element | null {
   const largest = 2 ** (7 * sizeLength) - 1
   const size = number(sizeAt, content, (bytes[sizeAt] as number) & (0xff >> sizeLength))
   return { id, at, content, end: content + size, hasSize: size < largest }
-}
-
-function joined(parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    whole.set(part, at)
-    at += part.length
-  }
-  return whole
 }

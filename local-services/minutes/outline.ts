@@ -103,8 +103,11 @@ function readSummary(summary: string | null, firstHeading: string) {
       /^(#+ |[-*] \[[ x]\] |[-*] )?(.*)/.exec(printable(line).replaceAll('**', '')) ?? []
     if (!text || mark === '# ') continue
     if (mark.startsWith('#')) sections.push({ heading: text, lines: [] })
-    else if (mark.includes('[')) actions.push(actionRow(text))
-    else sections.at(-1)?.lines.push({ text, isBullet: mark !== '' })
+    else if (mark.includes('[')) {
+      actions.push(actionRow(text))
+      // the table has a heading of its own
+      if (sections.length > 1 && sections.at(-1)?.lines.length === 0) sections.pop()
+    } else sections.at(-1)?.lines.push({ text, isBullet: mark !== '' })
   }
   return { sections: sections.filter(({ lines }) => lines.length > 0), actions }
 }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { PRODUCT_NAME } from '../../common/product.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { openScreenRecordingSettings } from '../../platform/outside.ts'
@@ -10,6 +11,9 @@ import type { RecordingTemp } from '../library/recording-temp.ts'
 import { mainText } from '../texts/main-text.ts'
 import { ScreenSources } from './screen-sources.ts'
 import { VideoFile } from './video-file.ts'
+
+/** The browser collects changes of a title before it passes them on to the system. */
+const TITLE_DELAY_MS = 300
 
 export interface ScreenDeps {
   desktop: Desktop
@@ -45,7 +49,10 @@ export function createScreenSubsystem({ desktop, mainWindow, temp, active }: Scr
       })
       // the system's sound comes only with a picture, which the page drops: our own window will do for that
       handle('loopback', {
-        enable: () => mainWindow()?.setTitle(`${PRODUCT_NAME} ${CAPTURE_TITLE}`),
+        enable: async () => {
+          await mainWindow()?.setTitle(`${PRODUCT_NAME} ${CAPTURE_TITLE}`)
+          await sleep(TITLE_DELAY_MS)
+        },
         disable: () => mainWindow()?.setTitle(PRODUCT_NAME),
       })
     },

@@ -11,6 +11,7 @@ import { GrowingFile } from '../library/growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from '../library/meeting-id.ts'
 import type { RecordingTemp } from '../library/recording-temp.ts'
 
+const HEADER_BYTES = 1000
 /** Holds the last cluster, which is at most half a minute long. */
 const TAIL_BYTES = 16 * 2 ** 20
 /** An element that players skip, as long as a duration. */
@@ -18,8 +19,10 @@ const VOID = Uint8Array.of(0xec, 0x80 + DURATION_BYTES - 2, ...new Uint8Array(DU
 
 interface OpenVideo {
   file: GrowingFile
-  /** Where its header has room for the length; null when it has none, undefined before the first chunk. */
-  durationAt?: number | null
+  /** The first bytes, until they hold the whole header. */
+  start: Buffer | null
+  /** Where the header has room for the length. */
+  durationAt?: number
 }
 
 /** The video of the running meeting, in its crash-recovery folder. One is open at a time. */
@@ -42,7 +45,7 @@ export class VideoFile {
     if (!isValidMeetingId(meetingId)) console.error('[VideoChunk] no meeting id: video crash-safety is off')
     const path = join(this.#temp.recordingTempDir(checkMeetingId(meetingId)), 'screen.webm')
     const file = new GrowingFile(path, error => console.error('[VideoChunk] write error:', error))
-    this.#open = { file }
+    this.#open = { file, start: Buffer.alloc(0) }
     this.#active.setActiveRecordingId(meetingId)
     await file.opened()
   }
@@ -53,21 +56,17 @@ export class VideoFile {
       this.#lateChunks += 1
       return
     }
-    // the length is known only at the end, when the file is too big to be rewritten for it
-    const header = video.durationAt === undefined ? webmStartWithDuration(bytes, 0) : null
-    if (header) {
-      video.durationAt = header.start.length - DURATION_BYTES
-      header.start.set(VOID, video.durationAt)
-      void video.file.write(header.start)
-    }
-    video.durationAt ??= null
-    void video.file.write(bytes.subarray(header?.replaces ?? 0))
+    if (!video.start) return void video.file.write(bytes)
+    // the recorder's first chunk may be a single byte
+    video.start = Buffer.concat([video.start, bytes])
+    if (video.start.length >= HEADER_BYTES) writeStart(video)
   }
 
   /** Closes the file and returns its path; null when none was open. The file stays. */
   async finalize(): Promise<string | null> {
     const video = this.#open
     this.#open = null
+    if (video) writeStart(video)
     await video?.file.close()
     if (video?.durationAt)
       await writeDuration(video.file, video.durationAt).catch(error =>
@@ -77,6 +76,20 @@ export class VideoFile {
     this.#lateChunks = 0
     return video?.file.size ? video.file.path : null
   }
+}
+
+/** Leaves room for the length: that is known only at the end, when the file is too big to be rewritten. */
+function writeStart(video: OpenVideo): void {
+  const { file, start } = video
+  video.start = null
+  if (!start) return
+  const header = webmStartWithDuration(start, 0)
+  if (header) {
+    video.durationAt = header.start.length - DURATION_BYTES
+    header.start.set(VOID, video.durationAt)
+    void file.write(header.start)
+  }
+  void file.write(start.subarray(header?.replaces ?? 0))
 }
 
 async function writeDuration({ path, size }: GrowingFile, position: number): Promise<void> {

@@ -1,14 +1,18 @@
-import { encodeFrame, type Frame, FrameReader } from '../../common/frames.ts'
+import { asBytes } from '../../bridge/contract.ts'
+import { CONTINUED, encodeFrame, type Frame, FrameReader } from '../../common/frames.ts'
 
 type Listener = (payload: unknown) => void
 
 const RECONNECT_MS = 500
+/** The socket copies what it is given at once; a long recording in one go would stop the page. */
+const PART_BYTES = 4 * 2 ** 20
 
 /** The page's end of the socket to the main process. What is said before it is open waits, in order. */
 export class Transport {
   readonly #url: string
   #socket: WebSocket | null = null
   #waiting: Frame[] = []
+  #isSendingParts = false
   #lastId = 0
   readonly #requests = new Map<
     number,
@@ -65,9 +69,7 @@ export class Transport {
     }
     socket.onopen = () => {
       this.#socket = socket
-      const waiting = this.#waiting
-      this.#waiting = []
-      for (const frame of waiting) this.#send(frame)
+      this.#sendWaiting()
     }
     socket.onclose = () => {
       this.#socket = null
@@ -78,13 +80,33 @@ export class Transport {
   }
 
   #send(frame: Frame): void {
-    if (!this.#socket) {
+    if (!this.#socket || this.#isSendingParts) {
       this.#waiting.push(frame)
       return
     }
     const { text, blobs } = encodeFrame(frame)
     this.#socket.send(text)
-    for (const blob of blobs) this.#socket.send(blob as Uint8Array<ArrayBuffer>)
+    void this.#sendBytes(this.#socket, blobs.map(asBytes) as Uint8Array<ArrayBuffer>[])
+  }
+
+  /** Small arrays are sent before it returns. */
+  async #sendBytes(socket: WebSocket, blobs: Uint8Array<ArrayBuffer>[]): Promise<void> {
+    for (let rest of blobs) {
+      for (; rest.length > PART_BYTES; rest = rest.subarray(PART_BYTES)) {
+        this.#isSendingParts = true
+        socket.send(CONTINUED)
+        socket.send(rest.subarray(0, PART_BYTES))
+        await scheduler.postTask(() => {})
+      }
+      socket.send(rest)
+    }
+    if (!this.#isSendingParts) return
+    this.#isSendingParts = false
+    this.#sendWaiting()
+  }
+
+  #sendWaiting(): void {
+    for (const frame of this.#waiting.splice(0)) this.#send(frame)
   }
 
   #receive(frame: Frame): void {

@@ -60,7 +60,7 @@ async function fetchBytes(address: string): Promise<ArrayBuffer> {
 }
 
 /** Several channels are mixed by the browser's own audio thread, which keeps the page free. */
-async function mixedToMono(sound: AudioBuffer): Promise<Float32Array> {
+export async function mixedToMono(sound: AudioBuffer): Promise<Float32Array> {
   if (sound.numberOfChannels === 1) return sound.getChannelData(0)
   const context = new OfflineAudioContext(1, Math.max(1, sound.length), sound.sampleRate)
   const source = new AudioBufferSourceNode(context, { buffer: sound })

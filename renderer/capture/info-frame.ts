@@ -1,3 +1,5 @@
+import { joinBytes } from '../../common/bytes.ts'
+
 export const SAMPLE_RATE = 16_000
 /** At 128 kbit/s and 16,000 samples a second every frame is this long, and holds 36 ms. */
 export const FRAME_BYTES = 576
@@ -18,19 +20,16 @@ export function buildInfoFrame(frameCount: number, totalBytes: number): Uint8Arr
   return frame
 }
 
+/** Whether a file of this size, which begins so, consists of our encoder's frames alone. */
+export function isOwnMp3(start: Uint8Array, size: number): boolean {
+  const view = new DataView(start.buffer, start.byteOffset)
+  const isFrame = (at: number) => at + 4 <= start.length && view.getUint32(at) >>> 8 === FRAME_HEADER >>> 8
+  return size % FRAME_BYTES === 0 && isFrame(0) && isFrame(FRAME_BYTES)
+}
+
 /** The encoder's pieces as one file, with the first frame where the stream allows one. */
 export function joinMp3(pieces: readonly Uint8Array[], sampleRate: number): Uint8Array<ArrayBuffer> {
   const size = pieces.reduce((sum, piece) => sum + piece.length, 0)
   const isEven = size > 0 && size % FRAME_BYTES === 0 && sampleRate === SAMPLE_RATE
   return joinBytes(isEven ? [buildInfoFrame(size / FRAME_BYTES, size + FRAME_BYTES), ...pieces] : pieces)
-}
-
-export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    whole.set(part, at)
-    at += part.length
-  }
-  return whole
 }

@@ -1,6 +1,7 @@
 import { createEncoder } from 'wasm-media-encoders'
 import lameAddress from 'wasm-media-encoders/wasm/mp3?url'
-import { joinBytes, joinMp3 } from './info-frame.ts'
+import { joinBytes } from '../../common/bytes.ts'
+import { joinMp3 } from './info-frame.ts'
 
 /** In this order; each is answered, the last one with the finished file. */
 export type Mp3Task =

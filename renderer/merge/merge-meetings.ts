@@ -1,15 +1,14 @@
 import type { MeetingData, MeetingMetadata } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
-import { decodeAudioMono16k } from '../capture/decode.ts'
+import { decodeInPieces } from '../capture/decode-in-pieces.ts'
 import { SAMPLE_RATE } from '../capture/info-frame.ts'
 import { StreamingMp3Encoder } from '../capture/mp3.ts'
 import { loadMeetingData, meetingAudioUrl } from '../review/meeting-audio.ts'
 import { accountGuard } from '../store/account.ts'
 import { buildMergedTranscript, earliestFirst, type MergePart } from './merged-transcript.ts'
 
-/** A tenth of a second. */
-const MIN_SAMPLES = 1600
+const MIN_SECONDS = 0.1
 
 export interface MergeProgress {
   done: number
@@ -65,15 +64,21 @@ async function joinRecordings(meetings: MeetingData[], onProgress: (progress: Me
   }
 }
 
-/** Returns the seconds it added. Silence stands in for a missing recording, so that the lines keep their place. */
+/** Returns the seconds it added. Silence stands in for what can't be heard, so that the lines keep their place. */
 async function append(encoder: StreamingMp3Encoder, meeting: MeetingData): Promise<number> {
   const address = await meetingAudioUrl(meeting.metadata.meeting_id, meeting)
-  const samples = address ? await decodeAudioMono16k(address) : null
-  if (samples && samples.length >= MIN_SAMPLES) {
-    await encoder.feed(samples)
-    return samples.length / SAMPLE_RATE
+  let seconds = 0
+  try {
+    for await (const samples of address ? decodeInPieces(address) : []) {
+      await encoder.feed(samples)
+      seconds += samples.length / SAMPLE_RATE
+    }
+    if (seconds >= MIN_SECONDS) return seconds
+  } catch (error) {
+    // a failed encoder fails again below
+    console.warn('[AudioDecode] decode failed:', error)
   }
-  const seconds = Math.max(0, meeting.metadata.duration_seconds || 0)
-  await encoder.feedSilence(seconds)
-  return seconds
+  const missing = Math.max(0, (meeting.metadata.duration_seconds || 0) - seconds)
+  await encoder.feedSilence(missing)
+  return seconds + missing
 }
