@@ -5,6 +5,8 @@ import { request } from './contract.ts'
 export const share = {
   /** Publishes the meeting, or publishes it again as it is now. */
   create: request<[meetingId: string, options?: ShareOptions], ShareInfo>(),
+  /** Publishes it again only if this device's link is still the public one; password, expiry and media stay. */
+  refresh: request<[meetingId: string], void>(),
   get: request<[meetingId: string], ShareInfo | null>(),
   /** Returns the link at once; it opens nothing until `create` has run. */
   prepare: request<[meetingId: string], ShareInfo>(),

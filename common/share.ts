@@ -1,4 +1,8 @@
+import type { ShareInfo } from './meeting.ts'
 import { isRecord } from './values.ts'
+
+const MAX_NAME_CHARS = 500
+const MAX_LANGUAGES = 100
 
 /** The share key, sealed under a key that is derived from the share's password. */
 export interface SharePasswordWrap {
@@ -50,6 +54,11 @@ export interface ShareImportResult {
   attribution: { self: number; linked: number; created: number; ambiguousResolved: number }
 }
 
+/** Not a link that was only prepared, nor the keyless copy that a pull writes. */
+export function isPublishedHere(share: ShareInfo | null): share is ShareInfo {
+  return Boolean(share?.share_key) && share?.password_protected !== undefined
+}
+
 /** Anything else that the backend serves for a share is a payload from before the encryption. */
 export function isSealedEnvelope(value: unknown): value is ShareEnvelope {
   return isRecord(value) && Number(value.v ?? 1) >= 2 && typeof value.enc_payload === 'string'
@@ -59,20 +68,22 @@ export function isSealedEnvelope(value: unknown): value is ShareEnvelope {
 export function readSharePayload(value: unknown): SharePayload | null {
   if (!isRecord(value) || !Array.isArray(value.utterances) || !Array.isArray(value.speakers)) return null
   const text = (field: unknown) => (typeof field === 'string' ? field : '')
+  // these go into the meeting list and the contacts, which are read whole
+  const name = (field: unknown) => text(field).slice(0, MAX_NAME_CHARS)
   const seconds = (field: unknown) => (typeof field === 'number' && field > 0 && field < 1e7 ? field : 0)
   const speakerId = (field: unknown) => (Number.isSafeInteger(field) ? Math.max(0, field as number) : 0)
   const languages = Array.isArray(value.languages_detected) ? value.languages_detected : []
   return {
     version: 1,
     id: text(value.id),
-    title: text(value.title),
-    date: Number.isNaN(Date.parse(text(value.date))) ? new Date().toISOString() : text(value.date),
+    title: name(value.title),
+    date: new Date(Date.parse(name(value.date)) || Date.now()).toISOString(),
     duration_seconds: seconds(value.duration_seconds),
-    languages_detected: languages.map(text).filter(Boolean),
+    languages_detected: languages.slice(0, MAX_LANGUAGES).map(name).filter(Boolean),
     speakers: value.speakers
       .filter(isRecord)
-      .map(({ id, label }) => ({ id: speakerId(id), label: text(label) })),
-    owner_name: text(value.owner_name) || undefined,
+      .map(({ id, label }) => ({ id: speakerId(id), label: name(label) })),
+    owner_name: name(value.owner_name) || undefined,
     summary: text(value.summary) || null,
     utterances: value.utterances.filter(isRecord).map(line => ({
       speaker_id: speakerId(line.speaker_id),

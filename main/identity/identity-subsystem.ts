@@ -20,7 +20,7 @@ export interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendTo
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
   keys: Pick<KeyService, 'isUnlocked'>
-  /** Subscribes to the end of a pull of the cloud's meetings. */
+  /** Subscribes to the end of a pull of the cloud's meetings and contacts. */
   onCaughtUp: (listener: () => void) => void
 }
 
@@ -37,7 +37,8 @@ export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
   const extraction = new MeetingExtraction(context)
   const backfill = new SpeakerBackfill(context, userData)
   const chats = new ChatHistoryStore(userData, vault.account)
-  // the back-fill runs only once, so the meetings of other devices must be here first
+  // the back-fill runs only once, so the meetings of other devices must be here first; and their contacts,
+  // or its new ones would undo what was renamed, hidden or erased there
   onCaughtUp(() => {
     if (keys.isUnlocked())
       inBackground('vault', 'speaker backfill failed', () => backfill.backfillMissingSpeakersOnce())

@@ -137,6 +137,16 @@ export class VaultManager {
     })
   }
 
+  /** For what other devices did. The undo snapshot gets it too, or an undo here would take it back everywhere. */
+  applySynced(plan: (store: VaultStore) => VaultOp[], scope: AccountScope): Promise<VaultStore> {
+    return this.update(store => {
+      const [ops, context] = [plan(store), { now: this.nowIso(), source: 'sync' }]
+      const snapshot = this.#undoSnapshots.get(this.vaultPath(scope))
+      if (snapshot) this.keepUndoSnapshot(applyVaultOps(snapshot, ops, context), scope)
+      return applyVaultOps(store, ops, context)
+    }, scope)
+  }
+
   /** One level only: it replaces the account's earlier snapshot. */
   keepUndoSnapshot(store: VaultStore, scope: AccountScope): void {
     this.#undoSnapshots.set(this.vaultPath(scope), store)

@@ -9,6 +9,7 @@ import type {
   StoredLine,
   TranscriptFile,
 } from '../../common/meeting.ts'
+import { isPublishedHere } from '../../common/share.ts'
 import { messageOf } from '../../common/values.ts'
 import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.ts'
 import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
@@ -34,6 +35,8 @@ export const UNTITLED = 'Untitled Meeting'
 export interface CloudMeeting {
   id: string
   title?: string | null
+  /** Only for a title that the user typed, which no device may replace by a generated one. */
+  title_source?: 'user'
   date?: string | null
   duration_seconds?: number | null
   languages_detected?: string[] | null
@@ -223,6 +226,7 @@ function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMe
     ...local,
     meeting_id: row.id,
     title: row.title || UNTITLED,
+    title_source: row.title_source ?? local?.title_source,
     date: row.date ?? local?.date ?? new Date().toISOString(),
     duration_seconds: row.duration_seconds || local?.duration_seconds || 0,
     languages_detected: row.languages_detected ? listOf(row.languages_detected) : ['en'],
@@ -245,8 +249,9 @@ async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement
   if (listOf(row.chat).length) addJson('chat.json', { meeting_id: id, updated_at, messages: row.chat })
   if (notes) addJson('notes.json', notes)
   // the file of the same share has its key and media, which no row carries
-  const isNewShare =
-    share_id && share_url && (await readRecord<ShareInfo>(join(folder, 'share.json')))?.share_id !== share_id
+  const local = await readRecord<ShareInfo>(join(folder, 'share.json'))
+  // and without the file of a published one, nobody could revoke it any more
+  const isNewShare = share_id && share_url && local?.share_id !== share_id && !isPublishedHere(local)
   if (isNewShare) addJson('share.json', { share_id, url: share_url, shared_at: updated_at })
   return files
 }

@@ -58,6 +58,7 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
     registerHandlers: handle => {
       handle('share', {
         create: (meetingId, options) => shares.createShare(meetingId, options ?? {}),
+        refresh: meetingId => shares.refreshShare(meetingId),
         get: meetingId => shares.getShare(meetingId),
         prepare: meetingId => shares.prepareShare(meetingId),
         import: link => importer.importFromUrl(textOf(link)),

@@ -156,6 +156,9 @@ export async function createServices(
     getSupabaseBearer: () => backend.getSupabaseBearer(),
     transcribeBytes: audio => transcriber.transcribeBytes(audio),
     tombstonedAt: meetingId => memory.host.get()?.meetingTombstonedAt(meetingId) ?? null,
+    onOverwritten: (change, meetingId) => memory.host.onMeetingEvent(change, meetingId),
+    revokeShare: (shareId, userId): Promise<void> => sharing.revocations.revokeSoon(shareId, userId),
+    syncMemory: async () => (await memory.host.whenOpen())?.sync?.syncNow(),
     notify: sendToMainWindow,
   })
   const { pullAll } = sync
@@ -182,7 +185,7 @@ export async function createServices(
     gateway: ai.gateway,
     settings,
     keys: accounts.keys,
-    onCaughtUp: sync.onCaughtUp,
+    onCaughtUp: sync.onAllCaughtUp,
     transcribe: async (samples, language) =>
       (await transcriber.transcribe(samples, { language, inPerson: true }))?.utterances ?? [],
     sendToMainWindow,

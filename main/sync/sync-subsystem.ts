@@ -1,9 +1,10 @@
 import type { PullResult } from '../../bridge/sync.ts'
+import type { MemorySyncStatus } from '../../common/memory/status.ts'
 import { messageOf } from '../../common/values.ts'
 import { BackendError } from '../accounts/backend-client.ts'
 import { UNREACHABLE } from '../accounts/hosted-service.ts'
 import type { KeyService } from '../accounts/keys/key-service.ts'
-import { isAbort } from '../basics/in-background.ts'
+import { inBackground, isAbort } from '../basics/in-background.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import { logErrorOnce } from '../logs/error-log.ts'
 import { MeetingCloudSync } from './meetings/meeting-cloud-sync.ts'
@@ -14,6 +15,8 @@ import { E2eeMigration, NO_PROGRESS } from './migration/e2ee-migration.ts'
 export interface SyncDeps extends MeetingSyncDeps {
   keys: MeetingSyncDeps['keys'] & Pick<KeyService, 'onUnlock'>
   webBase: string
+  /** Runs a cycle of the memory's sync; nothing while no memory is open. */
+  syncMemory: () => Promise<MemorySyncStatus | undefined>
 }
 
 export interface SyncSubsystem extends Subsystem {
@@ -21,6 +24,8 @@ export interface SyncSubsystem extends Subsystem {
   pullAll: () => Promise<PullResult>
   /** Hears when the pull after a start, an unlock or a change of account has succeeded. */
   onCaughtUp: (listener: () => void) => void
+  /** Likewise, once the memory with its contacts has arrived too. */
+  onAllCaughtUp: (listener: () => void) => void
   deleteCloudMeeting: (meetingId: string) => Promise<void>
   downloadCloudRecordings: (row: MediaRow, folder: string) => Promise<unknown>
 }
@@ -46,6 +51,14 @@ export function createSyncSubsystem(deps: SyncDeps): SyncSubsystem {
     meetings,
     pullAll: () => meetings.pullAll(),
     onCaughtUp: listener => caughtUpListeners.push(listener),
+    onAllCaughtUp: listener =>
+      caughtUpListeners.push(() =>
+        inBackground('sync', 'catching up failed', async () => {
+          const before = meetings.active()
+          const state = (await deps.syncMemory())?.state
+          if (meetings.active() === before && state !== 'error' && state !== 'locked') listener()
+        }),
+      ),
     deleteCloudMeeting: meetingId => meetings.deleteCloudMeeting(meetingId),
     downloadCloudRecordings: async (row, folder) =>
       meetings.active()?.media.downloadCloudRecordings(row, folder),

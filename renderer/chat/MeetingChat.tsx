@@ -2,6 +2,7 @@ import { ChevronDown, ChevronUp, Maximize2, MessageSquare, Minimize2 } from 'luc
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { bridge } from '../bridge/pellwyn.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -154,7 +155,13 @@ function useConversation(meetingId: string): Conversation {
     const release = conversation.hold()
     // a question tries again, and reports the failure
     conversation.load().catch(() => {})
-    return release
+    const unsubscribe = bridge()?.sync.onUpdated(({ ids }) => {
+      if (ids.includes(conversation.meetingId)) conversation.reload().catch(() => {})
+    })
+    return () => {
+      unsubscribe?.()
+      release()
+    }
   }, [conversation])
   useResearchAnswers(conversation)
   return conversation

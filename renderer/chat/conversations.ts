@@ -108,6 +108,16 @@ export class Conversation {
     return loading
   }
 
+  /** After another device changed the meeting: the next save would otherwise drop what was asked there. */
+  async reload(): Promise<void> {
+    const before = this.state.entries
+    const stored = await dataOf(bridge()?.chat.load(this.meetingId))
+    const { entries, isLoaded, currentRequestId } = this.state
+    if (!isLoaded || currentRequestId || entries !== before) return
+    const shown = entries.map(({ message }) => message).filter(isKeptMessage)
+    if (JSON.stringify(shown) !== JSON.stringify(stored)) this.set({ entries: stored.map(entryOf) })
+  }
+
   /** Changes the chat and stores it, but never over a stored chat that wasn't read. */
   async edit(change: (entries: ChatEntry[]) => ChatEntry[]): Promise<void> {
     const release = this.hold()

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { republishShare } from '../sharing/republish.ts'
 import { resetOnAccountChange } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -34,7 +33,7 @@ export function rewriteSummary(meetingId: string): Promise<void> {
 /** After a change of speakers or lines. */
 export async function refreshSummaryAfterChange(meetingId: string): Promise<void> {
   await request(meetingId, 'regenerate', 'failures.summaryAfterRename')
-  await republishShare(meetingId)
+  await resultOf(bridge()?.share.refresh(meetingId))
 }
 
 /** The last request of each meeting. They take turns, so that the newest names are written last. */

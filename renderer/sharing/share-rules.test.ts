@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  accessOptions,
-  knownLink,
-  passwordProblem,
-  republishOptions,
-  UNCHANGED,
-  withLangParam,
-} from './share-rules.ts'
+import { accessOptions, knownLink, passwordProblem, UNCHANGED, withLangParam } from './share-rules.ts'
 
 const pulled = { share_id: 's', url: 'https://x/m/s' }
 const prepared = { ...pulled, share_key: 'k' }
@@ -18,14 +11,6 @@ test('copying again changes neither password nor expiry until the user does', ()
   expect(accessOptions(locked, opened, 0)).toEqual({ password: '', expiresAt: '1970-01-08T00:00:00.000Z' })
   expect([knownLink(locked, opened), knownLink(pulled, UNCHANGED)]).toEqual([null, null])
   expect(passwordProblem(prepared, { ...UNCHANGED, protect: true })).toBe('review.sharePasswordEmpty')
-})
-
-test('only a share that this device has published is published again, with its recording', () => {
-  expect([pulled, prepared, locked].map(republishOptions)).toEqual([
-    null,
-    null,
-    { includeAudio: true, includeVideo: false },
-  ])
 })
 
 test.each([

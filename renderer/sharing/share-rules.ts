@@ -44,15 +44,6 @@ export function accessOptions(share: ShareInfo | null, choices: ShareChoices, no
   }
 }
 
-/**
- * How to publish a share again without changing it; null when this device must not. A link that was only
- * prepared was never meant to be public, and a new key would break every link that was sent.
- */
-export function republishOptions(share: ShareInfo | null): ShareOptions | null {
-  if (!share?.share_key || share.password_protected === undefined) return null
-  return { includeAudio: Boolean(share.audio_url), includeVideo: Boolean(share.video_url) }
-}
-
 /** The fragment carries the key and survives unchanged. */
 export function withLangParam(url: string, language: string): string {
   const [, path, query = '', fragment = ''] = /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s.exec(url) ?? []

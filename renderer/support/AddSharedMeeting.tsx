@@ -6,6 +6,7 @@ import { inputClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import styles from './AddSharedMeeting.module.css'
 import { openSharedMeeting } from './shared-meeting.ts'
 
@@ -43,7 +44,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
     setError('')
     const result = await openSharedMeeting(link)
     if (!result.success || !result.data) {
-      setError((!result.success && result.error) || t('failures.importShared'))
+      setError((!result.success && failureReason(result)) || t('failures.importShared'))
       return setBusy(false)
     }
     const { alreadyImported, attribution } = result.data

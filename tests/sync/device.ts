@@ -64,6 +64,8 @@ export function openDevice(
     getClient: () => client,
     transcribeBytes: async () => null,
     tombstonedAt: () => null,
+    onOverwritten: (change, id) => events.push([change, id]),
+    revokeShare: async id => void events.push(['revoked', id]),
     notify: ((channel: string, payload: unknown) => void events.push([channel, payload])) as Push,
     ...overrides,
   })

@@ -200,3 +200,41 @@ test('an old plain meeting is healed and sealed, and its readable recording goes
   await b.syncMeetings()
   expect((await audioOf(b, 'old')).equals(audio)).toBe(true)
 })
+
+test('the backend can neither choose a content key nor turn a sealed row into a plain one', async () => {
+  const { b, database, device } = await twoDevicesWithAMeeting()
+  database.exec(`UPDATE meetings SET v = 1, enc_key = NULL, title = 'Forged', updated_at = '2099-01-01'`)
+  await b.syncMeetings()
+  expect(await b.recordings.getMeetingData('m1')).toMatchObject({
+    metadata: { title: 'Budget' },
+    utterances: [{}],
+  })
+
+  const content_key = randomBytes(32).toString('base64url')
+  const c = device('c', {
+    fetch: async (url, init) => {
+      const response = await fetch(url, init)
+      if (!String(url).includes('select=*')) return response
+      return Response.json(((await response.json()) as object[]).map(row => ({ ...row, content_key })))
+    },
+  })
+  await c.syncMeetings()
+  expect([await c.titles(), await c.recordings.cloud.getContentKey('m1')]).toEqual([['Forged'], null])
+})
+
+test('a summary that the winning edit never saw still reaches every device, and so does who gave the title', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  await a.recordings.updateSummary('m1', 'We agreed.')
+  await a.syncMeetings()
+  await nextMillisecond()
+  await b.recordings.updateMeetingTitle('m1', 'Mine')
+  await b.sync.pushOnce('m1')
+  for (const each of [a, b]) await each.syncMeetings()
+  for (const each of [a, b]) {
+    expect(await each.recordings.getMeetingData('m1')).toMatchObject({
+      summary: 'We agreed.',
+      metadata: { title: 'Mine', title_source: 'user' },
+    })
+    expect(each.events).toContainEqual(['transcriptChanged', 'm1'])
+  }
+})

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
@@ -199,4 +199,38 @@ test('one device extracts a meeting, and tells so even after being offline', asy
 
   router.faults.push({ path: '*', status: 403, body: '{"message":"memory_sync_disabled"}' })
   expect([await second.acquire('m', 'h'), (await b.memory.syncNow()).state]).toEqual([null, 'off'])
+})
+
+test.each([
+  ['an older copy takes its place', ['']],
+  ['no copy is left', ['', '.bak']],
+])('a lost contacts file deletes nothing on the other devices when %s', async (_, suffixes) => {
+  const { a, b, device } = await twoDevices()
+  await a.editContacts(person('Noor'), person('Maria', { aliases: ['Mary'] }), {
+    op: 'setProfile',
+    profile: { name: 'Ann' },
+  })
+  await inTurn(a, b)
+  const [path, { entities, profile }] = [b.vault.vaultPath(), await b.vault.getStore()]
+  await b.close()
+  for (const suffix of suffixes) rmSync(path + suffix)
+  const restarted = device('b')
+  await restarted.memory.engine.restoreIdentity()
+  await inTurn(restarted, a)
+  for (const { vault } of [a, restarted]) expect(await vault.getStore()).toMatchObject({ entities, profile })
+})
+
+test('an undo takes back its own step, not what other devices did since', async () => {
+  const { a, b } = await twoDevices()
+  a.vault.keepUndoSnapshot(await a.vault.getStore(), a.account.current())
+  await a.editContacts(person('Mistake'))
+  await b.editContacts(person('Noor'))
+  await inTurn(b, a)
+  await a.vault.undoLast()
+  await inTurn(a, b)
+  expect(Object.keys((await b.vault.getStore()).entities).sort()).toEqual([
+    'person:maria',
+    'person:mia',
+    'person:noor',
+  ])
 })

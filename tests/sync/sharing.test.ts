@@ -161,3 +161,39 @@ test('a revocation waits for its own account', async () => {
     router.requests.filter(({ method }) => method === 'DELETE').map(({ headers }) => headers.authorization),
   ).toEqual(['Bearer user-ann'])
 })
+
+test('a refresh keeps the recording, and publishes no link that was only prepared or has been locked elsewhere', async () => {
+  const { ann, device, database } = await annAndBen()
+  const envelope = () => database.prepare('SELECT envelope FROM shares').get()?.envelope
+  await ann.shares.prepareShare('m1')
+  await ann.shares.refreshShare('m1')
+  expect(envelope()).toBeUndefined()
+
+  const { audio_url } = await ann.shares.createShare('m1', { includeAudio: true })
+  const first = envelope()
+  await ann.shares.refreshShare('m1')
+  expect([envelope() === first, (await ann.shares.getShare('m1'))?.audio_url]).toEqual([false, audio_url])
+
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  await laptop.shares.createShare('m1', { password: 'secret' })
+  const locked = envelope()
+  await ann.shares.refreshShare('m1')
+  expect(envelope()).toBe(locked)
+})
+
+test('a link is revoked although the device that deletes its meeting never heard of it', async () => {
+  const { ann, device } = await annAndBen()
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  const { share_id } = await ann.shares.createShare('m1')
+  await ann.syncMeetings()
+  await laptop.shares.prepareShare('m1')
+  await laptop.sync.pushOnce('m1')
+  await ann.syncMeetings()
+  await laptop.deleteMeeting('m1')
+  await ann.syncMeetings()
+  expect(ann.events).toContainEqual(['revoked', share_id])
+})

@@ -15,7 +15,7 @@ import { getMeetingRow } from '../rows/meetings.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { applyExtraction } from './apply/apply-extraction.ts'
 import type { ApplyContext, SourceMeeting } from './apply/run.ts'
-import { ExtractionLease, PIPELINE_VERSION } from './lease.ts'
+import { EXTRACT_AGAIN, ExtractionLease, PIPELINE_VERSION, reopenExtraction } from './lease.ts'
 import { linkMeetingProjects } from './project-links.ts'
 import { keepingProposalTargets } from './proposal-targets.ts'
 import { readMeeting } from './read-meeting.ts'
@@ -35,6 +35,7 @@ export async function runExtract(ctx: MemoryContext, meetingId: string, backfill
   const data = await unchangedMeeting(ctx, meeting)
   if (!data) return
 
+  if (meeting.extracted_hash === EXTRACT_AGAIN) await reopenExtraction(ctx, meetingId)
   const lease = new ExtractionLease(ctx, meetingId, meeting.content_hash)
   try {
     if (await lease.acquire()) await extractLeased(ctx, meeting, data, lease, backfill)

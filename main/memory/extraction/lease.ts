@@ -5,6 +5,14 @@ export const PIPELINE_VERSION = 1
 
 const RENEW_AFTER_MS = 240_000
 
+/** In place of an extracted hash, here or on the backend: whatever was extracted before no longer counts. */
+export const EXTRACT_AGAIN = 'again'
+
+/** Without this the backend answers "done" to every device for as long as the transcript stays the same. */
+export function reopenExtraction(ctx: MemoryContext, meetingId: string): Promise<void> {
+  return ctx.leases.done(meetingId, EXTRACT_AGAIN)
+}
+
 /** The right of one of the account's devices to extract one version of a meeting. Without record sync it is always had. */
 export class ExtractionLease {
   readonly #ctx: MemoryContext

@@ -1,6 +1,7 @@
 import type { RebuildEstimate, RebuildRequest } from '../../../common/memory/status.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MeetingRow } from '../db/row-types.ts'
+import { EXTRACT_AGAIN } from '../extraction/lease.ts'
 import { BACKFILL_MEETINGS_PER_DAY } from './backfill.ts'
 import { queueExtraction, queueReconcile } from './queue-work.ts'
 
@@ -20,7 +21,7 @@ export function rebuild(
   const hours = meetings.reduce((sum, row) => sum + Math.max(0.25, (row.duration_sec ?? 1_800) / 3_600), 0)
   if (!dryRun) {
     db.tx(() => {
-      if (scope === 'all') db.run('UPDATE meetings SET extracted_hash = NULL WHERE excluded = 0')
+      if (scope === 'all') db.run('UPDATE meetings SET extracted_hash = ? WHERE excluded = 0', EXTRACT_AGAIN)
       for (const row of meetings) queueExtraction(ctx, row, true)
       queueReconcile(ctx)
     })

@@ -1,13 +1,17 @@
 import { dirname } from 'node:path'
+import { inBackground } from '../../basics/in-background.ts'
 import { exists } from '../../library/meeting-folder.ts'
 import type { MemoryContext } from '../context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
+import { reopenExtraction } from '../extraction/lease.ts'
 import { purgeMeetingMemory, type Removal, removeMeetingMemory } from '../removal/meeting-memory.ts'
 import { retentionSweep } from '../removal/retention.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 
 export function runPurge(ctx: MemoryContext, meetingId: string): void {
   announce(ctx, purgeMeetingMemory(ctx.db, meetingId, ctx.nowIso()))
+  // It may come back from another device's trash, and has to be learned anew then.
+  inBackground('memory', 'extraction not reopened', () => reopenExtraction(ctx, meetingId))
 }
 
 export function runRetentionSweep(ctx: MemoryContext): void {

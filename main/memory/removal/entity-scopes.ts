@@ -132,11 +132,7 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
   }
   for (const [table, column] of CLEARED_REFERENCES)
     db.run(`UPDATE ${table} SET ${column} = NULL, updated_at = ? WHERE ${column} = ?`, now, id)
-  db.run('DELETE FROM meeting_entities WHERE entity_id = ?', id)
-  db.run('DELETE FROM segment_entities WHERE entity_id = ?', id)
-  db.run('UPDATE meeting_speakers SET entity_id = NULL WHERE entity_id = ?', id)
-  db.run('UPDATE evidence SET speaker_entity_id = NULL WHERE speaker_entity_id = ?', id)
-  db.run('DELETE FROM meeting_projects WHERE project_id = ?', id)
+  unlinkFromMeetings(db, id)
   db.run(
     `DELETE FROM proposals WHERE status = 'pending' AND (entity_id = ? OR instr(changes_json, ?))`,
     id,
@@ -156,4 +152,12 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
   deleteEntityRow(db, entity)
   eraseHistory(db, { ids: [id, ...entity.formerIds], names, recordIds, noteIds })
   return removed
+}
+
+export function unlinkFromMeetings(db: MemoryDb, id: string): void {
+  db.run('DELETE FROM meeting_entities WHERE entity_id = ?', id)
+  db.run('DELETE FROM segment_entities WHERE entity_id = ?', id)
+  db.run('UPDATE meeting_speakers SET entity_id = NULL WHERE entity_id = ?', id)
+  db.run('UPDATE evidence SET speaker_entity_id = NULL WHERE speaker_entity_id = ?', id)
+  db.run('DELETE FROM meeting_projects WHERE project_id = ?', id)
 }

@@ -19,6 +19,7 @@ import { JobQueue } from '../jobs/job-queue.ts'
 import { allowNetwork, onMeetingEvent, queueReconcile, queueRetentionSweep } from '../jobs/queue-work.ts'
 import { runJob } from '../jobs/run-job.ts'
 import { migrateVaultToDb } from '../legacy/migrate-vault.ts'
+import { followPermanentDeletions } from '../removal/erased-elsewhere.ts'
 import { type NameResolver, nameResolver } from '../rows/names.ts'
 import { pendingProposalCount } from '../rows/proposals.ts'
 import { recordUsage } from './ai-usage.ts'
@@ -230,7 +231,11 @@ export class MemoryService implements MemoryContext {
       if (kinds.includes('settings')) this.settings = loadSettings(this.db)
       // A meeting that was restored elsewhere may have arrived before the removal of its tombstone.
       if (kinds.includes('settings') || kinds.includes('tombstone')) queueReconcile(this)
-      if (kinds.includes('entity') || kinds.includes('profile')) await this.identity.reload()
+      if (kinds.includes('entity') || kinds.includes('profile')) {
+        const before = this.identity.store
+        await this.identity.reload()
+        await followPermanentDeletions(this, before)
+      }
       this.emitChanged()
       this.emitStatus()
     })

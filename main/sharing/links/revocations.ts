@@ -33,6 +33,12 @@ export class PendingRevocations {
     ])
   }
 
+  /** Returns once it is on disk. */
+  async revokeSoon(shareId: string, userId: string): Promise<void> {
+    await this.enqueueRevocation(shareId, userId)
+    void this.drainPendingRevocations(userId)
+  }
+
   /** Never fails. One drain runs at a time, and at most one more waits behind it. */
   async drainPendingRevocations(userId: string | null): Promise<void> {
     if (!userId) return

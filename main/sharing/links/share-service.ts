@@ -2,10 +2,10 @@ import { createHash, randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { aadShare, type MediaKind } from '../../../common/key-labels.ts'
 import type { MeetingData, ShareInfo } from '../../../common/meeting.ts'
-import { isSealedEnvelope, type ShareOptions } from '../../../common/share.ts'
+import { isPublishedHere, isSealedEnvelope, type ShareOptions } from '../../../common/share.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveShareMediaKey, newShareKey } from '../../accounts/sealing/key-derivation.ts'
-import { sealJson } from '../../accounts/sealing/sealed.ts'
+import { openSealedJson, sealJson } from '../../accounts/sealing/sealed.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
@@ -62,35 +62,61 @@ export class ShareService {
 
   /** The link works after the first publication; the recording follows with a second. */
   createShare(meetingId: string, options: ShareOptions = {}): Promise<ShareInfo> {
-    const { api, recordings, account, ownerDisplayName } = this.#deps
-    const scope = account()
-    return this.#lock.run(meetingId, async () => {
-      const meeting = await recordings.getMeetingData(meetingId)
-      if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
-      const existing = await recordings.getShareInfo(meetingId)
-      const medium = chooseMedium(meeting, options)
-      const { info, key, rotates } = await this.#nextShare(existing, options, medium)
-      const ownerName = (await ownerDisplayName().catch(() => null))?.trim() || null
-      const publish = async (share: ShareInfo) => {
-        const { share_id: id, share_pw: pw, expires_at } = share
-        const enc_payload = await sealJson(key, buildSharePayload(meeting, share, ownerName), aadShare(id))
-        await api.postShareJson(scope, { id, v: 2, enc_payload, pw, expires_at: expires_at ?? undefined })
-        try {
-          await recordings.saveShareInfo(meetingId, share)
-        } catch (error) {
-          // deleted meanwhile: nothing would ever revoke what was just published
-          if (!scope.signal.aborted && !(await recordings.getMeetingData(meetingId)))
-            await api.revokeShare(scope, id)
-          throw error
-        }
-        return share
-      }
+    const scope = this.#deps.account()
+    return this.#lock.run(meetingId, () => this.#create(scope, meetingId, options))
+  }
 
-      if (rotates) await api.revokeShare(scope, info.share_id)
-      await publish(info)
-      const uploaded = medium && (await this.#uploadMedia(scope, info, key, medium))
-      return uploaded ? publish({ ...info, ...uploaded }) : info
+  /** Brings the published copy up to date with the meeting, and changes nothing about who may open it. */
+  refreshShare(meetingId: string): Promise<void> {
+    const scope = this.#deps.account()
+    return this.#lock.run(meetingId, async () => {
+      const info = await this.#deps.recordings.getShareInfo(meetingId)
+      if (!isPublishedHere(info) || !(await this.#isStillPublished(info))) return
+      await this.#create(scope, meetingId, {
+        includeAudio: Boolean(info.audio_url),
+        includeVideo: Boolean(info.video_url),
+      })
     })
+  }
+
+  /** Another device may have revoked the link since, or published it with a password and under a new key. */
+  async #isStillPublished({ share_id, share_key }: ShareInfo): Promise<boolean> {
+    const key = decodeShareKey(share_key)
+    const { body } = await this.#deps.api.fetchEnvelope(share_id)
+    if (!key || !isSealedEnvelope(body)) return false
+    return openSealedJson(key, body.enc_payload, aadShare(share_id)).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  async #create(scope: AccountScope, meetingId: string, options: ShareOptions): Promise<ShareInfo> {
+    const { api, recordings, ownerDisplayName } = this.#deps
+    const meeting = await recordings.getMeetingData(meetingId)
+    if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
+    const existing = await recordings.getShareInfo(meetingId)
+    const medium = chooseMedium(meeting, options)
+    const { info, key, rotates } = await this.#nextShare(existing, options, medium)
+    const ownerName = (await ownerDisplayName().catch(() => null))?.trim() || null
+    const publish = async (share: ShareInfo) => {
+      const { share_id: id, share_pw: pw, expires_at } = share
+      const enc_payload = await sealJson(key, buildSharePayload(meeting, share, ownerName), aadShare(id))
+      await api.postShareJson(scope, { id, v: 2, enc_payload, pw, expires_at: expires_at ?? undefined })
+      try {
+        await recordings.saveShareInfo(meetingId, share)
+      } catch (error) {
+        // deleted meanwhile: nothing would ever revoke what was just published
+        if (!scope.signal.aborted && !(await recordings.getMeetingData(meetingId)))
+          await api.revokeShare(scope, id)
+        throw error
+      }
+      return share
+    }
+
+    if (rotates) await api.revokeShare(scope, info.share_id)
+    await publish(info)
+    const uploaded = medium && (await this.#uploadMedia(scope, info, key, medium))
+    return uploaded ? publish({ ...info, ...uploaded }) : info
   }
 
   /** Deletes the links from before share keys existed. */

@@ -1,3 +1,4 @@
+import { writtenSummary } from '../../library/meeting-folder.ts'
 import { type CloudMeetingRow, isEncryptedRow } from './rows.ts'
 import { hasContent, isNewerTimestamp } from './rules.ts'
 import type { SyncSession } from './session.ts'
@@ -34,9 +35,17 @@ async function overwrite(session: SyncSession, row: CloudMeetingRow): Promise<bo
   if (isStripped && (await session.library.getMeetingData(id))?.utterances.length) {
     throw new Error('the row has lost its content; the local transcript stays')
   }
+  // nothing vouches for a plain row, and no device turns a sealed one back into it
+  if (!isEncryptedRow(row) && (await session.library.cloud.getContentKey(id))) {
+    throw new Error('the row is no longer sealed; the local meeting stays')
+  }
 
   const before = session.pending.get(id)
-  const isWritten = await session.library.cloud.reconcileMeetingFromCloud(row, ({ synced_at }) => {
+  let areSpeakersChanged = false
+  const isWritten = await session.library.cloud.reconcileMeetingFromCloud(row, ({ synced_at, speakers }) => {
+    // its folder may have been out of reach when the cache was filled
+    session.syncedAt.set(id, synced_at)
+    areSpeakersChanged = JSON.stringify(speakers) !== JSON.stringify(row.speakers)
     if (session.pending.get(id) !== before) return false
     if (isGhost && hasContent(row)) return true
     return isNewerTimestamp(updated_at, synced_at) && (!before || isAfter(row, before.at))
@@ -44,7 +53,23 @@ async function overwrite(session: SyncSession, row: CloudMeetingRow): Promise<bo
   if (!isWritten) return false
   session.syncedAt.set(id, updated_at ?? undefined)
   await session.pending.clear(id, before)
+  session.signal.throwIfAborted()
+  session.deps.onOverwritten(areSpeakersChanged ? 'speakersChanged' : 'transcriptChanged', id)
+  // the earliest possible time, so that it beats no real edit
+  if (!session.pending.get(id) && (await hasMoreThan(session, row)))
+    await session.pending.mark(id, 'edit', (Date.parse(updated_at ?? '') || 0) + 1)
   return true
+}
+
+/** What a row lacks stays in the folder. Its writer never saw that, and no other device would without a push. */
+async function hasMoreThan({ library }: SyncSession, row: CloudMeetingRow): Promise<boolean> {
+  const local = await library.getMeetingData(row.id)
+  return Boolean(
+    (!row.summary && writtenSummary(local?.summary ?? null)) ||
+      (!row.notes && local?.notes) ||
+      (!row.chat?.length && (await library.loadChat(row.id)).length) ||
+      (!row.share_id && (await library.getShareInfo(row.id))),
+  )
 }
 
 function isAfter(row: CloudMeetingRow, time: number): boolean {

@@ -102,7 +102,9 @@ async function fetchFullRows(session: SyncSession, ids: string[], listed: Listed
   const apply = async (sealed: CloudMeetingRow) => {
     const masterKey = session.masterKey()
     if (isEncryptedRow(sealed) && !masterKey) return void locked++
-    const row = masterKey && isEncryptedRow(sealed) ? await openOrSkip(masterKey, sealed) : sealed
+    // a key that the backend names would be one that it knows
+    const plain = { ...sealed, content_key: undefined }
+    const row = masterKey && isEncryptedRow(sealed) ? await openOrSkip(masterKey, sealed) : plain
     if (!row) return
     const result = await applyRow(session, row)
     if (result.kind === 'updated') updated.push(row.id)

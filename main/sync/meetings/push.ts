@@ -40,6 +40,7 @@ async function snapshot(session: SyncSession, meetingId: string) {
   const share = await session.library.getShareInfo(meetingId)
   const content: MeetingContent = {
     ...{ title: title || UNTITLED, date, duration_seconds, languages_detected, origin, speakers },
+    title_source: data.metadata.title_source === 'user' ? 'user' : undefined,
     utterances: data.utterances,
     summary: writtenSummary(data.summary),
     chat: await session.library.loadChat(meetingId),

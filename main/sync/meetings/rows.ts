@@ -40,7 +40,7 @@ export async function sealMeetingRow(
   content: MeetingContent,
   updatedAt: string,
 ): Promise<CloudMeetingRow> {
-  const { title, speakers, languages_detected, utterances, summary = null, chat } = content
+  const { title, title_source, speakers, languages_detected, utterances, summary = null, chat } = content
   const origin = content.origin || undefined
   const notes = content.notes ?? undefined
   return {
@@ -58,7 +58,7 @@ export async function sealMeetingRow(
     enc_key: await wrapKey(masterKey, contentKey, aadContentKey(meetingId)),
     enc_meta: await sealJson(
       contentKey,
-      { title, speakers, languages_detected, origin },
+      { title, speakers, languages_detected, origin, title_source },
       aadMeetingMeta(meetingId),
     ),
     enc_blob: await sealJson(contentKey, { utterances, summary, chat, notes }, aadMeetingBlob(meetingId)),
@@ -76,9 +76,19 @@ export async function openMeetingRow(
   const { utterances, summary, chat, notes }: MeetingContent = enc_blob
     ? await openSealedJson<MeetingContent>(contentKey, enc_blob, aadMeetingBlob(id))
     : { utterances: [], summary: null, chat: null }
-  const { speakers, languages_detected, origin } = meta
+  const { title_source, speakers, languages_detected, origin } = meta
   const title = typeof meta.title === 'string' ? meta.title : ''
-  const opened = { title, speakers, languages_detected, origin, utterances, summary, chat, notes }
+  const opened = {
+    title,
+    title_source,
+    speakers,
+    languages_detected,
+    origin,
+    utterances,
+    summary,
+    chat,
+    notes,
+  }
   return { contentKey, row: { ...row, ...opened, content_key: base64UrlEncode(contentKey) } }
 }
 

@@ -1,4 +1,4 @@
-import type { MeetingSpeaker, Utterance } from '../../../common/meeting.ts'
+import type { MeetingEventKind, MeetingSpeaker, Utterance } from '../../../common/meeting.ts'
 import type { BackendClient } from '../../accounts/backend-client.ts'
 import type { KeyService } from '../../accounts/keys/key-service.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -25,6 +25,10 @@ export interface MeetingSyncDeps {
   ) => Promise<{ utterances: Utterance[]; speakers: MeetingSpeaker[] } | null | undefined>
   /** When the memory recorded the meeting as deleted, if it did. */
   tombstonedAt: (meetingId: string) => string | null
+  /** A row has replaced the local meeting, which the library announces to nobody. */
+  onOverwritten: (change: MeetingEventKind, meetingId: string) => void
+  /** For a meeting that another device deleted, which may not have known of this link. */
+  revokeShare: (shareId: string, userId: string) => Promise<void>
   notify: Push
 }
 

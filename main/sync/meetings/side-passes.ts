@@ -1,5 +1,6 @@
 import { buffer } from 'node:stream/consumers'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { isPublishedHere } from '../../../common/share.ts'
 import { messageOf } from '../../../common/values.ts'
 import { isEncryptedMediaUrl } from '../media/rules.ts'
 import { plainMedia } from '../media/transfer.ts'
@@ -36,8 +37,13 @@ export async function trashDeletedElsewhere(
   const rows = await session.table.findAmong(missing)
   // only "none of them has a row" stays true until this device does something about it
   session.lastDeletedCheckKey = rows.length ? null : key
+  const deleted = rows.filter(row => row.deleted_at).map(({ id }) => id)
+  for (const id of deleted) {
+    const share = await session.library.getShareInfo(id)
+    if (isPublishedHere(share)) await session.deps.revokeShare(share.share_id, session.userId)
+  }
   session.signal.throwIfAborted()
-  const ids = await session.deps.trash.moveToTrash(rows.filter(row => row.deleted_at).map(({ id }) => id))
+  const ids = await session.deps.trash.moveToTrash(deleted)
   for (const id of ids) await session.pending.clear(id, session.pending.get(id))
   if (ids.length) session.notify('sync:removedElsewhere', { ids })
   return ids

@@ -4,6 +4,7 @@ import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
 import { Backoff } from '../backoff.ts'
 import { type Cycle, DEFAULT_LIMITS, type SyncReport } from './cycle.ts'
+import { restoringOps } from './identity/restore.ts'
 import { scanIdentity } from './identity/scan.ts'
 import { normalisedTime } from './kinds.ts'
 import { ExtractionLeases } from './leases.ts'
@@ -75,6 +76,14 @@ export class RecordSyncEngine {
       nextAttemptAt: this.#backoff.nextAttemptAt,
       consecutiveFailures: this.#backoff.failures,
     }
+  }
+
+  /** Before the first scan of a run. */
+  async restoreIdentity(): Promise<void> {
+    const { db, identity } = this.#options
+    if (restoringOps(db, await identity.getStore()).length === 0) return
+    console.warn('[Sync] the contacts file is behind what was synchronised; putting the rest back')
+    await identity.applyPlanned(store => restoringOps(db, store))
   }
 
   /** Returns how many identity records it queued. */

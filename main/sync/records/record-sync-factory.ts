@@ -1,4 +1,3 @@
-import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import type { BackendClient } from '../../accounts/backend-client.ts'
 import type { KeyService } from '../../accounts/keys/key-service.ts'
@@ -42,6 +41,7 @@ export function recordSyncFactory({
       lang,
       onApplied,
     })
+    await host.engine.restoreIdentity()
     chats().setChangeHook(scope, id => db.isOpen && host.noteConversation(id))
     return host
   }
@@ -50,10 +50,6 @@ export function recordSyncFactory({
 export function syncedIdentity(vault: VaultManager, scope: AccountScope): SyncedIdentity {
   return {
     getStore: () => vault.getStore(scope),
-    applyPlanned: plan =>
-      vault.update(
-        store => applyVaultOps(store, plan(store), { now: vault.nowIso(), source: 'sync' }),
-        scope,
-      ),
+    applyPlanned: plan => vault.applySynced(plan, scope),
   }
 }
