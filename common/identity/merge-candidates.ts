@@ -39,18 +39,10 @@ export const NICKNAME_GROUPS: ReadonlyArray<readonly string[]> = [
 const CONFIDENCE = { nickname: 0.72, 'name-prefix': 0.68 }
 const EMPLOYER_SHIFT = { same: 0.12, different: -0.1 }
 
-export function isNicknamePair(a: string, b: string): boolean {
-  return areNicknames(normalizeNameKey(a), normalizeNameKey(b))
-}
-
-/** One name is the leading words of the other: "Lina" and "Lina Ostrem". */
-export function namePrefixMatch(a: string, b: string): boolean {
-  return arePrefixed(normalizeNameKey(a), normalizeNameKey(b))
-}
-
-const areNicknames = (a: string, b: string) =>
+const isNicknamePair = (a: string, b: string) =>
   a !== b && NICKNAME_GROUPS.some(group => group.includes(a) && group.includes(b))
-const arePrefixed = (a: string, b: string) => a.startsWith(`${b} `) || b.startsWith(`${a} `)
+/** One name is the leading words of the other: "lina" and "lina ostrem". */
+const namePrefixMatch = (a: string, b: string) => a.startsWith(`${b} `) || b.startsWith(`${a} `)
 
 /** The likely duplicates of a name, best first. Entities of exactly that name are not among them. */
 export function mergeCandidates(
@@ -87,8 +79,8 @@ export function mergeCandidateFinder(store: VaultStore) {
       for (const { entity, key } of families.get(familyOf(asked)) ?? []) {
         if (entity.kind !== kind || skipped.has(entity.id) || (own && entity.notSameAs?.includes(own.id)))
           continue
-        if (areNicknames(asked, key)) reasons.set(entity.id, 'nickname')
-        else if (arePrefixed(asked, key) && !reasons.has(entity.id)) reasons.set(entity.id, 'name-prefix')
+        if (isNicknamePair(asked, key)) reasons.set(entity.id, 'nickname')
+        else if (namePrefixMatch(asked, key) && !reasons.has(entity.id)) reasons.set(entity.id, 'name-prefix')
       }
     }
     if (reasons.size === 0) return []

@@ -57,6 +57,8 @@ function migrateMemoryDb(db: MemoryDb, version: number): void {
     for (const [table, column, type] of LATER_COLUMNS)
       if (!db.get('SELECT 1 FROM pragma_table_info(?) WHERE name = ?', table, column))
         db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`)
+    // `mergeSegmentIndex` does it instead
+    db.exec(`INSERT INTO segments_fts (segments_fts, rank) VALUES ('automerge', 0)`)
     if (version < MEMORY_SCHEMA_VERSION) db.exec(`PRAGMA user_version = ${MEMORY_SCHEMA_VERSION}`)
   })
 }

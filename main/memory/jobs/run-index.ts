@@ -1,4 +1,5 @@
 import type { MemoryContext } from '../context.ts'
+import { mergeSegmentIndex } from '../indexing/merge-index.ts'
 import { prepareMeetingIndex } from '../indexing/prepare-index.ts'
 import { indexMeeting } from '../indexing/write-index.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
@@ -30,4 +31,5 @@ export async function runIndex(
   if (!changed) return
   ctx.emitStatus()
   await db.checkpoint()
+  await mergeSegmentIndex(db)
 }
