@@ -19,8 +19,11 @@ import { Router } from './router.ts'
 import { liveRoutes } from './sharing/live.ts'
 import { sharingPageRoutes } from './sharing/pages.ts'
 import { shareRoutes } from './sharing/shares.ts'
+import { transcriptionRoutes } from './speech/files/backend-routes.ts'
+import { fileApiRoutes } from './speech/files/file-api-routes.ts'
+import { fileTranscriber } from './speech/files/transcribe-file.ts'
 import { speechService } from './speech/routes.ts'
-import { requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
+import { isSpeechKey, requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
 import { recordRoutes } from './sync/records.ts'
 import { usageRoutes } from './usage/routes.ts'
@@ -41,6 +44,7 @@ const relay = relayFromEnvironment(process.env)
 const accounts = new Accounts(folder)
 const blobs = new BlobStore(accounts, folder)
 const speech = speechService(values.control)
+const transcribeFile = fileTranscriber(relay.speech, speech.takeFileScript)
 const router: Router = new Router(
   [
     ...(values.control ? controlRoutes(() => router) : []),
@@ -56,6 +60,8 @@ const router: Router = new Router(
     ...speech.routes,
     ...dictationRoutes(accounts, relay),
     ...minutesRoutes(accounts),
+    ...transcriptionRoutes(accounts, transcribeFile, relay.model),
+    ...fileApiRoutes(transcribeFile, key => isSpeechKey(accounts, key, values.control === true)),
     ...usageRoutes(accounts),
     ...blobRoutes(blobs),
     ...companyRoutes(accounts),

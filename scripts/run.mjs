@@ -37,6 +37,7 @@ if (
   console.log('Building the pages…')
   run(ownNode, [at('scripts/build-pages.ts')])
 }
+if (command === 'start' && !args.includes('--control')) fetchSpeakerModels()
 if (programs[command]) await become(at(programs[command]), args)
 
 /** Goes on as that program: npm already runs this script with the project's own Node.js once it is installed. */
@@ -55,12 +56,23 @@ async function become(program, parameters) {
   child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
 }
 
+/** Beside the application, which works without them; tests use no network. */
+function fetchSpeakerModels() {
+  const folder = at('resources', 'diarization')
+  if (['segmentation.onnx', 'embedding.onnx'].every(name => existsSync(join(folder, name)))) return
+  const program = at('main', 'speakers', 'models', 'fetch-models.ts')
+  spawn(ownNode, [program, folder], { stdio: ['pipe', 'inherit', 'inherit'] })
+    .on('error', () => {})
+    .unref()
+}
+
 /** On Debian, root gets what is missing; everybody else is told what to install, of the browser by the application. */
 function bringSystemPackages() {
   if (process.platform !== 'linux') return
   const mayInstall = process.getuid() === 0 && existsSync('/usr/bin/apt-get')
   const forMeetings = {
     parec: 'pulseaudio-utils',
+    mpg123: 'mpg123',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
     mpg123: 'mpg123',
   }

@@ -33,3 +33,8 @@ export interface Recogniser {
   /** Ends it at once; nothing is reported any more. */
   close: () => void
 }
+
+/** The recogniser makes English words out of any language, which would fill the transcript with nonsense. */
+export function expectsEnglish(languageHints: string[] | undefined): boolean {
+  return !languageHints?.length || languageHints.some(code => code.startsWith('en'))
+}

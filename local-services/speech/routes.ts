@@ -1,20 +1,21 @@
 import { json, type Route, type SocketRoute } from '../router.ts'
 import { serveBackup } from './backup-connection.ts'
-import type { Configuration } from './configuration.ts'
 import { speechFaults } from './faults.ts'
 import { LiveConnection } from './live-connection.ts'
 import { hearNoWords } from './no-words.ts'
 import { startPocketSphinx } from './pocketsphinx/process.ts'
+import { expectsEnglish } from './recognition.ts'
 import { playScript, scriptedWords } from './scripted-words.ts'
 
 const REMEMBERED = 200
 
 /**
  * Real-time speech recognition. With `control`, tests may order words for the next connection at
- * "/control/speech-scripts" (for the backup with "?engine=backup"), faults at "/control/speech-faults", and read what came in at
+ * "/control/speech-scripts" (for the backup with "?engine=backup", for the next whole file with
+ * "?engine=file"), faults at "/control/speech-faults", and read what came in at
  * "/control/speech-connections".
  */
-export function speechService(control = false): { routes: Route[]; sockets: SocketRoute[] } {
+export function speechService(control = false) {
   const open = new Set<LiveConnection>()
   const received: LiveConnection['received'][] = []
   const scripts = scriptedWords()
@@ -28,7 +29,9 @@ export function speechService(control = false): { routes: Route[]; sockets: Sock
       const script = scripts.take('main')
       const connection = new LiveConnection(socket, (configuration, report, lost) => {
         if (script) return playScript(script, report)
-        return expectsEnglish(configuration) ? startPocketSphinx(report, lost) : hearNoWords(report)
+        return expectsEnglish(configuration.language_hints)
+          ? startPocketSphinx(report, lost)
+          : hearNoWords(report)
       })
       if (!control) return
       open.add(connection)
@@ -63,10 +66,9 @@ export function speechService(control = false): { routes: Route[]; sockets: Sock
       })
     },
   }
-  return { sockets: [socketRoute, backupRoute], routes: control ? controlRoutes : [] }
-}
-
-/** The recogniser makes English words out of any language, which would fill the transcript with nonsense. */
-function expectsEnglish({ language_hints }: Configuration): boolean {
-  return !language_hints?.length || language_hints.some(code => code.startsWith('en'))
+  return {
+    sockets: [socketRoute, backupRoute],
+    routes: control ? controlRoutes : [],
+    takeFileScript: () => scripts.take('file'),
+  }
 }

@@ -17,10 +17,10 @@ const MS_PER_WORD = 300
 /** A word is a guess for as long as this after it was spoken. */
 const UNSETTLED_MS = 500
 
-type Engine = 'main' | 'backup'
+type Engine = 'main' | 'backup' | 'file'
 
 export function scriptedWords(): { take: (engine: Engine) => ScriptedWords[] | undefined; routes: Route[] } {
-  const waiting: Record<Engine, ScriptedWords[][]> = { main: [], backup: [] }
+  const waiting: Record<Engine, ScriptedWords[][]> = { main: [], backup: [], file: [] }
   return {
     take: engine => waiting[engine].shift(),
     routes: [
@@ -28,7 +28,8 @@ export function scriptedWords(): { take: (engine: Engine) => ScriptedWords[] | u
         method: 'POST',
         path: '/control/speech-scripts',
         answer: async (request, { url }) => {
-          const engine = url.searchParams.get('engine') === 'backup' ? 'backup' : 'main'
+          const asked = url.searchParams.get('engine')
+          const engine = asked === 'backup' || asked === 'file' ? asked : 'main'
           waiting[engine].push((await request.json()) as ScriptedWords[])
           return json({})
         },
@@ -71,7 +72,7 @@ export function playScript(script: ScriptedWords[], report: (heard: Heard) => vo
   }
 }
 
-function tokensOf(script: ScriptedWords[]): Token[] {
+export function tokensOf(script: ScriptedWords[]): Token[] {
   let clock = 0
   return script.flatMap(({ text, startMs = clock, endMs, speaker = '1', language = 'en' }) => {
     const words = text.trim().split(/\s+/)

@@ -34,11 +34,16 @@ export function speechKeyRoutes(accounts: Accounts, relay: Relay): Route[] {
   ]
 }
 
-/** Closes sockets to whoever has no key from an account. `anyKey` lets tests play a user's own key. */
+/** `anyKey` lets tests play a user's own key. */
+export function isSpeechKey(accounts: Accounts, key: string, anyKey: boolean): boolean {
+  return anyKey || accounts.hasToken(key, PURPOSE)
+}
+
+/** Closes sockets to whoever has no key from an account. */
 export function requireSpeechKey(accounts: Accounts, sockets: SocketRoute[], anyKey: boolean): SocketRoute[] {
   const admits: SocketRoute['admits'] = ({ headers }) => {
     const key = /^(?:Bearer|Token) (\S+)$/.exec(headers.authorization ?? '')?.[1]
-    return key !== undefined && (anyKey || accounts.hasToken(key, PURPOSE))
+    return key !== undefined && isSpeechKey(accounts, key, anyKey)
   }
   return sockets.map(socket => ({ ...socket, admits }))
 }

@@ -35,6 +35,7 @@ import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
 import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
 import { BatchTranscriber } from '../speakers/batch/batch-transcriber.ts'
+import { createSpeakersSubsystem } from '../speakers/speakers-subsystem.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
 import { recordSyncFactory } from '../sync/records/record-sync-factory.ts'
@@ -244,6 +245,14 @@ export async function createServices(
     createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
     createScreenSubsystem({ ...library, desktop, mainWindow: () => windows.mainWindow }),
     speech,
+    createSpeakersSubsystem({
+      ...batchBackend,
+      userData,
+      resources: join(root, 'resources'),
+      transcriber,
+      vault,
+      sendToMainWindow,
+    }),
     ai,
     createMeetingChatSubsystem({
       ...library,

@@ -24,7 +24,7 @@ export function matchPeople(people: readonly PersonSuggestion[], query: string):
 /** The user first, then the people they know, then voices that are remembered under a name only. */
 export function directoryPeople(
   store: VaultStore | null,
-  voices: readonly VoiceprintSummary[],
+  voices: readonly Pick<VoiceprintSummary, 'name' | 'entityId'>[],
 ): PersonSuggestion[] {
   const people = Object.values(store?.entities ?? {}).filter(({ kind }) => kind === 'person')
   const ownName = store?.profile?.name?.trim()

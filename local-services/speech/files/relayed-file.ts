@@ -1,0 +1,46 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { jsonPost } from '../../relay/provider-request.ts'
+import type { SpeechRelay } from '../../relay/speech-relay.ts'
+import { HttpError } from '../../router.ts'
+import type { Token } from '../recognition.ts'
+
+const POLL_MS = 1000
+const DEADLINE_MS = 900_000
+
+/** The provider keeps neither the file nor its transcript. */
+export async function transcribeAtProvider(
+  relay: SpeechRelay,
+  audio: Uint8Array,
+  languageHints: string[],
+): Promise<Token[]> {
+  const request = async <T>(path: string, init?: RequestInit) =>
+    (await (await relay.request(path, init)).json()) as T
+  const created: string[] = []
+  try {
+    const form = new FormData()
+    form.set('file', new Blob([audio]), 'audio')
+    const file = await request<{ id: string }>('/v1/files', { method: 'POST', body: form })
+    created.unshift(`/v1/files/${file.id}`)
+    const job = await request<{ id: string }>(
+      '/v1/transcriptions',
+      jsonPost({
+        model: 'stt-async-v5',
+        file_id: file.id,
+        language_hints: languageHints,
+        enable_speaker_diarization: true,
+        enable_language_identification: true,
+      }),
+    )
+    const address = `/v1/transcriptions/${job.id}`
+    created.unshift(address)
+    for (const deadline = Date.now() + DEADLINE_MS; Date.now() < deadline; await sleep(POLL_MS)) {
+      const { status, error_message } = await request<{ status: string; error_message?: string }>(address)
+      if (status === 'completed')
+        return (await request<{ tokens?: Token[] }>(`${address}/transcript`)).tokens ?? []
+      if (status === 'error') throw new HttpError(502, JSON.stringify({ error: error_message }))
+    }
+    throw new HttpError(504, JSON.stringify({ error: 'The speech service took too long.' }))
+  } finally {
+    for (const address of created) await relay.request(address, { method: 'DELETE' }).catch(() => {})
+  }
+}

@@ -1,0 +1,22 @@
+import type { SpeechRelay } from '../../relay/speech-relay.ts'
+import type { Token } from '../recognition.ts'
+import { type ScriptedWords, tokensOf } from '../scripted-words.ts'
+import { decodeAudio } from './decode-audio.ts'
+import { recogniseLocally } from './recognise-locally.ts'
+import { transcribeAtProvider } from './relayed-file.ts'
+
+/** The words of an audio file with their speakers. Every route that takes a whole file goes through this. */
+export type FileTranscriber = (audio: Uint8Array, languageHints?: string[]) => Promise<Token[]>
+
+/** A test's script comes first, then the real provider, then the recogniser on this computer. */
+export function fileTranscriber(
+  relay: SpeechRelay | null,
+  takeScript: () => ScriptedWords[] | undefined,
+): FileTranscriber {
+  return async (audio, languageHints = []) => {
+    const script = takeScript()
+    if (script) return tokensOf(script).map(token => ({ ...token, is_final: true }))
+    if (relay) return transcribeAtProvider(relay, audio, languageHints)
+    return recogniseLocally(await decodeAudio(audio), languageHints)
+  }
+}

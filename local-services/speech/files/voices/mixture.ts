@@ -1,0 +1,97 @@
+import { DIMENSIONS, type Frame } from './cepstra.ts'
+
+const COMPONENTS = 8
+const ROUNDS = 12
+const TRAINING_FRAMES = 30_000
+/** With this many frames, a stretch's own mean counts as much as the mixture's. */
+const RELEVANCE = 16
+const MIN_VARIANCE = 0.05
+
+interface Component {
+  weight: number
+  mean: Float64Array
+  variance: Float64Array
+}
+
+/** A diagonal Gaussian mixture. */
+export type Mixture = Component[]
+
+/** What speech in this recording sounds like, whoever speaks. */
+export function fitMixture(all: readonly Frame[]): Mixture {
+  const frames = all.filter((_, i) => i % Math.ceil(all.length / TRAINING_FRAMES) === 0)
+  // components start apart along the coarsest features, which tell sounds apart rather than voices
+  let mixture: Mixture = Array.from({ length: COMPONENTS }, (_, c) => ({
+    weight: 1 / COMPONENTS,
+    mean: Float64Array.from({ length: DIMENSIONS }, (_, k) =>
+      2 ** k < COMPONENTS ? ((c >> k) & 1) - 0.5 : 0,
+    ),
+    variance: new Float64Array(DIMENSIONS).fill(1),
+  }))
+  for (let round = 0; round < ROUNDS; round++) {
+    mixture = statistics(mixture, frames).map(({ count, sum, squares }) => ({
+      weight: count / frames.length,
+      mean: sum.map(value => value / count),
+      variance: squares.map((value, k) => Math.max(MIN_VARIANCE, value / count - (sum[k]! / count) ** 2)),
+    }))
+  }
+  return mixture
+}
+
+/** The mixture with its means moved towards these frames. */
+export function adapt(mixture: Mixture, frames: readonly Frame[]): Mixture {
+  return statistics(mixture, frames).map(({ count, sum }, c) => ({
+    ...mixture[c]!,
+    mean: mixture[c]!.mean.map((mean, k) => (sum[k]! + RELEVANCE * mean) / (count + RELEVANCE)),
+  }))
+}
+
+/** How these frames differ from the recording's speech in general. */
+export function supervector(mixture: Mixture, frames: readonly Frame[]): Float64Array {
+  return Float64Array.from(
+    adapt(mixture, frames).flatMap(({ mean, weight, variance }, c) => [
+      ...mean.map((value, k) => (value - mixture[c]!.mean[k]!) * Math.sqrt(weight / variance[k]!)),
+    ]),
+  )
+}
+
+export function logLikelihood(mixture: Mixture, frames: readonly Frame[]): number {
+  const densitiesOf = logDensities(mixture)
+  return frames.reduce((sum, frame) => sum + Math.max(...densitiesOf(frame)), 0)
+}
+
+function logDensities(mixture: Mixture): (frame: Frame) => number[] {
+  const constants = mixture.map(
+    ({ weight, variance }) =>
+      Math.log(weight) - variance.reduce((sum, value) => sum + Math.log(value), 0) / 2,
+  )
+  return ({ cepstrum }) =>
+    mixture.map(({ mean, variance }, c) => {
+      let distance = 0
+      for (let k = 0; k < DIMENSIONS; k++) distance += (cepstrum[k]! - mean[k]!) ** 2 / variance[k]!
+      return constants[c]! - distance / 2
+    })
+}
+
+function statistics(mixture: Mixture, frames: readonly Frame[]) {
+  const densitiesOf = logDensities(mixture)
+  const totals = mixture.map(() => ({
+    count: 1e-6,
+    sum: new Float64Array(DIMENSIONS),
+    squares: new Float64Array(DIMENSIONS),
+  }))
+  for (const frame of frames) {
+    const densities = densitiesOf(frame)
+    const highest = Math.max(...densities)
+    const shares = densities.map(density => Math.exp(density - highest))
+    const all = shares.reduce((sum, share) => sum + share)
+    totals.forEach((total, c) => {
+      const share = shares[c]! / all
+      total.count += share
+      for (let k = 0; k < DIMENSIONS; k++) {
+        total.sum[k]! += share * frame.cepstrum[k]!
+        total.squares[k]! += share * frame.cepstrum[k]! ** 2
+      }
+    })
+  }
+  return totals
+}

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto'
+import type { RosterEntry, Transcription } from '../../../common/speakers/diarization.ts'
+import { isRecord } from '../../../common/values.ts'
+import { recordsIn } from '../batch/backend-requests.ts'
+import type { EngineLine } from './engines.ts'
+
+/** As a language model wrote them, so nothing about their shape is certain. */
+interface Attribution {
+  lanes?: unknown
+  turnOverrides?: unknown
+  issues?: unknown
+}
+
+/** The name of each line's speaker. Corrections may move a line to a known name, but never introduce one. */
+export function assignLaneNames(
+  lines: readonly EngineLine[],
+  { lanes, turnOverrides, issues }: Attribution,
+  roster: readonly RosterEntry[],
+): string[] {
+  const laneNames = new Map<string, string>()
+  for (const [lane, entry] of Object.entries(isRecord(lanes) ? lanes : {})) {
+    if (isRecord(entry) && typeof entry.name === 'string' && entry.name) laneNames.set(lane, entry.name)
+  }
+  const known = () => new Set([...laneNames.values(), ...roster.map(({ name }) => name)])
+  let lastNumber = Math.max(1, ...[...known()].map(name => Number(/^Speaker (\d+)$/.exec(name)?.[1] ?? 0)))
+  const names = lines.map(({ lane }) => {
+    if (!laneNames.has(String(lane))) laneNames.set(String(lane), `Speaker ${++lastNumber}`)
+    return laneNames.get(String(lane))!
+  })
+
+  const allowed = known()
+  const mislabeled = recordsIn(issues)
+    .filter(({ type }) => type === 'mislabeled')
+    .map(({ index, suggestedName }) => ({ index, name: suggestedName }))
+  for (const { index, name } of [...recordsIn(turnOverrides), ...mislabeled]) {
+    if (typeof index === 'number' && index in names && typeof name === 'string' && allowed.has(name))
+      names[index] = name
+  }
+  return names
+}
+
+export function buildUltraResult(
+  lines: readonly EngineLine[],
+  names: readonly string[],
+  ownerLane: EngineLine['lane'] | undefined,
+  language = '',
+): Transcription {
+  const labels = [...new Set(names)]
+  return {
+    speakers: labels.map((label, id) => ({ id, label })),
+    utterances: lines.map((line, i) => ({
+      id: randomUUID(),
+      speaker_id: labels.indexOf(names[i]!),
+      channel: ownerLane !== undefined && line.lane === ownerLane ? 0 : 1,
+      text: line.text,
+      start: line.start,
+      end: line.end,
+      language: line.language || language,
+      confidence: line.confidence,
+      is_final: true,
+      words: [],
+    })),
+  }
+}

@@ -1,0 +1,22 @@
+import { keyWithLargestTotal, minBy, totals } from '../ranking.ts'
+import { centre, duration, gap, instant, renumbered, type SpeakerSegment } from './segment.ts'
+
+/** Clustering by threshold invents speakers out of coughs and crosstalk; their segments go to the nearest real one. */
+export function foldMinorSpeakers(
+  segments: SpeakerSegment[],
+  { minFraction = 0.06, minSeconds = 1.5 } = {},
+): SpeakerSegment[] {
+  const talk = totals(segments.map(segment => [segment.speaker, duration(segment)]))
+  const total = [...talk.values()].reduce((sum, seconds) => sum + seconds, 0)
+  if (total === 0) return segments
+  const enough = Math.max(minSeconds, minFraction * total)
+  const most = keyWithLargestTotal(talk)
+  const isKept = ({ speaker }: SpeakerSegment) => speaker === most || talk.get(speaker)! >= enough
+  const kept = segments.filter(isKept)
+  return renumbered(
+    segments.map(segment => {
+      if (isKept(segment)) return segment
+      return { ...segment, speaker: minBy(kept, other => gap(instant(centre(segment)), other))!.speaker }
+    }),
+  )
+}
