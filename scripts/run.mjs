@@ -72,7 +72,6 @@ function bringSystemPackages() {
   const mayInstall = process.getuid() === 0 && existsSync('/usr/bin/apt-get')
   const forMeetings = {
     parec: 'pulseaudio-utils',
-    mpg123: 'mpg123',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
     mpg123: 'mpg123',
   }

@@ -10,7 +10,7 @@ import { Desktop } from '../platform/desktop.ts'
 import { systemFolders } from '../platform/folders.ts'
 
 /** Whose service is still to come. A namespace leaves this list when it is built. */
-const notBuiltYet = ['diarize', 'voiceprint']
+const notBuiltYet: string[] = []
 
 function channels(namespace: string, members: Members): string[] {
   return Object.entries(members).flatMap(([name, entry]) => {
