@@ -9,9 +9,6 @@ import { createServices } from '../main/shell/services.ts'
 import { Desktop } from '../platform/desktop.ts'
 import { systemFolders } from '../platform/folders.ts'
 
-/** Whose service is still to come. A namespace leaves this list when it is built. */
-const notBuiltYet: string[] = []
-
 function channels(namespace: string, members: Members): string[] {
   return Object.entries(members).flatMap(([name, entry]) => {
     if (!isMember(entry)) return channels(`${namespace}:${name}`, entry)
@@ -19,7 +16,7 @@ function channels(namespace: string, members: Members): string[] {
   })
 }
 
-test('everything a page can ask for is answered, or known to be missing', async () => {
+test('everything a page can ask for is answered', async () => {
   const profile = mkdtempSync(`${tmpdir()}/tavrine-`)
   const desktop = new Desktop({
     title: '',
@@ -39,7 +36,6 @@ test('everything a page can ask for is answered, or known to be missing', async 
   )
   for (const subsystem of subsystems) subsystem.registerHandlers?.(createHandle(desktop.messages))
   const missing = Object.entries(namespaces)
-    .filter(([name]) => !notBuiltYet.includes(name))
     .flatMap(([name, members]) => channels(name, members))
     .filter(channel => !desktop.messages.hasHandler(channel))
   expect(missing).toEqual([])

@@ -35,6 +35,7 @@ import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
 import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
 import { BatchTranscriber } from '../speakers/batch/batch-transcriber.ts'
+import { createLiveSpeakerEngine } from '../speakers/live/create-engine.ts'
 import { createSpeakersSubsystem } from '../speakers/speakers-subsystem.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
@@ -57,6 +58,7 @@ export async function createServices(
   args: string[],
 ) {
   const { userData } = folders
+  const resources = join(root, 'resources')
   const endpoints = serviceEndpoints(hosts)
   const defaultSave = defaultSaveFolder(folders.documents)
   const secureStorage = new SecureStorage(() => systemKeyRing('Tavrine', userData))
@@ -122,7 +124,14 @@ export async function createServices(
     languageHints: () => sttLanguageHints(settings, preferredLanguages),
   })
 
-  const speech = createSpeechSubsystem({ endpoints, settings, backend, llm: ai.llm, sendToMainWindow })
+  const speech = createSpeechSubsystem({
+    speakerEngine: createLiveSpeakerEngine({ userData, resources, settings, backend }),
+    endpoints,
+    settings,
+    backend,
+    llm: ai.llm,
+    sendToMainWindow,
+  })
 
   const uiLanguage = () => (settings.get('uiLanguage') === 'ja' ? 'ja' : 'en')
   const memory: MemorySubsystem = createMemorySubsystem({
@@ -198,7 +207,7 @@ export async function createServices(
     secureStorage,
     vault,
     memory: memory.host,
-    resources: join(root, 'resources'),
+    resources,
     webBase: hosts.webBase,
     sttLiveWs: endpoints.sttLiveWs,
     bearer: () => backend.getSupabaseBearer(),
@@ -242,13 +251,13 @@ export async function createServices(
       shares: sharing.revocations,
       liveRelay: sharing.liveRelay,
     }),
-    createCaptureSubsystem({ resources: join(root, 'resources'), userData, windows, sendToMainWindow }),
+    createCaptureSubsystem({ resources, userData, windows, sendToMainWindow }),
     createScreenSubsystem({ ...library, desktop, mainWindow: () => windows.mainWindow }),
     speech,
     createSpeakersSubsystem({
       ...batchBackend,
       userData,
-      resources: join(root, 'resources'),
+      resources,
       transcriber,
       vault,
       sendToMainWindow,

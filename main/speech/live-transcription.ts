@@ -3,9 +3,12 @@ import type { Utterance } from '../../common/meeting.ts'
 import type { AudioBatch } from '../../common/pcm.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { LlmClient } from '../ai/llm-client.ts'
+import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
+import { LiveLabels } from '../speakers/live/live-labels.ts'
+import type { LiveSpeakerEngine } from '../speakers/live/live-speaker-engine.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackupSttEngine } from './backup/backup-engine.ts'
 import { handOverWhilePaused } from './backup/hand-over.ts'
@@ -20,12 +23,14 @@ export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPe
   backend: Pick<BackendApi, 'proxyAvailable' | 'fetchSttToken' | 'fetchSttBackupAuth'>
   backupModel: string
   llm: Pick<LlmClient, 'complete'>
+  speakerEngine: LiveSpeakerEngine
 }
 
 /** What works on one meeting and ends with it. */
 interface Engines {
   client: RealtimeSttClient
   backup: BackupSttEngine
+  labels: LiveLabels
   translator: LiveLineTranslator
 }
 
@@ -79,7 +84,7 @@ export class LiveTranscription {
     await this.stop()
     // another start may have waited here too; the last one counts
     this.abandon()
-    const { settings, backend, backupModel, llm, ...options } = this.#options
+    const { settings, backend, backupModel, llm, speakerEngine, ...options } = this.#options
     const client = new RealtimeSttClient({
       ...options,
       inPerson: () => this.#inPerson,
@@ -95,11 +100,14 @@ export class LiveTranscription {
       settings.get('uiLanguage'),
     )
     const translator = new LiveLineTranslator(llm, target, update => push('stt:translation', update))
-    const engines = { client, backup, translator }
+    const labels = new LiveLabels(speakerEngine, {
+      line: line => this.#deliver(line, translator, push),
+      state: state => push('stt:speakerEngine', { state }),
+    })
+    const engines = { client, backup, labels, translator }
     this.#engines = engines
     this.#translationTarget = target
     this.#passOnEvents(engines, push)
-    push('stt:speakerEngine', { state: 'off' })
     push('stt:translationTarget', { target })
 
     const ownKey = await settings.getApiKey('sttApiKey')
@@ -116,6 +124,7 @@ export class LiveTranscription {
     const engines = this.#engines
     if (!engines) return 0
     const [missingSec] = await Promise.all([engines.client.close(), engines.backup.stop()])
+    await engines.labels.stop()
     await engines.translator.drain()
     if (engines === this.#engines) this.#forget()
     return missingSec
@@ -125,7 +134,12 @@ export class LiveTranscription {
   abandon(): void {
     this.#engines?.client.abandon()
     this.#engines?.backup.abandon()
+    this.#engines?.labels.abandon()
     this.#forget()
+  }
+
+  prewarmSpeakers(reason: string): void {
+    inBackground('speakers', 'prewarm failed', () => this.#options.speakerEngine.prewarm(reason))
   }
 
   /** The computer slept. */
@@ -138,6 +152,7 @@ export class LiveTranscription {
     const { client, backup } = this.#engines
     client.sendAudio(batch)
     backup.feed(batch)
+    this.#options.speakerEngine.feed(batch)
     if (backup.isStreaming) client.markHeardElsewhere()
   }
 
@@ -156,9 +171,9 @@ export class LiveTranscription {
     }
   }
 
-  #passOnEvents({ client, backup, translator }: Engines, push: Push): void {
-    client.on('transcript', line => this.#deliver(line, translator, push))
-    backup.on('transcript', line => this.#deliver(line, translator, push))
+  #passOnEvents({ client, backup, labels }: Engines, push: Push): void {
+    client.on('transcript', line => labels.push(line))
+    backup.on('transcript', line => labels.push(line))
     backup.on('live', () => push('stt:resumed'))
     client.on('connected', () => push('stt:status', { connected: true }))
     client.on('disconnected', close => push('stt:status', { connected: false, ...close }))

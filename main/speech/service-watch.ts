@@ -1,3 +1,5 @@
+import { percentile } from './percentile.ts'
+
 const STALL_MS = 8000
 const LAG_MS = 15_000
 const LAG_LASTS_MS = 5000
@@ -73,12 +75,10 @@ export class ServiceWatch {
 
   /** How the service did in this meeting, for the log. */
   summary(): string {
-    const lags = this.#lags.toSorted((a, b) => a - b)
-    const at = (share: number) =>
-      Math.round(lags[Math.min(lags.length - 1, Math.floor(share * lags.length))] ?? 0)
+    const at = (share: number) => percentile(this.#lags, share)
     const { stall, lag, noWords } = this.#replaced
     return (
-      `live lag ms p50=${at(0.5)} p90=${at(0.9)} max=${at(1)} n=${lags.length}; ` +
+      `live lag ms p50=${at(0.5)} p90=${at(0.9)} max=${at(1)} n=${this.#lags.length}; ` +
       `replaced stall=${stall} lag=${lag} no-words=${noWords}`
     )
   }

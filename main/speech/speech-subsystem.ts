@@ -5,15 +5,19 @@ import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
+import type { LiveSpeakerEngine } from '../speakers/live/live-speaker-engine.ts'
 import { sttLanguageHints } from '../texts/interface-language.ts'
 import { LiveTranscription } from './live-transcription.ts'
 import { registerSttHandlers } from './stt-requests.ts'
+
+const PREWARM_DELAY_MS = 2000
 
 export interface SpeechDeps {
   endpoints: ServiceEndpoints
   settings: SettingsStore
   backend: BackendApi
   llm: LlmClient
+  speakerEngine: LiveSpeakerEngine
   sendToMainWindow: Push
 }
 
@@ -22,6 +26,7 @@ export function createSpeechSubsystem({
   settings,
   backend,
   llm,
+  speakerEngine,
   sendToMainWindow,
 }: SpeechDeps): Subsystem {
   const live = new LiveTranscription({
@@ -32,9 +37,11 @@ export function createSpeechSubsystem({
     backend,
     backupModel: endpoints.sttBackupModel,
     llm,
+    speakerEngine,
   })
   return {
     registerHandlers: handle => registerSttHandlers(handle, live, sendToMainWindow),
+    startDeferred: () => setTimeout(() => live.prewarmSpeakers('app open'), PREWARM_DELAY_MS).unref(),
     pageLost: () => live.abandon(),
     resume: () => live.resumeLiveTranscription(),
     quit: () => live.abandon(),

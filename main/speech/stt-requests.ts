@@ -10,9 +10,9 @@ export function registerSttHandlers(handle: Handle, live: LiveTranscription, sen
     stop: () => live.stop(),
     sendAudio: batch => live.sendAudio(batch),
     isConnected: () => live.isConnected,
-    // speakers are told apart by the service alone
+    // the engines count the speakers themselves
     setMaxSpeakers: () => {},
-    prewarmSpeakers: () => {},
+    prewarmSpeakers: () => live.prewarmSpeakers('new meeting screen'),
     getTranslationTarget: () => live.translationTarget,
     setTranslationTarget: code => live.setTranslationTarget(code),
   })

@@ -123,7 +123,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
           </Activity>
           {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
           <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
-            <TranscriptTab meeting={meeting} cited={cited} />
+            <TranscriptTab meetingId={meetingId} meeting={meeting} cited={cited} />
           </Activity>
           {tab === 'recordings' && (
             <RecordingsTab meeting={meeting} startAt={startAt} onLoaded={() => setStartAt(null)} />

@@ -9,6 +9,8 @@ import { shownName } from '../speakers/shown-name.ts'
 import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
+import { ReprocessButtons } from './reprocess/ReprocessButtons.tsx'
+import { RunProgress } from './reprocess/RunProgress.tsx'
 import { useReview } from './reviewed-meeting.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import { TranscriptLines } from './TranscriptLines.tsx'
@@ -18,12 +20,13 @@ import { TranslationSwitch } from './TranslationSwitch.tsx'
 const COPIED_MS = 2000
 
 interface TranscriptTabProps {
+  meetingId: string
   meeting: MeetingData
   /** The line to jump to, marked for a moment. */
   cited: { line: number } | null
 }
 
-export function TranscriptTab({ meeting, cited }: TranscriptTabProps) {
+export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps) {
   const { metadata, utterances } = meeting
   const t = useTranslate()
   const outcome = useReview(review => review.outcome)
@@ -61,6 +64,7 @@ export function TranscriptTab({ meeting, cited }: TranscriptTabProps) {
             <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>
           </div>
         )}
+        <RunProgress meetingId={meetingId} />
         <SearchField
           label={t('review.searchTranscript')}
           value={search}
@@ -76,6 +80,7 @@ export function TranscriptTab({ meeting, cited }: TranscriptTabProps) {
           <Replace size={16} aria-hidden />
           {t('review.findReplace')}
         </Button>
+        <ReprocessButtons meetingId={meetingId} meeting={meeting} />
         <CopyButton
           meetingId={metadata.meeting_id}
           disabled={utterances.length === 0}

@@ -3,9 +3,11 @@ import { SELF_ID } from '../../common/identity/vault-store.ts'
 import { hasUnnamedSpeakers, isNamedSpeaker } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
+import { accountGuard } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { saveSpeakerLabel } from './corrections.ts'
+import { rememberVoice } from './remember-voice.ts'
 import { useReview } from './reviewed-meeting.ts'
 import { refreshSummaryAfterChange } from './summary-writing.ts'
 
@@ -22,13 +24,16 @@ export async function renameSpeaker(speakerId: number, name: string, ownName = '
   const { meetingId, meeting } = useReview.getState()
   const label = name.trim()
   const speaker = meeting?.metadata.speakers.find(({ id }) => id === speakerId)
-  if (!meetingId || !label || !speaker || speaker.label === label) return
+  if (!meetingId || !meeting || !label || !speaker || speaker.label === label) return
   if (!(await saveSpeakerLabel(speakerId, label))) return
 
   void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
   void useMeetingStore.getState().refreshNeedsSpeakers()
   void reloadMeetings()
-  void linkPerson(meetingId, speakerId, label, ownName)
+  const isSameAccount = accountGuard()
+  void linkPerson(meetingId, speakerId, label, ownName).then(async entityId => {
+    if (isSameAccount()) await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
+  })
 
   if (useReview.getState().meetingId !== meetingId) return
   cancelSummaryRefresh()
@@ -43,7 +48,7 @@ async function linkPerson(
   speakerId: number,
   label: string,
   ownName: string,
-): Promise<void> {
+): Promise<string | null> {
   const isUser = ['me', 'myself', ownName.trim().toLowerCase()].includes(label.toLowerCase())
   let entityId = isUser ? SELF_ID : null
   if (isNamedSpeaker({ id: speakerId, label })) {
@@ -52,4 +57,5 @@ async function linkPerson(
     if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId
   }
   await resultOrNull(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: false }))
+  return entityId
 }

@@ -6,6 +6,7 @@ import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { refusalText } from '../texts/refusal.ts'
+import { generateMeetingNotes } from './notes-writing.ts'
 import { updateCopy } from './reviewed-meeting.ts'
 
 interface SummaryState {
@@ -31,8 +32,12 @@ export function rewriteSummary(meetingId: string): Promise<void> {
 }
 
 /** After a change of speakers or lines. */
-export async function refreshSummaryAfterChange(meetingId: string): Promise<void> {
+export async function refreshSummaryAfterChange(
+  meetingId: string,
+  { withNotes = false } = {},
+): Promise<void> {
   await request(meetingId, 'regenerate', 'failures.summaryAfterRename')
+  if (withNotes) void generateMeetingNotes(meetingId, true)
   await resultOf(bridge()?.share.refresh(meetingId))
 }
 

@@ -4,6 +4,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { generateMeetingNotes, lacksNotes } from './notes-writing.ts'
 import { cancelSummaryRefresh } from './rename-speaker.ts'
+import { autoRediarizeMobile } from './reprocess/auto-rediarize.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
 import { isSummaryFinished } from './summary-text.ts'
 import { forgetSummaryError, writeSummary } from './summary-writing.ts'
@@ -50,6 +51,7 @@ export function useReviewedMeeting(meetingId: string | null): {
     if (!meetingId || !meeting || asked.current) return
     asked.current = true
     if (!isSummaryFinished(meeting.summary) && meeting.utterances.length > 0) void writeSummary(meetingId)
+    void autoRediarizeMobile(meetingId, meeting)
     if (lacksNotes(meeting)) void generateMeetingNotes(meetingId)
   }, [meetingId, meeting])
 

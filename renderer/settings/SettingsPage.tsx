@@ -14,6 +14,7 @@ import { AppearanceSection } from './AppearanceSection.tsx'
 import { Badge, useBadge } from './badge.tsx'
 import { DeleteAccountSection } from './DeleteAccountSection.tsx'
 import { DiagnosticsSection } from './DiagnosticsSection.tsx'
+import { KnownVoicesSection } from './KnownVoicesSection.tsx'
 import { LiveAssistantStatus } from './LiveAssistantStatus.tsx'
 import { MeetingTrashSection } from './MeetingTrashSection.tsx'
 import { ObsidianSection } from './ObsidianSection.tsx'
@@ -82,6 +83,7 @@ export function SettingsPage() {
           </>
         )}
         <DictationSettingsCard />
+        <KnownVoicesSection />
         <ServiceKeysSection showOutcome={showOutcome} />
         <DiagnosticsSection {...messages} />
       </div>

@@ -92,17 +92,19 @@ export function withBindings(
   voices: Voiceprint[],
   bindingOf: (voice: Voiceprint) => VoiceBinding,
 ): Voiceprint[] {
-  const bound = voices.map(voice => ({ ...voice, ...bindingOf(voice) }))
+  const bound: Voiceprint[] = voices.map(voice => ({ ...voice, ...bindingOf(voice) }))
   const byPerson = Map.groupBy(bound, voice =>
     voice.entityId ? `entity:${voice.entityId}` : `name:${voiceDisplayName(voice).toLowerCase()}`,
   )
-  return [...byPerson.values()].map(same =>
-    same.reduce((first, later) => ({
-      ...first,
-      displayName: first.displayName || later.displayName,
-      vectors: mergeVoiceVectors(first.vectors, later.vectors),
-      createdAt: [first.createdAt, later.createdAt].filter(Boolean).sort()[0],
-      updatedAt: [first.updatedAt, later.updatedAt].filter(Boolean).sort().at(-1),
-    })),
-  )
+  return [...byPerson.values()].map(same => same.reduce(mergeVoices))
+}
+
+function mergeVoices(first: Voiceprint, later: Voiceprint): Voiceprint {
+  return {
+    ...first,
+    displayName: first.displayName || later.displayName,
+    vectors: mergeVoiceVectors(first.vectors, later.vectors),
+    createdAt: [first.createdAt, later.createdAt].filter(Boolean).sort()[0],
+    updatedAt: [first.updatedAt, later.updatedAt].filter(Boolean).sort().at(-1),
+  }
 }

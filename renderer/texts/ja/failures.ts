@@ -7,6 +7,8 @@ export const failures: typeof English = {
   summary: '要約を作成できませんでした。',
   summaryAfterRename: '名前の変更を要約に反映できませんでした。',
   shareLink: '共有リンクを作成できませんでした。',
+  newTranscript: '新しい文字起こしは保存されませんでした。',
+  forgetVoice: 'この声を削除できませんでした。',
   correction: '修正を保存できませんでした。',
   speakersWorse:
     '話者の最後の行がなくなるか、1人の発言が以前より大幅に増えてしまうためです。ある話者の行をすべて移すには、話者名を変更してください。',

@@ -1,0 +1,27 @@
+import type { MeetingData } from '../../common/meeting.ts'
+import { bridge } from '../bridge/pellwyn.ts'
+import { invalidate } from '../bridge/query.ts'
+import { resultOf } from '../bridge/result.ts'
+import { decodeAudioMono16k } from '../capture/decode.ts'
+import { accountGuard } from '../store/account.ts'
+import { meetingAudioUrl } from './meeting-audio.ts'
+
+const MIN_SAMPLES = 16_000
+
+/** Enrolls a speaker who was just named, so that later meetings suggest the name. It fails without a word. */
+export async function rememberVoice(
+  meetingId: string,
+  meeting: MeetingData,
+  { speakerId, label, entityId }: { speakerId: number; label: string; entityId: string | null },
+): Promise<void> {
+  if ([`Speaker ${speakerId}`, `Speaker ${speakerId + 1}`].includes(label)) return
+  const isSameAccount = accountGuard()
+  const audioUrl = await meetingAudioUrl(meetingId, meeting)
+  const samples = audioUrl && (await decodeAudioMono16k(audioUrl))
+  if (!samples || samples.length <= MIN_SAMPLES || !isSameAccount()) return
+  const lines = meeting.utterances.filter(line => line.speaker_id === speakerId)
+  const result = await resultOf(bridge()?.voiceprint.enroll(label, samples, lines, speakerId, entityId))
+  if (!result.success || result.data.enrolled === 0) return
+  console.log(`[Voiceprint] remembered ${result.data.enrolled} samples of speaker ${speakerId}`)
+  await invalidate(['voiceprint', 'list'])
+}

@@ -1,0 +1,39 @@
+import type { MeetingData } from '../../../common/meeting.ts'
+import type { UltraOptions } from '../../../common/speakers/diarization.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
+import {
+  failure,
+  languageOf,
+  replaceTranscript,
+  runOnce,
+  samplesToProcess,
+  useSpeakerRuns,
+} from './speaker-runs.ts'
+
+/** Has the backend find and name the speakers; its names are taken as they come. */
+export function runMultiPassDiarization(
+  meetingId: string,
+  meeting: MeetingData,
+  audioUrl: string,
+  hints: Pick<UltraOptions, 'roster' | 'numSpeakers'>,
+): Promise<void> {
+  return runOnce(meetingId, 'multiPass', async isSameAccount => {
+    const samples = await samplesToProcess(audioUrl)
+    if (!samples || !isSameAccount()) return failure('review.ultraFailed')
+    const unsubscribe = bridge()?.diarize.onUltraProgress(progress =>
+      useSpeakerRuns.setState({ [meetingId]: { kind: 'multiPass', progress } }),
+    )
+    const options = { ...hints, language: languageOf(meeting), inPerson: meeting.metadata.in_person === true }
+    const result = await resultOf(bridge()?.diarize.ultra(samples, options))
+    unsubscribe?.()
+    if (!result.success || result.data.utterances.length === 0 || !isSameAccount())
+      return failure('review.ultraFailed')
+    return replaceTranscript(
+      meetingId,
+      result.data,
+      { ultra_diarized_at: new Date().toISOString(), rediarized: true },
+      result.data.overallConfidence === 'low' ? 'review.ultraDoneLowConf' : 'review.ultraDone',
+    )
+  })
+}

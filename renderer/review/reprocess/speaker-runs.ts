@@ -1,0 +1,96 @@
+import { create } from 'zustand'
+import type { IpcResult } from '../../../bridge/contract.ts'
+import type { MeetingData, MeetingMetadata } from '../../../common/meeting.ts'
+import type { Transcription, UltraProgress } from '../../../common/speakers/diarization.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
+import { decodeAudioMono16k } from '../../capture/decode.ts'
+import { showToast } from '../../kit/toast.ts'
+import { accountGuard, resetOnAccountChange } from '../../store/account.ts'
+import { reloadMeetings } from '../../store/meeting-list.ts'
+import type { TextKey } from '../../texts/dictionary.ts'
+import { refusalText } from '../../texts/refusal.ts'
+import { translateNow } from '../../texts/translate.ts'
+import { showOutcome, storeChange, useReview } from '../reviewed-meeting.ts'
+import { refreshSummaryAfterChange } from '../summary-writing.ts'
+
+const MIN_REPROCESS_SAMPLES = 16_000
+
+export interface SpeakerRun {
+  kind: 'automatic' | 'reprocess' | 'multiPass'
+  progress?: UltraProgress
+}
+
+export interface Outcome {
+  text: string
+  failed: boolean
+}
+
+/** By meeting, one at a time: a run goes on while the user reads another meeting. */
+export const useSpeakerRuns = create<Record<string, SpeakerRun | undefined>>()(() => ({}))
+resetOnAccountChange(useSpeakerRuns)
+
+/** `work` must write nothing once `isSameAccount` is false. Its outcome is shown wherever the user is by then. */
+export async function runOnce(
+  meetingId: string,
+  kind: SpeakerRun['kind'],
+  work: (isSameAccount: () => boolean) => Promise<Outcome | null>,
+): Promise<void> {
+  if (useSpeakerRuns.getState()[meetingId]) return
+  const isSameAccount = accountGuard()
+  useSpeakerRuns.setState({ [meetingId]: { kind } })
+  showOutcome(meetingId, null)
+  try {
+    const outcome = await work(isSameAccount)
+    if (!outcome || !isSameAccount()) return
+    if (isShown(meetingId)) showOutcome(meetingId, outcome)
+    else showToast(outcome.text, outcome.failed ? 'error' : undefined)
+  } finally {
+    useSpeakerRuns.setState({ [meetingId]: undefined })
+  }
+}
+
+export function failure(text: TextKey): Outcome {
+  return { text: translateNow(text), failed: true }
+}
+
+/** Null when the recording is damaged or shorter than a second. */
+export async function samplesToProcess(audioUrl: string): Promise<Float32Array | null> {
+  const samples = await decodeAudioMono16k(audioUrl)
+  return samples && samples.length >= MIN_REPROCESS_SAMPLES ? samples : null
+}
+
+export function languageOf({ metadata }: MeetingData): string {
+  return metadata.languages_detected?.[0] || 'multi'
+}
+
+/** Shows the new lines at once if the meeting is still on the screen, and the old ones again if they are refused. */
+export async function storeTranscript(
+  meetingId: string,
+  how: 'updateTranscript' | 'reprocessTranscript',
+  { utterances, speakers }: Transcription,
+  patch: Partial<MeetingMetadata>,
+): Promise<IpcResult> {
+  const request = bridge()?.files[how](meetingId, utterances, speakers, patch)
+  const { meeting } = useReview.getState()
+  if (!meeting || !isShown(meetingId)) return resultOf(request)
+  return storeChange({ utterances, metadata: { ...meeting.metadata, ...patch, speakers } }, request)
+}
+
+/** Stores what a run found, and has summary and notes written again. */
+export async function replaceTranscript(
+  meetingId: string,
+  found: Transcription,
+  patch: Partial<MeetingMetadata>,
+  done: TextKey,
+): Promise<Outcome> {
+  const stored = await storeTranscript(meetingId, 'reprocessTranscript', found, patch)
+  if (!stored.success) return { text: refusalText('failures.newTranscript', stored), failed: true }
+  await reloadMeetings()
+  void refreshSummaryAfterChange(meetingId, { withNotes: true })
+  return { text: translateNow(done), failed: false }
+}
+
+function isShown(meetingId: string): boolean {
+  return useReview.getState().meetingId === meetingId
+}

@@ -1,0 +1,42 @@
+import { bridge } from '../bridge/pellwyn.ts'
+import { setQueryData, useBridgeQuery } from '../bridge/query.ts'
+import { resultOf } from '../bridge/result.ts'
+import { Button } from '../kit/Button.tsx'
+import { Message } from '../kit/Message.tsx'
+import { showToast } from '../kit/toast.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { refusalText } from '../texts/refusal.ts'
+import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
+
+const VOICES = ['voiceprint', 'list'] as const
+
+export function KnownVoicesSection() {
+  const t = useTranslate()
+  const { data: voices, error } = useBridgeQuery(VOICES, ({ voiceprint }) => voiceprint.list())
+  return (
+    <Section title={t('settings.voicesTitle')}>
+      <SettingsBlock description={t('settings.voicesDesc')}>
+        {error && <Message kind="error">{t('failures.load')}</Message>}
+        {voices?.length === 0 && <p>{t('settings.voicesEmpty')}</p>}
+      </SettingsBlock>
+      {voices?.map(({ name, entityId, isMe, sampleCount }) => (
+        <SettingsRow
+          key={entityId ?? name}
+          title={isMe ? `${name} (${t('settings.voicesYou')})` : name}
+          description={t('settings.voicesSampleCount', { n: sampleCount })}
+        >
+          {/* by person where there is one: two people may share a name */}
+          <Button type="button" variant="secondary" onClick={() => void forget(entityId ?? name)}>
+            {t('settings.voicesForget')}
+          </Button>
+        </SettingsRow>
+      ))}
+    </Section>
+  )
+}
+
+async function forget(key: string): Promise<void> {
+  const result = await resultOf(bridge()?.voiceprint.remove(key))
+  if (result.success) setQueryData(VOICES, result.data)
+  else showToast(refusalText('failures.forgetVoice', result), 'error')
+}
