@@ -58,7 +58,7 @@ const router: Router = new Router(
     ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
-    ...dictationRoutes(accounts, relay),
+    ...dictationRoutes(accounts, relay, transcribeFile),
     ...minutesRoutes(accounts),
     ...transcriptionRoutes(accounts, transcribeFile, relay.model),
     ...fileApiRoutes(transcribeFile, key => isSpeechKey(accounts, key, values.control === true)),

@@ -3,15 +3,15 @@ import type { Accounts } from '../accounts/accounts.ts'
 import { needsModel } from '../language-model/stand-in-notice.ts'
 import type { Relay } from '../relay/relay.ts'
 import { json, type Route } from '../router.ts'
+import type { FileTranscriber } from '../speech/files/transcribe-file.ts'
 import { issueSpeechKey } from '../speech/speech-keys.ts'
-import { transcribeMp3 } from '../speech/transcribe-mp3.ts'
 import { CLEAN_PROMPT, COMMAND_PROMPT } from './prompts.ts'
 
 /** No longer than the provider's temporary keys last. */
 const KEY_LIFETIME_MS = 290_000
 
 /** The backend's dictation routes. Without a model the application's own clean-up stands, and voice commands fail. */
-export function dictationRoutes(accounts: Accounts, relay: Relay): Route[] {
+export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile: FileTranscriber): Route[] {
   const route = (method: Route['method'], name: string, answer: Route['answer']): Route => ({
     method,
     path: `/api/dictate/${name}`,
@@ -39,8 +39,13 @@ export function dictationRoutes(accounts: Accounts, relay: Relay): Route[] {
       return text.trim() ? json({ text }) : json({ error: 'empty_answer' }, 502)
     }),
     route('POST', 'transcribe', async (request, { url }) => {
-      const languages = url.searchParams.get('lang')?.split(',') ?? []
-      return json({ text: await transcribeMp3(await request.bytes(), languages, relay.speech) })
+      const tokens = await transcribeFile(await request.bytes(), url.searchParams.get('lang')?.split(','))
+      return json({
+        text: tokens
+          .map(token => token.text)
+          .join('')
+          .trim(),
+      })
     }),
     // nobody is billed here
     route('POST', 'usage', () => json({})),
