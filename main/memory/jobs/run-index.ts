@@ -30,6 +30,6 @@ export async function runIndex(
   if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, backfill)
   if (!changed) return
   ctx.emitStatus()
-  await db.checkpoint()
   await mergeSegmentIndex(db)
+  await db.checkpoint()
 }
