@@ -83,6 +83,8 @@ export interface NoteSaveRequest {
   entityId?: string | null
   source?: NoteSource
   baseUpdatedAt?: string | null
+  /** Who wrote it: a save that arrives after a change of account is refused. */
+  userId?: string
 }
 
 export interface SubmitNoteRequest {

@@ -5,6 +5,7 @@ import { general } from './replies/general.ts'
 import { homeAnswer } from './replies/home-answer.ts'
 import { meetingChat, suggestions } from './replies/meeting-chat.ts'
 import { finalNotes, rollingNotes } from './replies/meeting-notes.ts'
+import { noteSuggestions } from './replies/note-suggestions.ts'
 import { lookup, researchPlan, researchRead, researchSynthesis } from './replies/research.ts'
 import { summary } from './replies/summary.ts'
 import { title } from './replies/title.ts'
@@ -26,6 +27,7 @@ export interface ReplyForm {
 export const replyForms: ReplyForm[] = [
   extraction,
   noteExtraction,
+  noteSuggestions,
   entitySummary,
   homeAnswer,
   researchPlan,

@@ -6,6 +6,7 @@ import type { RecordingService } from '../library/recording-service.ts'
 import { listResearch } from '../research/tasks/task-rows.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { Track } from '../usage/track.ts'
+import { type AddUsageEvent, noteCreatedEvent, suggestionEvent } from '../usage/usage-events.ts'
 import { duplicates } from './contacts/duplicates.ts'
 import { merge, unmerge } from './contacts/merge.ts'
 import { dayOf } from './db/times.ts'
@@ -18,7 +19,12 @@ import { rebuild } from './jobs/rebuild.ts'
 import { linkSpeaker } from './live/link-speaker.ts'
 import { liveContext } from './live/live-context.ts'
 import { resolveSpeaker } from './live/resolve-speaker.ts'
+import { collectMeetingActions } from './notes/meeting-actions.ts'
+import { notesSearch } from './notes/note-search.ts'
+import { noteGet, notesBacklinks, notesList, notesMigration, notesTasks } from './notes/note-views.ts'
 import { deleteNote, submitNote } from './notes/notes.ts'
+import { noteSave, noteSetTask, noteSuggestionDecide } from './notes/save-note.ts'
+import { pendingChip } from './notes/suggestions/stored-chips.ts'
 import { deleteEntity, deletionPreview, restoreEntity } from './removal/contact-deletion.ts'
 import { decideProposal, listProposals } from './review/proposals.ts'
 import { search } from './search/search.ts'
@@ -39,6 +45,7 @@ export interface OperationDeps {
   dialogs: Pick<Dialogs, 'chooseSavePath'>
   recordings: RecordingService
   track: Track
+  addUsageEvent: AddUsageEvent
 }
 
 type Requests = Required<Handlers<typeof memory>>
@@ -88,6 +95,28 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
     decideProposal,
     submitNote,
     deleteNote,
+
+    notesList,
+    notesSearch,
+    notesBacklinks,
+    notesTasks,
+    noteSetTask,
+    noteGet(ctx, id) {
+      notesMigration(ctx)
+      return noteGet(ctx, id)
+    },
+    noteSave(ctx, request) {
+      const note = noteSave(ctx, request)
+      if (!request.id) deps.addUsageEvent(noteCreatedEvent(note.source, ctx.now()))
+      return note
+    },
+    noteSuggestionDecide(ctx, decision) {
+      const { kind } = pendingChip(ctx.db, decision.noteId, decision.chipId)
+      const note = noteSuggestionDecide(ctx, decision)
+      deps.addUsageEvent(suggestionEvent(decision.accept, kind, ctx.now()))
+      return note
+    },
+    meetingActions: ctx => collectMeetingActions(deps.recordings, ctx.lang()),
 
     listProjects: ctx => projectList(ctx.readCtx()),
     project: (ctx, id) => buildProjectDetail(ctx.readCtx(), id),

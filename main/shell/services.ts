@@ -141,6 +141,7 @@ export async function createServices(
     dialogs,
     track,
     llm: ai.llm,
+    addUsageEvent: usage.addUsageEvent,
     subscribeLlmUsage: ai.subscribeLlmUsage,
     push: sendToMainWindow,
     isRecording: () => active.activeRecordingId() !== null,

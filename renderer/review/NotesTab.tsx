@@ -8,6 +8,7 @@ import { Spinner } from '../kit/Spinner.tsx'
 import { NotesLanguageToggle } from '../meeting-notes/NotesLanguageToggle.tsx'
 import { NotesPanel } from '../meeting-notes/NotesPanel.tsx'
 import { useNotesTranslation } from '../meeting-notes/notes-translation.ts'
+import { NoteMentions } from '../notes/NoteMentions.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { generateMeetingNotes, useNotesWriting } from './notes-writing.ts'
 import styles from './SummaryTab.module.css'
@@ -75,6 +76,7 @@ export function NotesTab({ meetingId, meeting: { notes, utterances, metadata }, 
         </div>
       )}
       {state === 'failed' && <Message kind="error">{t('review.notesFailed')}</Message>}
+      <NoteMentions meetingId={meetingId} className={styles.notes} />
     </section>
   )
 }

@@ -14,6 +14,7 @@ import { ToastHost } from '../kit/ToastHost.tsx'
 import { CameraBubble } from '../live/CameraBubble.tsx'
 import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
 import { RecordingPill } from '../live/RecordingPill.tsx'
+import { useNoteAutosave } from '../notes/saving/account-queue.ts'
 import { PaletteHost } from '../palette/PaletteHost.tsx'
 import { ResearchLayer } from '../research/ResearchLayer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
@@ -51,6 +52,7 @@ function MainWindow() {
   const recordingState = useMeetingStore(store => store.state)
   const view = useMeetingStore(store => store.currentView)
   useRemovedElsewhere()
+  useNoteAutosave()
   useDictationPauseToggle()
   useOpenDictationHistory()
   useEffect(() => void useMeetingStore.getState().refreshNeedsSpeakers(), [view])

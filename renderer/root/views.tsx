@@ -3,13 +3,6 @@ import { HomeScreen } from '../home/HomeScreen.tsx'
 import { NeedsSpeakersPage } from '../home/NeedsSpeakersPage.tsx'
 import { LiveMeetingView } from '../live/LiveMeetingView.tsx'
 import type { AppView } from '../store/meeting-store.ts'
-import type { TextKey } from '../texts/dictionary.ts'
-import { PlainView } from './PlainView.tsx'
-
-const plain = (title: TextKey, text?: TextKey): ComponentType =>
-  function Plain() {
-    return <PlainView title={title} text={text} />
-  }
 
 const DictationPage = lazy(async () => ({
   default: (await import('../dictation/page/DictationPage.tsx')).DictationPage,
@@ -30,7 +23,7 @@ export const views: Record<AppView, ComponentType> = {
     default: (await import('../company/directory/ContactsPage.tsx')).ContactsPage,
   })),
   person: lazy(async () => ({ default: (await import('../contacts/ContactViews.tsx')).SelectedPerson })),
-  notes: plain('notesFeature.title'),
+  notes: lazy(async () => ({ default: (await import('../notes/NotesView.tsx')).NotesView })),
   dictation: DictationPage,
   'dictation-history': DictationPage,
   projects: lazy(async () => ({

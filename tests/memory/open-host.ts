@@ -19,6 +19,7 @@ export function openHost(profile: string, overrides: Partial<MemoryDeps> = {}) {
     dialogs: { chooseSavePath: async () => join(profile, 'export.json') },
     push: () => {},
     track: () => {},
+    addUsageEvent: () => {},
     subscribeLlmUsage: () => {},
     isRecording: () => false,
     uiLanguage: () => 'en',

@@ -1,6 +1,7 @@
 import type { MemoryContext } from '../context.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
 import { runNoteExtraction } from '../notes/note-extraction.ts'
+import { runNoteSuggestions } from '../notes/suggestions/suggest.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
 import { runEmbed, runEmbedItems } from '../vectors/embed-jobs.ts'
 import type { Job } from './job-kinds.ts'
@@ -19,6 +20,8 @@ export async function runJob(ctx: MemoryContext, { kind, payload }: Job): Promis
       return runExtract(ctx, payload.meetingId, payload.backfill)
     case 'note-extract':
       return runNoteExtraction(ctx, payload.noteId)
+    case 'note-suggest':
+      return runNoteSuggestions(ctx, payload.noteId)
     case 'embed':
       return runEmbed(ctx, payload.meetingId)
     case 'embed-items':

@@ -13,6 +13,7 @@ import {
   insertNote,
   type NewNote,
   softDeleteNote,
+  updateNoteRow,
   updateNoteText,
 } from '../rows/notes.ts'
 import { proposeFromNote } from './note-extraction.ts'
@@ -77,7 +78,7 @@ export function deleteNote(ctx: MemoryContext, id: string): Undoable {
   return { undoToken }
 }
 
-function addNote(ctx: MemoryContext, fields: Omit<NewNote, 'now'>): NoteRow {
+export function addNote(ctx: MemoryContext, fields: Omit<NewNote, 'now'>): NoteRow {
   const { db } = ctx
   const now = ctx.nowIso()
   return db.tx(() => {
@@ -96,8 +97,11 @@ function editNote(ctx: MemoryContext, id: string, text: string): NoteRow {
   const { db } = ctx
   const now = ctx.nowIso()
   return db.tx(() => {
-    const before = { text: existingNote(db, id).text }
+    const stored = existingNote(db, id)
+    const before = { text: stored.text }
     insertAudit(db, { ...noteAudit('edit_note', id, text, now), before, after: { text } })
+    // the editor shows the Markdown, which would hide this edit
+    if (stored.markdown !== null && text !== stored.text) updateNoteRow(db, id, { markdown: text }, now)
     return updateNoteText(db, id, text, now)!
   })
 }
@@ -108,6 +112,6 @@ function existingNote(db: MemoryDb, id: string): NoteRow {
   return note
 }
 
-function noteAudit(op: string, id: string, text: string, now: string) {
+export function noteAudit(op: string, id: string, text: string, now: string) {
   return { actor: 'user', op, targetType: 'note', targetId: id, summary: text.slice(0, 120), now }
 }

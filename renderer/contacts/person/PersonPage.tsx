@@ -10,6 +10,7 @@ import { BackButton } from '../../memory/display/Links.tsx'
 import layout from '../../memory/display/layout.module.css'
 import { Page } from '../../memory/display/Page.tsx'
 import { PersonMemorySection } from '../../memory/person/PersonMemorySection.tsx'
+import { NoteMentions } from '../../notes/NoteMentions.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -74,6 +75,7 @@ export function PersonPage({ entityId, onBack, onOpenMeeting, onOpenEntity }: Pe
               onRemoved={onBack}
             />
           )}
+          <NoteMentions entityId={entity.id} />
           <PersonMeetingsSection
             store={store}
             insights={insights}

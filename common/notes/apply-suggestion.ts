@@ -1,0 +1,68 @@
+import type { NoteSuggestionChip } from '../memory/notes.ts'
+import { parseNoteLine, serializeInline, serializeNoteLine } from './note-markup.ts'
+
+export interface SuggestedNote {
+  title: string | null
+  markdown: string
+  projectId: string | null
+}
+
+export function applySuggestionChip(note: SuggestedNote, chip: NoteSuggestionChip): SuggestedNote {
+  const { markdown } = note
+  const withLine = (line: string) => ({ ...note, markdown: appendNoteLine(markdown, line) })
+  switch (chip.kind) {
+    case 'title':
+      return { ...note, title: chip.value.title }
+    case 'project':
+      return { ...note, projectId: chip.value.projectId }
+    case 'person': {
+      const { entityId, name, text } = chip.value
+      const mentioned =
+        mentionFirstOccurrence(markdown, text ?? '', entityId) ??
+        mentionFirstOccurrence(markdown, name, entityId)
+      return mentioned ? { ...note, markdown: mentioned } : withLine(mention(entityId, name))
+    }
+    case 'meeting': {
+      const { meetingId: id, title: label } = chip.value
+      return withLine(serializeInline([{ t: 'link', kind: 'meeting', id, label }]))
+    }
+    case 'task': {
+      const { text, ownerId, ownerName, due } = chip.value
+      const parts = ['- [ ]', text, ownerId && mention(ownerId, ownerName), due && `due:${due}`]
+      return withLine(parts.filter(Boolean).join(' '))
+    }
+    case 'tag': {
+      const tag = `#${chip.value.tag.replace(/^#+/, '')}`
+      const body = markdown.trimEnd()
+      const lastWords = body
+        .slice(body.lastIndexOf('\n') + 1)
+        .trim()
+        .split(/\s+/)
+      return lastWords.every(word => /^#[^#]+$/.test(word))
+        ? { ...note, markdown: `${body} ${tag}` }
+        : withLine(tag)
+    }
+  }
+}
+
+/** Null when the words are nowhere outside a token. */
+export function mentionFirstOccurrence(markdown: string, words: string, id: string): string | null {
+  if (!words.trim()) return null
+  const lines = markdown.split('\n')
+  for (const [i, source] of lines.entries()) {
+    const line = parseNoteLine(source)
+    const part = line.inline.filter(part => part.t === 'text').find(({ text }) => text.includes(words))
+    if (!part) continue
+    part.text = part.text.replace(words, () => mention(id, words))
+    return lines.with(i, serializeNoteLine(line)).join('\n')
+  }
+  return null
+}
+
+export function appendNoteLine(markdown: string, line: string): string {
+  return markdown.trim() ? `${markdown.trimEnd()}\n${line}` : line
+}
+
+function mention(id: string, label: string | null): string {
+  return serializeInline([{ t: 'mention', id, label }])
+}

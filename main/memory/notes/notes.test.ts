@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import type { MeetingIndexEntry, MeetingNotes } from '../../../common/meeting.ts'
+import { updateNoteRow } from '../rows/notes.ts'
+import { addTombstone } from '../rows/tombstones.ts'
+import { openTestMemory } from '../test-memory.ts'
+import { collectMeetingActions } from './meeting-actions.ts'
+import { notesSearch } from './note-search.ts'
+import { noteGet, notesBacklinks, notesList, notesTasks } from './note-views.ts'
+import { deleteNote, saveDictationNote } from './notes.ts'
+import { noteSave, noteSetTask, noteSuggestionDecide } from './save-note.ts'
+
+test('an edit of an outdated version keeps the other text as a copy', async () => {
+  const { ctx, db, clock } = await openTestMemory()
+  const { id, updatedAt: baseUpdatedAt } = noteSave(ctx, { title: ' Plan  B ', markdown: 'one' })
+  clock.ms += 1_000
+  noteSave(ctx, { id, markdown: 'theirs' })
+  noteSave(ctx, { id, markdown: 'theirs', baseUpdatedAt })
+  expect(db.scalar('SELECT COUNT(*) FROM audit WHERE target_id = ?', id)).toBe(2)
+  noteSave(ctx, { id, markdown: 'theirs', pinned: true, baseUpdatedAt })
+  noteSave(ctx, { id, markdown: 'mine', baseUpdatedAt })
+  expect(await notesList(ctx)).toMatchObject([
+    { title: 'Plan B', preview: 'mine', pinned: true },
+    { title: 'Plan B (conflict copy)', preview: 'theirs', pinned: false },
+  ])
+})
+
+test('refuses a note that is too large, deleted, or of another account', async () => {
+  const { ctx } = await openTestMemory()
+  const markdown = 'あ'.repeat(300_000)
+  const { id } = noteSave(ctx, { markdown })
+  expect(() => noteSave(ctx, { id, markdown: `${markdown}a` })).toThrow('note-too-large')
+  expect(() => noteSave(ctx, { markdown: 'a', userId: 'user-2' })).toThrow('account-changed')
+  deleteNote(ctx, id)
+  expect(() => noteSave(ctx, { id, markdown: 'a' })).toThrow('note-not-found')
+})
+
+test('search completes words, prefers titles, and sees a synced edit with an older time', async () => {
+  const { ctx, db } = await openTestMemory()
+  const inBody = saveDictationNote(ctx, 'Errands\nsee the harbour')
+  const inTitle = noteSave(ctx, { title: 'Harbour', markdown: 'cranes' })
+  const found = async (query: string) => (await notesSearch(ctx, { query })).map(({ id }) => id)
+  expect(await found('harb')).toEqual([inTitle.id, inBody.id])
+  expect(await found('h')).toEqual([])
+  updateNoteRow(db, inBody.id, { markdown: '見積もりを送る' }, '2020-01-01T00:00:00.000Z')
+  expect([await found('harb'), await found('見積')]).toEqual([[inTitle.id], [inBody.id]])
+})
+
+test('links lead back, and tasks are listed and ticked', async () => {
+  const { ctx, db } = await openTestMemory()
+  const { id } = noteSave(ctx, { markdown: '', projectId: 'project:x' })
+  const markdown = `[[note:${id}]] [[meeting:m1]]\r\n* [ ] Ask @[person:anna|Anna] due:2026-03-01 now\r\n- [ ]`
+  noteSave(ctx, { id, markdown })
+  const other = noteSave(ctx, { markdown: `[[note:${id}]]` })
+  addTombstone(db, { kind: 'meeting', ref: 'm1', now: ctx.nowIso() })
+  expect(noteGet(ctx, id)).toMatchObject({ backlinks: [{ id: other.id }], deletedMeetingIds: ['m1'] })
+  const counts = ['person:anna', 'person:ann', 'project:x'].map(entityId => notesBacklinks(ctx, { entityId }).length)
+  expect(counts).toEqual([1, 0, 1])
+  expect(await notesTasks(ctx)).toMatchObject([{ line: 1, text: 'Ask Anna now', ownerId: 'person:anna', due: '2026-03-01' }])
+  expect(noteSetTask(ctx, { noteId: id, line: 9, done: true }).markdown).toBe(markdown)
+  expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
+})
+
+test('suggestions add only what is new, and are never offered twice', async () => {
+  const reply = {
+    title: 'Crane',
+    project: 'J9',
+    people: [{ key: 'P1', text: 'Anna' }, { name: 'Nobody' }],
+    tasks: [{ text: 'PAY  rent' }, { text: 'Order it', owner: 'P1', due: '2026-04-01' }],
+    tags: ['##big lift', 'port', 'later'],
+  }
+  const calls = { count: 0, meanwhile: () => {} }
+  const { ctx, runJobs } = await openTestMemory({
+    llm: {
+      async complete({ task }) {
+        if (task === 'note_suggestions') calls.count++
+        calls.meanwhile()
+        return { text: `Here: ${JSON.stringify(reply)}`, usage: null as never }
+      },
+    },
+  })
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const { id } = noteSave(ctx, { markdown: 'Anna has a crane.\n- [ ] Pay rent due:2026-03-01' })
+  await runJobs(20_000)
+  const { suggestions } = noteGet(ctx, id)
+  expect(suggestions.map(({ label }) => label)).toEqual(['Crane', 'Anna Berg', 'Order it', 'big-lift', 'port', 'later'])
+  for (const chip of suggestions) noteSuggestionDecide(ctx, { noteId: id, chipId: chip.id, accept: chip.label !== 'later' })
+  await runJobs(20_000)
+  expect(calls.count).toBe(2)
+  expect(noteGet(ctx, id)).toMatchObject({
+    title: 'Crane',
+    suggestions: [],
+    markdown: `@[person:anna-berg|Anna] has a crane.\n- [ ] Pay rent due:2026-03-01
+- [ ] Order it @[person:anna-berg|Anna Berg] due:2026-04-01\n#big-lift #port`,
+  })
+  expect(() => noteSuggestionDecide(ctx, { noteId: id, chipId: 'sg_0', accept: true })).toThrow('suggestion-not-found')
+
+  const late = noteSave(ctx, { markdown: 'before' })
+  calls.meanwhile = () => void noteSave(ctx, { id: late.id, markdown: 'after' })
+  await runJobs(20_000)
+  expect(noteGet(ctx, late.id).suggestions).toEqual([])
+})
+
+test('action items come in the language asked for, without a damaged meeting', async () => {
+  const section = (text: string) => [{ bullets: [{ id: 'b', kind: 'action', text, ownerId: 4, owner: 'Ken' }, { kind: 'point', text }] }]
+  const notes = { primary_language: 'en', sections: section('Send'), renderings: { ja: section('送る') } }
+  const library = {
+    getMeetingsList: async () => ['bad', 'good'].map(id => ({ id, folder_path: '/nowhere' }) as MeetingIndexEntry),
+    loadNotes: async (id: string) => (id === 'bad' ? {} : notes) as MeetingNotes,
+  }
+  expect(await collectMeetingActions(library, 'ja')).toMatchObject([{ meetingId: 'good', text: '送る', owner: 'Ken' }])
+})

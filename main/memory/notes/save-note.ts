@@ -1,0 +1,94 @@
+import type { NoteDetail, NoteSaveRequest } from '../../../common/memory/notes.ts'
+import { applySuggestionChip } from '../../../common/notes/apply-suggestion.ts'
+import { conflictCopyOf, noteVersion } from '../../../common/notes/note-conflict.ts'
+import { setTaskDone } from '../../../common/notes/note-tasks.ts'
+import { noteMarkdownToPlainText, sameNoteContent } from '../../../common/notes/note-text.ts'
+import type { MemoryContext } from '../context.ts'
+import type { NoteRow } from '../db/row-types.ts'
+import { MemoryDbClosedError } from '../errors.ts'
+import { insertAudit } from '../rows/audit.ts'
+import { updateNoteRow } from '../rows/notes.ts'
+import { noteGet } from './note-views.ts'
+import { addNote, noteAudit, noteWritten } from './notes.ts'
+import { knownSource, liveNoteRow, markdownOf } from './parsed-notes.ts'
+import { type ChipDecision, decideNoteSuggestion, pendingChip } from './suggestions/stored-chips.ts'
+
+const MAX_NOTE_BYTES = 900_000
+const MAX_TITLE_CHARS = 300
+
+/** An edit of an outdated version wins, and the version it replaces is kept as a note of its own. */
+export function noteSave(ctx: MemoryContext, request: NoteSaveRequest): NoteDetail {
+  if (request.userId && request.userId !== ctx.userId) throw new MemoryDbClosedError()
+  const markdown = typeof request.markdown === 'string' ? request.markdown : ''
+  if (Buffer.byteLength(markdown) > MAX_NOTE_BYTES) throw new Error('note-too-large')
+  if (request.id) {
+    editNote(ctx, liveNoteRow(ctx.db, request.id), { ...request, markdown })
+    return noteGet(ctx, request.id)
+  }
+  const { id, entity_id, text } = addNote(ctx, {
+    entityId: request.entityId ?? null,
+    text: noteMarkdownToPlainText(markdown),
+    markdown,
+    title: normalizeTitle(request.title),
+    projectId: request.projectId,
+    pinned: request.pinned,
+    source: knownSource(request.source) ?? 'typed',
+  })
+  noteWritten(ctx, id, [entity_id], { extract: text !== '' })
+  return noteGet(ctx, id)
+}
+
+export function noteSetTask(
+  ctx: MemoryContext,
+  { noteId, line, done }: { noteId: string; line: number; done: boolean },
+): NoteDetail {
+  const markdown = setTaskDone(markdownOf(liveNoteRow(ctx.db, noteId)), line, done)
+  return noteSave(ctx, { id: noteId, markdown })
+}
+
+export function noteSuggestionDecide(ctx: MemoryContext, decision: ChipDecision): NoteDetail {
+  const { noteId: id, chipId, accept } = decision
+  const { title, markdown, projectId } = noteVersion(liveNoteRow(ctx.db, id))
+  const chip = pendingChip(ctx.db, id, chipId)
+  if (accept) noteSave(ctx, { id, ...applySuggestionChip({ title, markdown, projectId }, chip) })
+  decideNoteSuggestion(ctx, decision)
+  return noteGet(ctx, id)
+}
+
+function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): void {
+  const { db } = ctx
+  const stored = noteVersion(row)
+  const { markdown, projectId = stored.projectId, pinned = stored.pinned, entityId = row.entity_id } = request
+  const title = request.title === undefined ? stored.title : normalizeTitle(request.title)
+  const isSameText = sameNoteContent(stored, { title, markdown })
+  if (isSameText && projectId === stored.projectId && pinned === stored.pinned && entityId === row.entity_id)
+    return
+
+  const now = ctx.nowIso()
+  const text = noteMarkdownToPlainText(markdown)
+  const isConflict = !isSameText && Boolean(request.baseUpdatedAt) && request.baseUpdatedAt !== row.updated_at
+  const copy = db.tx(() => {
+    const copy = isConflict ? addConflictCopy(ctx, row) : null
+    const patch = { text, markdown, title, projectId, pinned, entityId, baseUpdatedAt: row.updated_at }
+    updateNoteRow(db, row.id, patch, now)
+    insertAudit(db, {
+      ...noteAudit('edit_note', row.id, text, now),
+      before: { text: row.text },
+      after: { text },
+    })
+    return copy
+  })
+  const entityIds = [row.entity_id, entityId]
+  if (copy) noteWritten(ctx, copy.id, entityIds, { extract: false })
+  noteWritten(ctx, row.id, entityIds, { extract: text !== '' && text !== row.text.trim() })
+}
+
+function addConflictCopy(ctx: MemoryContext, row: NoteRow): NoteRow {
+  const { title, markdown, projectId } = conflictCopyOf(noteVersion(row), ctx.lang())
+  const source = knownSource(row.source) ?? 'memory'
+  return addNote(ctx, { entityId: row.entity_id, text: row.text, title, markdown, projectId, source })
+}
+
+function normalizeTitle(title: string | null | undefined): string | null {
+  return title?.replace(/\s+/g, ' ').trim().slice(0, MAX_TITLE_CHARS) || null
+}

@@ -1,0 +1,139 @@
+import { ListChecks, Pin } from 'lucide-react'
+import type { NoteSummary } from '../../common/memory/notes.ts'
+import type { ProjectOverview } from '../../common/memory/views.ts'
+import { selectClass } from '../kit/fields.ts'
+import { SearchField } from '../kit/SearchField.tsx'
+import { SegmentedControl } from '../kit/SegmentedControl.tsx'
+import { VirtualList } from '../kit/VirtualList.tsx'
+import { useMemoryQuery } from '../memory/client/query.ts'
+import { MutedNote } from '../memory/display/Sections.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { formatMonthDay } from '../texts/short-date.ts'
+import styles from './NotesView.module.css'
+import { NO_PROJECT, SOURCE_LABELS } from './note-labels.ts'
+
+const NO_NOTES: NoteSummary[] = []
+
+export interface NoteListFilter {
+  query: string
+  pinnedOnly: boolean
+  /** Empty for every project. */
+  project: string
+}
+
+/** Undefined until loaded. A search ignores the other filters. */
+export function useNoteList({
+  query: typed,
+  pinnedOnly,
+  project,
+}: NoteListFilter): NoteSummary[] | undefined {
+  const query = typed.trim()
+  const filter = { pinnedOnly, ...(project && { projectId: project === NO_PROJECT ? null : project }) }
+  const { data, isError } = useMemoryQuery(
+    query ? ['notesSearch', query] : ['notesList', filter],
+    memory => (query ? memory.notesSearch({ query, limit: 100 }) : memory.notesList(filter)),
+    { keepPrevious: true },
+  )
+  return isError ? NO_NOTES : data
+}
+
+interface NoteListProps {
+  notes: NoteSummary[] | undefined
+  projects: ProjectOverview[]
+  filter: NoteListFilter
+  onFilter(filter: NoteListFilter): void
+  onOpen(id: string): void
+}
+
+export function NoteList({ notes, projects, filter, onFilter, onOpen }: NoteListProps) {
+  const t = useTranslate()
+  const n = notes?.length ?? 0
+  const query = filter.query.trim()
+  return (
+    <>
+      <SearchField
+        label={t('notesFeature.search')}
+        value={filter.query}
+        onChange={query => onFilter({ ...filter, query })}
+      />
+      <div className={styles.filters}>
+        <SegmentedControl
+          label={t('notesFeature.pinnedFilter')}
+          options={[
+            ['all', t('notesFeature.all')],
+            ['pinned', t('notesFeature.pinnedFilter')],
+          ]}
+          value={filter.pinnedOnly ? 'pinned' : 'all'}
+          onChange={value => onFilter({ ...filter, pinnedOnly: value === 'pinned' })}
+        />
+        <select
+          className={selectClass}
+          aria-label={t('notesFeature.project')}
+          value={filter.project}
+          onChange={event => onFilter({ ...filter, project: event.target.value })}
+        >
+          <option value="">{t('notesFeature.anyProject')}</option>
+          <ProjectOptions projects={projects} />
+        </select>
+      </div>
+      <MutedNote>{n === 1 ? t('notesFeature.countOne') : t('notesFeature.count', { n })}</MutedNote>
+      <div className={styles.list}>
+        {notes?.length === 0 && (
+          <MutedNote>
+            {query ? t('notesFeature.noResults', { query }) : t('notesFeature.emptyBody')}
+          </MutedNote>
+        )}
+        <VirtualList
+          items={notes ?? []}
+          itemKey={note => note.id}
+          height={() => 88}
+          label={t('notesFeature.title')}
+        >
+          {note => <NoteRow note={note} onOpen={onOpen} />}
+        </VirtualList>
+      </div>
+    </>
+  )
+}
+
+export function ProjectOptions({ projects }: { projects: ProjectOverview[] }) {
+  const t = useTranslate()
+  return (
+    <>
+      <option value={NO_PROJECT}>{t('notesFeature.noProject')}</option>
+      {projects.map(({ id, name }) => (
+        <option key={id} value={id}>
+          {name}
+        </option>
+      ))}
+    </>
+  )
+}
+
+function NoteRow({ note, onOpen }: { note: NoteSummary; onOpen(id: string): void }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const isOpen = useMeetingStore(store => store.selectedNoteId === note.id)
+  const source = SOURCE_LABELS[note.source]
+  return (
+    <button type="button" className={styles.row} aria-current={isOpen} onClick={() => onOpen(note.id)}>
+      <strong dir="auto">
+        {note.pinned && <Pin size={12} role="img" aria-label={t('notesFeature.pinned')} />}
+        {note.displayTitle || t('notesFeature.untitled')}
+      </strong>
+      <span dir="auto" className={styles.preview}>
+        {note.preview}
+      </span>
+      <span className={styles.facts}>
+        <span>{formatMonthDay(note.updatedAt, lang)}</span>
+        {source && <span>{t(source)}</span>}
+        {note.openTasks > 0 && (
+          <span>
+            <ListChecks size={12} role="img" aria-label={t('notesFeature.tasks')} /> {note.openTasks}
+          </span>
+        )}
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,104 @@
+import { useState } from 'react'
+import type { MeetingActionItem, NoteTask } from '../../common/memory/notes.ts'
+import { setQueryData } from '../bridge/query.ts'
+import { Button } from '../kit/Button.tsx'
+import { Tag } from '../kit/Chip.tsx'
+import { linkClass } from '../kit/fields.ts'
+import { VirtualList } from '../kit/VirtualList.tsx'
+import { MemoryApi } from '../memory/client/api.ts'
+import { changeMemory, useMemoryQuery } from '../memory/client/query.ts'
+import { MemorySection, MutedNote } from '../memory/display/Sections.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { formatMonthDay } from '../texts/short-date.ts'
+import styles from './NotesView.module.css'
+
+/** The checklist items of all notes, then the action items of recent meetings. */
+export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void }) {
+  const t = useTranslate()
+  const [showDone, setShowDone] = useState(false)
+  const tasks = useMemoryQuery(['notesTasks'], memory => memory.notesTasks())
+  const actions = useMemoryQuery(['meetingActions'], memory => memory.meetingActions()).data ?? []
+  const shown = tasks.data?.filter(task => showDone || !task.done) ?? []
+  return (
+    <div className={styles.column}>
+      <MemorySection
+        title={t('notesFeature.task.fromNotes')}
+        action={
+          <Button variant="ghost" size="sm" onClick={() => setShowDone(!showDone)}>
+            {t(showDone ? 'notesFeature.task.hideDone' : 'notesFeature.task.showDone')}
+          </Button>
+        }
+      >
+        {!tasks.isPending && shown.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
+        <VirtualList items={shown} itemKey={task => `${task.noteId}:${task.line}`} height={() => 52}>
+          {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
+        </VirtualList>
+      </MemorySection>
+      {actions.length > 0 && (
+        <MemorySection title={t('notesFeature.task.fromMeetings')}>
+          <div>
+            {actions.map(action => (
+              <ActionRow key={`${action.meetingId}:${action.bulletId}`} action={action} />
+            ))}
+          </div>
+        </MemorySection>
+      )}
+    </div>
+  )
+}
+
+function TaskRow({ task, onOpenNote }: { task: NoteTask; onOpenNote(noteId: string): void }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const { noteId, line, done, due, ownerLabel } = task
+  const isOverdue = !done && due !== null && due < new Date().toISOString().slice(0, 10)
+  const toggle = () => {
+    setQueryData<NoteTask[]>(['memory', 'notesTasks'], tasks =>
+      tasks?.map(other =>
+        other.noteId === noteId && other.line === line ? { ...other, done: !done } : other,
+      ),
+    )
+    void changeMemory(MemoryApi.noteSetTask({ noteId, line, done: !done }))
+  }
+  return (
+    <div className={styles.task}>
+      <label data-done={done}>
+        <input type="checkbox" checked={done} onChange={toggle} />
+        <span dir="auto">{task.text}</span>
+      </label>
+      <div className={styles.facts}>
+        {isOverdue ? (
+          <Tag tone="warn">{t('notesFeature.task.overdue')}</Tag>
+        ) : (
+          due && <span>{t('notesFeature.task.due', { date: formatMonthDay(due, lang) })}</span>
+        )}
+        {ownerLabel && <span>{t('notesFeature.task.owner', { name: ownerLabel })}</span>}
+        <button type="button" className={linkClass} onClick={() => onOpenNote(noteId)}>
+          {task.noteTitle || t('notesFeature.untitled')}
+        </button>
+      </div>
+    </div>
+  )
+}
+
+function ActionRow({ action }: { action: MeetingActionItem }) {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const openMeetingReview = useMeetingStore(store => store.openMeetingReview)
+  return (
+    <div className={styles.task}>
+      <p dir="auto">{action.text}</p>
+      <div className={styles.facts}>
+        {action.owner && <span>{t('notesFeature.task.owner', { name: action.owner })}</span>}
+        <button
+          type="button"
+          className={linkClass}
+          onClick={() => openMeetingReview(action.meetingId, 'notes')}
+        >
+          {action.meetingTitle} · {formatMonthDay(action.meetingDate, lang)}
+        </button>
+      </div>
+    </div>
+  )
+}

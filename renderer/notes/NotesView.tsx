@@ -1,0 +1,126 @@
+import { NotebookPen, Plus } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { useStore } from 'zustand'
+import { Button } from '../kit/Button.tsx'
+import { EmptyState } from '../kit/QueryState.tsx'
+import { Tabs } from '../kit/Tabs.tsx'
+import { useMemoryQuery } from '../memory/client/query.ts'
+import { useMemoryStore } from '../memory/memory-store.ts'
+import { useAccountId } from '../store/account.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
+import { useTranslate } from '../texts/language.tsx'
+import { DictationHint } from './DictationHint.tsx'
+import { NoteList, type NoteListFilter, useNoteList } from './NoteList.tsx'
+import { NotesTasks } from './NotesTasks.tsx'
+import styles from './NotesView.module.css'
+import { NO_PROJECT } from './note-labels.ts'
+import { NoteSession } from './note-session.ts'
+import { OpenNote } from './OpenNote.tsx'
+import { autosaveQueueOf } from './saving/account-queue.ts'
+
+export function NotesView() {
+  const userId = useAccountId()
+  return userId && <NotesPage key={userId} userId={userId} />
+}
+
+function NotesPage({ userId }: { userId: string }) {
+  const t = useTranslate()
+  const [session] = useState(() => new NoteSession(autosaveQueueOf(userId)))
+  const [tab, setTab] = useState<'notes' | 'tasks'>('notes')
+  const [filter, setFilter] = useState<NoteListFilter>({ query: '', pinnedOnly: false, project: '' })
+  const meetings = useMeetingStore(store => store.meetings)
+  const selectedNoteId = useMeetingStore(store => store.selectedNoteId)
+  const openNote = useMeetingStore(store => store.openNote)
+  const changeTick = useMemoryStore(store => store.changeTick)
+  const hasDraft = useStore(session.store, state => state.draft !== null)
+  const hasDeleted = useStore(session.store, state => state.deleted !== null)
+
+  const notes = useNoteList(filter)
+  const projects = useMemoryQuery(['listProjects'], memory => memory.listProjects()).data ?? []
+  const entities = useMemoryQuery(['listEntities', {}], memory => memory.listEntities({})).data
+  const targets = useMemo(
+    () => ({ entities: entities ?? [], meetings, notes: notes ?? [] }),
+    [entities, meetings, notes],
+  )
+
+  useEffect(() => session.connect(), [session])
+  useEffect(() => void session.refresh(), [session, changeTick])
+  useEffect(() => {
+    if (selectedNoteId) void session.open(selectedNoteId)
+  }, [session, selectedNoteId])
+
+  const open = (id: string) => {
+    setTab('notes')
+    // a note that failed to load is still the selected one
+    if (id === selectedNoteId) void session.open(id)
+    else openNote(id)
+  }
+  const newNote = (
+    <Button
+      size="sm"
+      onClick={() => {
+        setTab('notes')
+        session.openNew(filter.project && filter.project !== NO_PROJECT ? filter.project : null)
+      }}
+    >
+      <Plus size={15} aria-hidden />
+      {t('notesFeature.newNote')}
+    </Button>
+  )
+
+  return (
+    <div data-fills-window className={styles.page}>
+      <div className={styles.side}>
+        <header className={styles.header}>
+          <h1>{t('notesFeature.title')}</h1>
+          {newNote}
+        </header>
+        <DictationHint />
+        <Tabs
+          label={t('notesFeature.title')}
+          tabs={[
+            { value: 'notes', label: t('notesFeature.title') },
+            { value: 'tasks', label: t('notesFeature.tasks') },
+          ]}
+          value={tab}
+          onChange={next => {
+            void session.flush()
+            setTab(next)
+          }}
+        />
+        {tab === 'notes' && (
+          <NoteList notes={notes} projects={projects} filter={filter} onFilter={setFilter} onOpen={open} />
+        )}
+      </div>
+      <div className={styles.pane}>
+        {hasDeleted && (
+          <p role="status" className={styles.banner}>
+            {t('notesFeature.deleted')}
+            <Button autoFocus size="sm" variant="secondary" onClick={() => void session.undoDelete()}>
+              {t('notesFeature.undo')}
+            </Button>
+          </p>
+        )}
+        {tab === 'tasks' ? (
+          <NotesTasks onOpenNote={open} />
+        ) : hasDraft ? (
+          <OpenNote session={session} projects={projects} targets={targets} />
+        ) : (
+          <EmptyState
+            icon={NotebookPen}
+            text={
+              <>
+                <strong className={styles.emptyTitle}>
+                  {t(notes?.length ? 'notesFeature.title' : 'notesFeature.emptyTitle')}
+                </strong>
+                {t('notesFeature.emptyBody')}
+              </>
+            }
+          >
+            {newNote}
+          </EmptyState>
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,89 @@
+import type { ChainedCommands } from '@tiptap/core'
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import type { NoteSummary } from '../../../common/memory/notes.ts'
+import type { EntityOverview } from '../../../common/memory/views.ts'
+import type { Translate } from '../../texts/language.tsx'
+import type { NoteTokenAttributes } from './note-token.ts'
+
+export interface SuggestionItem {
+  key: string
+  label: string
+  hint?: string | null
+  group: 'people' | 'meetings' | 'notes' | 'blocks'
+  insert(chain: ChainedCommands): ChainedCommands
+}
+
+export type SuggestionSources = Record<'people' | 'links' | 'blocks', (query: string) => SuggestionItem[]>
+
+const BLOCKS = {
+  heading: chain => chain.setHeading({ level: 1 }),
+  subheading: chain => chain.setHeading({ level: 2 }),
+  bullets: chain => chain.toggleBulletList(),
+  numbered: chain => chain.toggleOrderedList(),
+  checklist: chain => chain.toggleTaskList(),
+  quote: chain => chain.toggleBlockquote(),
+  divider: chain => chain.setHorizontalRule(),
+  code: chain => chain.toggleCodeBlock(),
+} satisfies Record<string, SuggestionItem['insert']>
+
+export interface LinkTargets {
+  entities: readonly EntityOverview[]
+  meetings: readonly MeetingIndexEntry[]
+  notes: readonly NoteSummary[]
+}
+
+export function suggestionSources(
+  { entities, meetings, notes }: LinkTargets,
+  openNoteId: string | undefined,
+  t: Translate,
+): SuggestionSources {
+  return {
+    people: query =>
+      entities
+        .filter(({ archived, name, aliases }) => !archived && matchesQuery(query, name, ...aliases))
+        .slice(0, 8)
+        .map(({ id, name, subtitle }) => tokenItem('people', { kind: 'mention', id, label: name }, subtitle)),
+    links: query => [
+      ...meetings
+        .filter(({ title }) => matchesQuery(query, title))
+        .slice(0, 6)
+        .map(({ id, title, date }) =>
+          tokenItem('meetings', { kind: 'meeting', id, label: title }, date.slice(0, 10)),
+        ),
+      ...notes
+        .filter(({ id, displayTitle }) => id !== openNoteId && matchesQuery(query, displayTitle))
+        .slice(0, 6)
+        .map(({ id, displayTitle }) =>
+          tokenItem('notes', { kind: 'note', id, label: displayTitle || t('notesFeature.untitled') }),
+        ),
+    ],
+    blocks: query =>
+      (Object.keys(BLOCKS) as Array<keyof typeof BLOCKS>)
+        .map(
+          (key): SuggestionItem => ({
+            key,
+            label: t(`notesFeature.menu.${key}`),
+            group: 'blocks',
+            insert: BLOCKS[key],
+          }),
+        )
+        .filter(({ key, label }) => matchesQuery(query, key, label)),
+  }
+}
+
+function tokenItem(
+  group: SuggestionItem['group'],
+  attrs: NoteTokenAttributes & { label: string },
+  hint?: string | null,
+): SuggestionItem {
+  const content = [
+    { type: 'noteToken', attrs },
+    { type: 'text', text: ' ' },
+  ]
+  return { key: attrs.id, label: attrs.label, hint, group, insert: chain => chain.insertContent(content) }
+}
+
+function matchesQuery(query: string, ...candidates: string[]): boolean {
+  const wanted = query.trim().toLowerCase()
+  return candidates.some(candidate => candidate.toLowerCase().includes(wanted))
+}

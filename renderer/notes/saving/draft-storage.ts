@@ -1,0 +1,18 @@
+/** Unsaved drafts are also kept in the page's storage, by account, so that they outlast a quit or a sign-out. */
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { readStored, removeStored, writeStored } from '../../kit/page-storage.ts'
+import type { NoteDraft } from './draft.ts'
+
+const storageKey = (userId: string) => `tavrine.unsavedNotes.${userId}`
+
+export function readStoredDrafts(userId: string): NoteDraft[] {
+  const drafts = parseJson(readStored(storageKey(userId)) ?? '')
+  return Array.isArray(drafts)
+    ? drafts.filter(draft => isRecord(draft) && typeof draft.markdown === 'string')
+    : []
+}
+
+export function storeDrafts(userId: string, drafts: NoteDraft[]): void {
+  if (drafts.length > 0) writeStored(storageKey(userId), JSON.stringify(drafts))
+  else removeStored(storageKey(userId))
+}
