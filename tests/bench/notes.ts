@@ -51,5 +51,9 @@ async function typing() {
 }
 
 export const measures: Measure[] = [
-  { name: `typing in ${CHARACTERS} characters among ${NOTES} notes, longest frame / ${MAX_FRAME_MS} ms`, limit: 1, run: typing },
+  {
+    name: `typing in ${CHARACTERS} characters among ${NOTES} notes, longest frame / ${MAX_FRAME_MS} ms`,
+    limit: 1,
+    run: typing,
+  },
 ]

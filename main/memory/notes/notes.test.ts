@@ -53,9 +53,13 @@ test('links lead back, and tasks are listed and ticked', async () => {
   const other = noteSave(ctx, { markdown: `[[note:${id}]]` })
   addTombstone(db, { kind: 'meeting', ref: 'm1', now: ctx.nowIso() })
   expect(noteGet(ctx, id)).toMatchObject({ backlinks: [{ id: other.id }], deletedMeetingIds: ['m1'] })
-  const counts = ['person:anna', 'person:ann', 'project:x'].map(entityId => notesBacklinks(ctx, { entityId }).length)
+  const counts = ['person:anna', 'person:ann', 'project:x'].map(
+    entityId => notesBacklinks(ctx, { entityId }).length,
+  )
   expect(counts).toEqual([1, 0, 1])
-  expect(await notesTasks(ctx)).toMatchObject([{ line: 1, text: 'Ask Anna now', ownerId: 'person:anna', due: '2026-03-01' }])
+  expect(await notesTasks(ctx)).toMatchObject([
+    { line: 1, text: 'Ask Anna now', ownerId: 'person:anna', due: '2026-03-01' },
+  ])
   expect(noteSetTask(ctx, { noteId: id, line: 9, done: true }).markdown).toBe(markdown)
   expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
 })
@@ -82,8 +86,16 @@ test('suggestions add only what is new, and are never offered twice', async () =
   const { id } = noteSave(ctx, { markdown: 'Anna has a crane.\n- [ ] Pay rent due:2026-03-01' })
   await runJobs(20_000)
   const { suggestions } = noteGet(ctx, id)
-  expect(suggestions.map(({ label }) => label)).toEqual(['Crane', 'Anna Berg', 'Order it', 'big-lift', 'port', 'later'])
-  for (const chip of suggestions) noteSuggestionDecide(ctx, { noteId: id, chipId: chip.id, accept: chip.label !== 'later' })
+  expect(suggestions.map(({ label }) => label)).toEqual([
+    'Crane',
+    'Anna Berg',
+    'Order it',
+    'big-lift',
+    'port',
+    'later',
+  ])
+  for (const chip of suggestions)
+    noteSuggestionDecide(ctx, { noteId: id, chipId: chip.id, accept: chip.label !== 'later' })
   await runJobs(20_000)
   expect(calls.count).toBe(2)
   expect(noteGet(ctx, id)).toMatchObject({
@@ -92,7 +104,9 @@ test('suggestions add only what is new, and are never offered twice', async () =
     markdown: `@[person:anna-berg|Anna] has a crane.\n- [ ] Pay rent due:2026-03-01
 - [ ] Order it @[person:anna-berg|Anna Berg] due:2026-04-01\n#big-lift #port`,
   })
-  expect(() => noteSuggestionDecide(ctx, { noteId: id, chipId: 'sg_0', accept: true })).toThrow('suggestion-not-found')
+  expect(() => noteSuggestionDecide(ctx, { noteId: id, chipId: 'sg_0', accept: true })).toThrow(
+    'suggestion-not-found',
+  )
 
   const late = noteSave(ctx, { markdown: 'before' })
   calls.meanwhile = () => void noteSave(ctx, { id: late.id, markdown: 'after' })
@@ -101,11 +115,21 @@ test('suggestions add only what is new, and are never offered twice', async () =
 })
 
 test('action items come in the language asked for, without a damaged meeting', async () => {
-  const section = (text: string) => [{ bullets: [{ id: 'b', kind: 'action', text, ownerId: 4, owner: 'Ken' }, { kind: 'point', text }] }]
+  const section = (text: string) => [
+    {
+      bullets: [
+        { id: 'b', kind: 'action', text, ownerId: 4, owner: 'Ken' },
+        { kind: 'point', text },
+      ],
+    },
+  ]
   const notes = { primary_language: 'en', sections: section('Send'), renderings: { ja: section('送る') } }
   const library = {
-    getMeetingsList: async () => ['bad', 'good'].map(id => ({ id, folder_path: '/nowhere' }) as MeetingIndexEntry),
+    getMeetingsList: async () =>
+      ['bad', 'good'].map(id => ({ id, folder_path: '/nowhere' }) as MeetingIndexEntry),
     loadNotes: async (id: string) => (id === 'bad' ? {} : notes) as MeetingNotes,
   }
-  expect(await collectMeetingActions(library, 'ja')).toMatchObject([{ meetingId: 'good', text: '送る', owner: 'Ken' }])
+  expect(await collectMeetingActions(library, 'ja')).toMatchObject([
+    { meetingId: 'good', text: '送る', owner: 'Ken' },
+  ])
 })

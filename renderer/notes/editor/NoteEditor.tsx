@@ -15,7 +15,7 @@ import { NoteToken, type NoteTokenAttributes } from './note-token.ts'
 import { SuggestionMenu } from './SuggestionMenu.tsx'
 import type { NoteTokenResolver } from './token-resolver.ts'
 
-/** A change is reported with its key, so a quit can't lose it; only where that is slow does it wait for a pause. */
+/** A change is reported at once, so a quit can't lose it; only where that is slow does it wait for a pause. */
 const QUICK_MS = 12
 const SERIALIZE_MS = 400
 
@@ -70,7 +70,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
     })
     const serialize = note.track(editor.state.doc)
     let reported = editor.state.doc
-    let lastCostMs = 0
+    let slowInARow = 0
     let timer: ReturnType<typeof setTimeout> | undefined
     const flush = () => {
       clearTimeout(timer)
@@ -78,10 +78,11 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
       const start = performance.now()
       reported = editor.state.doc
       report(serialize(reported))
-      lastCostMs = performance.now() - start
+      slowInARow = performance.now() - start < QUICK_MS ? 0 : slowInARow + 1
     }
     editor.on('update', () => {
-      if (lastCostMs < QUICK_MS) return flush()
+      // once or twice may be the machine's fault
+      if (slowInARow < 3) return flush()
       clearTimeout(timer)
       timer = setTimeout(flush, SERIALIZE_MS)
     })
@@ -100,7 +101,9 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
       editor.destroy()
     }
   }, [])
-  useImperativeHandle<NoteEditorHandle | null, NoteEditorHandle | null>(ref, () => built?.handle ?? null, [built])
+  useImperativeHandle<NoteEditorHandle | null, NoteEditorHandle | null>(ref, () => built?.handle ?? null, [
+    built,
+  ])
   useLayoutEffect(() => {
     if (autoFocus) built?.handle.focus()
   }, [built])

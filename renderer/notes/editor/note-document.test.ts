@@ -37,7 +37,7 @@ test.each([
   'x @[person:ann-lee|Ann \\] Lee] [[meeting:abc]] [[note:abc|]] @[org:a_b|*A* \\\\ B]',
   'x R&D <b>1 < 2</b> snake_case ~5 #tag',
   'x **bold** *italic* `a & b` [site](https://example.com)',
-  'x\nsecond line',
+  'x  \nsecond line',
   'x\r\n\r\nWindows\r\n',
 ])('an edited paragraph is written as it was read: %j', markdown => {
   expect(open(markdown).type('y')).toBe(`y${markdown}`)
@@ -48,10 +48,14 @@ test('checklists keep the form that the tasks list reads', () => {
   expect(open(list).type('Do: ', 3)).toBe(list.replace('Call', 'Do: Call'))
 })
 
-test.each(['# no heading', '1. no list', '- [ ] no task', '> no quote', '*a* _b_ ~c~ &lt;', '@[person:x] [[note:y]]'])(
-  'typed text comes back as that text: %j',
-  text => {
-    const { doc } = open(open('').type(text))
-    expect(doc.toJSON().content).toEqual([{ type: 'paragraph', content: [{ type: 'text', text }] }])
-  },
-)
+test.each([
+  '# no heading',
+  '1. no list',
+  '- [ ] no task',
+  '> no quote',
+  '*a* _b_ ~c~ &lt;',
+  '@[person:x] [[note:y]]',
+])('typed text comes back as that text: %j', text => {
+  const { doc } = open(open('').type(text))
+  expect(doc.toJSON().content).toEqual([{ type: 'paragraph', content: [{ type: 'text', text }] }])
+})

@@ -1,0 +1,166 @@
+import type { Locator } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { type App, launchApp } from '../app/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../contacts/seed.ts'
+
+declare const pellwyn: Pellwyn
+
+vi.setConfig({ testTimeout: 60_000 })
+
+let app: App
+let meetingId: string
+const pageErrors: Error[] = []
+beforeAll(async () => {
+  app = await launchApp()
+  app.page.on('pageerror', error => pageErrors.push(error))
+  await signUp(app.page, 'ada@example.com')
+  await editVault(
+    app.page,
+    ['Anna Berg', 'Ben [Ops] Lee'].map(name => ({ op: 'upsertEntity', kind: 'person', name })),
+  )
+  meetingId = await saveMeeting(app.page, 'Harbour planning', 1, [['Anna Berg', 'The crane arrives in May.']])
+  await press(button('Notes'))
+}, 60_000)
+afterEach(() => expect(pageErrors).toEqual([]))
+afterAll(() => app.discard())
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true }).first()
+const body = () => app.page.locator('[contenteditable=true]')
+const press = (control: Locator) => control.press('Enter')
+const type = (text: string) => app.page.keyboard.type(text)
+const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 })
+
+async function newNote(name = 'New note'): Promise<void> {
+  await press(button(name))
+  await app.page.locator('[contenteditable=true]:focus').waitFor()
+}
+
+/** Newest first; none while the memory is opening. */
+function stored() {
+  return app.page.evaluate(async () => {
+    const list = await pellwyn.memory.notesList()
+    const notes = await Promise.all(
+      ((list.success && list.data) || []).map(({ id }) => pellwyn.memory.noteGet(id)),
+    )
+    return notes.flatMap(note => (note.success && note.data) || [])
+  })
+}
+const texts = async () => (await stored()).map(({ markdown }) => markdown)
+
+test('writes mentions, links and tasks by keyboard alone', async () => {
+  const { page } = app
+  await newNote()
+  await type('/head\nCrane & quay\nWith @ben\nat[[harb\nmail@ben\n/check\nCall @anna b\ndue:2020-01-31')
+  const markdown = `# Crane & quay
+
+With @[person:ben-ops-lee|Ben [Ops\\] Lee] at[[meeting:${meetingId}|Harbour planning]] mail@ben
+
+- [ ] Call @[person:anna-berg|Anna Berg] due:2020-01-31`
+  await poll(texts).toEqual([markdown])
+
+  await press(page.getByRole('tab', { name: 'Tasks' }))
+  await page.getByText('Overdue').waitFor()
+  await page.getByRole('checkbox', { name: 'Call Anna Berg' }).press('Space')
+  await poll(texts).toEqual([markdown.replace('[ ]', '[x]')])
+  await press(page.getByRole('tab', { name: 'Notes' }))
+  await body().getByRole('checkbox', { checked: true }).waitFor()
+
+  await body().getByRole('link', { name: '@Anna Berg' }).click()
+  await press(page.getByRole('region', { name: 'Notes that mention this' }).getByRole('button'))
+  await body().getByRole('heading', { name: 'Crane & quay' }).waitFor()
+})
+
+test('deleting a note can be undone', async () => {
+  await press(button('Delete note'))
+  await poll(texts).toEqual([])
+  await press(button('Undo'))
+  await body().getByRole('heading', { name: 'Crane & quay' }).waitFor()
+})
+
+test('suggestions are applied when accepted', async () => {
+  await newNote()
+  await type('Anna Berg must order the crane.')
+  await poll(() => button('Add suggestion: Anna Berg').count()).toBe(1)
+  await press(button('Add suggestion: Anna Berg'))
+  await body().getByRole('link', { name: '@Anna Berg' }).waitFor()
+})
+
+test('pasted markup runs nothing and forges no token', async () => {
+  await newNote()
+  await body().evaluate(field => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData(
+      'text/html',
+      `<p><b>Safe</b><img src=x onerror="throw 1"><script>throw 2</script> <a href="javascript:alert(1)">link</a>
+       <span data-note-token data-kind="note" data-id="a]] [[note:b">forged</span>
+       <span data-note-token data-kind="mention" data-id="person:gone" data-label="Gone">x</span></p>`,
+    )
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await poll(texts).toContain('**Safe** link forged @[person:gone|Gone]')
+  await body().getByRole('link', { name: '@Gone', disabled: true }).waitFor()
+})
+
+test('changes from elsewhere show at once, and cost no typed text', async () => {
+  const { page } = app
+  await newNote()
+  await type('Mine')
+  await poll(texts).toContain('Mine')
+  const id = (await stored())[0]?.id
+  const saveElsewhere = (markdown: string) =>
+    page.evaluate(note => pellwyn.memory.noteSave(note), { id, markdown })
+  await saveElsewhere('Theirs')
+  await body().getByText('Theirs').waitFor()
+  await withReplies(page, { 'memory:noteSave': { success: false, error: 'not-ready' } }, async () => {
+    await type(' and mine')
+    await page.getByText('Saving failed.').waitFor()
+    await newNote()
+  })
+  await saveElsewhere('Theirs again')
+  await poll(texts).toEqual(expect.arrayContaining(['Theirs and mine', 'Theirs again']))
+})
+
+test('drafts stay with their account', async () => {
+  const { page } = app
+  await newNote()
+  await withReplies(page, { 'memory:noteSave': { success: false, error: 'not-ready' } }, async () => {
+    await type('For Ada only')
+    dataOf(await page.evaluate(() => pellwyn.auth.signOut()))
+    await body().waitFor({ state: 'detached' })
+  })
+  await signUp(page, 'bob@example.com')
+  await press(button('Notes'))
+  await newNote()
+  await type('Of Bob')
+  await poll(texts).toEqual(['Of Bob'])
+  dataOf(await page.evaluate(() => pellwyn.auth.signOut()))
+  dataOf(await page.evaluate(() => pellwyn.auth.signIn('ada@example.com', 'a long password')))
+  await poll(texts).toContain('For Ada only')
+})
+
+test('quitting right after a key loses nothing', async () => {
+  await press(button('Notes'))
+  await newNote()
+  await type('Last words')
+  await app.quit()
+  app = await launchApp({ profile: app.profile })
+  await poll(texts).toContain('Last words')
+})
+
+test('Japanese: the Enter that ends a composition chooses nothing', async () => {
+  const { page } = app
+  await page.evaluate(() => pellwyn.settings.set('uiLanguage', 'ja'))
+  await page.reload()
+  await press(button('メモ'))
+  await newNote('新しいメモ')
+  await type('/')
+  const keys = await page.context().newCDPSession(page)
+  await keys.send('Input.imeSetComposition', { text: 'チェック', selectionStart: 4, selectionEnd: 4 })
+  await page.getByRole('option', { name: 'チェックリスト', selected: true }).waitFor()
+  await keys.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await keys.send('Input.insertText', { text: 'チェック' })
+  expect(await body().textContent()).toBe('/チェック')
+  await type('\n見積もりを送る')
+  await poll(texts).toContain('- [ ] 見積もりを送る')
+})
