@@ -43,7 +43,8 @@ interface NoteListProps {
   projects: ProjectOverview[]
   filter: NoteListFilter
   onFilter(filter: NoteListFilter): void
-  onOpen(id: string): void
+  /** Opened by keyboard, a note takes the caret: the rest of the list stands between its row and its text. */
+  onOpen(id: string, byKeyboard: boolean): void
 }
 
 export function NoteList({ notes, projects, filter, onFilter, onOpen }: NoteListProps) {
@@ -111,13 +112,18 @@ export function ProjectOptions({ projects }: { projects: ProjectOverview[] }) {
   )
 }
 
-function NoteRow({ note, onOpen }: { note: NoteSummary; onOpen(id: string): void }) {
+function NoteRow({ note, onOpen }: { note: NoteSummary } & Pick<NoteListProps, 'onOpen'>) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const isOpen = useMeetingStore(store => store.selectedNoteId === note.id)
   const source = SOURCE_LABELS[note.source]
   return (
-    <button type="button" className={styles.row} aria-current={isOpen} onClick={() => onOpen(note.id)}>
+    <button
+      type="button"
+      className={styles.row}
+      aria-current={isOpen}
+      onClick={({ detail }) => onOpen(note.id, detail === 0)}
+    >
       <strong dir="auto">
         {note.pinned && <Pin size={12} role="img" aria-label={t('notesFeature.pinned')} />}
         {note.displayTitle || t('notesFeature.untitled')}

@@ -49,11 +49,10 @@ function NotesPage({ userId }: { userId: string }) {
     if (selectedNoteId) void session.open(selectedNoteId)
   }, [session, selectedNoteId])
 
-  const open = (id: string) => {
+  const open = (id: string, withCaret = false) => {
     setTab('notes')
-    // a note that failed to load is still the selected one
-    if (id === selectedNoteId) void session.open(id)
-    else openNote(id)
+    void session.open(id, withCaret)
+    openNote(id)
   }
   const newNote = (
     <Button

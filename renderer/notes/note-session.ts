@@ -36,7 +36,8 @@ export class NoteSession {
   }))
   readonly editor: { current: NoteEditorHandle | null } = { current: null }
   readonly #queue: NoteAutosaveQueue
-  #loadSequence = 0
+  /** The note that was asked for last; the response for any other is dropped. */
+  #loading: string | null = null
 
   constructor(queue: NoteAutosaveQueue) {
     this.#queue = queue
@@ -64,24 +65,36 @@ export class NoteSession {
     this.#queue.schedule(draft, delayMs)
   }
 
-  async open(id: string): Promise<void> {
-    const sequence = ++this.#loadSequence
-    if (this.#draft?.id === id) return
+  async open(id: string, autoFocus = false): Promise<void> {
+    if (this.#loading === id) return
+    if (this.#draft?.id === id) {
+      this.#loading = null
+      if (autoFocus) this.editor.current?.focus()
+      return
+    }
+    this.#loading = id
     await this.flush()
     const result = await MemoryApi.noteGet(id)
-    if (sequence !== this.#loadSequence) return
+    if (this.#loading !== id) return
+    this.#loading = null
     const detail = (result.success && result.data) || null
     const unsaved = this.#queue.unsaved(id)
     this.#show(unsaved?.draft ?? (detail && draftFromNote(detail)), detail, {
+      autoFocus,
       status: unsaved?.failure ?? 'idle',
     })
   }
 
   /** At once, so that the next key already lands in it. Nothing is sent before the first edit. */
   openNew(projectId: string | null): void {
-    this.#loadSequence++
+    this.#loading = null
     void this.flush()
-    this.#show(newNoteDraft(projectId), null, { autoFocus: true })
+    // a note that was too large for its first save is in no list: this is the way back to it
+    const refused = this.#queue.neverStored().find(draft => draft.localKey !== this.#draft?.localKey)
+    this.#show(refused ?? newNoteDraft(projectId), null, {
+      autoFocus: true,
+      status: refused ? 'tooLarge' : 'idle',
+    })
     select(null)
   }
 

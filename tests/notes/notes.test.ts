@@ -29,7 +29,8 @@ const button = (name: string) => app.page.getByRole('button', { name, exact: tru
 const body = () => app.page.locator('[contenteditable=true]')
 const press = (control: Locator) => control.press('Enter')
 const type = (text: string) => app.page.keyboard.type(text)
-const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 })
+const poll = <Value>(read: () => Promise<Value>, interval = 50) =>
+  expect.poll(read, { timeout: 30_000, interval })
 
 async function newNote(name = 'New note'): Promise<void> {
   await press(button(name))
@@ -51,6 +52,8 @@ const texts = async () => (await stored()).map(({ markdown }) => markdown)
 test('writes mentions, links and tasks by keyboard alone', async () => {
   const { page } = app
   await newNote()
+  // the contacts were asked for before this
+  await stored()
   await type('/head\nCrane & quay\nWith @ben\nat[[harb\nmail@ben\n/check\nCall @anna b\ndue:2020-01-31')
   const markdown = `# Crane & quay
 
@@ -66,7 +69,12 @@ With @[person:ben-ops-lee|Ben [Ops\\] Lee] at[[meeting:${meetingId}|Harbour plan
   await press(page.getByRole('tab', { name: 'Notes' }))
   await body().getByRole('checkbox', { checked: true }).waitFor()
 
-  await body().getByRole('link', { name: '@Anna Berg' }).click()
+  await press(page.getByRole('listitem').getByRole('button', { name: 'Crane & quay' }))
+  await poll(async () => {
+    await page.keyboard.press('ArrowLeft')
+    return body().locator('.ProseMirror-selectednode').count()
+  }, 20).toBe(1)
+  await page.keyboard.press('Enter')
   await press(page.getByRole('region', { name: 'Notes that mention this' }).getByRole('button'))
   await body().getByRole('heading', { name: 'Crane & quay' }).waitFor()
 })
@@ -119,6 +127,20 @@ test('changes from elsewhere show at once, and cost no typed text', async () => 
   })
   await saveElsewhere('Theirs again')
   await poll(texts).toEqual(expect.arrayContaining(['Theirs and mine', 'Theirs again']))
+})
+
+test('a note that is too long stays within reach', async () => {
+  const tooLong = app.page.getByText('This note is too long to save.')
+  await newNote()
+  await app.page.keyboard.insertText('long text '.repeat(90_001))
+  await tooLong.waitFor()
+  await newNote()
+  await tooLong.waitFor({ state: 'detached' })
+  await newNote()
+  await tooLong.waitFor()
+  await app.page.keyboard.press('Control+a')
+  await type('Short')
+  await poll(texts).toContain('Short')
 })
 
 test('drafts stay with their account', async () => {

@@ -60,6 +60,13 @@ export class NoteAutosaveQueue {
     return this.#unsaved.get(key)
   }
 
+  /** New notes that were refused as too large. */
+  neverStored(): NoteDraft[] {
+    return [...this.#unsaved.values()].flatMap(({ draft, failure }) =>
+      failure === 'tooLarge' && !draft.id ? draft : [],
+    )
+  }
+
   forget(key: string): void {
     this.#unsaved.delete(key)
     this.#persist()
