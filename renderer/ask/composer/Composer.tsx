@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import { type Ref, type SyntheticEvent, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
@@ -62,9 +62,6 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
     setDraft(EMPTY)
   }
 
-  const readField = ({ currentTarget: { value, selectionStart } }: SyntheticEvent<HTMLInputElement>) =>
-    setDraft({ text: value, caret: selectionStart ?? value.length })
-
   return (
     <>
       {researchOn && <ResearchNoteLine />}
@@ -78,8 +75,9 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
           aria-label={t('vault.askBusiness')}
           placeholder={t(researchOn ? 'memory.research.placeholderOn' : 'vault.askBusiness')}
           value={draft.text}
-          onChange={readField}
-          onSelect={readField}
+          onChange={({ target: { value, selectionStart } }) => setDraft({ text: value, caret: selectionStart ?? 0 })}
+          // also fires with the Enter that sends, while the field still holds the sent text
+          onSelect={({ currentTarget: { selectionStart } }) => setDraft(({ text }) => ({ text, caret: selectionStart ?? 0 }))}
           onKeyDown={event => {
             if (!isComposing(event) && !menu.takeKey(event) && event.key === 'Enter') send()
           }}

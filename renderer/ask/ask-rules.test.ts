@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
+import type { MergeSuggestion } from '../../common/identity/merge-candidates.ts'
+import type { VaultOp } from '../../common/identity/vault-op.ts'
+import { emptyVaultStore, SELF_ID } from '../../common/identity/vault-store.ts'
+import { translateNow } from '../texts/translate.ts'
+import { savedChangesText, shownAnswer } from './chat/answer-text.ts'
+import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
+import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './panel/contact-list.ts'
+import { mergeReasons, sanitizeCleanupScan } from './upkeep/cleanup-rules.ts'
+
+const person = (name: string, attributes = {}): VaultOp => ({ op: 'upsertEntity', kind: 'person', name, attributes })
+const link = (from: string, type: string, to: string): VaultOp => ({ op: 'addRelationship', from, type, to })
+const store = applyVaultOps(
+  emptyVaultStore(),
+  [
+    { op: 'setProfile', profile: { name: 'Ada Berg' } },
+    { op: 'upsertEntity', kind: 'project', name: 'Harbour' },
+    { op: 'upsertEntity', kind: 'tool', name: 'Ledger' },
+    { op: 'upsertEntity', kind: 'org', name: 'Norvale' },
+    person('Dana', { role: 'CFO', org: 'Fernhill' }),
+    person('Danny', { org: 'fernhill' }),
+    ...['Ben', 'Cleo', 'Eli'].map(name => person(name)),
+    person('Finn', { seen_at: 'a fair', city: 'Oslo' }),
+    link('Ben', 'knows', 'Dana'),
+    link('Ben', 'works_at', 'Norvale'),
+    link('Cleo', 'knows', 'Ben'),
+    link('Cleo', 'reports_to', 'self'),
+    link('Eli', 'knows', 'Ledger'),
+    { op: 'setFact', subject: 'Eli', predicate: 'likes', object: 'sailing' },
+  ],
+  { now: '2026-03-02T09:00:00.000Z', source: 'manual' },
+)
+
+test('no beginning of the block of changes shows, wherever a chunk ends', () => {
+  const answer = 'Noted. \n```vault-ops\n[{"op"'
+  for (let end = 6; end <= answer.length; end++) expect(shownAnswer(answer.slice(0, end), true)).toBe('Noted.')
+  expect(shownAnswer('Run `make`')).toBe('Run `make`')
+})
+
+test('a notice names three changes and counts the rest', () => {
+  expect(savedChangesText([...'abcde'], translateNow)).toBe('Saved to contacts: a · b · c (+2 more)')
+})
+
+test.each([
+  ['mail@no|', undefined],
+  ['𠮷@no|', undefined],
+  ['@an| b', 'an'],
+  ['ask @|', ''],
+  ["@o'ne-il・x|", "o'ne-il・x"],
+  ['@an,|', undefined],
+  ['@\ud842|\udfb7', undefined],
+])('the mention in %j is %j', (marked, query) => {
+  expect(findMentionToken(marked.replace('|', ''), marked.indexOf('|'))?.query).toBe(query)
+})
+
+test.each([
+  ['to @da|', 'to @Dana Wu |'],
+  ['@d|a, hi', '@Dana Wu|, hi'],
+  ['@da|  hi', '@Dana Wu  |hi'],
+])('choosing a person turns %j into %j', (marked, expected) => {
+  const typed = marked.replace('|', '')
+  const { text, caret } = insertMention(typed, findMentionToken(typed, marked.indexOf('|'))!, 'Dana Wu')
+  expect(`${text.slice(0, caret)}|${text.slice(caret)}`).toBe(expected)
+})
+
+test('only a new name can be created, after the people it resembles', () => {
+  const offered = (query: string) => mentionCandidates(mentionPeople(store), query).map(({ kind, name }) => `${kind} ${name}`)
+  expect(offered('Dann')).toEqual(['existing Danny', 'create Dann'])
+  expect(offered('danny')).toEqual(['existing Danny'])
+})
+
+test.each([
+  ['dana', 'CFO · Fernhill'],
+  ['ben', 'Norvale'],
+  ['cleo', 'Reports to'],
+  ['eli', ''],
+  ['finn', 'city: Oslo'],
+])('the subtitle of %s is %j', (name, subtitle) => {
+  expect(contactSubtitle(store.entities[`person:${name}`]!, store, translateNow)).toBe(subtitle)
+})
+
+test('contacts are grouped by kind and found by facts, details and connections', () => {
+  const filter = contactFilter(store)
+  expect(groupContacts(filter(' ')).map(([kind]) => kindTitle(kind, translateNow))).toEqual(['People', 'Organizations', 'Tools', 'Project'])
+  const found = ['SAILING', 'oslo', 'ada berg'].map(search => filter(search).map(({ name }) => name))
+  expect(found).toEqual([['Eli'], ['Finn'], ['Cleo']])
+})
+
+test('a review names neither the user nor anybody who is gone', () => {
+  const ids = [SELF_ID, 'person:gone', 'person:dana', 'person:danny']
+  const pair = (fromId: string): MergeSuggestion => ({ intoId: 'person:dana', fromId, reason: 'nickname', confidence: 1, organizationContext: 'same' })
+  const { removalCandidates, mergeSuggestions } = sanitizeCleanupScan(
+    { removalCandidates: ids.map(id => ({ id, name: id, kind: 'person', reason: '' })), mergeSuggestions: ids.map(pair) },
+    store,
+  )
+  expect(removalCandidates.map(({ id }) => id)).toEqual(ids.slice(2))
+  expect(mergeSuggestions).toEqual([pair('person:danny')])
+  expect(['person:danny', 'person:ben'].map(id => mergeReasons(pair(id), store, translateNow)[1])).toEqual([
+    'Both people are connected to Fernhill.',
+    undefined,
+  ])
+})

@@ -1,0 +1,236 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp } from '../app/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp } from '../contacts/seed.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+vi.setConfig({ testTimeout: 60_000 })
+const PATIENCE = { timeout: 30_000 }
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp()
+  await app.page.setViewportSize({ width: 1200, height: 800 })
+  await signUp(app.page, 'ada@example.com')
+  await saveMeeting(app.page, 'Pricing', 3, [
+    ['Ben Ito', 'The retainer is 4,000 euros a month.'],
+    ['Ben Ito', 'I will send the contract by Friday.'],
+  ])
+  const search = () => app.page.evaluate(() => pellwyn.memory.search({ query: 'retainer' }))
+  await vi.waitUntil(async () => dataOf(await search()).status === 'found', PATIENCE)
+}, 60_000)
+afterAll(() => app.discard())
+
+const control = (path: string, body: object) => fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
+const nextReply = (form: string, text: string, pieceMs?: number) => control('model-replies', { for: form, text, pieceMs })
+const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
+const text = (shown: string | RegExp) => app.page.getByText(shown).first()
+const composer = () => app.page.getByRole('textbox', { name: 'Ask your business anything…' })
+const dialog = () => app.page.getByRole('dialog')
+const go = (view: 'home' | 'vault') => app.page.evaluate(view => __meetingStore.getState().setCurrentView(view), view)
+const contacts = async () => Object.values(dataOf(await app.page.evaluate(() => pellwyn.vault.get())).entities).map(({ name }) => name)
+const shot = async (name: string) => { await app.page.waitForTimeout(300); await app.page.screenshot({ path: `/tmp/apshots/${name}.png` }) } // SHOT
+
+async function ask(question: string) {
+  await composer().fill(question)
+  await expect.poll(() => button('Send').isEnabled(), PATIENCE).toBe(true)
+  await composer().press('Enter')
+}
+
+async function storedChat(title: string) {
+  const id = dataOf(await app.page.evaluate(() => pellwyn.chats.list())).find(chat => chat.title === title)?.id
+  return id && dataOf(await app.page.evaluate(id => pellwyn.chats.get(id), id))?.messages.map(({ content }) => content)
+}
+
+/** A task whose answer takes a few seconds to write. */
+async function research(question: string) {
+  await control('faults', { path: '/api/llm/chat', delayMs: 1500, times: 2 })
+  await app.page.getByTitle('Search all your past meetings for the next question').click()
+  await ask(question)
+  await app.page.getByRole('progressbar').waitFor()
+}
+
+test('a question from the home screen is answered, its citation opens the line, and the way back shows the chat', async () => {
+  const { page } = app
+  await nextReply('homeAnswer', 'It is 4,000 euros [S1] [S9].')
+  await page.getByRole('main').getByRole('textbox').first().fill('What is the retainer?')
+  await page.keyboard.press('Enter')
+  await page.getByTestId('passage-cite-S1').waitFor()
+  expect(await page.getByTestId('vault-answer').innerText()).not.toContain('S9')
+  await shot('answer') // SHOT
+  await page.getByTestId('passage-cite-S1').click()
+  await page.locator('#rev-utt-1[class*=cited]').waitFor()
+  await button('Back').click()
+  await text('It is 4,000 euros').waitFor()
+})
+
+test('an answer goes to the conversation where it was asked, or nowhere when that is deleted', async () => {
+  await button('New chat').click()
+  await nextReply('homeAnswer', 'one two three four five six', 200)
+  await ask('Count')
+  await text(/^one/).waitFor()
+  await button('New chat').click()
+  await expect.poll(() => storedChat('Count'), PATIENCE).toEqual(['Count', 'one two three four five six'])
+  expect(await app.page.getByTestId('vault-answer').count()).toBe(0)
+
+  await button('History').click()
+  await shot('history') // SHOT
+  await button('Count').click()
+  await text('five six').waitFor()
+  await nextReply('homeAnswer', `seven ${'more '.repeat(500)}`, 100)
+  await ask('Go on')
+  await text(/^seven/).waitFor()
+  await button('History').click()
+  await dialog().getByRole('listitem').filter({ hasText: 'Count' }).getByTitle('Delete chat').click()
+  await dialog().waitFor({ state: 'hidden' })
+  await ask('Dana Whitlock is the CFO at Norvale.')
+  await text(/^Saved to contacts/).waitFor()
+  expect(await storedChat('Count')).toBeFalsy()
+})
+
+test('research that ends while its chat is closed is stored there and announced', async () => {
+  await button('New chat').click()
+  await research('And the retainer?')
+  await shot('running') // SHOT
+  await go('home')
+  await text('Agentic search finished').waitFor()
+  await shot('toast') // SHOT
+  await expect.poll(async () => (await storedChat('And the retainer?'))?.[1], PATIENCE).toContain('4,000 euros')
+  await button('Open chat').click()
+  await app.page.getByTestId('research-turn').getByText('4,000 euros').first().waitFor()
+})
+
+test('the drawer cancels, pins and deletes tasks', async () => {
+  await research('When is the contract due?')
+  await app.page.getByTestId('sidebar').getByText('Agentic search').click()
+  await dialog().getByRole('button', { name: 'Cancel' }).click()
+  await app.page.getByTestId('research-turn').getByText('Cancelled').waitFor()
+  await button('Delete').click()
+  await expect.poll(() => dialog().getByRole('article').count()).toBe(1)
+  await dialog().getByRole('article').getByRole('button').click()
+  await button('Details').click()
+  await text('AI calls').waitFor()
+  await button('Pin').click()
+  await button('Unpin').waitFor()
+  await shot('drawer') // SHOT
+  await app.page.keyboard.press('Escape')
+  await dialog().waitFor({ state: 'hidden' })
+})
+
+test('people are mentioned and created from the composer, and added in the dialog', async () => {
+  await composer().pressSequentially('Ask @whit')
+  await shot('mention') // SHOT
+  await composer().press('Enter')
+  await composer().pressSequentially('and @Zoe')
+  await app.page.getByRole('option', { name: 'Create “Zoe”' }).click()
+  await text('Zoe was added').waitFor()
+  expect(await composer().inputValue()).toBe('Ask @Dana Whitlock and @Zoe ')
+
+  await button('Add a contact').click()
+  await dialog().getByRole('textbox').fill('Hm, nobody in particular.')
+  await button('Add').click()
+  await text('Add a name or more detail').waitFor()
+  await shot('add') // SHOT
+  await dialog().getByRole('textbox').fill('Mara Lind')
+  await button('Add').click()
+  await button('Add details').click()
+  await app.page.getByRole('heading', { name: 'Mara Lind', exact: true }).first().waitFor()
+  await button('Back').click()
+})
+
+test('speech is added to the text of the add dialog, and closing it releases the microphone', async () => {
+  const streams = await app.page.evaluateHandle(() => {
+    const opened: MediaStream[] = []
+    navigator.mediaDevices.getUserMedia = async () => {
+      const context = new AudioContext()
+      const [tone, microphone] = [context.createOscillator(), context.createMediaStreamDestination()]
+      tone.connect(microphone)
+      tone.start()
+      opened.push(microphone.stream)
+      return microphone.stream
+    }
+    return opened
+  })
+  await button('Add a contact').click()
+  await dialog().getByRole('textbox').fill('Meet ')
+  await control('speech-scripts?engine=file', [{ text: 'Ines Kahl' }])
+  await button('Start voice input').click()
+  await text('Listening…').waitFor()
+  // a clip under 0.4 s is refused
+  await app.page.waitForTimeout(700)
+  await button('Stop voice input').click()
+  await expect.poll(() => dialog().getByRole('textbox').inputValue(), PATIENCE).toBe('Meet Ines Kahl')
+
+  await button('Start voice input').click()
+  await text('Listening…').waitFor()
+  await app.page.keyboard.press('Escape')
+  await expect.poll(() => streams.evaluate(opened => opened.map(({ active }) => active))).toEqual([false, false])
+  await app.page.evaluate(() => Reflect.deleteProperty(navigator.mediaDevices, 'getUserMedia'))
+})
+
+test('a removal and a merge can be undone, but only from their own notice', async () => {
+  const names = ['Bob Stone', 'Robert Stone', 'Will Hart', 'William Hart']
+  await editVault(app.page, names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  await nextReply('contactRemovals', JSON.stringify({ remove: ['Zoe', 'Mara Lind'] }))
+  await button('Clean up').click()
+  await app.page.getByRole('checkbox', { name: 'Mara Lind' }).uncheck()
+  await shot('cleanup') // SHOT
+  await button('Remove 1').click()
+  await text('Cleaned up 1').waitFor()
+  expect(await contacts()).not.toContain('Zoe')
+  await button('Undo').click()
+  await text('Restored contacts').waitFor()
+  expect(await contacts()).toContain('Zoe')
+
+  const pair = (name: string) => dialog().getByRole('region', { name })
+  const merge = async () => {
+    await pair('Bob Stone').getByRole('button', { name: 'Merge people' }).click()
+    await pair('Merge these people?').getByRole('button', { name: 'Merge people' }).click()
+    await text('Combined Robert Stone with Bob Stone.').waitFor()
+    expect(await contacts()).not.toContain('Robert Stone')
+  }
+  await merge()
+  await shot('merged') // SHOT
+  await button('Undo').click()
+  await text('The merge was undone.').waitFor()
+  await pair('Will Hart').getByRole('button', { name: 'Not a duplicate' }).click()
+  await pair('Will Hart').waitFor({ state: 'hidden' })
+  await merge()
+  await button('Cancel').click()
+  await composer().fill('@Yuki')
+  await app.page.getByRole('option', { name: 'Create' }).click()
+  await text('Yuki was added').waitFor()
+  expect(await button('Undo').count()).toBe(0)
+  await app.page.setViewportSize({ width: 800, height: 600 }); await shot('narrow'); await app.page.setViewportSize({ width: 1200, height: 800 }) // SHOT
+})
+
+test('a running meeting shows what is known of a speaker once they are named', async () => {
+  const { page } = app
+  await go('home')
+  await control('speech-scripts', [{ text: 'About the retainer and the contract.', speaker: '2' }])
+  await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
+  await text('About the retainer').waitFor()
+  await page.getByRole('banner').getByText('Context').click()
+  await text('Link a speaker to a contact').waitFor()
+  await page.getByRole('banner').getByText('Transcript').click()
+  await button(/^Speaker \d/).first().click()
+  await page.getByRole('combobox').fill('Ben Ito')
+  await page.keyboard.press('Enter')
+  await page.getByRole('banner').getByText('Context').click()
+  await page.getByRole('region', { name: 'Ben Ito' }).getByRole('button', { name: 'Show more' }).click()
+  await text(/^Pricing · /).waitFor()
+
+  await page.getByTitle('Search all your past meetings for the next question').click()
+  await page.getByRole('textbox').fill('What is the retainer?')
+  await page.keyboard.press('Enter')
+  await page.getByRole('banner').getByRole('button', { name: 'Agentic search' }).waitFor() // SHOT
+  await shot('context') // SHOT
+  await app.page.setViewportSize({ width: 800, height: 600 }); await shot('context-narrow'); await app.page.setViewportSize({ width: 1200, height: 800 }) // SHOT
+  await page.getByRole('banner').getByRole('button', { name: 'Agentic search' }).click()
+  await dialog().getByTestId('passage-cite-S1').first().click()
+  await page.getByRole('dialog', { name: /^From Pricing/ }).waitFor()
+  expect(await button('Open').count()).toBe(0)
+})
