@@ -11,7 +11,12 @@ const store = applyVaultOps(emptyVaultStore(), people, context)
 const stateOf = ({ entities, excludedMeetingIds = [] }: VaultStore) => ({
   excludedMeetingIds,
   people: Object.values(entities)
-    .map(({ id, archived, notSameAs = [], attendedMeetingIds = [] }) => [id, archived, notSameAs, attendedMeetingIds])
+    .map(({ id, archived, notSameAs = [], attendedMeetingIds = [] }) => [
+      id,
+      archived,
+      notSameAs,
+      attendedMeetingIds,
+    ])
     .sort(),
 })
 
@@ -25,5 +30,7 @@ test.each<VaultOp>([
 ])('$op is taken back by its inverse', op => {
   const changed = applyVaultOp(store, op, context)
   expect(stateOf(changed.store)).not.toEqual(stateOf(store))
-  expect(stateOf(applyVaultOp(changed.store, invertVaultOp(changed.audit)!, context).store)).toEqual(stateOf(store))
+  expect(stateOf(applyVaultOp(changed.store, invertVaultOp(changed.audit)!, context).store)).toEqual(
+    stateOf(store),
+  )
 })

@@ -9,7 +9,12 @@ import { findMentionToken, insertMention, mentionCandidates, mentionPeople } fro
 import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './panel/contact-list.ts'
 import { mergeReasons, sanitizeCleanupScan } from './upkeep/cleanup-rules.ts'
 
-const person = (name: string, attributes = {}): VaultOp => ({ op: 'upsertEntity', kind: 'person', name, attributes })
+const person = (name: string, attributes = {}): VaultOp => ({
+  op: 'upsertEntity',
+  kind: 'person',
+  name,
+  attributes,
+})
 const link = (from: string, type: string, to: string): VaultOp => ({ op: 'addRelationship', from, type, to })
 const store = applyVaultOps(
   emptyVaultStore(),
@@ -34,7 +39,8 @@ const store = applyVaultOps(
 
 test('no beginning of the block of changes shows, wherever a chunk ends', () => {
   const answer = 'Noted. \n```vault-ops\n[{"op"'
-  for (let end = 6; end <= answer.length; end++) expect(shownAnswer(answer.slice(0, end), true)).toBe('Noted.')
+  for (let end = 6; end <= answer.length; end++)
+    expect(shownAnswer(answer.slice(0, end), true)).toBe('Noted.')
   expect(shownAnswer('Run `make`')).toBe('Run `make`')
 })
 
@@ -65,7 +71,8 @@ test.each([
 })
 
 test('only a new name can be created, after the people it resembles', () => {
-  const offered = (query: string) => mentionCandidates(mentionPeople(store), query).map(({ kind, name }) => `${kind} ${name}`)
+  const offered = (query: string) =>
+    mentionCandidates(mentionPeople(store), query).map(({ kind, name }) => `${kind} ${name}`)
   expect(offered('Dann')).toEqual(['existing Danny', 'create Dann'])
   expect(offered('danny')).toEqual(['existing Danny'])
 })
@@ -82,16 +89,30 @@ test.each([
 
 test('contacts are grouped by kind and found by facts, details and connections', () => {
   const filter = contactFilter(store)
-  expect(groupContacts(filter(' ')).map(([kind]) => kindTitle(kind, translateNow))).toEqual(['People', 'Organizations', 'Tools', 'Project'])
+  expect(groupContacts(filter(' ')).map(([kind]) => kindTitle(kind, translateNow))).toEqual([
+    'People',
+    'Organizations',
+    'Tools',
+    'Project',
+  ])
   const found = ['SAILING', 'oslo', 'ada berg'].map(search => filter(search).map(({ name }) => name))
   expect(found).toEqual([['Eli'], ['Finn'], ['Cleo']])
 })
 
 test('a review names neither the user nor anybody who is gone', () => {
   const ids = [SELF_ID, 'person:gone', 'person:dana', 'person:danny']
-  const pair = (fromId: string): MergeSuggestion => ({ intoId: 'person:dana', fromId, reason: 'nickname', confidence: 1, organizationContext: 'same' })
+  const pair = (fromId: string): MergeSuggestion => ({
+    intoId: 'person:dana',
+    fromId,
+    reason: 'nickname',
+    confidence: 1,
+    organizationContext: 'same',
+  })
   const { removalCandidates, mergeSuggestions } = sanitizeCleanupScan(
-    { removalCandidates: ids.map(id => ({ id, name: id, kind: 'person', reason: '' })), mergeSuggestions: ids.map(pair) },
+    {
+      removalCandidates: ids.map(id => ({ id, name: id, kind: 'person', reason: '' })),
+      mergeSuggestions: ids.map(pair),
+    },
     store,
   )
   expect(removalCandidates.map(({ id }) => id)).toEqual(ids.slice(2))

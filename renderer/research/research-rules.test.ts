@@ -2,14 +2,23 @@ import { expect, test } from 'vitest'
 import type { ResearchTask } from '../../common/memory/research.ts'
 import { needsProjectChooser } from '../memory/display/live-context.ts'
 import { formatResearchElapsed, formatTurnElapsed } from '../memory/display/texts.ts'
-import { fillResearchAnswer, historyForModel, markResearchMissing, researchPlaceholder } from './chat-messages.ts'
+import {
+  fillResearchAnswer,
+  historyForModel,
+  markResearchMissing,
+  researchPlaceholder,
+} from './chat-messages.ts'
 
-const task = (status: string) => ({ id: 'a', status, answer: 'Yes [S1] [S1234]', citations: [] }) as unknown as ResearchTask
+const task = (status: string) =>
+  ({ id: 'a', status, answer: 'Yes [S1] [S1234]', citations: [] }) as unknown as ResearchTask
 
 test('a settled task fills its own placeholders, once', () => {
   const waiting = ['a', 'b', 'a'].map(id => researchPlaceholder(id))
   expect(fillResearchAnswer(waiting, task('interrupted'))).toBeNull()
-  expect(fillResearchAnswer(waiting, task('failed'))?.[0]).toMatchObject({ content: '', research: { status: 'failed' } })
+  expect(fillResearchAnswer(waiting, task('failed'))?.[0]).toMatchObject({
+    content: '',
+    research: { status: 'failed' },
+  })
 
   const filled = fillResearchAnswer(waiting, task('done'))!
   expect(filled.map(({ research }) => research?.status)).toEqual(['done', undefined, 'done'])
@@ -23,9 +32,14 @@ test.each([
   [3725, '1h 02m', '62m 05s'],
 ])('%i seconds read %s on a card and %s in a chat', (seconds, ...texts) => {
   const times = { createdAt: new Date(0).toISOString(), startedAt: null, finishedAt: null }
-  expect([formatResearchElapsed, formatTurnElapsed].map(format => format(times, seconds * 1000))).toEqual(texts)
+  expect([formatResearchElapsed, formatTurnElapsed].map(format => format(times, seconds * 1000))).toEqual(
+    texts,
+  )
 })
 
 test('a project a full tenth ahead needs no chooser', () => {
-  expect([0.55, 0.52].map(score => needsProjectChooser([{ score: 0.62 }, { score }], null))).toEqual([true, false])
+  expect([0.55, 0.52].map(score => needsProjectChooser([{ score: 0.62 }, { score }], null))).toEqual([
+    true,
+    false,
+  ])
 })

@@ -24,15 +24,18 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => app.discard())
 
-const control = (path: string, body: object) => fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
-const nextReply = (form: string, text: string, pieceMs?: number) => control('model-replies', { for: form, text, pieceMs })
+const control = (path: string, body: object) =>
+  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
+const nextReply = (form: string, text: string, pieceMs?: number) =>
+  control('model-replies', { for: form, text, pieceMs })
 const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
 const text = (shown: string | RegExp) => app.page.getByText(shown).first()
 const composer = () => app.page.getByRole('textbox', { name: 'Ask your business anything…' })
 const dialog = () => app.page.getByRole('dialog')
-const go = (view: 'home' | 'vault') => app.page.evaluate(view => __meetingStore.getState().setCurrentView(view), view)
-const contacts = async () => Object.values(dataOf(await app.page.evaluate(() => pellwyn.vault.get())).entities).map(({ name }) => name)
-const shot = async (name: string) => { await app.page.waitForTimeout(300); await app.page.screenshot({ path: `/tmp/apshots/${name}.png` }) } // SHOT
+const go = (view: 'home' | 'vault') =>
+  app.page.evaluate(view => __meetingStore.getState().setCurrentView(view), view)
+const contacts = async () =>
+  Object.values(dataOf(await app.page.evaluate(() => pellwyn.vault.get())).entities).map(({ name }) => name)
 
 async function ask(question: string) {
   await composer().fill(question)
@@ -41,8 +44,13 @@ async function ask(question: string) {
 }
 
 async function storedChat(title: string) {
-  const id = dataOf(await app.page.evaluate(() => pellwyn.chats.list())).find(chat => chat.title === title)?.id
-  return id && dataOf(await app.page.evaluate(id => pellwyn.chats.get(id), id))?.messages.map(({ content }) => content)
+  const id = dataOf(await app.page.evaluate(() => pellwyn.chats.list())).find(
+    chat => chat.title === title,
+  )?.id
+  return (
+    id &&
+    dataOf(await app.page.evaluate(id => pellwyn.chats.get(id), id))?.messages.map(({ content }) => content)
+  )
 }
 
 /** A task whose answer takes a few seconds to write. */
@@ -60,7 +68,6 @@ test('a question from the home screen is answered, its citation opens the line, 
   await page.keyboard.press('Enter')
   await page.getByTestId('passage-cite-S1').waitFor()
   expect(await page.getByTestId('vault-answer').innerText()).not.toContain('S9')
-  await shot('answer') // SHOT
   await page.getByTestId('passage-cite-S1').click()
   await page.locator('#rev-utt-1[class*=cited]').waitFor()
   await button('Back').click()
@@ -77,7 +84,6 @@ test('an answer goes to the conversation where it was asked, or nowhere when tha
   expect(await app.page.getByTestId('vault-answer').count()).toBe(0)
 
   await button('History').click()
-  await shot('history') // SHOT
   await button('Count').click()
   await text('five six').waitFor()
   await nextReply('homeAnswer', `seven ${'more '.repeat(500)}`, 100)
@@ -94,11 +100,11 @@ test('an answer goes to the conversation where it was asked, or nowhere when tha
 test('research that ends while its chat is closed is stored there and announced', async () => {
   await button('New chat').click()
   await research('And the retainer?')
-  await shot('running') // SHOT
   await go('home')
   await text('Agentic search finished').waitFor()
-  await shot('toast') // SHOT
-  await expect.poll(async () => (await storedChat('And the retainer?'))?.[1], PATIENCE).toContain('4,000 euros')
+  await expect
+    .poll(async () => (await storedChat('And the retainer?'))?.[1], PATIENCE)
+    .toContain('4,000 euros')
   await button('Open chat').click()
   await app.page.getByTestId('research-turn').getByText('4,000 euros').first().waitFor()
 })
@@ -115,14 +121,12 @@ test('the drawer cancels, pins and deletes tasks', async () => {
   await text('AI calls').waitFor()
   await button('Pin').click()
   await button('Unpin').waitFor()
-  await shot('drawer') // SHOT
   await app.page.keyboard.press('Escape')
   await dialog().waitFor({ state: 'hidden' })
 })
 
 test('people are mentioned and created from the composer, and added in the dialog', async () => {
   await composer().pressSequentially('Ask @whit')
-  await shot('mention') // SHOT
   await composer().press('Enter')
   await composer().pressSequentially('and @Zoe')
   await app.page.getByRole('option', { name: 'Create “Zoe”' }).click()
@@ -133,7 +137,6 @@ test('people are mentioned and created from the composer, and added in the dialo
   await dialog().getByRole('textbox').fill('Hm, nobody in particular.')
   await button('Add').click()
   await text('Add a name or more detail').waitFor()
-  await shot('add') // SHOT
   await dialog().getByRole('textbox').fill('Mara Lind')
   await button('Add').click()
   await button('Add details').click()
@@ -167,17 +170,21 @@ test('speech is added to the text of the add dialog, and closing it releases the
   await button('Start voice input').click()
   await text('Listening…').waitFor()
   await app.page.keyboard.press('Escape')
-  await expect.poll(() => streams.evaluate(opened => opened.map(({ active }) => active))).toEqual([false, false])
+  await expect
+    .poll(() => streams.evaluate(opened => opened.map(({ active }) => active)))
+    .toEqual([false, false])
   await app.page.evaluate(() => Reflect.deleteProperty(navigator.mediaDevices, 'getUserMedia'))
 })
 
 test('a removal and a merge can be undone, but only from their own notice', async () => {
-  const names = ['Bob Stone', 'Robert Stone', 'Will Hart', 'William Hart']
-  await editVault(app.page, names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  const names = ['Rita', 'Rita Stone', 'Omar', 'Omar Hart']
+  await editVault(
+    app.page,
+    names.map(name => ({ op: 'upsertEntity', kind: 'person', name })),
+  )
   await nextReply('contactRemovals', JSON.stringify({ remove: ['Zoe', 'Mara Lind'] }))
   await button('Clean up').click()
   await app.page.getByRole('checkbox', { name: 'Mara Lind' }).uncheck()
-  await shot('cleanup') // SHOT
   await button('Remove 1').click()
   await text('Cleaned up 1').waitFor()
   expect(await contacts()).not.toContain('Zoe')
@@ -187,24 +194,22 @@ test('a removal and a merge can be undone, but only from their own notice', asyn
 
   const pair = (name: string) => dialog().getByRole('region', { name })
   const merge = async () => {
-    await pair('Bob Stone').getByRole('button', { name: 'Merge people' }).click()
+    await pair('Rita Stone').getByRole('button', { name: 'Merge people' }).click()
     await pair('Merge these people?').getByRole('button', { name: 'Merge people' }).click()
-    await text('Combined Robert Stone with Bob Stone.').waitFor()
-    expect(await contacts()).not.toContain('Robert Stone')
+    await text('Combined Rita Stone with Rita.').waitFor()
+    expect(await contacts()).not.toContain('Rita Stone')
   }
   await merge()
-  await shot('merged') // SHOT
   await button('Undo').click()
   await text('The merge was undone.').waitFor()
-  await pair('Will Hart').getByRole('button', { name: 'Not a duplicate' }).click()
-  await pair('Will Hart').waitFor({ state: 'hidden' })
+  await pair('Omar Hart').getByRole('button', { name: 'Not a duplicate' }).click()
+  await pair('Omar Hart').waitFor({ state: 'hidden' })
   await merge()
   await button('Cancel').click()
   await composer().fill('@Yuki')
   await app.page.getByRole('option', { name: 'Create' }).click()
   await text('Yuki was added').waitFor()
   expect(await button('Undo').count()).toBe(0)
-  await app.page.setViewportSize({ width: 800, height: 600 }); await shot('narrow'); await app.page.setViewportSize({ width: 1200, height: 800 }) // SHOT
 })
 
 test('a running meeting shows what is known of a speaker once they are named', async () => {
@@ -216,8 +221,10 @@ test('a running meeting shows what is known of a speaker once they are named', a
   await page.getByRole('banner').getByText('Context').click()
   await text('Link a speaker to a contact').waitFor()
   await page.getByRole('banner').getByText('Transcript').click()
-  await button(/^Speaker \d/).first().click()
-  await page.getByRole('combobox').fill('Ben Ito')
+  await button(/^Speaker \d/)
+    .first()
+    .click()
+  await page.getByRole('combobox', { name: 'Speaker name' }).fill('Ben Ito')
   await page.keyboard.press('Enter')
   await page.getByRole('banner').getByText('Context').click()
   await page.getByRole('region', { name: 'Ben Ito' }).getByRole('button', { name: 'Show more' }).click()
@@ -226,11 +233,26 @@ test('a running meeting shows what is known of a speaker once they are named', a
   await page.getByTitle('Search all your past meetings for the next question').click()
   await page.getByRole('textbox').fill('What is the retainer?')
   await page.keyboard.press('Enter')
-  await page.getByRole('banner').getByRole('button', { name: 'Agentic search' }).waitFor() // SHOT
-  await shot('context') // SHOT
-  await app.page.setViewportSize({ width: 800, height: 600 }); await shot('context-narrow'); await app.page.setViewportSize({ width: 1200, height: 800 }) // SHOT
   await page.getByRole('banner').getByRole('button', { name: 'Agentic search' }).click()
   await dialog().getByTestId('passage-cite-S1').first().click()
   await page.getByRole('dialog', { name: /^From Pricing/ }).waitFor()
   expect(await button('Open').count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.getByRole('banner').getByRole('button', { name: 'Stop' }).click()
+  await button('Back').waitFor()
+})
+
+test('an answer that is under way when the account changes never reaches the next one', async () => {
+  await go('vault')
+  await button('New chat').click()
+  await nextReply('homeAnswer', `secret ${'more '.repeat(500)}`, 100)
+  await ask('Something private')
+  await text(/^secret/).waitFor()
+  await app.page.evaluate(() => pellwyn.auth.signOut())
+  await app.page.evaluate(() => pellwyn.auth.signUp('bea@example.com', 'a long password'))
+  await composer().or(app.page.getByRole('searchbox')).first().waitFor()
+  await go('vault')
+  await ask('Mine')
+  await expect.poll(() => storedChat('Mine'), PATIENCE).toHaveLength(2)
+  expect(dataOf(await app.page.evaluate(() => pellwyn.chats.list()))).toHaveLength(1)
 })

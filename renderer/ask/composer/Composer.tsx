@@ -75,9 +75,13 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
           aria-label={t('vault.askBusiness')}
           placeholder={t(researchOn ? 'memory.research.placeholderOn' : 'vault.askBusiness')}
           value={draft.text}
-          onChange={({ target: { value, selectionStart } }) => setDraft({ text: value, caret: selectionStart ?? 0 })}
+          onChange={({ target: { value, selectionStart } }) =>
+            setDraft({ text: value, caret: selectionStart ?? 0 })
+          }
           // also fires with the Enter that sends, while the field still holds the sent text
-          onSelect={({ currentTarget: { selectionStart } }) => setDraft(({ text }) => ({ text, caret: selectionStart ?? 0 }))}
+          onSelect={({ currentTarget: { selectionStart } }) =>
+            setDraft(({ text }) => ({ text, caret: selectionStart ?? 0 }))
+          }
           onKeyDown={event => {
             if (!isComposing(event) && !menu.takeKey(event) && event.key === 'Enter') send()
           }}
