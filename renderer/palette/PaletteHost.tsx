@@ -42,12 +42,12 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
       ...Object.values(store?.entities ?? {})
         .filter(({ kind }) => kind === 'person')
         .map(
-          ({ id, name, aliases, meetingIds }): PaletteItem => ({
+          ({ id, name, aliases, meetingIds, attendedMeetingIds = [] }): PaletteItem => ({
             kind: 'person',
             id,
             label: name,
             keywords: aliases,
-            usageCount: meetingIds.length,
+            usageCount: Math.max(meetingIds.length, attendedMeetingIds.length),
           }),
         ),
       ...meetings.map(

@@ -103,3 +103,10 @@ test('back leads to where the first page of its kind was opened', () => {
   store().setCurrentView('review')
   expect(store().reviewReturnView).toBe('home')
 })
+
+test('back never goes in a circle', () => {
+  store().openPerson('p1', 'vault-browser')
+  store().openProject('harbour', 'person')
+  store().openPerson('p2', 'project')
+  expect(store()).toMatchObject({ entityReturnView: 'project', projectReturnView: 'vault-browser' })
+})

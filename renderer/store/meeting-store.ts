@@ -142,6 +142,27 @@ interface Actions {
   openDictation: (tab?: string) => void
 }
 
+const RETURN_VIEWS = {
+  person: 'entityReturnView',
+  review: 'reviewReturnView',
+  project: 'projectReturnView',
+} as const
+
+/**
+ * Where "Back" leads once a page has opened. The page replaces any earlier one of its kind, so a way back that led
+ * through that one now skips it; otherwise a person and a project would lead back to each other for ever.
+ */
+function returnViewsAfter(
+  fields: Fields,
+  page: keyof typeof RETURN_VIEWS,
+  fromView: AppView,
+): Partial<Fields> {
+  if (fromView === page) return {}
+  const own = RETURN_VIEWS[page]
+  const skipping = Object.values(RETURN_VIEWS).filter(field => fields[field] === page)
+  return { ...Object.fromEntries(skipping.map(field => [field, fields[own]])), [own]: fromView }
+}
+
 function newMeeting(): CurrentMeeting {
   const speakers: MeetingSpeaker[] = [{ id: 0, label: 'Speaker 1' }]
   return {
@@ -286,7 +307,7 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
       set({
         selectedMeetingId: meetingId,
         currentView: 'review',
-        ...(fromView === 'review' ? {} : { reviewReturnView: fromView }),
+        ...returnViewsAfter(get(), 'review', fromView),
       }),
     openReviewAt: (focus, fromView) => {
       set({ reviewFocus: focus })
@@ -296,13 +317,13 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
       set({
         selectedEntityId: entityId,
         currentView: 'person',
-        ...(fromView === 'person' ? {} : { entityReturnView: fromView }),
+        ...returnViewsAfter(get(), 'person', fromView),
       }),
     openProject: (projectId, fromView) =>
       set({
         selectedProjectId: projectId,
         currentView: 'project',
-        ...(fromView === 'project' ? {} : { projectReturnView: fromView }),
+        ...returnViewsAfter(get(), 'project', fromView),
       }),
     openNote: noteId => set({ selectedNoteId: noteId, currentView: 'notes' }),
     openDictation: (tab = 'home') => set({ dictationTab: tab, currentView: 'dictation' }),

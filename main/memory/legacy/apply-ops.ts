@@ -9,7 +9,7 @@ import { predicateLabel } from '../../../common/memory/predicates.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
-import { forgetItem, supersedeSingleValuedItems } from '../edits/items.ts'
+import { forgetItem, rewriteItem, supersedeSingleValuedItems } from '../edits/items.ts'
 import { forgetRelation, relationLine } from '../edits/relations.ts'
 import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -18,7 +18,7 @@ import { getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../r
 import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
 import { getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
-import { addTombstone, hasTombstone } from '../rows/tombstones.ts'
+import { addTombstone, hasTombstone, tombstoneItemEvidence, tombstoneRelation } from '../rows/tombstones.ts'
 import { provenanceOf } from './provenance.ts'
 
 interface Run {
@@ -44,7 +44,10 @@ export function applyLegacyMemoryOps(
   const provenance = provenanceOf(source, 'extraction:legacy')
   const actor = provenance.sticky ? provenance.createdBy : 'extraction'
   const run: Run = { db: ctx.db, store, names: ctx.names(), now: ctx.nowIso(), provenance, actor }
-  const effects = ctx.db.tx(() => ops.flatMap(op => apply(run, op) ?? []))
+  const effects = ctx.db.tx(() => {
+    const corrected = provenance.sticky && correctInPlace(ctx, run, ops)
+    return corrected ? [corrected] : ops.flatMap(op => apply(run, op) ?? [])
+  })
   if (effects.length > 0) ctx.emitChanged(effects.flatMap(effect => effect.touched))
   return effects.flatMap(effect => effect.line ?? [])
 }
@@ -71,6 +74,123 @@ function apply(run: Run, op: VaultOp): Effect {
   }
 }
 
+/**
+ * The store's editors correct a record by deleting it and adding it again. A row here holds more than they show (kind,
+ * due date, project, quotes, role), so it is updated instead. Returns nothing for any other list of operations.
+ */
+function correctInPlace(
+  ctx: MemoryContext,
+  run: Run,
+  [removal, addition, ...rest]: readonly VaultOp[],
+): Effect {
+  if (rest.length > 0) return
+  if (removal?.op === 'deleteFact' && addition?.op === 'setFact')
+    return rewordFact(ctx, run, removal.factId, addition)
+  if (removal?.op === 'deleteRelationship' && addition?.op === 'addRelationship')
+    return retypeRelationship(run, removal.relationshipId, addition)
+}
+
+function rewordFact(
+  ctx: MemoryContext,
+  run: Run,
+  id: string,
+  { subject, predicate, object }: VaultOpOf<'setFact'>,
+): Effect {
+  const { db, names, now, actor } = run
+  const before = factRow(db, id)
+  if (before?.status !== 'active' || before.subject_id !== entityOf(run, subject)) return
+  if (before.predicate !== predicate || !isText(object)) return
+  const dedupeKey = itemDedupeKey(before.subject_id, predicate, object)
+  const same = activeItem(db, dedupeKey)
+  if (same && same.id !== before.id) return
+
+  if (before.origin !== 'user_stated') tombstoneItemEvidence(db, before, now)
+  const wording =
+    (before.object_text ?? before.statement) === before.statement
+      ? { statement: object, objectText: null }
+      : { statement: factStatement(predicate, object), objectText: object }
+  const row = rewriteItem(ctx, before, { ...wording, ...USER_STATED, dedupeKey })
+  supersedeSingleValuedItems(db, row, now)
+  const line = `${names.name(row.subject_id)} ${predicate}: ${object}`
+  insertAudit(db, {
+    actor,
+    op: 'update_item',
+    targetType: 'item',
+    targetId: row.id,
+    before,
+    after: wording,
+    summary: line,
+    undo: { kind: 'restore_item', payload: { row: before } },
+    now,
+  })
+  return { touched: [row.subject_id], line }
+}
+
+function retypeRelationship(
+  run: Run,
+  id: string,
+  { from, to, type: words }: VaultOpOf<'addRelationship'>,
+): Effect {
+  const { db, names, now, actor } = run
+  const before = relationshipRow(db, id)
+  if (before?.status !== 'active' || !isText(words)) return
+  if (before.from_id !== entityOf(run, from) || before.to_id !== entityOf(run, to)) return
+  const { type, label } = canonicalRelationType(words)
+  const same = activeRelation(db, before.from_id, before.to_id, type, label)
+  if (same && same.id !== before.id) return
+
+  tombstoneRelation(db, before, now)
+  const row = updateRelationRow(db, before.id, { ...USER_STATED, type, label }, now)!
+  const line = relationLine(row, names)
+  insertAudit(db, {
+    actor,
+    op: 'update_relation',
+    targetType: 'relation',
+    targetId: row.id,
+    before,
+    summary: line,
+    undo: { kind: 'restore_relation', payload: { row: before } },
+    now,
+  })
+  return { touched: [row.from_id, row.to_id], line }
+}
+
+function factRow(db: MemoryDb, id: string): ItemRow | undefined {
+  return getItemByLegacyFact(db, id) ?? getItemRow(db, id)
+}
+
+function relationshipRow(db: MemoryDb, id: string): RelationRow | undefined {
+  return (
+    db.get<RelationRow>('SELECT * FROM relations WHERE legacy_relationship_id = ?', id) ??
+    getRelationRow(db, id)
+  )
+}
+
+function activeItem(db: MemoryDb, dedupeKey: string): ItemRow | undefined {
+  return db.get<ItemRow>(`SELECT * FROM items WHERE dedupe_key = ? AND status = 'active'`, dedupeKey)
+}
+
+function activeRelation(
+  db: MemoryDb,
+  fromId: string,
+  toId: string,
+  type: string,
+  label: string | null,
+): RelationRow | undefined {
+  return db.get<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status = 'active'
+     AND (type != 'custom' OR label = ? COLLATE NOCASE)`,
+    fromId,
+    toId,
+    type,
+    label,
+  )
+}
+
+function factStatement(predicate: string, object: string): string {
+  return `${predicateLabel(predicate)}: ${object}`
+}
+
 /** Operations also come from the language model, so a field may be missing. */
 function isText(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== ''
@@ -86,10 +206,7 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
   const subjectId = entityOf(run, subject)
   const object = typeof value === 'number' ? String(value) : value
   if (!subjectId || !isText(predicate) || !isText(object)) return
-  const same = db.get<ItemRow>(
-    `SELECT * FROM items WHERE dedupe_key = ? AND status = 'active'`,
-    itemDedupeKey(subjectId, predicate, object),
-  )
+  const same = activeItem(db, itemDedupeKey(subjectId, predicate, object))
   if (same) {
     if (!provenance.sticky || same.sticky) return
     updateItemRow(db, same.id, USER_STATED, now)
@@ -107,7 +224,7 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
       status: 'active',
       subjectId,
       predicate,
-      statement: `${predicateLabel(predicate)}: ${object}`,
+      statement: factStatement(predicate, object),
       objectText: object,
       observedAt: now,
       now,
@@ -135,14 +252,7 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
   if (!fromId || !toId || fromId === toId || typeof words !== 'string') return
   const { type, label } = canonicalRelationType(words)
   const touched = [fromId, toId]
-  const same = db.get<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status = 'active'
-     AND (type != 'custom' OR label = ? COLLATE NOCASE)`,
-    fromId,
-    toId,
-    type,
-    label,
-  )
+  const same = activeRelation(db, fromId, toId, type, label)
   if (same) {
     if (!provenance.sticky || same.sticky) return
     updateRelationRow(db, same.id, USER_STATED, now)
@@ -165,7 +275,7 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
 }
 
 function deleteFact({ db, now }: Run, id: string): Effect {
-  const row = getItemByLegacyFact(db, id) ?? getItemRow(db, id)
+  const row = factRow(db, id)
   if (!row) return
   forgetItem(db, row, now)
   insertAudit(db, {
@@ -181,9 +291,7 @@ function deleteFact({ db, now }: Run, id: string): Effect {
 }
 
 function deleteRelationship({ db, now }: Run, id: string): Effect {
-  const row =
-    db.get<RelationRow>('SELECT * FROM relations WHERE legacy_relationship_id = ?', id) ??
-    getRelationRow(db, id)
+  const row = relationshipRow(db, id)
   if (!row) return
   forgetRelation(db, row, now)
   insertAudit(db, {

@@ -5,7 +5,7 @@ import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { memoryStatus } from '../service/status.ts'
-import { openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { applyLegacyMemoryOps } from './apply-ops.ts'
 import { migrateVaultToDb } from './migrate-vault.ts'
 import { projectStore } from './project-store.ts'
@@ -112,4 +112,48 @@ test('notes are mirrored in one note, and deleting a contact only hides it', asy
     {},
     true,
   ])
+})
+
+test('the store shows who spoke in a meeting as attending it, unless the user says otherwise', async () => {
+  const { apply, shown, saveMeeting, runJobs } = await routed()
+  const attended = () => shown().entities['person:ann']?.attendedMeetingIds
+  await apply('manual', { op: 'upsertEntity', kind: 'person', name: 'Ann' })
+  saveMeeting({ id: 'm1', lines: [['Ann', 'Good morning.']] })
+  saveMeeting({ id: 'm2', lines: [['Me', 'Ann is away today.']] })
+  await runJobs()
+  expect(attended()).toEqual(['m1'])
+  await apply('manual', {
+    op: 'setPersonMeetingAttendance',
+    person: 'Ann',
+    meetingId: 'm1',
+    attending: false,
+  })
+  expect(attended()).toEqual([])
+})
+
+test('a corrected fact or relationship keeps what the store’s editors don’t show', async () => {
+  const { ctx, db, apply } = await routed()
+  const [ann, bob] = ['person:ann', 'person:bob']
+  await apply(
+    'manual',
+    ...['Ann', 'Bob'].map((name): VaultOp => ({ op: 'upsertEntity', kind: 'person', name })),
+  )
+  const promise = { kind: 'commitment', predicate: 'deliverable', dueDate: '2026-04-01' } as const
+  const item = learnedItem(ctx, { ...promise, subjectId: ann, statement: 'Send the contact' }, 'm1')
+  const relation = learnedRelation(ctx, { fromId: ann, toId: bob, type: 'knows', role: 'Pilot' })
+  await apply(
+    'manual',
+    { op: 'deleteFact', factId: item.id },
+    { op: 'setFact', subject: ann, predicate: 'deliverable', object: 'Send the contract' },
+  )
+  await apply(
+    'manual',
+    { op: 'deleteRelationship', relationshipId: relation.id },
+    { op: 'addRelationship', from: ann, to: bob, type: 'friend' },
+  )
+  expect(db.all('SELECT kind, statement, due_date, origin FROM items')).toEqual([
+    { kind: 'commitment', statement: 'Send the contract', due_date: '2026-04-01', origin: 'user_stated' },
+  ])
+  expect(db.column('SELECT meeting_id FROM evidence')).toEqual(['m1'])
+  expect(db.all('SELECT type, role FROM relations')).toEqual([{ type: 'friend_of', role: 'Pilot' }])
 })

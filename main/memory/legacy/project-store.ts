@@ -1,25 +1,53 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
-import type { VaultFact, VaultRelationship, VaultStore } from '../../../common/identity/vault-store.ts'
+import type {
+  VaultEntity,
+  VaultFact,
+  VaultRelationship,
+  VaultStore,
+} from '../../../common/identity/vault-store.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 
 const MOST_RECORDS = 5_000
 
-/** The store as its own screens expect it: with the database's facts and relationships, without hidden entities. */
+/** The store as its screens expect it: with the database's facts, relationships and attendance, without hidden entities. */
 export function projectStore(db: MemoryDb, store: VaultStore): VaultStore {
   const isShown = (id: string) => {
     const entity = entityById(store, id)
     return entity !== undefined && !entity.archived
   }
-  const { facts, relationships } = db.memo('projected-records', () => ({
+  const { facts, relationships, attendance } = db.memo('projected-records', () => ({
     facts: activeFacts(db),
     relationships: activeRelationships(db),
+    attendance: attendanceByEntity(db),
   }))
   return {
     ...store,
-    entities: byId(Object.values(store.entities).filter(entity => !entity.archived)),
+    entities: byId(
+      Object.values(store.entities)
+        .filter(entity => !entity.archived)
+        .map(entity => withAttendance(entity, attendance.get(entity.id))),
+    ),
     facts: byId(facts.filter(fact => isShown(fact.subjectId))),
     relationships: byId(relationships.filter(({ fromId, toId }) => isShown(fromId) && isShown(toId))),
+  }
+}
+
+/** Indexing records who spoke in a meeting only in the database, but the graph and the connections read the store. */
+function attendanceByEntity(db: MemoryDb): Map<string, string[]> {
+  const rows = db.all<{ entity_id: string; meeting_ids: string }>(
+    `SELECT entity_id, json_group_array(meeting_id) AS meeting_ids FROM meeting_entities
+     WHERE role = 'attendee' GROUP BY entity_id`,
+  )
+  return new Map(rows.map(row => [row.entity_id, JSON.parse(row.meeting_ids)]))
+}
+
+function withAttendance(entity: VaultEntity, meetingIds: string[] | undefined): VaultEntity {
+  if (!meetingIds || entity.kind !== 'person') return entity
+  const attended = meetingIds.filter(id => !entity.notAttendedMeetingIds?.includes(id))
+  return {
+    ...entity,
+    attendedMeetingIds: [...new Set([...(entity.attendedMeetingIds ?? []), ...attended])],
   }
 }
 

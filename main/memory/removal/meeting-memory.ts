@@ -5,6 +5,7 @@ import type { EvidenceTarget } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { deleteItemRows } from '../rows/items.ts'
 import { clearMeetingSegments } from '../rows/meetings.ts'
+import { AWAITS_REVIEW } from '../rows/proposals.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 
@@ -85,7 +86,7 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
       'entity_candidates',
     ])
       db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
-    db.run(`DELETE FROM proposals WHERE status = 'pending' AND source_ref = ?`, meetingId)
+    db.run(`DELETE FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref = ?`, meetingId)
     for (const kind of ['index', 'extract', 'embed'])
       db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)
     db.run('DELETE FROM meetings WHERE id = ?', meetingId)

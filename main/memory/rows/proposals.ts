@@ -73,8 +73,11 @@ export function proposalView(row: ProposalRow): MemoryProposal {
   }
 }
 
+/** For a WHERE clause. "partial" means half decided as well as decided both ways; only the former still waits. */
+export const AWAITS_REVIEW = `(status = 'pending' OR (status = 'partial' AND instr(changes_json, '"decision":"pending"')))`
+
 export function pendingProposalCount(db: MemoryDb): number {
-  return db.scalar(`SELECT COUNT(*) FROM proposals WHERE status = 'pending'`) ?? 0
+  return db.scalar(`SELECT COUNT(*) FROM proposals WHERE ${AWAITS_REVIEW}`) ?? 0
 }
 
 /** The commitments that a waiting change would mark as done. */

@@ -14,7 +14,7 @@ const MOST_RELATED = 12
 const REASONS = {
   en: {
     project: (name: string) => `Worked together on ${name}`,
-    meetings: (count: number) => `${count} shared meetings`,
+    meetings: (count: number) => (count === 1 ? 'One shared meeting' : `${count} shared meetings`),
     employer: (name: string) => `Both at ${name}`,
   },
   ja: {

@@ -6,18 +6,22 @@ import type { AuditRow, ProposalRow } from '../db/row-types.ts'
 import { addDays, dayOf, newestFirst } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
-import { pendingProposalCount, proposalView } from '../rows/proposals.ts'
+import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
 import { attendance, entityListRow } from './contact-list.ts'
 import { commitmentRank, INVOLVING, queryItemViews, sortCommitmentViews } from './item-lists.ts'
 import { projectList } from './projects.ts'
+import { entitiesOf, reviewPageOf } from './waiting-proposals.ts'
 
 /** The overview that the memory screens open with. */
 export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 'memoryStatus'> {
   const newest = ctx.db.all<ProposalRow>(
-    `SELECT * FROM proposals WHERE status = 'pending' ORDER BY created_at DESC LIMIT 5`,
+    `SELECT * FROM proposals WHERE ${AWAITS_REVIEW} ORDER BY created_at DESC LIMIT 5`,
   )
   return {
-    awaitingConfirmation: { total: pendingProposalCount(ctx.db), top: newest.map(proposalView) },
+    awaitingConfirmation: {
+      total: pendingProposalCount(ctx.db),
+      top: newest.map(row => ({ ...proposalView(row), entityId: reviewPageOf(ctx.db, entitiesOf(row)) })),
+    },
     commitments: hubCommitments(ctx),
     recentProjectChanges: hubProjectChanges(ctx),
     recentPeople: hubRecentPeople(ctx),

@@ -4,6 +4,7 @@ import type { EntityFilter } from '../../../common/memory/views.ts'
 import { addDays, dayOf } from '../db/times.ts'
 import { createItem } from '../edits/items.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
+import { decideProposal } from '../review/proposals.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { entityList } from './contact-list.ts'
@@ -172,4 +173,29 @@ test('the hub leads with what was brought up again after it was due', async () =
     activeProjects: [{ id: HARBOUR }],
   })
   expect(hub.recentProjectChanges[0]).toMatchObject({ summary: 'Go ahead', undoToken: expect.any(String) })
+})
+
+test('a proposal waits on the page that the hub leads to until its last change is decided', async () => {
+  const { ctx, db } = await world()
+  const changes = ['Dana', 'Eli'].map(
+    (name): ProposalChange => ({
+      changeId: name,
+      action: 'create_entity',
+      entity: { kind: 'person', name },
+      summary: name,
+      reason: '',
+      consequential: false,
+      ambiguous: false,
+      evidence: [],
+      decision: 'pending',
+    }),
+  )
+  insertProposal(db, { source: 'meeting', sourceRef: 'first', title: 'New people', changes, now: TEST_NOW })
+  const waiting = () => hubBlocks(ctx.readCtx()).awaitingConfirmation
+  const proposalId = waiting().top[0]!.id
+  await decideProposal(ctx, { proposalId, decisions: [{ changeId: 'Dana', action: 'accept' }] })
+  expect(waiting()).toMatchObject({ total: 1, top: [{ entityId: SELF }] })
+  expect(entityPage(ctx.readCtx(), SELF, [])?.pendingProposals).toMatchObject([{ id: proposalId }])
+  await decideProposal(ctx, { proposalId, decisions: [{ changeId: 'Eli', action: 'reject' }] })
+  expect(waiting()).toEqual({ total: 0, top: [] })
 })

@@ -1,7 +1,9 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { getProposalRow, proposalView } from '../rows/proposals.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { AWAITS_REVIEW, getProposalRow, proposalView } from '../rows/proposals.ts'
 
 const MOST_SHOWN = 10
 
@@ -16,19 +18,31 @@ export function pendingProposalsOf(db: MemoryDb, entityId: string): MemoryPropos
     .map(id => proposalView(getProposalRow(db, id)!))
 }
 
+/** The entity that a proposal is about, then those that its changes mention. */
+export function entitiesOf(row: Pick<ProposalRow, 'entity_id' | 'changes_json'>): string[] {
+  const mentioned = row.changes_json.match(/"(?:person|org|project|tool):[^"]*"/g) ?? []
+  return [...(row.entity_id ? [row.entity_id] : []), ...mentioned.map(quoted => quoted.slice(1, -1))]
+}
+
+/** Proposals are reviewed on an entity's page. One that names nobody else who has a page waits on the user's own. */
+export function reviewPageOf(db: MemoryDb, entityIds: string[]): string {
+  const hasPage = (id: string) => {
+    const row = getEntityRow(db, id)
+    return row !== undefined && !row.archived
+  }
+  return entityIds.find(id => id !== SELF_ID && hasPage(id)) ?? SELF_ID
+}
+
 /** One pass over the proposals serves a list of thousands of contacts. */
 function pendingByEntity(db: MemoryDb): Map<string, string[]> {
   return db.memo('pending-proposals-by-entity', () => {
     const byEntity = new Map<string, string[]>()
     const rows = db.all<Pick<ProposalRow, 'id' | 'entity_id' | 'changes_json'>>(
-      `SELECT id, entity_id, changes_json FROM proposals WHERE status = 'pending' ORDER BY created_at DESC`,
+      `SELECT id, entity_id, changes_json FROM proposals WHERE ${AWAITS_REVIEW} ORDER BY created_at DESC`,
     )
     for (const row of rows) {
-      const mentioned = row.changes_json.match(/"(?:person|org|project|tool):[^"]*"/g) ?? []
-      for (const entityId of new Set([
-        row.entity_id ?? '',
-        ...mentioned.map(quoted => quoted.slice(1, -1)),
-      ])) {
+      const entityIds = entitiesOf(row)
+      for (const entityId of new Set([...entityIds, reviewPageOf(db, entityIds)])) {
         const ids = byEntity.get(entityId) ?? []
         ids.push(row.id)
         byEntity.set(entityId, ids)

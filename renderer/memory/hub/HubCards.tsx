@@ -19,7 +19,7 @@ export function HubCards({
   const t = useTranslate()
   const { openPerson, openProject, setCurrentView } = useMeetingStore.getState()
   const openContacts = () => setCurrentView('vault-browser')
-  const open = (id: string | undefined) => {
+  const open = (id: string | null) => {
     if (!id) openContacts()
     else if (id.startsWith('project:')) openProject(id, 'home')
     else openPerson(id, 'home')
@@ -30,13 +30,8 @@ export function HubCards({
         title={t('memory.hub.waiting')}
         total={awaitingConfirmation.total}
         onSeeAll={openContacts}
-        rows={awaitingConfirmation.top.map(({ id, title, entityId, changes }) => (
-          <button
-            key={id}
-            type="button"
-            className={styles.row}
-            onClick={() => open(entityId ?? changes.find(change => change.projectId)?.projectId)}
-          >
+        rows={awaitingConfirmation.top.map(({ id, title, entityId }) => (
+          <button key={id} type="button" className={styles.row} onClick={() => open(entityId)}>
             <span className={layout.twoLines}>{title}</span>
             <span className={styles.review}>{t('memory.hub.review')}</span>
           </button>
