@@ -4,7 +4,7 @@ const SLICE_MS = 4
 
 /**
  * The file that JSON.stringify(value, null, 2) gives. It is written in slices, so that a long transcript or a
- * big index never holds the main loop.
+ * big index never holds the main loop. A frozen item is taken to be constant all the way down.
  */
 export async function jsonBytes(value: object): Promise<Uint8Array> {
   const slices: Uint8Array[] = []
@@ -47,6 +47,14 @@ function* listParts(list: unknown[], indent: string): Generator<string> {
   if (list.length > 0) yield `\n${indent}]`
 }
 
+/** The rows of a long list that is written again and again. */
+const frozenTexts = new WeakMap<object, { indent: string; text: string }>()
+
 function indented(value: unknown, indent: string): string {
-  return (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${indent}`)
+  const key = typeof value === 'object' && Object.isFrozen(value) ? value : null
+  const known = key && frozenTexts.get(key)
+  if (known?.indent === indent) return known.text
+  const text = (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${indent}`)
+  if (key) frozenTexts.set(key, { indent, text })
+  return text
 }

@@ -1,4 +1,4 @@
-import { readdir, rename } from 'node:fs/promises'
+import { readdir, rename, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
@@ -24,6 +24,8 @@ export class MeetingIndex {
   readonly #userData: string
   readonly #saveFolder: () => string
   readonly #lock = new KeyedLock()
+  /** Every request for a meeting looks it up, and parsing thousands of rows each time adds up to minutes. */
+  #cache: { version: string; entries: Entries } | null = null
 
   constructor(userData: string, saveFolder: () => string) {
     this.#userData = userData
@@ -35,7 +37,7 @@ export class MeetingIndex {
   }
 
   async loadIndex(userId: UserId): Promise<Entries> {
-    const stored = await readIndexFile(this.indexPath(userId))
+    const stored = await this.#read(this.indexPath(userId))
     return stored ?? this.#lock.run(userId || 'anonymous', () => this.#readIndexLocked(userId))
   }
 
@@ -78,12 +80,24 @@ export class MeetingIndex {
   async #write(entries: Entries, userId: UserId, files: Replacement[] = []): Promise<void> {
     const path = this.indexPath(userId)
     await keepCopy(path)
-    await replaceFiles([...files, [path, () => jsonBytes(entries)]], { backup: false })
+    const rows = frozen(entries)
+    await replaceFiles([...files, [path, () => jsonBytes(rows)]], { backup: false })
+    const version = await fileVersion(path)
+    this.#cache = version ? { version, entries: rows } : null
+  }
+
+  async #read(path: string): Promise<Entries | null> {
+    const version = await fileVersion(path)
+    if (!version) return null
+    if (this.#cache?.version === version) return [...this.#cache.entries]
+    const entries = await readIndexFile(path)
+    if (entries) this.#cache = { version, entries: frozen(entries) }
+    return entries
   }
 
   async #readIndexLocked(userId: UserId): Promise<Entries> {
     const path = this.indexPath(userId)
-    const stored = await readIndexFile(path)
+    const stored = await this.#read(path)
     if (stored) return stored
     const isNew = !(await exists(path)) && !(await exists(`${path}.bak`))
     if (isNew) return (userId && (await this.#claimLegacyIndex(userId))) || []
@@ -190,6 +204,19 @@ async function entryOfFolder(folder: string): Promise<MeetingIndexEntry | null> 
   const metadata = await readMetadata(folder)
   const isMeeting = metadata?.meeting_id && (await exists(join(folder, 'transcript.json')))
   return isMeeting ? indexEntry(metadata, folder) : null
+}
+
+/** Rows are shared by everybody who asks for the list. */
+function frozen(entries: Entries): Entries {
+  return entries.map(row => Object.freeze(row))
+}
+
+/** Changes whenever the file does, whoever writes it. */
+function fileVersion(path: string): Promise<string | null> {
+  return stat(path, { bigint: true }).then(
+    ({ ino, size, mtimeNs }) => `${path} ${ino} ${size} ${mtimeNs}`,
+    () => null,
+  )
 }
 
 /** Null when the file is missing or damaged. */

@@ -1,14 +1,16 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { editVault, saveMeeting } from '../contacts/seed.ts'
 import { type App, launchApp, root } from './launch.ts'
 
 declare const pellwyn: Pellwyn
@@ -24,6 +26,7 @@ let base: string
 let first: App
 let second: App
 let link: string
+let budgetId: string
 
 beforeAll(async () => {
   const child = spawn(process.execPath, [
@@ -55,6 +58,22 @@ const control = (method: string, path: string, body?: object) =>
   fetch(`${base}/control/${path}`, { method, body: body && JSON.stringify(body) })
 const meetingOn = (app: App, id = 'm1') =>
   dataOf(app.page.evaluate(id => pellwyn.files.getMeetingData(id), id))
+
+const contactsOn = async (app: App) => (await dataOf(app.page.evaluate(() => pellwyn.vault.get()))).entities
+
+/** Lets both profiles sync until the check passes. */
+const onceSynced = (check: () => Promise<unknown>) =>
+  vi.waitFor(async () => {
+    for (const { page } of [first, second])
+      await page.evaluate(() => Promise.all([pellwyn.sync.pullNow(), pellwyn.memory.syncNow()]))
+    await check()
+  }, SOON)
+
+function promisesOn({ profile }: App) {
+  const file = readdirSync(profile).find(name => /^memory-.*\.sqlite$/.test(name)) ?? ''
+  using db = new DatabaseSync(join(profile, file), { readOnly: true })
+  return db.prepare(`SELECT id FROM items WHERE statement LIKE '%budget%'`).all()
+}
 
 /** A second of silence that a browser can play. */
 function wav(): number[] {
@@ -95,14 +114,78 @@ test('in end-to-end mode a second profile gets the meeting, its recording and th
       pellwyn.vault.applyEdit([{ op: 'setProfile', profile: { name: 'Ada Quokka' } }]),
     ),
   )
+  budgetId = await saveMeeting(first.page, 'Money', 0, [
+    ['Zora Hidden', 'We have a long agenda today, and many things to talk about with everybody in the room.'],
+    ['Me', 'I will send the budget by Friday. That is the most important thing for the next quarter.'],
+    ['Zora Hidden', 'Good, thanks a lot for the meeting, talk to you again next week about what remains.'],
+  ])
+  await editVault(first.page, [
+    { op: 'upsertEntity', kind: 'person', name: 'Erased Wombat', attributes: { role: 'Spy' } },
+    { op: 'upsertEntity', kind: 'person', name: 'Zora Hidden' },
+    { op: 'setEntityArchived', entity: 'person:zora-hidden', archived: true },
+  ])
+  await vi.waitFor(async () => {
+    expect((await meetingOn(first, budgetId))?.metadata.synced_at).toBeDefined()
+    expect(await dataOf(first.page.evaluate(() => pellwyn.memory.syncNow()))).toMatchObject({ pending: 0 })
+  }, SOON)
 
   await dataOf(second.page.evaluate(password => pellwyn.auth.signIn('ada@example.com', password), PASSWORD))
-  await vi.waitFor(async () => {
-    await second.page.evaluate(() => Promise.all([pellwyn.sync.pullNow(), pellwyn.memory.syncNow()]))
+  await vi.waitFor(() => expect(second.output).toContain('speaker backfill complete'), SOON)
+  await onceSynced(async () => {
     expect((await meetingOn(second))?.audio_path).toMatch(/audio\.wav$/)
     expect((await dataOf(second.page.evaluate(() => pellwyn.vault.get()))).profile?.name).toBe('Ada Quokka')
-  }, SOON)
+  })
   await second.page.getByText(TITLE).first().waitFor()
+  expect(Object.keys(await contactsOn(second)).filter(id => /zora|wombat/.test(id))).toEqual([
+    'person:erased-wombat',
+  ])
+}, 60_000)
+
+test('an edit from the other profile shows in the open chat and is found by the search', async () => {
+  await second.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), budgetId)
+  await second.page.getByRole('complementary', { name: 'Chat' }).getByRole('button').click()
+  await onceSynced(async () => expect((await meetingOn(first, budgetId))?.summary).toContain('TL;DR'))
+  const { metadata, utterances } = (await meetingOn(first, budgetId))!
+  const lines = [...utterances, { speaker_id: 1, text: 'Bring the pangolin.', start: 40, end: 41 }]
+  await first.page.evaluate(
+    async ([id, lines, speakers]) => {
+      await pellwyn.files.updateTranscript(id, lines, speakers)
+      await pellwyn.chat.save(id, [{ role: 'user', content: 'Asked elsewhere' }])
+    },
+    [budgetId, lines, metadata.speakers] as const,
+  )
+  await onceSynced(async () => {
+    const found = await dataOf(second.page.evaluate(() => pellwyn.memory.search({ query: 'pangolin' })))
+    expect(JSON.stringify(found)).toContain('Bring the pangolin')
+  })
+  await second.page.getByText('Asked elsewhere').waitFor()
+}, 60_000)
+
+test('a meeting that comes back from the trash is learned again', async () => {
+  const bothKnow = (count: number) =>
+    onceSynced(async () => expect([first, second].map(app => promisesOn(app).length)).toEqual([count, count]))
+  await bothKnow(1)
+  await dataOf(first.page.evaluate(id => pellwyn.files.deleteMeeting(id), budgetId))
+  await bothKnow(0)
+  await onceSynced(() => dataOf(second.page.evaluate(id => pellwyn.trash.restore(id), budgetId)))
+  await bothKnow(1)
+}, 90_000)
+
+test('a contact that is deleted for good leaves no trace in the other profile either', async () => {
+  const request = {
+    entityId: 'person:erased-wombat',
+    scope: 'permanent',
+    confirmName: 'Erased Wombat',
+  } as const
+  await dataOf(first.page.evaluate(request => pellwyn.memory.deleteEntity(request), request))
+  const filesThatTell = () =>
+    readdirSync(second.profile, { recursive: true, encoding: 'utf8' })
+      .filter(name => /^(memory|tavrine-vault)/.test(name))
+      .filter(name => {
+        const path = join(second.profile, name)
+        return statSync(path).isFile() && readFileSync(path, 'latin1').includes('Erased Wombat')
+      })
+  await onceSynced(async () => expect(filesThatTell()).toEqual([]))
 }, 60_000)
 
 test('a copied link opens in a browser, with its recording and without running its markup', async () => {
