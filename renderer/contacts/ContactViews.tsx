@@ -1,13 +1,14 @@
 import { openVaultWith } from '../memory/client/vault-intent.ts'
+import { openEntity } from '../memory/open-entity.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { VaultBrowser } from './browser/VaultBrowser.tsx'
 import { PersonPage } from './person/PersonPage.tsx'
 
 export function ContactsView() {
-  const { openPerson, openMeetingReview } = useMeetingStore.getState()
+  const { openMeetingReview } = useMeetingStore.getState()
   return (
     <VaultBrowser
-      onOpenEntity={id => openPerson(id, 'vault-browser')}
+      onOpenEntity={id => openEntity(id, 'vault-browser')}
       onOpenMeeting={id => openMeetingReview(id, 'vault-browser')}
       onAdd={() => openVaultWith({ type: 'add' })}
       onReviewDuplicates={() => openVaultWith({ type: 'duplicateReview' })}
@@ -17,7 +18,7 @@ export function ContactsView() {
 
 export function SelectedPerson() {
   const entityId = useMeetingStore(store => store.selectedEntityId)
-  const { openPerson, openMeetingReview, setCurrentView } = useMeetingStore.getState()
+  const { openMeetingReview, setCurrentView } = useMeetingStore.getState()
   if (!entityId) return <ContactsView />
   return (
     <PersonPage
@@ -25,7 +26,7 @@ export function SelectedPerson() {
       entityId={entityId}
       onBack={() => setCurrentView(useMeetingStore.getState().entityReturnView)}
       onOpenMeeting={id => openMeetingReview(id, 'person')}
-      onOpenEntity={id => openPerson(id, 'person')}
+      onOpenEntity={id => openEntity(id, 'person')}
     />
   )
 }

@@ -113,7 +113,11 @@ function ContactRow({
         ) : (
           <span>{t('vaultBrowser.neverMet')}</span>
         )}
-        <span>{t('vaultBrowser.meetingCount', { n: meetingCount })}</span>
+        <span>
+          {t(meetingCount === 1 ? 'vaultBrowser.meetingCountOne' : 'vaultBrowser.meetingCount', {
+            n: meetingCount,
+          })}
+        </span>
         {overview && overview.openCommitments > 0 && (
           <span className={styles.owed}>
             {t('memory.contacts.openCommitments', { n: overview.openCommitments })}

@@ -120,6 +120,7 @@ export class GraphCanvas {
     engine.d3Force('charge')?.strength(charge)
     engine.d3Force('link')?.distance(linkDistance).strength(link)
     engine.d3Force('center')?.strength(center)
+    engine.d3Force('gravity', gravity(center))
     if (!this.#options.reducedMotion) engine.d3ReheatSimulation()
     this.#wake()
   }
@@ -168,4 +169,19 @@ export class GraphCanvas {
       if (Number.isFinite(x) && Number.isFinite(y)) this.#options.positions.set(id, { x, y })
     }
   }
+}
+
+/** The engine's own centre force only moves the whole picture, so unconnected nodes would drift far away. */
+function gravity(strength: number) {
+  let nodes: Array<Partial<Record<'x' | 'y' | 'vx' | 'vy', number>>> = []
+  const pull = (alpha: number) => {
+    for (const node of nodes) {
+      node.vx = (node.vx ?? 0) - (node.x ?? 0) * strength * alpha
+      node.vy = (node.vy ?? 0) - (node.y ?? 0) * strength * alpha
+    }
+  }
+  pull.initialize = (all: typeof nodes) => {
+    nodes = all
+  }
+  return pull
 }

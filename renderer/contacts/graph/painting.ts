@@ -10,6 +10,8 @@ export interface Hover {
 }
 
 const DIMMED = 0.16
+const FEW_NODES = 40
+const MAX_LABEL_LENGTH = 28
 const DASH = [3, 3]
 
 /** Gives the engine its painters, which also makes it redraw. */
@@ -20,7 +22,8 @@ export function paintGraph(
 ): void {
   const color = tokenReader()
   const radius = (node: EngineNode, base: number) => (base + Math.sqrt(node.sizeMetric + 1) * 2.5) * nodeSize
-  const labelZoom = 1.9 - 1.5 * labelFade
+  // a small graph has room for its labels even when all of it is in view
+  const labelZoom = (1.9 - 1.5 * labelFade) * (engine.graphData().nodes.length <= FEW_NODES ? 0.5 : 1)
 
   const nodeColor = ({ groups, isSelf, type }: EngineNode) => {
     const [organizationId] = groups.organizationIds
@@ -42,7 +45,7 @@ export function paintGraph(
         context.fillStyle = color('--text')
         context.textAlign = 'center'
         context.textBaseline = 'top'
-        context.fillText(node.label, node.x, node.y + r + 4)
+        context.fillText(shortLabel(node.label), node.x, node.y + r + 4)
       }
       context.globalAlpha = 1
     })
@@ -63,6 +66,14 @@ export function paintGraph(
 /** An element, since the engine would read a string as markup. */
 export function tooltipOf({ label }: EngineNode): HTMLElement | '' {
   return label ? Object.assign(document.createElement('bdi'), { textContent: label }) : ''
+}
+
+/** The tooltip has the whole text. */
+function shortLabel(label: string): string {
+  const characters = [...label]
+  return characters.length > MAX_LABEL_LENGTH
+    ? `${characters.slice(0, MAX_LABEL_LENGTH - 1).join('')}…`
+    : label
 }
 
 function fillDisc(

@@ -29,7 +29,7 @@ interface PersonConnectionsSectionProps {
 
 export function PersonConnectionsSection({
   store,
-  insights: { entity, relatedPeople },
+  insights: { entity, relatedPeople, timeline },
   onOpenEntity,
   onOpenMeeting,
 }: PersonConnectionsSectionProps) {
@@ -38,6 +38,7 @@ export function PersonConnectionsSection({
     statedRelationships(store).filter(({ fromId, toId }) => fromId === entity.id || toId === entity.id),
     ({ fromId, toId }) => (fromId === entity.id ? toId : fromId),
   )
+  const attended = new Set(timeline.map(({ meeting }) => meeting.id))
   const sharedText = (count: number) =>
     count === 0
       ? 'person.connectionAddedByYou'
@@ -69,13 +70,15 @@ export function PersonConnectionsSection({
                       {t(sharedText(count), { leftName: entity.name, rightName: other.name, count })}
                     </MutedNote>
                   </div>
-                  {sharedMeetings.length > 0 && (
+                  {count > 0 && (
                     <div className={styles.sharedMeetings}>
-                      {sharedMeetings.map(({ meeting }) => (
-                        <Chip key={meeting.id} onClick={() => onOpenMeeting(meeting.id)}>
-                          {shownTitle(meeting, t)}
-                        </Chip>
-                      ))}
+                      {sharedMeetings
+                        .filter(({ meeting }) => attended.has(meeting.id))
+                        .map(({ meeting }) => (
+                          <Chip key={meeting.id} onClick={() => onOpenMeeting(meeting.id)}>
+                            {shownTitle(meeting, t)}
+                          </Chip>
+                        ))}
                     </div>
                   )}
                   {stated.get(other.id)?.map(relationship => (
@@ -105,22 +108,22 @@ function ConnectionTypeEditor({
   name: string
 }) {
   const t = useTranslate()
-  const [typed, setTyped] = useState(type)
+  const [draft, setDraft] = useState<string | null>(null)
+  const typed = draft ?? type
   const label = t('person.relationshipTo', { name })
   const removal: VaultOp = { op: 'deleteRelationship', relationshipId: id }
+  const save = async () => {
+    const addition: VaultOp = { op: 'addRelationship', from: fromId, to: toId, type: typed.trim() }
+    if (await saveVaultEdit([removal, addition])) setDraft(null)
+  }
   return (
-    <Form
-      className={layout.fields}
-      onSubmit={() =>
-        saveVaultEdit([removal, { op: 'addRelationship', from: fromId, to: toId, type: typed.trim() }])
-      }
-    >
+    <Form className={layout.fields} onSubmit={save}>
       <span className={styles.connectionLabel}>{label}</span>
       <input
         className={inputClass}
         aria-label={label}
         value={typed}
-        onChange={event => setTyped(event.target.value)}
+        onChange={event => setDraft(event.target.value)}
       />
       <IconButton
         type="submit"

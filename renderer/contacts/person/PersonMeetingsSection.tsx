@@ -42,15 +42,17 @@ export function PersonMeetingsSection({
       title={t('person.timelineTitle')}
       help={t('person.meetingsControlStats')}
       action={
-        <Button
-          type="button"
-          variant="secondary"
-          size="sm"
-          aria-expanded={editing}
-          onClick={() => onEditing(!editing)}
-        >
-          {t(editing ? 'person.doneEditing' : 'person.editMeetings')}
-        </Button>
+        entity.kind === 'person' && (
+          <Button
+            type="button"
+            variant="secondary"
+            size="sm"
+            aria-expanded={editing}
+            onClick={() => onEditing(!editing)}
+          >
+            {t(editing ? 'person.doneEditing' : 'person.editMeetings')}
+          </Button>
+        )
       }
     >
       {editing && <MeetingLinks {...data} />}

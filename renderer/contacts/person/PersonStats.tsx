@@ -36,9 +36,11 @@ export function PersonStats({
       </dl>
       <p className={layout.meta}>
         {t('person.derivedStatsHelp')}
-        <TextLink className={styles.accent} onClick={onEditMeetings}>
-          {t('person.editMeetings')}
-        </TextLink>
+        {insights.entity.kind === 'person' && (
+          <TextLink className={styles.accent} onClick={onEditMeetings}>
+            {t('person.editMeetings')}
+          </TextLink>
+        )}
       </p>
     </div>
   )

@@ -6,6 +6,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemorySection } from '../display/Sections.tsx'
+import { openEntity } from '../open-entity.ts'
 import { counterpartText, hubChangeText } from './hub-texts.ts'
 import styles from './MemoryHubStrip.module.css'
 
@@ -17,13 +18,8 @@ export function HubCards({
   hub: MemoryHub
 }) {
   const t = useTranslate()
-  const { openPerson, openProject, setCurrentView } = useMeetingStore.getState()
-  const openContacts = () => setCurrentView('vault-browser')
-  const open = (id: string | null) => {
-    if (!id) openContacts()
-    else if (id.startsWith('project:')) openProject(id, 'home')
-    else openPerson(id, 'home')
-  }
+  const openContacts = () => useMeetingStore.getState().setCurrentView('vault-browser')
+  const open = (id: string | null) => (id ? openEntity(id, 'home') : openContacts())
   return (
     <div className={styles.cards}>
       <HubCard

@@ -17,6 +17,7 @@ export const vaultBrowser = {
   loadFailed: 'Could not load contacts. Try again.',
   empty: 'No contacts yet.',
   noResults: 'No people or organizations match your search.',
+  meetingCountOne: '{n} Meeting',
   meetingCount: '{n} Meetings',
   neverMet: 'No meetings yet',
 

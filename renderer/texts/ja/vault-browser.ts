@@ -19,6 +19,7 @@ export const vaultBrowser: typeof English = {
   loadFailed: '連絡先を読み込めませんでした。もう一度お試しください。',
   empty: '連絡先はまだありません。',
   noResults: '検索に一致する人物や組織はありません。',
+  meetingCountOne: '会議{n}件',
   meetingCount: '会議{n}件',
   neverMet: '会議はまだありません',
 
