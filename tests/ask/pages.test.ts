@@ -53,6 +53,22 @@ async function storedChat(title: string) {
   )
 }
 
+/** A microphone that hums, whatever the machine has. Returns the streams that get opened. */
+function plugInMicrophone() {
+  return app.page.evaluateHandle(() => {
+    const opened: MediaStream[] = []
+    navigator.mediaDevices.getUserMedia = async () => {
+      const context = new AudioContext()
+      const [tone, microphone] = [context.createOscillator(), context.createMediaStreamDestination()]
+      tone.connect(microphone)
+      tone.start()
+      opened.push(microphone.stream)
+      return microphone.stream
+    }
+    return opened
+  })
+}
+
 /** A task whose answer takes a few seconds to write. */
 async function research(question: string) {
   await control('faults', { path: '/api/llm/chat', delayMs: 1500, times: 2 })
@@ -145,18 +161,7 @@ test('people are mentioned and created from the composer, and added in the dialo
 })
 
 test('speech is added to the text of the add dialog, and closing it releases the microphone', async () => {
-  const streams = await app.page.evaluateHandle(() => {
-    const opened: MediaStream[] = []
-    navigator.mediaDevices.getUserMedia = async () => {
-      const context = new AudioContext()
-      const [tone, microphone] = [context.createOscillator(), context.createMediaStreamDestination()]
-      tone.connect(microphone)
-      tone.start()
-      opened.push(microphone.stream)
-      return microphone.stream
-    }
-    return opened
-  })
+  const streams = await plugInMicrophone()
   await button('Add a contact').click()
   await dialog().getByRole('textbox').fill('Meet ')
   await control('speech-scripts?engine=file', [{ text: 'Ines Kahl' }])
@@ -173,7 +178,6 @@ test('speech is added to the text of the add dialog, and closing it releases the
   await expect
     .poll(() => streams.evaluate(opened => opened.map(({ active }) => active)))
     .toEqual([false, false])
-  await app.page.evaluate(() => Reflect.deleteProperty(navigator.mediaDevices, 'getUserMedia'))
 })
 
 test('a removal and a merge can be undone, but only from their own notice', async () => {
@@ -215,6 +219,7 @@ test('a removal and a merge can be undone, but only from their own notice', asyn
 test('a running meeting shows what is known of a speaker once they are named', async () => {
   const { page } = app
   await go('home')
+  await plugInMicrophone()
   await control('speech-scripts', [{ text: 'About the retainer and the contract.', speaker: '2' }])
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await text('About the retainer').waitFor()
