@@ -11,6 +11,7 @@ import { companyRoutes, mayShareOutside } from './company/routes.ts'
 import { controlRoutes } from './control.ts'
 import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { dictationRoutes } from './dictation/routes.ts'
+import { importRoutes } from './import/routes.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { minutesRoutes } from './minutes/routes.ts'
@@ -59,6 +60,7 @@ const router: Router = new Router(
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
     ...dictationRoutes(accounts, relay, transcribeFile),
+    ...importRoutes(accounts, blobs, transcribeFile),
     ...minutesRoutes(accounts),
     ...transcriptionRoutes(accounts, transcribeFile, relay.model),
     ...fileApiRoutes(transcribeFile, key => isSpeechKey(accounts, key, values.control === true)),

@@ -19,7 +19,8 @@ export interface BlobUpload {
   accessToken: string
   pathname: string
   contentType?: string
-  body: ByteSource
+  /** A file as a `Blob` takes the least memory: no part of it is ever read whole. */
+  body: ByteSource | Blob
   signal?: AbortSignal
 }
 
@@ -53,7 +54,7 @@ export class BlobClient {
     // its one-call upload reads 128 MB ahead, so the parts are cut here
     const started = await store.createMultipartUpload(pathname, options())
     const parts: Array<ReturnType<typeof store.uploadPart>> = []
-    for await (const bytes of inParts(body)) {
+    for await (const bytes of body instanceof Blob ? slicesOf(body) : inParts(body)) {
       const part = store.uploadPart(pathname, bytes, {
         ...options(),
         ...started,
@@ -129,25 +130,29 @@ function within(timeoutMs: number, signal?: AbortSignal): AbortSignal {
 }
 
 /** A part is a Blob of small pieces: the request would copy one large buffer twice, in a single pause. */
-async function* inParts(source: ByteSource): AsyncGenerator<Blob> {
-  let pieces: Blob[] = []
-  let size = 0
-  let isEmpty = true
-  for await (const chunk of source) {
-    for (let at = 0; at < chunk.length; ) {
-      const piece = new Blob([chunk.subarray(at, at + Math.min(PIECE_BYTES, PART_BYTES - size))])
-      pieces.push(piece)
-      at += piece.size
-      size += piece.size
-      isEmpty = false
-      if (size === PART_BYTES) {
-        yield new Blob(pieces)
-        pieces = []
-        size = 0
-      }
-      await setImmediate()
+function* slicesOf(file: Blob): Generator<Blob> {
+  if (file.size === 0) throw new Error('empty file')
+  for (let from = 0; from < file.size; from += PART_BYTES) yield file.slice(from, from + PART_BYTES)
+}
+
+/** The buffers take turns, so a part must be sent before the one that is `PARTS_IN_FLIGHT` later is asked for. */
+async function* inParts(source: ByteSource): AsyncGenerator<Buffer> {
+  const buffers: Buffer[] = []
+  let count = 0
+  let filled = 0
+  const current = () => (buffers[count % PARTS_IN_FLIGHT] ??= Buffer.allocUnsafe(PART_BYTES))
+  for await (let rest of source) {
+    while (rest.length > 0) {
+      const fitting = rest.subarray(0, PART_BYTES - filled)
+      current().set(fitting, filled)
+      filled += fitting.length
+      rest = rest.subarray(fitting.length)
+      if (filled < PART_BYTES) break
+      yield current()
+      count += 1
+      filled = 0
     }
   }
-  if (isEmpty) throw new Error('empty file')
-  if (size > 0) yield new Blob(pieces)
+  if (filled > 0) yield current().subarray(0, filled)
+  else if (count === 0) throw new Error('empty file')
 }
