@@ -74,6 +74,8 @@ function bringSystemPackages() {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
     mpg123: 'mpg123',
+    // reads imported files that are neither MP3 nor our own WAV; too big for tests, which do without
+    ...(command === 'start' ? { ffmpeg: 'ffmpeg' } : {}),
   }
   const fileDialog = onPath('kdialog') ? {} : { zenity: 'zenity' }
   if (mayInstall)

@@ -130,29 +130,30 @@ function within(timeoutMs: number, signal?: AbortSignal): AbortSignal {
 }
 
 /** A part is a Blob of small pieces: the request would copy one large buffer twice, in a single pause. */
+async function* inParts(source: ByteSource): AsyncGenerator<Blob> {
+  let pieces: Blob[] = []
+  let size = 0
+  let isEmpty = true
+  for await (const chunk of source) {
+    for (let at = 0; at < chunk.length; ) {
+      const piece = new Blob([chunk.subarray(at, at + Math.min(PIECE_BYTES, PART_BYTES - size))])
+      pieces.push(piece)
+      at += piece.size
+      size += piece.size
+      isEmpty = false
+      if (size === PART_BYTES) {
+        yield new Blob(pieces)
+        pieces = []
+        size = 0
+      }
+      await setImmediate()
+    }
+  }
+  if (isEmpty) throw new Error('empty file')
+  if (size > 0) yield new Blob(pieces)
+}
+
 function* slicesOf(file: Blob): Generator<Blob> {
   if (file.size === 0) throw new Error('empty file')
   for (let from = 0; from < file.size; from += PART_BYTES) yield file.slice(from, from + PART_BYTES)
-}
-
-/** The buffers take turns, so a part must be sent before the one that is `PARTS_IN_FLIGHT` later is asked for. */
-async function* inParts(source: ByteSource): AsyncGenerator<Buffer> {
-  const buffers: Buffer[] = []
-  let count = 0
-  let filled = 0
-  const current = () => (buffers[count % PARTS_IN_FLIGHT] ??= Buffer.allocUnsafe(PART_BYTES))
-  for await (let rest of source) {
-    while (rest.length > 0) {
-      const fitting = rest.subarray(0, PART_BYTES - filled)
-      current().set(fitting, filled)
-      filled += fitting.length
-      rest = rest.subarray(fitting.length)
-      if (filled < PART_BYTES) break
-      yield current()
-      count += 1
-      filled = 0
-    }
-  }
-  if (filled > 0) yield current().subarray(0, filled)
-  else if (count === 0) throw new Error('empty file')
 }
