@@ -1,11 +1,11 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { Desktop, Display } from '../desktop.ts'
 import { sharedConnection } from '../x11/connection.ts'
+import { type Area, keepContents, readPixels, windowArea } from '../x11/pictures.ts'
 import { xlib } from '../x11/xlib.ts'
 import { pngDataUrl } from './png.ts'
 import { type DesktopSource, type ScreenCapturer, screenSourceOf } from './screen-capturer.ts'
 import { openMirror } from './x11-mirror.ts'
-import { type Area, keepContents, readPixels, windowArea } from './x11-pictures.ts'
 
 const THUMBNAIL = { width: 320, height: 200 }
 /** For programs to draw what was covered. */
@@ -25,9 +25,13 @@ export class X11Capturer implements ScreenCapturer {
 
   async sources(kind: 'screen' | 'window'): Promise<DesktopSource[]> {
     if (kind === 'screen') return (await this.#desktop.displays()).map(screenSourceOf)
-    return this.#windows()
+    return this.#x
+      .managedWindows()
       .filter(window => this.#isOrdinary(window))
-      .map(window => ({ id: `window:${window}:${Number(this.#isOwn(window))}`, name: this.#titleOf(window) }))
+      .map(window => ({
+        id: `window:${window}:${Number(this.#isOwn(window))}`,
+        name: this.#x.titleOf(window),
+      }))
   }
 
   async thumbnails(sources: DesktopSource[]): Promise<string[]> {
@@ -66,9 +70,9 @@ export class X11Capturer implements ScreenCapturer {
   #hideSharingBar(): void {
     let checks = SHARING_BAR.checks
     const isBar = (window: number) =>
-      this.#titleOf(window).includes(this.#desktop.host) && !this.#isOwn(window)
+      this.#x.titleOf(window).includes(this.#desktop.host) && !this.#isOwn(window)
     this.#barTimer = setInterval(() => {
-      const bars = this.#windows().filter(isBar)
+      const bars = this.#x.managedWindows().filter(isBar)
       for (const bar of bars) this.#x.call(xlib.XWithdrawWindow, bar, 0)
       if (bars.length > 0 || --checks === 0) clearInterval(this.#barTimer)
     }, SHARING_BAR.checkMs).unref()
@@ -89,16 +93,6 @@ export class X11Capturer implements ScreenCapturer {
     const size = { width: Math.round(area.width * scale) || 1, height: Math.round(area.height * scale) || 1 }
     const pixels = readPixels(this.#x, area, size)
     return pixels ? pngDataUrl(pixels, size.width, size.height) : ''
-  }
-
-  #windows(): number[] {
-    return this.#x.numbers(this.#x.root, '_NET_CLIENT_LIST')
-  }
-
-  #titleOf(window: number): string {
-    return (
-      (this.#x.property(window, '_NET_WM_NAME') ?? this.#x.property(window, 'WM_NAME'))?.data.toString() ?? ''
-    )
   }
 
   #isOwn(window: number): boolean {

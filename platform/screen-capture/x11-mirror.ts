@@ -1,12 +1,11 @@
 import type { XConnection } from '../x11/connection.ts'
+import { type Area, copyArea, type Drawable, keepContents, windowArea } from '../x11/pictures.ts'
 import { xlib } from '../x11/xlib.ts'
 import { CAPTURE_TITLE } from './capture-title.ts'
-import { type Area, copyArea, type Drawable, keepContents, windowArea } from './x11-pictures.ts'
 
 const FRAME_MS = 66
 /** Far left of every screen. */
 const OFF_SCREEN_X = -20_000
-const WINDOW_ATTRIBUTES = { bytes: 112, overrideRedirect: 88, overrideRedirectMask: 1 << 9 }
 const NORMAL_STATE = 1
 
 /**
@@ -18,10 +17,7 @@ export function openMirror(x: XConnection, findSource: () => Area | null): () =>
   if (!first) throw new Error('Selected source is no longer available')
   const releaseSource = first.id === x.root ? () => {} : keepContents(x, first.id)
 
-  const id = x.createWindow()
-  const attributes = Buffer.alloc(WINDOW_ATTRIBUTES.bytes)
-  attributes.writeInt32LE(1, WINDOW_ATTRIBUTES.overrideRedirect)
-  x.call(xlib.XChangeWindowAttributes, id, WINDOW_ATTRIBUTES.overrideRedirectMask, attributes)
+  const id = x.createUnmanagedWindow()
   x.setProperty(id, x.atom('WM_NAME'), {
     type: x.atom('STRING'),
     format: 8,

@@ -29,6 +29,7 @@ const EVENT_BYTES = 192
 const HEADER_LONGS = 4
 const POLLIN = 1
 const EFD_CLOEXEC_NONBLOCK = 0o2004000
+const WINDOW_ATTRIBUTES = { bytes: 112, overrideRedirect: 88, overrideRedirectMask: 1 << 9 }
 const ITEM_BYTES: Record<number, number> = { 8: 1, 16: 2, 32: 8 }
 
 /** One connection to the X server. It waits for events only while somebody listens, and never polls. */
@@ -95,6 +96,20 @@ export class XConnection {
     return this.call(xlib.XCreateSimpleWindow, this.root, 0, 0, 1, 1, 0, 0, 0)
   }
 
+  /** The window manager ignores it: it gets no frame and no focus. */
+  createUnmanagedWindow(): number {
+    const window = this.createWindow()
+    const attributes = Buffer.alloc(WINDOW_ATTRIBUTES.bytes)
+    attributes.writeInt32LE(1, WINDOW_ATTRIBUTES.overrideRedirect)
+    this.call(xlib.XChangeWindowAttributes, window, WINDOW_ATTRIBUTES.overrideRedirectMask, attributes)
+    return window
+  }
+
+  /** The programs' windows, as the window manager lists them. */
+  managedWindows(): number[] {
+    return this.numbers(this.root, '_NET_CLIENT_LIST')
+  }
+
   property(window: number, name: string, remove = false): Property | null {
     const [type, format, count, data] = [[0], [0], [0], [null]]
     const failed = this.call(
@@ -142,6 +157,10 @@ export class XConnection {
   /** The instance name and the class name. */
   classOf(window: number): string[] {
     return this.property(window, 'WM_CLASS')?.data.toString().split('\0') ?? []
+  }
+
+  titleOf(window: number): string {
+    return (this.property(window, '_NET_WM_NAME') ?? this.property(window, 'WM_NAME'))?.data.toString() ?? ''
   }
 
   parentOf(window: number): number {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { EVENT, MASK, sharedConnection } from './connection.ts'
-import { bindLibrary, packLongs, xlib } from './xlib.ts'
+import { bindLibrary, xlib } from './xlib.ts'
 
 const xshape = bindLibrary('libXext.so.6', {
   XShapeCombineRectangles: 'void(void*, ulong, int, int, int, void*, int, int, int)',
@@ -15,7 +15,6 @@ export interface OverlayBounds {
   outline?: { radius: number; inset?: number }
 }
 
-const OVERRIDE_REDIRECT = 1 << 9
 const ADOPT_TRIES = 100
 const ADOPT_STEP_MS = 20
 
@@ -25,7 +24,7 @@ const ADOPT_STEP_MS = 20
  */
 export class Overlay {
   readonly #x = sharedConnection()
-  readonly #container = this.#x.createWindow()
+  readonly #container = this.#x.createUnmanagedWindow()
   readonly #marker: string
   readonly #stopWatching: () => void
   #child = 0
@@ -35,13 +34,6 @@ export class Overlay {
   constructor(marker: string) {
     const x = this.#x
     this.#marker = marker
-    // the twelfth member of the attributes
-    x.call(
-      xlib.XChangeWindowAttributes,
-      this.#container,
-      OVERRIDE_REDIRECT,
-      packLongs([...Array(11).fill(0), 1, 0, 0]),
-    )
     x.call(xlib.XSelectInput, x.root, MASK.substructureNotify)
     x.call(xlib.XSync, 0)
     this.#stopWatching = x.listen(({ type, fields: [first = 0, created = 0] }) => {

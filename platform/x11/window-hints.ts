@@ -34,7 +34,7 @@ export async function applyHints(marker: string, looks: WindowLooks, scale: numb
 
 async function findWindow(x: XConnection, marker: string): Promise<number> {
   for (let tries = 0; tries < TRIES; tries++) {
-    const window = x.numbers(x.root, '_NET_CLIENT_LIST').find(each => x.classOf(each)[0]?.includes(marker))
+    const window = x.managedWindows().find(each => x.classOf(each)[0]?.includes(marker))
     if (window) return window
     await sleep(TRY_AGAIN_MS)
   }

@@ -22,7 +22,6 @@ export const xlib = bindLibrary('libX11.so.6', {
   XSetErrorHandler: 'void*(XErrorHandler*)',
   XDefaultRootWindow: 'ulong(void*)',
   XConnectionNumber: 'int(void*)',
-  XQueryExtension: 'int(void*, str, _Out_ int*, _Out_ int*, _Out_ int*)',
   XPending: 'int(void*)',
   XNextEvent: 'int(void*, void*)',
   XGetEventData: 'int(void*, void*)',
@@ -35,7 +34,6 @@ export const xlib = bindLibrary('libX11.so.6', {
   XGetWindowProperty:
     'int(void*, ulong, ulong, long, long, int, ulong, _Out_ ulong*, _Out_ int*, _Out_ ulong*, _Out_ ulong*, _Out_ void**)',
   XChangeProperty: 'int(void*, ulong, ulong, ulong, int, int, void*, int)',
-  XDeleteProperty: 'int(void*, ulong, ulong)',
   XCreateSimpleWindow: 'ulong(void*, ulong, int, int, uint, uint, uint, ulong, ulong)',
   XChangeWindowAttributes: 'int(void*, ulong, ulong, void*)',
   XDestroyWindow: 'int(void*, ulong)',
@@ -47,6 +45,11 @@ export const xlib = bindLibrary('libX11.so.6', {
   XQueryTree: 'int(void*, ulong, _Out_ ulong*, _Out_ ulong*, _Out_ void**, _Out_ uint*)',
   XQueryPointer:
     'int(void*, ulong, _Out_ ulong*, _Out_ ulong*, _Out_ int*, _Out_ int*, _Out_ int*, _Out_ int*, _Out_ uint*)',
+  XGetWindowAttributes: 'int(void*, ulong, void*)',
+  XGetImage: 'void*(void*, ulong, int, int, uint, uint, ulong, int)',
+  XDestroyImage: 'int(void*)',
+  XCreatePixmap: 'ulong(void*, ulong, uint, uint, uint)',
+  XFreePixmap: 'int(void*, ulong)',
   XGetSelectionOwner: 'ulong(void*, ulong)',
   XSetSelectionOwner: 'int(void*, ulong, ulong, ulong)',
   XConvertSelection: 'int(void*, ulong, ulong, ulong, ulong, ulong)',

@@ -1,15 +1,8 @@
 // Copies the contents of windows inside the X server. Structures are read at their offsets on 64-bit systems.
 import koffi from 'koffi'
-import type { XConnection } from '../x11/connection.ts'
-import { bindLibrary, copyOut } from '../x11/xlib.ts'
+import type { XConnection } from './connection.ts'
+import { bindLibrary, copyOut, xlib } from './xlib.ts'
 
-const core = bindLibrary('libX11.so.6', {
-  XGetWindowAttributes: 'int(void*, ulong, void*)',
-  XGetImage: 'void*(void*, ulong, int, int, uint, uint, ulong, int)',
-  XDestroyImage: 'int(void*)',
-  XCreatePixmap: 'ulong(void*, ulong, uint, uint, uint)',
-  XFreePixmap: 'int(void*, ulong)',
-})
 const render = bindLibrary('libXrender.so.1', {
   XRenderFindVisualFormat: 'void*(void*, ulong)',
   XRenderCreatePicture: 'ulong(void*, ulong, void*, ulong, void*)',
@@ -54,7 +47,7 @@ export interface Area extends Drawable {
 /** Null once the window is closed. */
 export function windowArea(x: XConnection, id: number): Area | null {
   const found = Buffer.alloc(ATTRIBUTES.bytes)
-  if (!x.call(core.XGetWindowAttributes, id, found)) return null
+  if (!x.call(xlib.XGetWindowAttributes, id, found)) return null
   return {
     id,
     x: 0,
@@ -95,13 +88,13 @@ export function copyArea(x: XConnection, from: Area, to: Drawable): void {
 /** Four bytes for each pixel of the area at that size; null on a screen with few colours. */
 export function readPixels(x: XConnection, from: Area, { width, height }: Size): Buffer | null {
   const root = windowArea(x, x.root)!
-  const id = x.call(core.XCreatePixmap, x.root, width, height, root.depth)
+  const id = x.call(xlib.XCreatePixmap, x.root, width, height, root.depth)
   copyArea(x, from, { ...root, id, width, height })
-  const image = x.call(core.XGetImage, id, 0, 0, width, height, 0xffffffff, Z_PIXMAP)
-  x.call(core.XFreePixmap, id)
+  const image = x.call(xlib.XGetImage, id, 0, 0, width, height, 0xffffffff, Z_PIXMAP)
+  x.call(xlib.XFreePixmap, id)
   if (!image) return null
   const isTrueColour = koffi.decode(image, IMAGE.bitsPerPixel, 'int') === 32
   const pixels = isTrueColour ? copyOut(koffi.decode(image, IMAGE.data, 'void*'), width * height * 4) : null
-  core.XDestroyImage(image)
+  xlib.XDestroyImage(image)
   return pixels
 }
