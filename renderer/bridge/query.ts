@@ -1,10 +1,20 @@
-import { hashKey, keepPreviousData, QueryClient, type UseQueryResult, useQuery } from '@tanstack/react-query'
+import {
+  hashKey,
+  keepPreviousData,
+  notifyManager,
+  QueryClient,
+  type UseQueryResult,
+  useQuery,
+} from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { onAccountChange, useAccountId } from '../store/account.ts'
 import { bridge } from './pellwyn.ts'
 import { dataOf, type RequestError } from './result.ts'
+
+// by default a timer notifies, which the next key press overtakes: a slider bound to a query would lose steps
+notifyManager.setScheduler(queueMicrotask)
 
 /** The main process is local: it needs no network, and a retry would fail the same way. */
 export const queryClient = new QueryClient({

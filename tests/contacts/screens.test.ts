@@ -53,6 +53,32 @@ test('the palette finds people and meetings, and creates somebody new', async ()
   await title('Quinn Zhu').waitFor()
 })
 
+test('the graph joins people who spoke in the same meeting', async () => {
+  const { page } = app
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await jumpTo('Open contacts')
+  await button('Graph view').click()
+  await page.getByRole('switch', { name: 'Meetings' }).click()
+  await page.getByRole('searchbox', { name: 'Search graph' }).fill('be')
+  await button('Open node list').click()
+  await page.getByText('2 nodes').waitFor({ timeout: 15_000 })
+  // their link crosses the middle
+  const panel = region('One shared meeting')
+  await expect
+    .poll(
+      async () => {
+        await page.locator('canvas').hover()
+        await page.locator('canvas').click()
+        return panel.count()
+      },
+      { timeout: 15_000, interval: 300 },
+    )
+    .toBe(1)
+  await panel.getByRole('button', { name: 'Harbour planning' }).click()
+  await title('Harbour planning').waitFor()
+  await page.emulateMedia({ reducedMotion: null })
+}, 40_000)
+
 test('contacts are searched, and a name that is markup stays text in the graph', async () => {
   const { page } = app
   await jumpTo('Open contacts')
