@@ -39,9 +39,14 @@ export function OpenNote({ session, projects, targets }: OpenNoteProps) {
   const t = useTranslate()
   const { draft, detail, version, autoFocus, status, decidingChip } = useStore(session.store)
   const deletedMeetingIds = detail?.deletedMeetingIds ?? []
+  // every save reloads the list, and a new resolver renders every token again
+  const noteTitles = useMemo(
+    () => targets.notes.map(note => note.id + note.displayTitle).join(),
+    [targets.notes],
+  )
   const resolver = useMemo(
     () => tokenResolver(targets, deletedMeetingIds),
-    [targets, deletedMeetingIds.join()],
+    [targets.entities, targets.meetings, noteTitles, deletedMeetingIds.join()],
   )
   if (!draft) return null
 

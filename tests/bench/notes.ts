@@ -1,6 +1,9 @@
+import { once } from 'node:events'
+import { setTimeout } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { launchApp } from '../app/launch.ts'
+import { type App, launchApp } from '../app/launch.ts'
 import { dataOf, signUp } from '../contacts/seed.ts'
 import { longestFrame, type Measure, quietest } from './measure.ts'
 
@@ -20,6 +23,25 @@ ${'The **crane** arrives in May, and the quay must be ready by then. '.repeat(6)
 
 `
 
+/** Playwright has the page copy every socket message for it, which costs more than the frames that are measured. */
+async function takeOver(app: App) {
+  const url = app.page.url()
+  await app.browser.close()
+  const response = await fetch(`http://127.0.0.1:${app.port}/json`)
+  const targets = (await response.json()) as Array<{ url: string; webSocketDebuggerUrl: string }>
+  const socket = new WebSocket(targets.find(target => target.url === url)?.webSocketDebuggerUrl ?? '')
+  await once(socket, 'open')
+  const send = async (method: string, params: object) => {
+    socket.send(JSON.stringify({ id: 1, method, params }))
+    const [{ data }] = await once(socket, 'message')
+    return JSON.parse(data).result
+  }
+  const evaluate = async (work: () => unknown) =>
+    (await send('Runtime.evaluate', { expression: `(${work})()`, awaitPromise: true })).result.value
+  await send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  return { send, evaluate }
+}
+
 async function typing() {
   const app = await launchApp()
   const { page } = app
@@ -36,12 +58,17 @@ async function typing() {
     const { id } = dataOf(await page.evaluate(markdown => pellwyn.memory.noteSave({ markdown }), markdown))
     await page.evaluate(id => __meetingStore.getState().openNote(id), id)
     await page.locator('[contenteditable=true]').getByText('The end').click()
+    const bare = await takeOver(app)
     const longest = await quietest(() =>
-      longestFrame(page, async () => {
-        await page.keyboard.type(' and some more words', { delay: 60 })
-        await page.locator('[data-status=saved]').waitFor()
+      longestFrame(bare as unknown as Page, async () => {
+        for (const text of ' and some more words') {
+          await bare.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
+          await setTimeout(60)
+        }
+        while (!(await bare.evaluate(() => !!document.querySelector('[data-status=saved]'))))
+          await setTimeout(100)
         // the reload of the list follows the save
-        await page.waitForTimeout(500)
+        await setTimeout(500)
       }),
     )
     return { ratio: longest / MAX_FRAME_MS, detail: `${longest.toFixed(0)} ms` }
