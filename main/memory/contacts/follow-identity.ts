@@ -29,6 +29,11 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
       if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
         unwireMergedEntity(db, formerId, holderId, now)
 
+    // Ids are made from names, so a contact created after a permanent deletion may have the deleted one's id.
+    for (const { id, createdAt } of Object.values(store.entities))
+      if (!indexed.has(id))
+        db.run(`DELETE FROM tombstones WHERE kind = 'entity' AND ref = ? AND created_at < ?`, id, createdAt)
+
     const restored = db.column(
       `SELECT t.ref FROM tombstones t JOIN entity_index e ON e.id = t.ref WHERE t.kind = 'archived' AND e.archived = 0`,
     )

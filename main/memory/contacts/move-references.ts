@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../db/memory-db.ts'
+import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
 
 /** Moving one of these counts as a change of the record. */
 const ENDS = [
@@ -22,6 +23,7 @@ const OTHER_REFERENCES = [
   ['evidence', 'speaker_entity_id'],
   ['meeting_speakers', 'entity_id'],
   ['notes', 'entity_id'],
+  ['proposals', 'entity_id'],
   ...CONTEXT_COLUMNS,
 ] as const
 
@@ -39,6 +41,8 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
     }
     db.run('UPDATE OR IGNORE meeting_projects SET project_id = ? WHERE project_id = ?', intoId, fromId)
     db.run('DELETE FROM relations WHERE from_id = to_id')
+    // else a change that is accepted later would be stored for a contact that is gone
+    replaceIdInWaitingChanges(db, fromId, intoId)
   })
 }
 

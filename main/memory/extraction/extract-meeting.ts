@@ -2,6 +2,7 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { isPlaceholderId } from '../../../common/memory/keys.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { setMeta } from '../db/meta.ts'
@@ -125,6 +126,7 @@ function storeReading(
           source,
           meeting,
           attendees,
+          mergedInto: holdersOfFormerIds(ctx.identity.store),
           noteId: null,
           noteEntityId: null,
         },

@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import type { ProposalAction, ProposalDecision } from '../../../common/memory/proposals.ts'
 import type { LlmUsage } from '../../ai/llm-usage.ts'
+import { merge } from '../contacts/merge.ts'
+import type { MemoryContext } from '../context.ts'
 import type { ItemRow } from '../db/row-types.ts'
+import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
 import { needsExtraction } from '../jobs/queue-work.ts'
 import { submitNote } from '../notes/notes.ts'
+import { deleteEntity } from '../removal/contact-deletion.ts'
 import { decideProposal, listProposals } from '../review/proposals.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { getMeetingRow, meetingProjectIds } from '../rows/meetings.ts'
@@ -240,7 +244,7 @@ test('a new name is proposed once two meetings agree, and what was stored under 
 })
 
 test('the answer to "which one?" also holds for changes that are accepted later', async () => {
-  const { ctx, hold, items, decide } = await scripted()
+  const { ctx, hold, items, decide, summaries } = await scripted()
   await ctx.identity.applyOps(
     ['Anna Berg', 'Anna Holm'].map(name => ({ op: 'upsertEntity', kind: 'person', name })),
   )
@@ -253,6 +257,8 @@ test('the answer to "which one?" also holds for changes that are accepted later'
   await decide('resolve_identity', { action: 'accept', chosenEntityId: 'person:anna-holm' })
   await decide('create_item')
   expect(items()).toEqual(['person:anna-holm interest tea', 'person:anna-holm rate 500'])
+  await runExtract(ctx, 'm')
+  expect([items(), summaries()]).toEqual([['person:anna-holm interest tea', 'person:anna-holm rate 500'], []])
 })
 
 test('a change of employer waits for review and then shows on the contact', async () => {
@@ -353,4 +359,104 @@ test('a summary is written from the facts, and again only when they change', asy
   replies.set('consolidation', 'Another text')
   await runEntitySummary(ctx, 'person:bo-chen')
   expect(stored()).toEqual(['Bo likes tea , a lot.'])
+})
+
+const BO = 'person:bo-chen'
+const role = (value: string): Said => ['Bo Chen', `I am the ${value}`, ...fact('Bo Chen', 'role', value)]
+
+async function mergeBo(ctx: MemoryContext): Promise<void> {
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Robert Chen' }])
+  await merge(ctx, { fromId: BO, intoId: 'person:robert-chen' })
+}
+
+test.each<[string, (ctx: MemoryContext, id: string) => unknown]>([
+  ['"outdated"', (ctx, id) => retractItem(ctx, { id, reason: 'outdated' })],
+  ['a corrected value', (ctx, id) => updateItem(ctx, { id, patch: { objectText: 'CFO' } })],
+  [
+    'a newer value',
+    ctx =>
+      createItem(ctx, {
+        item: {
+          kind: 'fact',
+          epistemic: 'fact',
+          subjectId: BO,
+          predicate: 'role',
+          statement: 'Bo is the CEO',
+        },
+      }),
+  ],
+  [
+    'a deletion before a merge',
+    (ctx, id) => {
+      deleteItem(ctx, id)
+      return mergeBo(ctx)
+    },
+  ],
+])('reading a meeting again leaves %s as the user made it', async (_name, correct) => {
+  const { ctx, db, hold, items, summaries } = await scripted()
+  await hold('m', 1, role('CTO'))
+  await correct(ctx, db.scalar<string>('SELECT id FROM items')!)
+  const corrected = items()
+  await runExtract(ctx, 'm')
+  expect([items(), summaries()]).toEqual([corrected, []])
+})
+
+test('what was rejected is not asked again from the same meeting', async () => {
+  const { ctx, hold, summaries, decide } = await scripted()
+  await hold('one', 1, ['Bo Chen', 'I will send the deck', ...promise('Bo Chen', 'Bo will send the deck')])
+  await hold(
+    'two',
+    2,
+    ['Bo Chen', 'I sent the deck to Acme', 'completions', { statement: 'Bo sent the deck' }],
+    ['Me', 'You work at Acme', 'relations', { from: 'Bo Chen', to: 'Acme', type: 'works_at' }],
+  )
+  for (const action of ['complete_item', 'create_relation', 'create_entity'] as const)
+    await decide(action, { action: 'reject' })
+  await runExtract(ctx, 'two')
+  expect(summaries()).toEqual([])
+})
+
+test('a reply that is no JSON takes nothing away from an earlier reading', async () => {
+  const { ctx, hold, items, replies } = await scripted()
+  await hold('m', 1, role('CTO'))
+  replies.set('m', 'Sorry, I cannot help with that.')
+  await expect(runExtract(ctx, 'm')).rejects.toThrow('could not be read')
+  expect(items()).toEqual([`${BO} role CTO`])
+})
+
+test.each(['oldest', 'newest'])(
+  'of two new roles the later one holds, accepting the %s first',
+  async first => {
+    const { ctx, hold, items, pending } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Acme' }])
+    const job = { from: 'Bo Chen', to: 'Acme', type: 'works_at', role: 'VP' }
+    await hold('one', 1, role('VP'), ['Bo Chen', 'I work at Acme', 'relations', job])
+    await hold('two', 2, role('CTO'))
+    await hold('three', 3, role('CEO'))
+    for (const { proposalId, changeId } of first === 'newest' ? pending() : pending().reverse())
+      await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+    expect(items()).toEqual([`${BO} role CEO`])
+    expect(ctx.identity.store.entities[BO]!.attributes).toEqual({ org: 'Acme', role: 'CEO' })
+  },
+)
+
+test('a change that waits follows its contact into a merge', async () => {
+  const { ctx, hold, items, decide } = await scripted()
+  await hold('one', 1, role('VP'))
+  await hold('two', 2, role('CTO'))
+  await mergeBo(ctx)
+  await decide('supersede_item')
+  expect(items()).toEqual(['person:robert-chen role CTO'])
+})
+
+test('somebody who is added again after a permanent deletion is learned about from later meetings only', async () => {
+  const { ctx, clock, hold, items, decide } = await scripted()
+  clock.ms = Date.parse('2026-03-02T10:00:00.000Z')
+  await hold('before', 1, ['Bo Chen', 'I like tea', ...fact('Bo Chen', 'interest', 'tea')])
+  await deleteEntity(ctx, { entityId: BO, scope: 'permanent', confirmName: 'Bo Chen' })
+  await hold('after', 3, role('CTO'))
+  await decide('create_entity')
+  await hold('later', 4, ['Bo Chen', 'I like chess', ...fact('Bo Chen', 'interest', 'chess')])
+  await runExtract(ctx, 'before')
+  expect(items()).toEqual([`${BO} interest chess`, `${BO} role CTO`])
 })

@@ -7,6 +7,7 @@ import type { ItemRow, MeetingRow } from '../db/row-types.ts'
 import type { IndexUtterance } from '../indexing/segments.ts'
 import { recordBackfillSpend } from '../jobs/backfill.ts'
 import { allowNetwork } from '../jobs/queue-work.ts'
+import { parseLlmJson } from '../prompts/llm-json.ts'
 import { buildExtractionPrompt, type PromptCommitment } from '../prompts/meeting-extraction-prompt.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
@@ -79,6 +80,9 @@ export async function readMeeting(
     })
     if (!db.isOpen) return null
     if (backfill) recordBackfillSpend(db, usage.usd, 0)
+    // Taken for an empty reply, it would wipe out what an earlier reading learned; the job is tried again instead.
+    if (!parseLlmJson(text) && db.get('SELECT 1 FROM evidence WHERE meeting_id = ?', meeting.id))
+      throw new Error('The reply of the language model could not be read')
     replies.push(parseExtraction(text, window))
   }
   return {

@@ -5,6 +5,7 @@ import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context.ts'
 import { onMeetingEvent } from '../jobs/queue-work.ts'
 import { repointEntity } from '../review/repoint.ts'
+import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { dropLiveContext } from './live-context.ts'
 
@@ -61,7 +62,9 @@ function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }
     entityId,
   )
   if (!entityId) return 0
-  const moved = repointEntity(db, `speaker:${meetingId}:${speakerId}`, entityId, now)
+  const placeholder = `speaker:${meetingId}:${speakerId}`
+  const moved = repointEntity(db, placeholder, entityId, now)
+  replaceIdInWaitingChanges(db, placeholder, entityId)
   db.run(
     'UPDATE evidence SET speaker_entity_id = ? WHERE meeting_id = ? AND speaker_id = ?',
     entityId,

@@ -1,5 +1,6 @@
 import { hash64 } from '../../../common/memory/hash64.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
@@ -70,6 +71,7 @@ export async function proposeFromNote(
         noteId,
         noteEntityId: entityId,
         attendees,
+        mergedInto: holdersOfFormerIds(ctx.identity.store),
       },
       reply,
     ).proposalIds

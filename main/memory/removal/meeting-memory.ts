@@ -12,9 +12,13 @@ import { addTombstone } from '../rows/tombstones.ts'
 /** The condition for an item or relation that may be removed without the user asking. */
 export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
 
-/** Before a meeting is extracted again. Retracted items stay too, since they block their statement. */
+/** Marked as outdated, or replaced by a value that the user entered or accepted. */
+const ENDED_BY_USER = `status = 'superseded' AND (superseded_by IS NULL
+  OR EXISTS (SELECT 1 FROM items newer WHERE newer.id = target.superseded_by AND newer.sticky))`
+
+/** Before a meeting is extracted again. Items that the user retracted or ended stay, or they would return as current. */
 export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
-  const resettableItem = `${AUTOMATIC} AND status != 'retracted'`
+  const resettableItem = `${AUTOMATIC} AND status != 'retracted' AND NOT (${ENDED_BY_USER})`
   db.tx(() => {
     const items = [
       ...deleteEvidence(db, meetingId, 'item', resettableItem),

@@ -1,4 +1,5 @@
 import { evidenceKey, itemDedupeKey } from '../../../common/memory/keys.ts'
+import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
@@ -9,6 +10,7 @@ import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } fro
 export function acceptCreateItem(decided: Decided): void {
   const row = acceptProposedItem(decided)
   if (!row) return
+  keepNewestValue(decided, row)
   const { id, statement } = row
   auditDecision(decided, {
     targetType: 'item',
@@ -19,23 +21,19 @@ export function acceptCreateItem(decided: Decided): void {
 }
 
 export function acceptSupersedeItem(decided: Decided): void {
-  const { db, now, change } = decided
+  const { db, change } = decided
   const row = change.targetItemId ? acceptProposedItem(decided, change.targetItemId) : undefined
   if (!row) return
   const old = getItemRow(db, change.targetItemId!)
   if (old) {
-    updateItemRow(
-      db,
-      old.id,
-      { status: 'superseded', validTo: row.valid_from ?? dayOf(now), supersededBy: row.id },
-      now,
-    )
+    if (old.status === 'active') supersede(decided, old, row)
     const rivals = db.column(
       `SELECT id FROM items WHERE conflict_group = ? AND origin <> 'user_stated'`,
       old.conflict_group,
     )
     moveEvidence(db, row.id, rivals)
   }
+  keepNewestValue(decided, row)
   const before = old && { id: old.id, statement: old.statement }
   auditDecision(decided, {
     targetType: 'item',
@@ -43,6 +41,27 @@ export function acceptSupersedeItem(decided: Decided): void {
     before,
     after: { statement: row.statement },
   })
+}
+
+function supersede({ db, now }: Decided, old: ItemRow, by: ItemRow): void {
+  updateItemRow(
+    db,
+    old.id,
+    { status: 'superseded', validTo: by.valid_from ?? dayOf(now), supersededBy: by.id },
+    now,
+  )
+}
+
+/** Several new values of a role or a price may wait at once; in whatever order they are accepted, the newest holds. */
+function keepNewestValue(decided: Decided, accepted: ItemRow): void {
+  if (!isSingleValuedPredicate(accepted.predicate)) return
+  const [newest, ...older] = decided.db.all<ItemRow>(
+    `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND sticky
+     ORDER BY COALESCE(valid_from, observed_at) DESC, rid DESC`,
+    accepted.subject_id,
+    accepted.predicate,
+  )
+  for (const row of older) supersede(decided, row, newest!)
 }
 
 export function acceptCompleteItem(decided: Decided): void {

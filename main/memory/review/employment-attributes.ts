@@ -6,7 +6,8 @@ import type { MemoryContext } from '../context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
-import { currentEmployment } from '../rows/relations.ts'
+import { pendingEmployment } from '../rows/proposals.ts'
+import { currentEmployment, updateRelationRow } from '../rows/relations.ts'
 
 const ROLE_PREDICATES = ['role', 'title', 'job_title', 'position']
 
@@ -23,9 +24,39 @@ export async function syncEmploymentAttributes(
       .map(item => item.subject_id),
   ]).flatMap(id => {
     const person = ownValue(ctx.identity.store.entities, id)
-    return person?.kind === 'person' ? attributeChanges(ctx, person) : []
+    if (person?.kind !== 'person') return []
+    followNewRole(ctx, id)
+    return attributeChanges(ctx, person)
   })
   if (ops.length > 0) await ctx.identity.applyOps(ops)
+}
+
+function confirmedRole(db: MemoryDb, personId: string): ItemRow | undefined {
+  return db.get<ItemRow>(
+    `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND sticky AND predicate IN ${ID_LIST}
+     ORDER BY updated_at DESC LIMIT 1`,
+    personId,
+    idList(ROLE_PREDICATES),
+  )
+}
+
+/** A promotion changes the role but not the employer, and it is the employment's role that every screen shows. */
+function followNewRole(ctx: MemoryContext, personId: string): void {
+  const { db } = ctx
+  const job = currentEmployment(db, personId)
+  const role = confirmedRole(db, personId)
+  // with another employer waiting for review, the role may be the one held there
+  if (!job?.role || !role?.object_text || job.role === role.object_text || pendingEmployment(db, personId))
+    return
+  const jobRoleSince = db.scalar<string | null>(
+    `SELECT COALESCE(
+       (SELECT MAX(at) FROM audit WHERE target_type = 'relation' AND target_id = ?1 AND op = 'update_relation'),
+       (SELECT MIN(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+        WHERE e.target_type = 'relation' AND e.target_id = ?1))`,
+    job.id,
+  )
+  if (role.observed_at > (jobRoleSince ?? job.created_at))
+    updateRelationRow(db, job.id, { role: role.object_text }, ctx.nowIso())
 }
 
 function attributeChanges(ctx: MemoryContext, { id, attributes }: VaultEntity): VaultOp[] {
@@ -36,14 +67,7 @@ function attributeChanges(ctx: MemoryContext, { id, attributes }: VaultEntity): 
     value && value !== attributes[key] ? [{ op: 'setAttribute', entity: id, key, value }] : []
   const orgKey = keyInUse('org', 'organization')
   const job = currentEmployment(db, id)
-  const role =
-    job?.role ||
-    db.scalar<string | null>(
-      `SELECT object_text FROM items WHERE subject_id = ? AND status = 'active' AND sticky AND predicate IN ${ID_LIST}
-       ORDER BY updated_at DESC LIMIT 1`,
-      id,
-      idList(ROLE_PREDICATES),
-    )
+  const role = job?.role || confirmedRole(db, id)?.object_text
   const ops = set(keyInUse('role', 'title'), role)
   if (job) return [...set(orgKey, ctx.names().name(job.to_id)), ...ops]
   return hasLeft(db, id, attributes[orgKey])

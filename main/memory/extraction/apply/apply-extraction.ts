@@ -1,7 +1,7 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { waitingChanges } from '../../review/waiting-changes.ts'
-import { insertProposal, quotedId } from '../../rows/proposals.ts'
+import { notAskedYet } from '../../review/waiting-changes.ts'
+import { insertProposal } from '../../rows/proposals.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { applyCompletion, applyReminder } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
@@ -55,15 +55,7 @@ function storeGist(run: ApplyRun, { speaker, gist }: ExtractionReply['gists'][nu
 
 function writeProposal(run: ApplyRun): string[] {
   const { db, meeting, noteId, noteEntityId, lang, now } = run
-  // a proposal that the user began to decide outlives a second reading of its meeting
-  const waiting = meeting
-    ? waitingChanges(db, quotedId(meeting.id)).filter(({ evidence }) =>
-        evidence.some(({ meetingId }) => meetingId === meeting.id),
-      )
-    : []
-  const changes = run.changes.filter(
-    change => !waiting.some(other => other.action === change.action && other.summary === change.summary),
-  )
+  const changes = notAskedYet(db, meeting?.id, run.changes)
   if (changes.length === 0) return []
   const about = meeting
     ? ({

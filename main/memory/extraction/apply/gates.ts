@@ -68,3 +68,29 @@ export function wasRejected(db: MemoryDb, dedupeKey: string, evidence: readonly 
     isEvidenceTombstoned(db, evidenceKey(entry.meetingId, entry.utteranceId ?? entry.noteId, dedupeKey)),
   )
 }
+
+/** The user corrected what one of these lines gave: the quote still has the key of the statement as it was read. */
+export function wasCorrected(db: MemoryDb, dedupeKey: string, evidence: readonly EvidenceRef[]): boolean {
+  return evidence.some(entry =>
+    db.get(
+      `SELECT 1 FROM evidence e JOIN items i ON i.id = e.target_id
+       WHERE e.evidence_key = ? AND i.sticky AND i.dedupe_key <> ?`,
+      evidenceKey(entry.meetingId, entry.utteranceId ?? entry.noteId, dedupeKey),
+      dedupeKey,
+    ),
+  )
+}
+
+/** Keys hold the subject's id of their day, which may have been a placeholder or a contact that was merged since. */
+export function idsOverTime({ meeting, mergedInto }: ApplyContext, id: string, written: string): string[] {
+  const speakers = meeting?.roster.filter(({ entityId }) => entityId === id) ?? []
+  return [
+    ...new Set([
+      id,
+      `name:${written}`,
+      `ambiguous:${normalizeNameKey(written)}`,
+      ...speakers.map(({ speakerId }) => `speaker:${meeting?.id}:${speakerId}`),
+      ...[...mergedInto.keys()].filter(formerId => mergedInto.get(formerId) === id),
+    ]),
+  ]
+}

@@ -7,7 +7,14 @@ import type { ExtractedItem } from '../reply/reply.ts'
 import { classifyEmploymentTense, EMPLOYMENT_PREDICATES } from '../rules/employment-tense.ts'
 import { isStatusPhrase, NOT_RECEIVED_PATTERN, replaceSelfWord } from '../rules/statements.ts'
 import { matchOpenCommitment } from './commitment-matching.ts'
-import { isBlockedSubject, isHearsayAboutUser, matchesDeletedMemory, wasRejected } from './gates.ts'
+import {
+  idsOverTime,
+  isBlockedSubject,
+  isHearsayAboutUser,
+  matchesDeletedMemory,
+  wasCorrected,
+  wasRejected,
+} from './gates.ts'
 import { noteMentionedName, noteUnknownProject } from './new-names.ts'
 import { reconcileItem } from './reconcile-item.ts'
 import {
@@ -22,7 +29,8 @@ import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
 /** Takes one extracted item through the gates; what passes is weighed against what is known. */
 export function applyItem(run: ApplyRun, extracted: ExtractedItem): Outcome {
   const isCommitment = extracted.kind === 'commitment'
-  const subject = resolveMention(run, (isCommitment && extracted.owner) || extracted.subject)
+  const written = (isCommitment && extracted.owner) || extracted.subject
+  const subject = resolveMention(run, written)
   if (!subject) return
   const item = interpret(extracted, subject.id, run.selfName)
   const counterparty = isCommitment ? resolveMention(run, item.counterparty) : null
@@ -41,8 +49,10 @@ export function applyItem(run: ApplyRun, extracted: ExtractedItem): Outcome {
   noteMentionedName(run, subject, evidence)
   noteMentionedName(run, counterparty, evidence, true)
 
-  const dedupeKey = itemDedupeKey(subject.id, item.predicate, item.object ?? item.statement)
-  if (wasRejected(run.db, dedupeKey, evidence)) return 'skipped'
+  const keyFor = (id: string) => itemDedupeKey(id, item.predicate, item.object ?? item.statement)
+  const keys = idsOverTime(run, subject.id, written).map(keyFor)
+  if (keys.some(key => wasRejected(run.db, key, evidence) || wasCorrected(run.db, key, evidence)))
+    return 'skipped'
   const proposed = {
     kind: item.kind,
     epistemic: item.epistemic,
@@ -60,7 +70,7 @@ export function applyItem(run: ApplyRun, extracted: ExtractedItem): Outcome {
   }
   run.result.touchedEntities.add(subject.id)
   if (contextProjectId) run.result.touchedProjects.add(contextProjectId)
-  return reconcileItem(run, { subjectId: subject.id, proposed, dedupeKey, evidence })
+  return reconcileItem(run, { subjectId: subject.id, proposed, dedupeKey: keyFor(subject.id), evidence })
 }
 
 /** Corrects what models often get wrong: "self" as a name, a status for a person, a past job as the current one. */

@@ -2,7 +2,7 @@ import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
+import { corroborateWaitingChange, newChange, notAskedYet } from '../../review/waiting-changes.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import { nameTombstone } from '../../rows/tombstones.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
@@ -71,7 +71,7 @@ export function proposeNewEntities(run: ApplyRun): void {
 /** One proposal for each name that fits several people. */
 export function askWhoIsMeant(run: ApplyRun): string[] {
   const { db, now, lang } = run
-  return [...run.identityQuestions].map(([name, { candidates, evidence }]) => {
+  return [...run.identityQuestions].flatMap(([name, { candidates, evidence }]) => {
     const question = newChange({
       action: 'resolve_identity',
       summary: ProposalTexts.whichPerson(name, lang),
@@ -82,6 +82,7 @@ export function askWhoIsMeant(run: ApplyRun): string[] {
       entity: { kind: 'person', name },
       evidence,
     })
+    if (notAskedYet(db, run.meeting?.id, [question]).length === 0) return []
     const title = ProposalTexts.identityTitle(name, lang)
     return insertProposal(db, {
       source: 'identity',

@@ -11,11 +11,16 @@ import { addRelationEvidence } from '../../rows/add-evidence.ts'
 import { getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
 import { hasTombstone } from '../../rows/tombstones.ts'
 import { containsName, firstWord, isLatinText } from '../../search/names/name-in-text.ts'
+import { idsOverTime } from './gates.ts'
 import type { RelationToWeigh } from './relations.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** Writes the relation, adds its evidence to an equal one, or proposes it. */
-export function weighRelation(run: ApplyRun, candidate: RelationToWeigh, writtenTarget: string): Outcome {
+export function weighRelation(
+  run: ApplyRun,
+  candidate: RelationToWeigh,
+  written: { from: string; to: string },
+): Outcome {
   const { db, observedAt, lang } = run
   const { toId, proposed, ambiguous, evidence } = candidate
   const { fromId, type, validFrom, validTo } = proposed
@@ -25,11 +30,15 @@ export function weighRelation(run: ApplyRun, candidate: RelationToWeigh, written
   )
   if (decision.action === 'corroborate') {
     // models repeat the employer that the prompt told them about
-    if (type === 'works_at' && !quotesNameSubject(run, toId, writtenTarget, evidence)) return 'skipped'
+    if (type === 'works_at' && !quotesNameSubject(run, toId, written.to, evidence)) return 'skipped'
     corroborate(run, getRelationRow(db, decision.targetId)!, candidate, decision.fillValidFrom)
     return 'corroborated'
   }
-  if (hasTombstone(db, 'relation', relationKey(fromId, type, toId))) return 'skipped'
+  const toIds = idsOverTime(run, toId, written.to)
+  const keys = idsOverTime(run, fromId, written.from).flatMap(from =>
+    toIds.map(to => relationKey(from, type, to)),
+  )
+  if (keys.some(key => hasTombstone(db, 'relation', key))) return 'skipped'
 
   const [from, to] = [run.names.name(fromId), run.names.name(toId)]
   const summary = ProposalTexts.createRelation(from, type, null, to, lang)

@@ -63,7 +63,7 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
   return weighRelation(
     run,
     { toId: to.id, proposed, ambiguous: from.placeholder || to.placeholder, evidence },
-    relation.to,
+    relation,
   )
 }
 

@@ -104,8 +104,26 @@ function oneOf(
   const [first, another] = attending.length === 1 ? attending : ids
   if (!first) return null
   if (!another) return known(first)
+  const chosen = chosenEarlier(run, key, ids)
+  if (chosen) return known(chosen)
   const ambiguous = scoreCandidates(candidateFacts(run, ids, exact), run.now)
   return { id: `ambiguous:${key}`, placeholder: true, ambiguous, unknownName: null }
+}
+
+/** Whom the user picked when an earlier reading of this meeting or note asked. Only the audit trail keeps the answer. */
+function chosenEarlier(
+  { db, meeting, noteId }: ApplyContext,
+  key: string,
+  ids: string[],
+): string | undefined {
+  return db.scalar<string>(
+    `SELECT target_id FROM audit JOIN proposals p ON p.id = audit.proposal_id
+     WHERE target_type = 'entity' AND target_id IN ${ID_LIST} AND op = 'resolve_identity'
+     AND p.source_ref = ? AND p.changes_json ->> '$[0].entity.name' = ?`,
+    idList(ids),
+    meeting?.id ?? noteId,
+    key,
+  )
 }
 
 function candidateFacts(

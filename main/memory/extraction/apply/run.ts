@@ -42,6 +42,8 @@ export interface ApplyContext {
   noteId: string | null
   noteEntityId: string | null
   attendees: ReadonlySet<string>
+  /** Id that was merged away → the entity that absorbed it. */
+  mergedInto: ReadonlyMap<string, string>
 }
 
 export interface ApplyResult {
