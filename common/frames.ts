@@ -1,5 +1,3 @@
-import { joinBytes } from './bytes.ts'
-
 /**
  * What pages and the main process say to each other over one socket a page: JSON texts, each followed by
  * the byte arrays it mentions as binary frames of their own, so that bytes are neither copied nor escaped.
@@ -22,8 +20,8 @@ type ArrayType = keyof typeof arrayTypes
 /** Stands in the JSON where a byte array was; no record of the application has this key. */
 const MARK = '\u0000bytes'
 
-/** A text of its own: the next binary frame is only a part of its byte array, and more follows. */
-export const CONTINUED = '+'
+/** With a size after it, a text of its own: the next byte array comes in several binary frames. */
+export const IN_PARTS = '+'
 
 export interface EncodedFrame {
   text: string
@@ -81,8 +79,8 @@ export class FrameReader {
   #text = ''
   #missing = 0
   #blobs: Uint8Array[] = []
-  #parts: Uint8Array[] = []
-  #isContinued = false
+  /** Filled as the parts come: joining hundreds of megabytes at the end would hold up the process. */
+  #partial: { bytes: Uint8Array; filled: number } | null = null
   readonly #deliver: (frame: Frame) => void
 
   constructor(deliver: (frame: Frame) => void) {
@@ -90,25 +88,28 @@ export class FrameReader {
   }
 
   text(message: string): void {
-    this.#isContinued = message === CONTINUED
-    if (this.#isContinued) return
+    if (message.startsWith(IN_PARTS)) {
+      this.#partial = { bytes: new Uint8Array(Number(message.slice(IN_PARTS.length))), filled: 0 }
+      return
+    }
     const start = message.indexOf('{')
     this.#text = message.slice(start)
     this.#missing = start > 0 ? Number.parseInt(message, 10) : 0
     this.#blobs = []
-    this.#parts = []
+    this.#partial = null
     this.#finish()
   }
 
   bytes(blob: Uint8Array): void {
     if (this.#missing === 0) return
-    this.#parts.push(blob)
-    if (this.#isContinued) {
-      this.#isContinued = false
-      return
+    const partial = this.#partial
+    if (partial) {
+      partial.bytes.set(blob, partial.filled)
+      partial.filled += blob.length
+      if (partial.filled < partial.bytes.length) return
     }
-    this.#blobs.push(this.#parts.length > 1 ? joinBytes(this.#parts) : blob)
-    this.#parts = []
+    this.#blobs.push(partial?.bytes ?? blob)
+    this.#partial = null
     this.#missing -= 1
     this.#finish()
   }

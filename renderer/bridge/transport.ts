@@ -1,11 +1,11 @@
 import { asBytes } from '../../bridge/contract.ts'
-import { CONTINUED, encodeFrame, type Frame, FrameReader } from '../../common/frames.ts'
+import { encodeFrame, type Frame, FrameReader, IN_PARTS } from '../../common/frames.ts'
 
 type Listener = (payload: unknown) => void
 
 const RECONNECT_MS = 500
 /** The socket copies what it is given at once; a long recording in one go would stop the page. */
-const PART_BYTES = 4 * 2 ** 20
+const PART_BYTES = 2 ** 20
 
 /** The page's end of the socket to the main process. What is said before it is open waits, in order. */
 export class Transport {
@@ -92,9 +92,9 @@ export class Transport {
   /** Small arrays are sent before it returns. */
   async #sendBytes(socket: WebSocket, blobs: Uint8Array<ArrayBuffer>[]): Promise<void> {
     for (let rest of blobs) {
+      if (rest.length > PART_BYTES) socket.send(IN_PARTS + rest.length)
       for (; rest.length > PART_BYTES; rest = rest.subarray(PART_BYTES)) {
         this.#isSendingParts = true
-        socket.send(CONTINUED)
         socket.send(rest.subarray(0, PART_BYTES))
         await scheduler.postTask(() => {})
       }

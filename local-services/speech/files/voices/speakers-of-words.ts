@@ -4,15 +4,16 @@ import { adapt, fitMixture, logLikelihood, type Mixture, supervector } from './m
 import { spectralClusters } from './spectral-clusters.ts'
 
 // Tells voices apart without a trained model: stretches of speech are described by how they differ from the
-// recording as a whole, and clustered. Good with clean turns, weak in noise and when people talk over each other.
+// recording as a whole, and clustered. Good with clean turns, weak in noise, when people talk over each other
+// and in recordings of less than half a minute.
 
-const WINDOW_FRAMES = 1500 / FRAME_MS
-const HOP_FRAMES = 600 / FRAME_MS
+const WINDOW_FRAMES = 1000 / FRAME_MS
+const HOP_FRAMES = 500 / FRAME_MS
 /** Clustering takes the square of this. */
 const MAX_WINDOWS = 1000
-const MIN_WINDOWS = 8
+const MIN_WINDOWS = 12
 /** In log-likelihood: what a change of speaker must gain, without and after a pause. */
-const CHANGE_COST = 80
+const CHANGE_COST = 200
 const CHANGE_COST_AFTER_PAUSE = 20
 const PAUSE_MS = 250
 
@@ -31,7 +32,10 @@ export function speakersOfWords(samples: Int16Array, words: readonly Word[]): nu
   const voicesOf = (stretches: Frame[][], labels: number[]) =>
     [...new Set(labels)].map(label => adapt(mixture, stretches.filter((_, i) => labels[i] === label).flat()))
   const spoken = framesOfWords(frames, words)
-  const clusters = spectralClusters(windows.map(window => supervector(mixture, window)))
+  const clusters = spectralClusters(
+    windows.map(window => supervector(mixture, window)),
+    WINDOW_FRAMES / hop,
+  )
   const guess = likeliestSpeakers(voicesOf(windows, clusters), spoken, words)
   // windows straddle turns and words don't, so the second set of voices is cleaner
   const speakers = likeliestSpeakers(voicesOf(spoken, guess), spoken, words)

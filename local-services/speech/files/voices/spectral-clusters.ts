@@ -2,13 +2,16 @@ import { dot } from './cepstra.ts'
 
 const MAX_SPEAKERS = 8
 const NEIGHBOUR_SHARE = 0.1
-const MIN_NEIGHBOURS = 6
+const MIN_NEIGHBOURS = 8
 const POWER_ROUNDS = 150
 const K_MEANS_ROUNDS = 20
 
-/** Links each vector to its nearest ones and cuts that graph; the count of clusters is read from the eigen-gap. */
-export function spectralClusters(vectors: Float64Array[]): number[] {
-  const { values, basis } = leadingEigenvectors(neighbourGraph(vectors))
+/**
+ * Links each vector to its nearest ones and cuts that graph; the count of clusters is read from the eigen-gap.
+ * Vectors fewer than `apart` places from each other share sound, so their likeness says nothing.
+ */
+export function spectralClusters(vectors: Float64Array[], apart: number): number[] {
+  const { values, basis } = leadingEigenvectors(neighbourGraph(vectors, apart))
   const gaps = values.slice(1).map((value, i) => values[i]! - value)
   const count = gaps.indexOf(Math.max(...gaps)) + 1
   return kMeans(
@@ -17,7 +20,7 @@ export function spectralClusters(vectors: Float64Array[]): number[] {
   )
 }
 
-function neighbourGraph(vectors: Float64Array[]): number[][] {
+function neighbourGraph(vectors: Float64Array[], apart: number): number[][] {
   const centre = meanOf(vectors)
   const centred = vectors.map(vector => unit(vector.map((value, k) => value - centre[k]!)))
   const wanted = Math.max(MIN_NEIGHBOURS, Math.round(vectors.length * NEIGHBOUR_SHARE))
@@ -25,8 +28,9 @@ function neighbourGraph(vectors: Float64Array[]): number[][] {
   centred.forEach((vector, i) => {
     const ranked = centred
       .map((other, j) => ({ j, similarity: dot(vector, other) }))
+      .filter(({ j }) => Math.abs(i - j) >= apart)
       .sort((a, b) => b.similarity - a.similarity)
-    for (const { j } of ranked.slice(0, wanted + 1)) {
+    for (const { j } of ranked.slice(0, wanted)) {
       graph[i]!.push(j)
       graph[j]!.push(i)
     }

@@ -1,0 +1,193 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
+import { encodeMp3 } from '../../main/speakers/batch/encode-mp3.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp } from '../app/launch.ts'
+import { dataOf, signUp } from '../contacts/seed.ts'
+import { conversation, SPOKEN_SEC, TURN_SEC, writeTinyModels } from './tiny-models.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+const VOICES = [0, 2, 0]
+const scratch = mkdtempSync(join(tmpdir(), 'tavrine-voices-'))
+let app: App
+let recording: Uint8Array
+beforeAll(async () => {
+  mkdirSync(join(scratch, 'temp'))
+  const env = { PELLWYN_SPEAKER_MODELS_DIR: writeTinyModels(scratch), TMPDIR: join(scratch, 'temp') }
+  app = await launchApp({ env })
+  await signUp(app.page, 'ada@example.com')
+  recording = await encodeMp3(conversation(VOICES), 16_000, 64)
+})
+afterAll(async () => {
+  await app.discard()
+  const left = readdirSync(join(scratch, 'temp')).filter(name => /^tavrine-(embed|diar)/.test(name))
+  rmSync(scratch, { recursive: true })
+  expect(left).toEqual([])
+})
+
+const turn = (i: number) => ({ start: i * TURN_SEC, end: i * TURN_SEC + SPOKEN_SEC })
+const liveLines = [0, 1, 0].map((speaker_id, i) => ({ speaker_id, text: `live ${i}`, ...turn(i) }))
+const control = (path: string, body: unknown) =>
+  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
+const click = (name: string) => app.page.getByRole('button', { name, exact: true }).first().click()
+const shows = (text: string) => app.page.getByText(text).first().waitFor()
+
+/** What the service will hear in the next file. */
+function script(...said: Array<[speaker: string, text: string]>) {
+  const words = said.map(([speaker, text], i) => ({
+    speaker,
+    text,
+    startMs: turn(i).start * 1000,
+    endMs: turn(i).end * 1000,
+  }))
+  return control('speech-scripts?engine=file', words)
+}
+
+async function openNew({
+  audio = recording,
+  lines = liveLines,
+  source = 'desktop' as MeetingMetadata['source'],
+} = {}) {
+  const id = dataOf(await app.page.evaluate(() => pellwyn.files.generateMeetingId()))
+  const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
+  const date = new Date().toISOString()
+  const metadata = {
+    meeting_id: id,
+    title: id,
+    date,
+    duration_seconds: 18,
+    languages_detected: ['en'],
+    speakers,
+    source,
+  }
+  const folder = dataOf(
+    await app.page.evaluate(
+      ({ metadata, lines, bytes }) =>
+        pellwyn.files.saveMeeting(metadata.meeting_id, metadata, lines, new Uint8Array(bytes)),
+      { metadata, lines, bytes: [...audio] },
+    ),
+  )
+  await app.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
+  await app.page.getByRole('heading', { name: /./ }).first().waitFor()
+  await click('Transcript')
+  const read = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'))
+  const stored = () => {
+    const { utterances, speakers }: TranscriptFile = read('transcript.json')
+    return utterances.map(line => `${speakers.find(({ id }) => id === line.speaker_id)?.label}: ${line.text}`)
+  }
+  return { folder, stored, metadata: (): MeetingMetadata => read('metadata.json') }
+}
+
+test('a named voice follows its speaker through re-processing, is suggested later, and can be forgotten', async () => {
+  const meeting = await openNew()
+  await script(['1', 'Good morning.'], ['2', 'Hello there.'], ['1', 'Let us begin.'])
+  await click('Re-process')
+  await shows('Transcript re-processed from the audio.')
+  expect(meeting.stored()).toEqual([
+    'Speaker 1: Good morning.',
+    'Speaker 2: Hello there.',
+    'Speaker 1: Let us begin.',
+  ])
+  expect(existsSync(join(meeting.folder, 'transcript.pre-reprocess.json'))).toBe(true)
+
+  await click('Speaker 2')
+  await app.page.keyboard.press('ControlOrMeta+a')
+  await app.page.keyboard.type('Kenji Sato')
+  await app.page.keyboard.press('Enter')
+  const voices = async () => dataOf(await app.page.evaluate(() => pellwyn.voiceprint.list()))
+  await expect
+    .poll(voices, { timeout: 20_000 })
+    .toMatchObject([{ name: 'Kenji Sato', entityId: 'person:kenji-sato' }])
+
+  // this time the service numbers them the other way round
+  await script(['2', 'Morning.'], ['1', 'Hello.'], ['2', 'Begin.'])
+  await click('Re-process')
+  await expect
+    .poll(meeting.stored, { timeout: 20_000 })
+    .toEqual(['Speaker 2: Morning.', 'Kenji Sato: Hello.', 'Speaker 2: Begin.'])
+
+  const later = await app.page.evaluate(
+    ({ samples, lines }) =>
+      pellwyn.voiceprint.identify(
+        new Float32Array(samples),
+        lines,
+        [0, 1].map(id => ({ id, label: '' })),
+      ),
+    { samples: [...conversation([2, 1])], lines: liveLines.slice(0, 2) },
+  )
+  expect(dataOf(later).matches).toMatchObject([{ speakerId: 0, name: 'Kenji Sato' }])
+
+  await app.page.evaluate(() => __meetingStore.getState().setCurrentView('settings'))
+  await click('Forget')
+  await shows('No voices remembered yet.')
+  expect(await voices()).toEqual([])
+})
+
+test('the multi-pass run names who introduces themselves', async () => {
+  const meeting = await openNew()
+  await script(['1', 'Who is there?'], ['2', "Hi, I'm Maya."], ['1', 'Welcome.'])
+  await click('Zevar Adavova')
+  await app.page.getByLabel("Who's in this meeting?").fill('Maya Lind: product manager')
+  await click('Run Zevar Adavova')
+  await shows('some speakers could not be confidently identified')
+  expect(meeting.stored()).toEqual([
+    'Speaker 1: Who is there?',
+    "Maya Lind: Hi, I'm Maya.",
+    'Speaker 1: Welcome.',
+  ])
+  expect(meeting.metadata()).toMatchObject({ rediarized: true, ultra_diarized_at: expect.any(String) })
+})
+
+test("a phone's recording without lines is transcribed when it is opened", async () => {
+  await script(['1', 'From the train.'])
+  const meeting = await openNew({ lines: [], source: 'mobile' })
+  await shows('From the train.')
+  await expect.poll(meeting.metadata).toMatchObject({ rediarized: true, rediarize_attempts: 1 })
+})
+
+test.each<[string, () => Promise<unknown>, string]>([
+  ['silence', () => encodeMp3(new Float32Array(48_000), 16_000, 64), 'Could not re-process.'],
+  [
+    'half a second',
+    () => encodeMp3(conversation([0]).subarray(0, 8000), 16_000, 64),
+    'Could not re-process.',
+  ],
+  ['a damaged recording', async () => Buffer.from('ID3 and nothing else'), 'Could not re-process.'],
+  [
+    'a service that refuses',
+    () => control('faults', { path: '/api/diarize/soniox', status: 500, times: 2 }),
+    'Could not re-process.',
+  ],
+  ['a result with fewer speakers', () => script(['1', 'Only me.']), 'no improvement found'],
+])('%s leaves the transcript as it was, and the user is told', async (_, prepare, message) => {
+  const prepared = await prepare()
+  const meeting = await openNew(prepared instanceof Uint8Array ? { audio: prepared } : {})
+  await click('Re-process')
+  await app.page.getByRole('alert').filter({ hasText: message }).waitFor()
+  await shows('live 1')
+  expect(meeting.stored()).toEqual(['Speaker 1: live 0', 'Speaker 2: live 1', 'Speaker 1: live 2'])
+})
+
+test("with the user's own key the file API is used, and keeps nothing", async () => {
+  await app.page.evaluate(() => pellwyn.settings.setApiKey('sttApiKey', 'own-key'))
+  await script(['1', 'One.'], ['2', 'Two.'])
+  await openNew()
+  await click('Re-process')
+  await shows('Transcript re-processed from the audio.')
+  const deleted = async () => {
+    const requests = (await (await fetch(`${app.services}/control/requests`)).json()) as Array<{
+      method: string
+      path: string
+    }>
+    return requests
+      .filter(({ method, path }) => method === 'DELETE' && path.startsWith('/speech/'))
+      .map(({ path }) => path.split('/')[3])
+  }
+  await expect.poll(deleted).toEqual(['transcriptions', 'files'])
+})
