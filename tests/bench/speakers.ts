@@ -47,7 +47,8 @@ async function longestStall(): Promise<{ ratio: number; detail: string }> {
     await sleep(5000)
     await page.evaluate(() => {
       setTimeout(
-        () => [...document.querySelectorAll('button')].find(each => each.innerText === 'Re-process')?.click(),
+        () =>
+          [...document.querySelectorAll('button')].find(each => each.textContent === 'Re-process')?.click(),
         1000,
       )
     })

@@ -5,6 +5,7 @@ const ROUNDS = 12
 const TRAINING_FRAMES = 30_000
 /** With this many frames, a stretch's own mean counts as much as the mixture's. */
 const RELEVANCE = 16
+const USAGE_WEIGHT = 1.5
 const MIN_VARIANCE = 0.05
 
 interface Component {
@@ -37,20 +38,29 @@ export function fitMixture(all: readonly Frame[]): Mixture {
   return mixture
 }
 
-/** The mixture with its means moved towards these frames. */
+/** The mixture with its means and weights moved towards these frames. */
 export function adapt(mixture: Mixture, frames: readonly Frame[]): Mixture {
-  return statistics(mixture, frames).map(({ count, sum }, c) => ({
-    ...mixture[c]!,
-    mean: mixture[c]!.mean.map((mean, k) => (sum[k]! + RELEVANCE * mean) / (count + RELEVANCE)),
-  }))
+  return statistics(mixture, frames).map(({ count, sum }, c) => {
+    const { weight, mean, variance } = mixture[c]!
+    return {
+      weight: (count + RELEVANCE * weight) / (frames.length + RELEVANCE),
+      mean: mean.map((value, k) => (sum[k]! + RELEVANCE * value) / (count + RELEVANCE)),
+      variance,
+    }
+  })
 }
 
-/** How these frames differ from the recording's speech in general. */
+/**
+ * How these frames differ from the recording's speech in general. Very unlike voices get components of their own,
+ * so which ones the frames use counts too.
+ */
 export function supervector(mixture: Mixture, frames: readonly Frame[]): Float64Array {
   return Float64Array.from(
-    adapt(mixture, frames).flatMap(({ mean, weight, variance }, c) => [
-      ...mean.map((value, k) => (value - mixture[c]!.mean[k]!) * Math.sqrt(weight / variance[k]!)),
-    ]),
+    adapt(mixture, frames).flatMap((adapted, c) => {
+      const { weight, mean, variance } = mixture[c]!
+      const shifts = adapted.mean.map((value, k) => (value - mean[k]!) * Math.sqrt(weight / variance[k]!))
+      return [...shifts, (Math.sqrt(adapted.weight) - Math.sqrt(weight)) * USAGE_WEIGHT]
+    }),
   )
 }
 

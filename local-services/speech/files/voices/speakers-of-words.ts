@@ -1,5 +1,5 @@
 import type { Token } from '../../recognition.ts'
-import { FRAME_MS, type Frame, loudFrames } from './cepstra.ts'
+import { dot, FRAME_MS, type Frame, loudFrames } from './cepstra.ts'
 import { adapt, fitMixture, logLikelihood, type Mixture, supervector } from './mixture.ts'
 import { spectralClusters } from './spectral-clusters.ts'
 
@@ -16,6 +16,8 @@ const MIN_WINDOWS = 12
 const CHANGE_COST = 200
 const CHANGE_COST_AFTER_PAUSE = 20
 const PAUSE_MS = 250
+/** Halves of one real voice measured up to 1.1, different voices from 2.1. */
+const MIN_VOICE_DISTANCE = 1.5
 
 type Word = Pick<Token, 'start_ms' | 'end_ms'>
 
@@ -38,9 +40,37 @@ export function speakersOfWords(samples: Int16Array, words: readonly Word[]): nu
   )
   const guess = likeliestSpeakers(voicesOf(windows, clusters), spoken, words)
   // windows straddle turns and words don't, so the second set of voices is cleaner
-  const speakers = likeliestSpeakers(voicesOf(spoken, guess), spoken, words)
+  const speakers = likeliestSpeakers(voicesOf(spoken, joinAlike(mixture, spoken, guess)), spoken, words)
   const order = [...new Set(speakers)]
   return speakers.map(speaker => order.indexOf(speaker))
+}
+
+/**
+ * Clustering can split one voice by what it says. Such a difference doesn't show again in other words of the same
+ * two clusters, while a difference of voices does.
+ */
+function joinAlike(mixture: Mixture, spoken: Frame[][], speakers: number[]): number[] {
+  const halves = [...new Set(speakers)].map(speaker => {
+    const frames = spoken.filter((_, i) => speakers[i] === speaker).flat()
+    const middle = frames.length >> 1
+    return {
+      speaker,
+      early: supervector(mixture, frames.slice(0, middle)),
+      late: supervector(mixture, frames.slice(middle)),
+    }
+  })
+  const minus = (a: Float64Array, b: Float64Array) => a.map((value, k) => value - b[k]!)
+  const [closest] = halves
+    .flatMap((a, i) =>
+      halves.slice(0, i).map(b => ({ a, b, distance: dot(minus(a.early, b.early), minus(a.late, b.late)) })),
+    )
+    .sort((x, y) => x.distance - y.distance)
+  if (!closest || closest.distance >= MIN_VOICE_DISTANCE) return speakers
+  return joinAlike(
+    mixture,
+    spoken,
+    speakers.map(speaker => (speaker === closest.a.speaker ? closest.b.speaker : speaker)),
+  )
 }
 
 function framesOfWords(frames: Frame[], words: readonly Word[]): Frame[][] {
