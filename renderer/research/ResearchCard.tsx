@@ -16,11 +16,18 @@ import { MutedNote } from '../memory/display/Sections.tsx'
 import { formatResearchElapsed, formatUsd, researchStatusText } from '../memory/display/texts.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import type { AppView } from '../store/meeting-store.ts'
-import { useLanguage, useTranslate } from '../texts/language.tsx'
+import type { TextKey } from '../texts/dictionary.ts'
+import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
 import { openResearchOrigin } from './open-origin.ts'
 import styles from './ResearchCard.module.css'
 import { Elapsed, ResearchProgress } from './ResearchProgress.tsx'
 import { ResearchAnswer } from './ResearchTurn.tsx'
+
+const FAILURE_REASONS = new Map<string | null, TextKey>([
+  ['limit', 'memory.research.rateLimited'],
+  ['busy', 'company.errors.llm_unavailable'],
+  ['offline', 'company.errors.network'],
+])
 
 interface ResearchCardProps {
   task: ResearchTask
@@ -82,11 +89,16 @@ function CardBody({ task, origin }: Omit<ResearchCardProps, 'defaultOpen'>) {
       )}
       {task.redacted && <MutedNote>{t('memory.research.redacted')}</MutedNote>}
       {(status === 'failed' || status === 'interrupted') && (
-        <p className={layout.warning}>{task.error || researchStatusText(task, t)}</p>
+        <p className={layout.warning}>{failureText(task, t)}</p>
       )}
       {isTaskActive(task) ? <ResearchProgress taskId={id} percent={searched} /> : <CardActions task={task} />}
     </div>
   )
+}
+
+function failureText(task: ResearchTask, t: Translate): string {
+  const reason = FAILURE_REASONS.get(task.error)
+  return reason ? t(reason) : researchStatusText(task, t)
 }
 
 function CardActions({ task }: { task: ResearchTask }) {

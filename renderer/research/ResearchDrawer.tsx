@@ -22,6 +22,9 @@ export function ResearchDrawer() {
   const focused = useRef<HTMLLIElement>(null)
   const still = usePrefersReducedMotion()
 
+  // no update is pushed for a task that was redacted, or that another device changed
+  const changeTick = useMemoryStore(store => store.changeTick)
+  useEffect(() => void useMemoryStore.getState().loadResearch(), [changeTick])
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.defaultPrevented && !isComposing(event)) closeDrawer()

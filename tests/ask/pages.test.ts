@@ -113,6 +113,22 @@ test('an answer goes to the conversation where it was asked, or nowhere when tha
   expect(await storedChat('Count')).toBeFalsy()
 })
 
+test('what another device adds to the open conversation shows, and outlasts the next question', async () => {
+  const title = 'Dana Whitlock is the CFO at Norvale.'
+  await expect.poll(() => storedChat(title), PATIENCE).toHaveLength(2)
+  const [newest] = dataOf(await app.page.evaluate(() => pellwyn.chats.list()))
+  const stored = dataOf(await app.page.evaluate(id => pellwyn.chats.get(id), newest!.id))!
+  stored.messages.push({ role: 'user', content: 'Asked elsewhere' })
+  await app.page.evaluate(stored => pellwyn.chats.save(stored), stored)
+  // a sync announces what it applied as a change of the memory
+  await editVault(app.page, [{ op: 'upsertEntity', kind: 'org', name: 'Elsewhere' }])
+  await text('Asked elsewhere').waitFor()
+  await ask('Asked here')
+  await expect
+    .poll(async () => (await storedChat(title))?.slice(2, 4), PATIENCE)
+    .toEqual(['Asked elsewhere', 'Asked here'])
+})
+
 test('research that ends while its chat is closed is stored there and announced', async () => {
   await button('New chat').click()
   await research('And the retainer?')

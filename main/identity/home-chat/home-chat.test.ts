@@ -43,7 +43,7 @@ describe('answers without the memory database', () => {
   test('a model that keeps asking for meetings is stopped after four replies', async () => {
     const { ask, shown, replies, prompts } = openChat()
     replies.push(...Array(6).fill('<<OPEN: 2026-01-31 | Sync 0>>'))
-    await ask('What happened?')
+    expect((await ask('What happened?')).display).toBe('')
     expect([prompts.length - 1, shown]).toEqual([4, []])
     expect(prompts.at(-1)).toContain('Do not ask to open meetings again.')
   })
@@ -51,7 +51,12 @@ describe('answers without the memory database', () => {
   test.each([
     ['Dana is the CFO now', ['Set Dana role to "CFO"']],
     ['明日からDanaが担当です', ['Set Dana role to "CFO"']],
+    ['Can you put Dana down as CFO?', ['Set Dana role to "CFO"']],
+    ['Dana runs finance now. What is open?', ['Set Dana role to "CFO"']],
     ['What was said at the meeting on it?', []],
+    ['What did Dana say about her role?', []],
+    ['Thanks. Summarize the call with Dana.', []],
+    ['Danaについて教えてください。', []],
   ])('operations need grounds in the question: %s', async (question, changes) => {
     const { ask, replies } = openChat()
     replies.push(

@@ -3,6 +3,7 @@ import { type AccountScope, throwIfAccountChanged } from '../../basics/account-s
 import { opMatchesUserMessage } from '../model/grounding.ts'
 import { splitVaultOps } from '../model/model-ops.ts'
 import type { VaultContext } from '../vault-context.ts'
+import { parseOpenRequest } from './open-request.ts'
 import { TranscriptAnswers } from './transcript-answer.ts'
 
 /** Answers questions about all meetings, and records what the user states in them about people. */
@@ -31,7 +32,8 @@ export class HomeChat {
         signal,
         scope,
       )
-      const { display, ops } = splitVaultOps(full)
+      // a model that asked for meetings to the last has given no answer
+      const { display, ops } = splitVaultOps(parseOpenRequest(full) ? '' : full)
       const grounded = signal.aborted ? [] : ops.filter(op => opMatchesUserMessage(op, request.question))
       const changes =
         grounded.length > 0 ? (await this.#context.vault.applyRouted(grounded, 'chat', scope)).changes : []

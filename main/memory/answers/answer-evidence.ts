@@ -1,6 +1,6 @@
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
-import type { Passage, QueryEntity, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
+import type { Passage, QueryEntity, SearchResult } from '../../../common/memory/search.ts'
 import { trimToTokens } from '../../../common/memory/token-budget.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { queryText } from '../../identity/home-chat/conversation.ts'
@@ -9,15 +9,9 @@ import { dayOf, newestFirst } from '../db/times.ts'
 import { personIdentityLine, relationToUser } from '../live/person-lines.ts'
 import { dataBlock } from '../prompts/data-block.ts'
 import { type AnswerNote, numberPassages, oneLine, passageTokens } from '../prompts/evidence-blocks.ts'
-import { searchDetailed } from '../search/search.ts'
 import { retrieveNotesForAnswer } from './answer-notes.ts'
-import {
-  type AnswerScope,
-  ambiguityNote,
-  recentPersonIds,
-  scopeByRelevance,
-  scopeNote,
-} from './answer-scope.ts'
+import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
+import { searchForAnswer } from './answer-search.ts'
 
 const ANSWER_PASSAGE_BUDGET = 24_000
 const BRIEFS_BUDGET = 3_000
@@ -40,20 +34,8 @@ export async function gatherAnswerEvidence(
 ): Promise<AnswerEvidence> {
   const read = ctx.readCtx()
   const { question } = request
-  const search = (asked: SearchRequest) => {
-    signal.throwIfAborted()
-    return searchDetailed(ctx, asked)
-  }
-  const asked = {
-    query: queryText(request),
-    limit: 40,
-    includeItems: true,
-    preferEntityIds: recentPersonIds(read, request.messages),
-  }
-  const { result, scope } = await scopeByRelevance(search, asked, await search(asked), {
-    question,
-    nowIso: read.nowIso,
-  })
+  const result = await searchForAnswer(ctx, request, signal)
+  const { scope } = result
 
   const found = result.status === 'nothing_found' ? [] : result.passages
   const passages = passagesWithinBudget(found)
@@ -69,7 +51,7 @@ export async function gatherAnswerEvidence(
     status: result.status,
     timeRange: result.timeRange,
     scope,
-    notes: retrieveNotesForAnswer(ctx.db, asked.query, knownIds),
+    notes: retrieveNotesForAnswer(ctx.db, queryText(request), knownIds),
     peopleRules: [
       ...(scope ? [scopeNote(scope)] : []),
       ...named.filter(({ status }) => status === 'ambiguous').map(ambiguityNote),

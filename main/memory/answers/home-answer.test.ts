@@ -81,6 +81,39 @@ test('the model may open a meeting, but not one that the user excluded', async (
   expect(prompts()[1]).not.toContain('diagnosis')
 })
 
+test.each([
+  ['What did we decide about zebras?', 'What is the retainer?'],
+  ['Do we travel to Lisbon?', 'What is the retainer?'],
+  ['What is the retainer?', 'Why?'],
+])('after "%s", "%s" finds its passage', async (earlier, question) => {
+  const { ask, prompts } = await openHome('Answer')
+  const { extras } = await ask(question, { messages: [{ role: 'user', content: earlier }] })
+  expect(extras.resultStatus).toBe('found')
+  expect(prompts()[0]).toContain('The retainer is 4,000')
+})
+
+test('a question that names the other person of a name is not answered about the first', async () => {
+  const { ask, prompts, ctx, saveMeeting, runJobs } = await openHome('Answer')
+  const names = ['Kim Adler', 'Kim Osei']
+  await ctx.identity.applyOps(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  for (const name of names)
+    saveMeeting({
+      id: name,
+      title: 'Hiring',
+      date: '2026-03-05T09:00:00Z',
+      lines: [[name, `Hiring needs ${name.length} weeks.`]],
+    })
+  await runJobs()
+  await ask('What did Kim Osei say about hiring?', {
+    messages: [
+      { role: 'user', content: 'What did Kim say about hiring?' },
+      { role: 'assistant', content: 'Kim Adler said that it needs 9 weeks.' },
+    ],
+  })
+  expect(prompts()[0]).toContain('Hiring needs 8 weeks.')
+  expect(prompts()[0]).not.toContain('in the question is Kim Adler')
+})
+
 test('a model that only asks for meetings is asked three times', async () => {
   const { ask, shown, prompts } = await openHome(...Array(4).fill('<<OPEN: 2020-01-01 | None>>'))
   await ask('What about zebras?')

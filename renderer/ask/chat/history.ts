@@ -7,7 +7,11 @@ const LIST_KEY = ['chats', 'list'] as const
 
 /** The saved conversations, newest change first. */
 export function useConversationList(): ChatSummary[] {
-  return useBridgeQuery(LIST_KEY, ({ chats }) => chats.list()).data ?? []
+  return (
+    useBridgeQuery(LIST_KEY, ({ chats }) => chats.list(), {
+      refetchOn: ({ memory }, refetch) => [memory.onChanged(refetch)],
+    }).data ?? []
+  )
 }
 
 export async function saveConversation(conversation: ChatConversation): Promise<void> {

@@ -74,6 +74,22 @@ export class HomeConversation {
     return !this.#isDeleted && this.#isSameAccount()
   }
 
+  /** After another device went on with it: the next save would otherwise drop what was asked there. */
+  async reload(): Promise<void> {
+    const before = this.turns
+    if (before.length === 0 || answering.has(this.id)) return
+    const stored = await dataForAccount(bridge()?.chats.get(this.id))
+    if (!stored || this.turns !== before) return
+    const isSame = (turn: Turn | undefined, message: ChatMessage): turn is Turn =>
+      JSON.stringify(turn?.message) === JSON.stringify(message)
+    // a copy that is only shorter is one whose save failed
+    if (stored.messages.every((message, i) => isSame(before[i], message))) return
+    const turns = stored.messages.map((message, i) =>
+      isSame(before[i], message) ? before[i] : turnOf(message),
+    )
+    this.useState.setState({ turns })
+  }
+
   beginRequest(requestId: string, turns: Turn[]): void {
     this.#createdAt ??= new Date().toISOString()
     answering.set(this.id, this)

@@ -81,6 +81,7 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
     }
   }, [])
   useEffect(() => markChatOpen({ kind: 'home', convId: conversation.id }), [conversation])
+  useEffect(() => bridge()?.memory.onChanged(() => void conversation.reload()), [conversation])
 
   const toggleResearch = () => setResearchOn(!researchOn)
   return { conversation, busy, researchOn, toggleResearch, ask, open, startNew, remove }
