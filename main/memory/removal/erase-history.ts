@@ -53,6 +53,7 @@ export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
   for (const id of entity.ids) {
     db.run('DELETE FROM entity_summaries WHERE entity_id = ?', id)
     db.run('DELETE FROM jobs WHERE instr(payload_json, ?)', quotedId(id))
+    db.run('UPDATE ai_usage SET ref = NULL WHERE ref = ?', id)
   }
 }
 
