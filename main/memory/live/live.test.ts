@@ -90,6 +90,19 @@ describe('the briefing', () => {
     ])
   })
 
+  test('leaves out what is known only from an excluded meeting', async () => {
+    const { ctx, brief } = await openLive()
+    learnedItem(ctx, { subjectId: BEN, statement: 'A secret illness' }, 'm1')
+    learnedItem(ctx, { subjectId: CY, counterpartyId: BEN, statement: 'A secret price' }, 'm1')
+    learnedItem(ctx, { subjectId: BEN, kind: 'commitment', statement: 'A secret promise' }, 'm1')
+    learnedItem(ctx, { subjectId: BEN, statement: 'Plays chess' })
+    expect((await brief()).promptBlock).toContain('secret')
+    await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm1', excluded: true }])
+    const briefing = JSON.stringify(await brief())
+    expect(briefing).not.toContain('secret')
+    expect(briefing).toContain('Plays chess')
+  })
+
   test('is kept for three meetings, until the memory changes', async () => {
     const { ctx, brief } = await openLive()
     for (const id of ['a', 'b', 'c', 'd']) await brief(id)

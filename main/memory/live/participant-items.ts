@@ -4,6 +4,7 @@ import type { ReadContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { DAY_MS, newestFirst } from '../db/times.ts'
+import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { meetingProjectIds } from '../rows/meetings.ts'
 import { itemView } from '../rows/record-views.ts'
 import { itemRelevance } from '../search/items/item-relevance.ts'
@@ -25,7 +26,8 @@ export function openCommitmentsOf({ db, names, nowIso }: ReadContext, personId: 
   return db
     .all<ItemRow>(
       `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active'
-       AND (owner_id = ?1 OR counterparty_id = ?1 OR subject_id = ?1) ORDER BY observed_at DESC LIMIT 40`,
+       AND (owner_id = ?1 OR counterparty_id = ?1 OR subject_id = ?1) AND ${ITEM_NOT_EXCLUDED}
+       ORDER BY observed_at DESC LIMIT 40`,
       personId,
     )
     .map(row => itemView(db, row, names, nowIso))
@@ -46,7 +48,8 @@ export async function itemsAbout(
   limit: number,
 ) {
   const rows = db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND kind <> 'commitment' ORDER BY observed_at DESC LIMIT 300`,
+    `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND kind <> 'commitment'
+     AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 300`,
     personId,
   )
   const similarity = await topic.similarity?.(rows.map(({ id }) => id))
@@ -68,7 +71,7 @@ export async function itemsAbout(
   const isUnresolved = ({ kind }: ItemRow) => kind === 'open_question' || kind === 'objection'
   const towardsThem = db.all<ItemRow>(
     `SELECT * FROM items WHERE counterparty_id = ?1 AND subject_id <> ?1 AND status = 'active'
-     AND kind IN ('price', 'decision', 'fact', 'preference') ORDER BY observed_at DESC LIMIT 20`,
+     AND kind IN ('price', 'decision', 'fact', 'preference') AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 20`,
     personId,
   )
   const view = (row: ItemRow) => itemView(db, row, names, nowIso)

@@ -84,3 +84,8 @@ export function evidenceViews(db: MemoryDb, rows: EvidenceRow[]): EvidenceRef[] 
     }
   })
 }
+
+/** A condition on a row of `items`: false when it is known only from meetings that the user excluded. */
+export const ITEM_NOT_EXCLUDED = `(
+  SELECT MIN(COALESCE(m.excluded, 0)) FROM evidence e LEFT JOIN meetings m ON m.id = e.meeting_id
+  WHERE e.target_type = 'item' AND e.target_id = items.id) IS NOT 1`

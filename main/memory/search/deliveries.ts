@@ -8,7 +8,7 @@ import type { ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
 import { waitingChanges } from '../review/waiting-changes.ts'
-import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
+import { evidenceForTarget, evidenceViews, ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { pendingCompletionIds } from '../rows/proposals.ts'
@@ -28,7 +28,7 @@ export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
   return db
     .all<ItemRow>(
       `SELECT * FROM items WHERE id IN ${ID_LIST} AND kind = 'commitment' AND status = 'active'
-       AND ? IN (owner_id, counterparty_id, subject_id) ORDER BY observed_at DESC LIMIT 12`,
+       AND ? IN (owner_id, counterparty_id, subject_id) AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 12`,
       idList([...pendingCompletionIds(db)].slice(0, 30)),
       SELF_ID,
     )
