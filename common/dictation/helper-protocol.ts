@@ -68,6 +68,8 @@ export type DictationHelperEvent =
   | { evt: 'ready'; version: number }
   | { evt: 'keyDown' | 'keyUp'; t: number; action: BindingAction }
   | { evt: 'cancel'; reason: string }
+  /** A modifier is down that will start a dictation when it is released, unless it becomes part of a shortcut. */
+  | { evt: 'armed'; on: boolean }
   /** The helper's own microphone, in base64. The pill records instead, so these are only counted. */
   | { evt: 'audio'; seq: number; pcm: string }
   | { evt: 'level'; rms: number }
@@ -122,6 +124,8 @@ export function parseHelperEvent(line: string): DictationHelperEvent | null {
       return isNumber(raw.t) ? { evt, t: raw.t, action: among(BINDING_ACTIONS, raw.action) ?? 'hold' } : null
     case 'cancel':
       return { evt, reason: textOr(raw.reason, 'unknown') }
+    case 'armed':
+      return { evt, on: raw.on === true }
     case 'audio':
       return isNumber(raw.seq) && typeof raw.pcm === 'string' ? { evt, seq: raw.seq, pcm: raw.pcm } : null
     case 'level':

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { DictationHelperEvent, HelperPermissions } from '../../common/dictation/helper-protocol.ts'
+import type { DictationHistoryEntry } from '../../common/dictation/history.ts'
 import type { DictationSettings } from '../../common/dictation/settings.ts'
 import type { DictationStatus } from '../../common/dictation/status.ts'
 import { writeClipboardText } from '../../platform/clipboard.ts'
@@ -7,19 +8,26 @@ import type { AccountScope } from '../basics/account-scope.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { logError } from '../logs/error-log.ts'
 import { openSpeechSocket } from '../speech/speech-socket.ts'
+import { onLanguageChange } from '../texts/main-text.ts'
 import { DictationApi } from './backend/dictation-api.ts'
 import { SttKeyPool } from './backend/key-pool.ts'
 import { DictationController } from './controller/controller.ts'
 import { DictationAccount } from './dictation-account.ts'
 import { currentDictationPlatform, type DictationSettingsStore } from './dictation-settings-store.ts'
+import { statusAtRest } from './dictation-status.ts'
 import type { DictationDeps } from './dictation-subsystem.ts'
+import { DictationTray } from './dictation-tray.ts'
 import { helperCommand, spawnHelper } from './helper/helper-program.ts'
 import { HelperSupervisor } from './helper/supervisor.ts'
 import { encodeDictationClip } from './history/clip-encoder.ts'
 import { type HistoryCipher, loadHistoryCipher } from './history/history-cipher.ts'
+import { transcribeAgain } from './history/transcribe-again.ts'
 import { AutoLearner } from './lexicon/auto-learner.ts'
 import { linkMemory } from './memory-link.ts'
 import { PillWindow } from './pill-window.ts'
+
+const PURGE_EVERY_MS = 3_600_000
+const MODEL_POLL_MS = 600_000
 
 /** Owns dictation's pieces and keeps them in step with the settings and the account. */
 export class DictationApp {
@@ -33,16 +41,22 @@ export class DictationApp {
   onboardingHold = false
   readonly #deps: DictationDeps
   readonly #store: DictationSettingsStore
-  readonly #onEnabledChanged: () => void
+  readonly #tray: DictationTray
   readonly #keys = new SttKeyPool(() => this.api.mintKey())
   #cipher: Promise<HistoryCipher | null> | undefined
   #permissions: HelperPermissions | null = null
   #unboundModifier: number | null = null
 
-  constructor(deps: DictationDeps, store: DictationSettingsStore, onEnabledChanged: () => void) {
+  constructor(deps: DictationDeps, store: DictationSettingsStore) {
     this.#deps = deps
     this.#store = store
-    this.#onEnabledChanged = onEnabledChanged
+    this.#tray = new DictationTray(deps.resources, {
+      isEnabled: () => this.settings().enabled,
+      setEnabled: enabled => this.saveSettings({ enabled }),
+      showMainWindow: deps.showMainWindow,
+      openHistory: () => deps.showMainWindow().then(() => deps.sendToMainWindow('dictation:openHistory')),
+      quit: () => deps.desktop.requestQuit(),
+    })
     this.api = new DictationApi({ base: deps.webBase, bearer: deps.bearer, headers: deps.deviceHeaders })
     this.pillWindow = new PillWindow(deps.desktop, () => this.controller.finish())
     this.helper = new HelperSupervisor({
@@ -80,14 +94,36 @@ export class DictationApp {
 
   readonly settings = (): DictationSettings => this.#store.settings
 
+  start(): void {
+    const { account, memory } = this.#deps
+    // an account folder that can't be opened must not take the settings with it
+    inBackground('dictation', 'the account could not be opened', () => this.openAccount(account()))
+    memory.onOpen(() => this.account?.joinMemory())
+    memory.onRemoteApplied(kinds => this.account?.onRemoteApplied(kinds))
+    if (memory.get()) inBackground('dictation', 'joining the memory failed', () => this.account?.joinMemory())
+    this.#applyEnabled()
+    onLanguageChange(() => this.#renewPill())
+    setInterval(() => this.account?.purgeHistory(), PURGE_EVERY_MS).unref()
+    setInterval(() => this.#askModel(), MODEL_POLL_MS).unref()
+  }
+
+  resume(): void {
+    this.#askModel()
+    this.account?.purgeHistory()
+  }
+
+  async quit(): Promise<void> {
+    this.controller.interrupt()
+    this.helper.stop()
+    this.#tray.destroy()
+    await this.account?.usage.flush()
+  }
+
   state(): DictationStatus {
     return {
-      available: true,
-      platform: process.platform,
-      settings: this.settings(),
+      ...statusAtRest(this.settings(), this.#deps.resources),
       permissions: this.#permissions,
       helper: this.helper.status,
-      helperAvailable: this.#hasHelper(),
       historyCount: this.account?.history?.count() ?? 0,
       queued: this.account?.queue.queued ?? 0,
       unboundModifier: this.#unboundModifier,
@@ -117,6 +153,7 @@ export class DictationApp {
         },
       })
       if (this.settings().enabled) this.#keys.warm()
+      this.#askModel()
     }
     this.broadcastState()
   }
@@ -130,14 +167,18 @@ export class DictationApp {
         this.#deps.setLoginItem(settings.enabled && settings.launchAtLogin),
       )
     }
-    this.applyEnabled()
+    this.#applyEnabled()
     this.controller.configureHelper()
     if (settings.historyRetentionDays !== before.historyRetentionDays) this.account?.purgeHistory()
     this.broadcastState()
     return settings
   }
 
-  applyEnabled(): void {
+  async transcribeAgain(id: string): Promise<DictationHistoryEntry | null> {
+    return this.account && transcribeAgain(this, this.account, id)
+  }
+
+  #applyEnabled(): void {
     // without a helper, a pill that says "Reconnecting" for ever would help nobody
     if (this.settings().enabled && this.#hasHelper()) {
       this.helper.start()
@@ -149,14 +190,23 @@ export class DictationApp {
       if (!this.onboardingHold) this.helper.stop()
       void this.pillWindow.close()
     }
-    this.#onEnabledChanged()
+    this.#tray.update()
   }
 
   /** The pill's page reads the language once, when it loads. */
-  renewPill(): void {
+  #renewPill(): void {
     if (this.controller.running) return
     void this.pillWindow.close()
-    this.applyEnabled()
+    this.#applyEnabled()
+  }
+
+  /** A failure leaves the stored model in force. */
+  #askModel(): void {
+    if (!this.account) return
+    this.api
+      .status()
+      .then(() => this.#store.rememberModel(this.api.remoteSttModel))
+      .catch(() => {})
   }
 
   #hasHelper(): boolean {

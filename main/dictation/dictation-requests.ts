@@ -4,12 +4,12 @@ import type { HistoryField } from '../../bridge/dictation.ts'
 import { computeHistoryStats, searchHistory } from '../../common/dictation/history.ts'
 import { emptyLexicon } from '../../common/dictation/lexicon.ts'
 import { enableSettings } from '../../common/dictation/settings.ts'
+import type { DictationStatus } from '../../common/dictation/status.ts'
 import { isRecord, ownValue } from '../../common/values.ts'
 import { writeClipboardText } from '../../platform/clipboard.ts'
 import type { Handle } from '../basics/requests.ts'
 import type { DictationApp } from './dictation-app.ts'
 import { systemFacts } from './helper/system-facts.ts'
-import { transcribeAgain } from './history/transcribe-again.ts'
 
 /** Until the application behind ours has the focus again. */
 const FOCUS_RETURNS_MS = 350
@@ -21,29 +21,37 @@ const PANES = {
   keyboard: 'x-apple.systempreferences:com.apple.Keyboard-Settings.extension',
 }
 
+interface RequestDeps {
+  state: () => DictationStatus
+  /** Resolves once the asking user's stores are open. */
+  load: () => Promise<DictationApp>
+  hideMainWindow: () => Promise<void>
+}
+
 export function registerDictationHandlers(
   handle: Handle,
-  app: DictationApp,
-  hideMainWindow: () => Promise<void>,
+  { state, load, hideMainWindow }: RequestDeps,
 ): void {
-  const { helper, controller } = app
-  const history = () => app.account?.history
-  const textOf = (id: string, field: HistoryField) => history()?.get(id)?.[field === 'raw' ? 'raw' : 'text']
+  const account = async () => (await load()).account
+  const history = async () => (await account())?.history
+  const textOf = async (id: string, field: HistoryField) =>
+    (await history())?.get(id)?.[field === 'raw' ? 'raw' : 'text']
   const done = (_: unknown) => true
 
   handle('dictation', {
-    getState: () => app.state(),
-    setSettings: changes => app.saveSettings(changes),
-    enable(on) {
+    getState: state,
+    setSettings: async changes => (await load()).saveSettings(changes),
+    async enable(on) {
+      const app = await load()
       app.onboardingHold = false
       return app.saveSettings(on ? enableSettings(app.settings()) : { enabled: false })
     },
-    requestPermission(kind) {
-      if (kind === 'start') {
-        app.onboardingHold = true
-        helper.start()
-      }
-      return done(helper.send(kind === 'start' ? { cmd: 'permissions' } : { cmd: 'requestPermission', kind }))
+    async requestPermission(kind) {
+      const app = await load()
+      if (kind !== 'start') return done(app.helper.send({ cmd: 'requestPermission', kind }))
+      app.onboardingHold = true
+      app.helper.start()
+      return done(app.helper.send({ cmd: 'permissions' }))
     },
     openPermissionPane(kind) {
       const pane = process.platform === 'darwin' && ownValue(PANES, kind)
@@ -51,43 +59,47 @@ export function registerDictationHandlers(
     },
     systemFacts,
     recorder: {
-      start() {
+      async start() {
+        const app = await load()
         app.onboardingHold ||= !app.settings().enabled
-        helper.start()
-        return helper.send({ cmd: 'record', on: true })
+        app.helper.start()
+        return app.helper.send({ cmd: 'record', on: true })
       },
-      stop: () => helper.send({ cmd: 'record', on: false }),
+      stop: async () => (await load()).helper.send({ cmd: 'record', on: false }),
     },
     lexicon: {
-      get: () => app.account?.lexicon.current ?? emptyLexicon(),
-      set: lexicon => app.account?.lexicon.save(lexicon) ?? emptyLexicon(),
+      get: async () => (await account())?.lexicon.current ?? emptyLexicon(),
+      set: async lexicon => (await account())?.lexicon.save(lexicon) ?? emptyLexicon(),
     },
     history: {
       async list({ query, offset = 0, limit = Infinity } = {}) {
-        await app.account?.opened
-        const all = history()?.all() ?? []
+        const all = (await history())?.all() ?? []
         const matches = searchHistory(all, query)
         const from = Math.max(0, offset)
         return { rows: matches.slice(from, from + limit), total: all.length, matched: matches.length }
       },
-      stats: () => computeHistoryStats(history()?.all() ?? [], Date.now()),
-      delete: id => done(history()?.delete(id)),
-      clear: () => done(history()?.clear()),
-      feedback: (id, feedback) =>
-        history()?.update(id, { feedback: feedback === 'down' ? feedback : null }) ?? null,
-      clip: id => history()?.readClip(id) ?? null,
-      transcribeAgain: id => app.account && transcribeAgain(app, app.account, id),
+      stats: async () => computeHistoryStats((await history())?.all() ?? [], Date.now()),
+      delete: async id => done((await history())?.delete(id)),
+      clear: async () => done((await history())?.clear()),
+      feedback: async (id, feedback) =>
+        (await history())?.update(id, { feedback: feedback === 'down' ? feedback : null }) ?? null,
+      clip: async id => (await history())?.readClip(id) ?? null,
+      transcribeAgain: async id => (await load()).transcribeAgain(id),
       async copy(id, field) {
-        const text = textOf(id, field)
+        const text = await textOf(id, field)
         return text ? done(await writeClipboardText(text)) : false
       },
       async saveAsNote(id) {
-        const text = textOf(id, 'text')
-        return text ? done(await app.account?.saveNote(text)) : false
+        const own = await account()
+        const text = own?.history?.get(id)?.text
+        return text ? done(await own.saveNote(text)) : false
       },
       async paste(id, field) {
-        const text = textOf(id, field)
+        const { controller, helper } = await load()
+        const text = await textOf(id, field)
         if (!text) return 'noText'
+        // the window stays, to say that it failed
+        if (helper.status !== 'ready') return 'appError'
         await hideMainWindow()
         await sleep(FOCUS_RETURNS_MS)
         return controller.pasteText(text)
@@ -96,12 +108,13 @@ export function registerDictationHandlers(
   })
 }
 
-/** No other page may feed a dictation or press the pill's buttons. */
-export function registerPillHandlers(handle: Handle, app: DictationApp): void {
-  const { controller, pillWindow } = app
+/** No other page may feed a dictation or press the pill's buttons. There is no pill before `loaded` has the app. */
+export function registerPillHandlers(handle: Handle, loaded: () => DictationApp | undefined): void {
+  const controller = () => loaded()?.controller
   const finite = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined)
   const onFrame = (pcm: unknown, rms: unknown, at: unknown, late?: unknown) => {
-    if (pcm instanceof Uint8Array) controller.onFrame(Buffer.from(pcm), finite(rms), finite(at), finite(late))
+    if (pcm instanceof Uint8Array)
+      controller()?.onFrame(Buffer.from(pcm), finite(rms), finite(at), finite(late))
   }
   handle(
     'dictation',
@@ -114,20 +127,21 @@ export function registerPillHandlers(handle: Handle, app: DictationApp): void {
         },
         failed(name) {
           console.warn(`[Dictation] microphone failed: ${String(name).slice(0, 40)}`)
-          controller.onMicrophoneFailed()
+          controller()?.onMicrophoneFailed()
         },
       },
       pill: {
-        ready: () => pillWindow.onReady(),
-        dismiss: () => controller.cancelFromPill(),
-        expired: () => controller.pill.expire(),
-        finish: () => controller.finish(),
+        ready: () => loaded()?.pillWindow.onReady(),
+        dismiss: () => controller()?.cancelFromPill(),
+        expired: () => controller()?.pill.expire(),
+        finish: () => controller()?.finish(),
         async undo(undoId) {
-          controller.pill.dismiss()
-          if (app.account) await app.learner.undo(app.account.lexicon, undoId)
+          const app = loaded()
+          app?.controller.pill.dismiss()
+          if (app?.account) await app.learner.undo(app.account.lexicon, undoId)
         },
       },
     },
-    pillWindow.isPill,
+    window => loaded()?.pillWindow.isPill(window) ?? false,
   )
 }

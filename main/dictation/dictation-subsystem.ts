@@ -1,18 +1,15 @@
 import type { Desktop } from '../../platform/desktop.ts'
 import type { SecureStorage } from '../../platform/secure-storage.ts'
+import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { VaultManager } from '../identity/vault-manager.ts'
 import type { MemoryHost } from '../memory/memory-host.ts'
-import { onLanguageChange } from '../texts/main-text.ts'
 import type { ControllerPorts } from './controller/ports.ts'
-import { DictationApp } from './dictation-app.ts'
+import type { DictationApp } from './dictation-app.ts'
 import { registerDictationHandlers, registerPillHandlers } from './dictation-requests.ts'
 import { DictationSettingsStore } from './dictation-settings-store.ts'
-import { DictationTray } from './dictation-tray.ts'
-
-const PURGE_EVERY_MS = 3_600_000
-const MODEL_POLL_MS = 600_000
+import { statusAtRest } from './dictation-status.ts'
 
 export interface DictationDeps extends Pick<ControllerPorts, 'isMeetingRecording' | 'onFinished'> {
   userData: string
@@ -21,6 +18,7 @@ export interface DictationDeps extends Pick<ControllerPorts, 'isMeetingRecording
   sttLiveWs: string
   bearer: () => Promise<string>
   deviceHeaders: () => Promise<Record<string, string>>
+  account: () => AccountScope
   secureStorage: SecureStorage
   memory: MemoryHost
   vault: VaultManager
@@ -39,59 +37,44 @@ export interface DictationSubsystem extends Subsystem {
   keepRunningWithoutWindows: () => boolean
 }
 
+/** Only the settings are read at the start; the rest loads after the first window, or when a page needs it. */
 export async function createDictationSubsystem(deps: DictationDeps): Promise<DictationSubsystem> {
   const store = await DictationSettingsStore.open(deps.userData)
-  const app: DictationApp = new DictationApp(deps, store, () => tray.update())
-  const tray = new DictationTray(deps.resources, {
-    isEnabled: () => app.settings().enabled,
-    setEnabled: enabled => app.saveSettings({ enabled }),
-    showMainWindow: deps.showMainWindow,
-    openHistory: () => deps.showMainWindow().then(() => deps.sendToMainWindow('dictation:openHistory')),
-    quit: () => deps.desktop.requestQuit(),
-  })
+  let app: DictationApp | undefined
+  let loading: Promise<DictationApp> | undefined
 
-  deps.memory.onOpen(() => app.account?.joinMemory())
-  deps.memory.onRemoteApplied(kinds => app.account?.onRemoteApplied(kinds))
-
-  // a failure leaves the stored model in force
-  const askModel = () => {
-    if (app.account)
-      app.api
-        .status()
-        .then(() => store.rememberModel(app.api.remoteSttModel))
-        .catch(() => {})
+  async function load(): Promise<DictationApp> {
+    loading ??= import('./dictation-app.ts').then(({ DictationApp }) => {
+      app = new DictationApp(deps, store)
+      app.start()
+      return app
+    })
+    return loading
   }
-  const purge = () => app.account?.purgeHistory()
 
   return {
     launchedInBackground: args =>
-      args.includes('--background') && app.settings().enabled && app.settings().launchAtLogin,
-    keepRunningWithoutWindows: () => app.settings().enabled,
+      args.includes('--background') && store.settings.enabled && store.settings.launchAtLogin,
+    keepRunningWithoutWindows: () => store.settings.enabled,
     registerHandlers(handle) {
-      registerDictationHandlers(handle, app, deps.hideMainWindow)
-      registerPillHandlers(handle, app)
+      registerDictationHandlers(handle, {
+        state: () => app?.state() ?? statusAtRest(store.settings, deps.resources),
+        async load() {
+          const scope = deps.account()
+          const loaded = await load()
+          await loaded.account?.opened
+          throwIfAccountChanged(scope)
+          return loaded
+        },
+        hideMainWindow: deps.hideMainWindow,
+      })
+      registerPillHandlers(handle, () => app)
     },
-    followAccount(scope) {
-      app.openAccount(scope)
-      askModel()
-    },
-    startDeferred() {
-      app.applyEnabled()
-      onLanguageChange(() => app.renewPill())
-      setInterval(purge, PURGE_EVERY_MS).unref()
-      setInterval(askModel, MODEL_POLL_MS).unref()
-    },
+    followAccount: scope => app?.openAccount(scope),
+    startDeferred: load,
     // the helper would go on reporting every key
-    pageLost: () => app.helper.send({ cmd: 'record', on: false }),
-    resume() {
-      askModel()
-      purge()
-    },
-    async quit() {
-      app.controller.interrupt()
-      app.helper.stop()
-      tray.destroy()
-      await app.account?.usage.flush()
-    },
+    pageLost: () => app?.helper.send({ cmd: 'record', on: false }),
+    resume: () => app?.resume(),
+    quit: async () => (await loading)?.quit(),
   }
 }

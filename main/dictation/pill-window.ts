@@ -56,7 +56,10 @@ export class PillWindow {
     window.on('closed', lost)
     window.on('gone', reason => {
       console.warn(`[Dictation] pill renderer gone reason=${reason}`)
+      const hadWorked = this.isPill(window) && this.#ready
       lost()
+      // otherwise the next dictation would lose its first words to the opening window
+      if (hadWorked) this.prepare()
     })
     window.on('console', ({ text }) => console.log(text))
     inBackground('dictation', 'the pill could not be opened', () =>
@@ -100,6 +103,7 @@ export class PillWindow {
   }
 
   startCapture(deviceId: string | null): void {
+    if (this.#capture) return
     this.prepare()
     this.#capture = { deviceId }
     this.#send('dictation:captureStart', this.#capture)

@@ -207,6 +207,7 @@ export async function createServices(
     desktop,
     secureStorage,
     vault,
+    account: account.current,
     memory: memory.host,
     resources,
     webBase: hosts.webBase,

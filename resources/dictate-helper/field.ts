@@ -1,4 +1,5 @@
-import { BEFORE_CARET_CHARS } from '../../common/dictation/helper-protocol.ts'
+import { isPrivateHost } from '../../common/dictation/context/app-category.ts'
+import { BEFORE_CARET_CHARS, normalizeHelperHost } from '../../common/dictation/helper-protocol.ts'
 import { type Accessible, ROLE, STATE } from './accessible.ts'
 
 const MAX_DEPTH = 100
@@ -9,23 +10,26 @@ const EMBEDDED = /\uFFFC/g
 export class Field {
   readonly secure: boolean
   readonly editable: boolean
+  /** A terminal is known by its role too, since editors have one built in; only its selection is read. */
+  readonly isReadable: boolean
   readonly #object: Accessible
 
   static async of(object: Accessible): Promise<Field> {
     const [role, has] = await Promise.all([object.role(), object.states()])
-    return new Field(object, role === ROLE.password, has(STATE.editable) || role === ROLE.terminal)
+    return new Field(object, role, has(STATE.editable))
   }
 
-  constructor(object: Accessible, secure: boolean, editable: boolean) {
+  constructor(object: Accessible, role: number, editable: boolean) {
     this.#object = object
-    this.secure = secure
-    this.editable = editable
+    this.secure = role === ROLE.password
+    this.editable = editable || role === ROLE.terminal
+    this.isReadable = editable && !this.secure && role !== ROLE.terminal
   }
 
   /** Without knowing the page we can't tell whether its text is private, so a failure gives neither. */
   async surroundings(): Promise<{ before: string; host: string | null }> {
     try {
-      const [host, before] = await Promise.all([this.#host(), this.editable ? this.#before() : ''])
+      const [host, before] = await Promise.all([this.#host(), this.isReadable ? this.#before() : ''])
       return { host, before }
     } catch {
       return { host: null, before: '' }
@@ -66,20 +70,23 @@ export class Field {
     return from < to ? [from, to] : null
   }
 
-  /** Null outside a browser. A page without a host, such as a file, counts as local. */
+  /**
+   * The tab's host, unless a frame on the way to it is private; null outside a browser. A page without a host,
+   * such as a file, counts as local.
+   */
   async #host(): Promise<string | null> {
-    let inPage = false
+    let outermost: string | null = null
     let object: Accessible | null = this.#object
     for (let depth = 0; object && depth < MAX_DEPTH; depth++) {
       const [role, parent]: [number, Accessible | null] = await Promise.all([object.role(), object.parent()])
       if (role === ROLE.documentWeb || role === ROLE.documentFrame) {
         const attributes = await object.call<Record<string, string>>('Document.GetAttributes')
         const host = URL.parse(attributes.URI ?? attributes.DocURL ?? '')?.host
-        if (host) return host
-        inPage = true
+        if (host && (!normalizeHelperHost(host) || isPrivateHost(host))) return host
+        outermost = host || 'localhost'
       }
       object = parent
     }
-    return inPage ? 'localhost' : null
+    return outermost
   }
 }

@@ -29,6 +29,10 @@ export class Hotkeys {
     return [...new Set([...this.#held].flatMap(code => modifierOfKey(code, 'darwin') ?? []))].sort()
   }
 
+  get isArmed(): boolean {
+    return this.#armed !== undefined
+  }
+
   matchesModifiers(binding: HelperBindingEntry): boolean {
     // Escape cancels also while the dictation key is held
     const cancelsHeld =

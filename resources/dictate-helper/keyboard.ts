@@ -36,6 +36,7 @@ export class Keyboard {
   #bindings: HelperBindingEntry[] = []
   #recording = false
   #sessionActive = false
+  #wasArmed = false
   #grabbed = ''
   #lastEventAt = 0
   /** The key events that we sent ourselves and have yet to see. */
@@ -97,6 +98,10 @@ export class Keyboard {
     this.#input.call(xlib.XFreeEventData, raw)
     if (kind === RAW.keyPress || kind === RAW.keyRelease) this.#onKey(detail, kind === RAW.keyPress)
     else this.#onButton(detail >= FIRST_SIDE_BUTTON ? detail - WHEEL_BUTTONS : 0, kind === RAW.buttonPress)
+    // after the key's own event, so that the microphone stays open for the dictation that it began
+    const { isArmed } = this.#hotkeys
+    if (isArmed !== this.#wasArmed) this.#emit({ evt: 'armed', on: isArmed })
+    this.#wasArmed = isArmed
     this.#update()
   }
 

@@ -5,7 +5,7 @@ import type { DictationHelperCommand, DictationHelperEvent } from '../../common/
 import { messageOf } from '../../common/values.ts'
 import { sharedConnection } from '../../platform/x11/connection.ts'
 import { Accessibility } from './accessibility.ts'
-import { activeApp } from './active-app.ts'
+import { type ActiveApp, activeApp } from './active-app.ts'
 import { watchEdits } from './edit-watch.ts'
 import { Keyboard } from './keyboard.ts'
 import { Paster } from './paster.ts'
@@ -18,6 +18,8 @@ const accessibility = new Accessibility()
 const paster = new Paster(x, keyboard)
 let insertion = new AbortController()
 let observation = new AbortController()
+/** What had the focus when the last dictation began. */
+let origin: ActiveApp | undefined
 
 async function obey(command: DictationHelperCommand): Promise<void> {
   switch (command.cmd) {
@@ -35,7 +37,9 @@ async function obey(command: DictationHelperCommand): Promise<void> {
       // X11 asks for none
       return emit({ evt: 'permissions', microphone: 'granted', inputMonitoring: true, accessibility: true })
     case 'context': {
-      const { window, pid, ...names } = activeApp(x)
+      const app = activeApp(x)
+      const { window, pid, ...names } = app
+      origin = app
       const context = {
         evt: 'context',
         ...names,
@@ -47,7 +51,9 @@ async function obey(command: DictationHelperCommand): Promise<void> {
       // the names at once: the field's program may be slow to answer
       emit(context)
       const field = await accessibility.focusedField(pid)
-      if (field) emit({ ...context, secure: field.secure, ...(await field.surroundings()) })
+      const around = await field?.surroundings()
+      // by now the next dictation may have begun elsewhere
+      if (field && origin === app) emit({ ...context, secure: field.secure, ...around })
       return
     }
     case 'selection': {
@@ -68,7 +74,7 @@ async function obey(command: DictationHelperCommand): Promise<void> {
       observation = new AbortController()
       const { signal } = observation
       const field = await accessibility.focusedField(activeApp(x).pid)
-      const text = field && (await watchEdits(field, command.text, signal))
+      const text = field?.isReadable && (await watchEdits(field, command.text, signal))
       if (text) emit({ evt: 'observed', id: command.id, text })
       return
     }
@@ -83,7 +89,9 @@ async function insert(
 ) {
   const result = await paster
     .paste(text, signal, async app => {
-      if (target && app.bundleId !== target) return 'noField'
+      // another window of the same program is another chat, or another shell
+      const moved = app.bundleId !== target || (origin && origin.window !== app.window)
+      if (target && moved) return 'noField'
       const field = await accessibility.focusedField(app.pid)
       return field?.secure ? 'secureField' : field && !field.editable ? 'doubtful' : 'ok'
     })

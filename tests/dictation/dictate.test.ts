@@ -73,6 +73,14 @@ test(
   },
 )
 
+test('words spoken while the key is still down are not cut off', inRealTime, async () => {
+  const terminal = await user.openTerminal()
+  await user.begin(`keydown ${RIGHT_CTRL}`)
+  await user.sound.say(sentence)
+  await user.desktop.keys(`keyup ${RIGHT_CTRL} sleep 0.5 key ${RIGHT_CTRL}`)
+  await expect.poll(terminal.typed).toMatch(words)
+})
+
 test("the pill's button finishes without taking the focus", inRealTime, async () => {
   const terminal = await user.openTerminal()
   await user.script('list the files.')

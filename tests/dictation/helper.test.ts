@@ -48,6 +48,10 @@ test(
     })
     await expect.poll(() => readFileSync(file, 'utf8')).toBe('als 会議 🙂')
     await expect.poll(async () => (await desktop.clipboard()) === large).toBe(true)
+
+    await desktop.open('xterm')
+    const inAnotherWindow = await helper.ask({ cmd: 'insert', id: 8, text: 'lost', target: 'XTerm' })
+    expect(inAnotherWindow).toMatchObject({ reason: 'noField' })
   },
 )
 
@@ -78,7 +82,7 @@ test(
   onABusyMachine,
   async () => {
     const html =
-      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><button>Go</button>'
+      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><button>Go</button><iframe src="http://editor.example/"></iframe>'
     const server = createServer((_, response) =>
       response.setHeader('Content-Type', 'text/html').end(html),
     ).listen(0, '127.0.0.1')
@@ -90,6 +94,10 @@ test(
     })
     try {
       const page = await browser.newPage()
+      // a public editor inside a local page
+      await page.route('http://editor.example/', route =>
+        route.fulfill({ contentType: 'text/html', body: '<input value="Framed">' }),
+      )
       await page.goto(`http://localhost:${(server.address() as AddressInfo).port}/`)
       await page.click('#plain')
       await expect
@@ -101,6 +109,9 @@ test(
       await page.click('#secret')
       await expect.poll(() => helper.context()).toMatchObject({ before: '', secure: true })
       expect(await helper.ask({ cmd: 'insert', id: 6, text: 'x' })).toMatchObject({ reason: 'secureField' })
+
+      await page.frameLocator('iframe').locator('input').click()
+      await expect.poll(() => helper.context()).toMatchObject({ before: 'Framed', hostRefused: true })
 
       await page.click('button')
       await expect.poll(() => helper.context()).toMatchObject({ secure: false })

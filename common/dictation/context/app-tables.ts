@@ -99,8 +99,10 @@ export const PROGRAM_NAMES: Table = [
   // those of Linux: a pasted line break would run the line
   [
     'terminal',
-    words('u?xterm u?rxvt konsole [lq]terminal terminator tilix terminology guake yakuake kgx ptyxis st'),
+    words(`u?xterm u?rxvt konsole [lq]terminal terminator tilix terminology guake yakuake kgx ptyxis st sakura
+      roxterm tilda mlterm lilyterm blackbox cool-retro-term`),
   ],
+  ['code', words('jetbrains codium gvim geany kate kdevelop qtcreator eclipse gnome-builder')],
   [
     'code',
     words(String.raw`code vscodium cursor windsurf antigravity trae xcode zed nova bbedit coteditor macvim emacs

@@ -20,7 +20,7 @@ export interface Engine {
 export class ActiveDictation {
   /** Also names its history row and its spool. */
   readonly id = randomUUID()
-  readonly startedAt = Date.now()
+  readonly startedAt: number
   readonly account: AccountPorts
   readonly run: DictationSession
   mode: DictationMode
@@ -43,7 +43,7 @@ export class ActiveDictation {
   detachTimer: NodeJS.Timeout | undefined
   /** The pill shows a notice that "Done" must not replace. */
   keepPill = false
-  lastSpeechAt = this.startedAt
+  lastSpeechAt = Date.now()
 
   // for the log
   frames = 0
@@ -52,8 +52,14 @@ export class ActiveDictation {
   readonly latency = new FrameLatencyStats()
   readonly loopDelay = monitorEventLoopDelay({ resolution: 10 })
 
-  constructor(mode: DictationMode, account: AccountPorts, hostFor: (active: ActiveDictation) => SessionHost) {
+  constructor(
+    mode: DictationMode,
+    startedAt: number,
+    account: AccountPorts,
+    hostFor: (active: ActiveDictation) => SessionHost,
+  ) {
     this.mode = mode
+    this.startedAt = startedAt
     this.account = account
     this.run = new DictationSession(hostFor(this))
   }

@@ -31,7 +31,7 @@ async function createRig() {
   const db = openMemoryDb(join(folder, 'memory.sqlite'))
   const settings = { ...defaultDictationSettings('darwin'), enabled: true }
   const scope = new AbortController()
-  const world = { online: true, meeting: false, memoryOpen: true, clipboard: '' }
+  const world = { online: true, meeting: false, memoryOpen: true, clipboard: '', microphone: false }
   const notes: string[] = []
   const commands: DictationHelperCommand[] = []
   const sockets: FakeSocket[] = []
@@ -68,7 +68,10 @@ async function createRig() {
     account: () => (scope.signal.aborted ? null : account),
     isMeetingRecording: () => world.meeting,
     sendToHelper: command => commands.push(command) > 0,
-    capture: { start: () => {}, stop: () => {} },
+    capture: {
+      start: () => Object.assign(world, { microphone: true }),
+      stop: () => Object.assign(world, { microphone: false }),
+    },
     remoteSttModel: () => null,
     keys: { take: async () => 'key', warm: () => {} },
     openSocket: () => {
@@ -264,6 +267,79 @@ test('speech while offline becomes a note, also behind a clip that the backend r
   await eventually(() => expect(rig.account.queue.queued).toBe(1))
   expect(rig.row()).toMatchObject({ outcome: 'savedToNotes', noteId: 'note-1' })
   expect([rig.notes, rig.typed()]).toEqual([['Send it to Mary.'], []])
+})
+
+test('while the last dictation waits for the network unseen, Escape leaves it alone and the key starts the next', async () => {
+  rig.world.online = false
+  await rig.begin()
+  rig.controller.finish()
+  await wait(9000)
+  rig.key('keyDown', 'cancel')
+  await rig.begin()
+  expect([rig.controller.pill.view.phase, rig.world.microphone]).toEqual(['handsFree', true])
+  await eventually(() => expect(rig.account.queue.queued).toBe(1))
+  rig.world.online = true
+  await rig.account.queue.drainQueue()
+  expect(rig.notes).toEqual(['Send it to Mary.'])
+})
+
+test('nothing is typed after the pill\'s Cancel, also while it says "Offline"', async () => {
+  rig.world.online = false
+  await rig.begin()
+  rig.controller.finish()
+  await wait(100)
+  expect(rig.controller.pill.view.error).toBe('offline')
+  rig.controller.cancelFromPill()
+  rig.world.online = true
+  await eventually(() => expect(rig.notes).toEqual(['Send it to Mary.']))
+  expect(rig.typed()).toEqual([])
+})
+
+test('a shortcut that begins like a held key does not cancel a hands-free dictation', async () => {
+  await rig.begin()
+  rig.key('keyDown', 'quickNote')
+  rig.controller.onHelperEvent({ evt: 'cancel', reason: 'otherKey' })
+  rig.key('keyUp', 'quickNote')
+  expect(rig.controller.pill.view.phase).toBe('handsFree')
+})
+
+test("what is said before the key's release belongs to the dictation; after a shortcut it is dropped", async () => {
+  const armed = (on: boolean) => rig.controller.onHelperEvent({ evt: 'armed', on })
+  armed(true)
+  await rig.speak(100)
+  armed(false)
+  expect([rig.world.microphone, rig.sockets]).toEqual([false, []])
+
+  armed(true)
+  await rig.speak(200)
+  rig.key('keyDown')
+  armed(false)
+  await wait()
+  expect([rig.world.microphone, rig.sockets[0]?.audioBytes]).toEqual([true, 6400])
+  rig.controller.cancel()
+
+  rig.world.meeting = true
+  armed(true)
+  expect(rig.world.microphone).toBe(false)
+})
+
+test('the audio stays for the next start when its note could not be written', async () => {
+  vi.spyOn(rig.account, 'saveNote').mockRejectedValue(new Error('disk full'))
+  await rig.begin('quickNote')
+  await rig.hear('buy some milk today')
+  await eventually(() => expect(rig.account.spool.orphans()[0]?.pcm.length).toBe(64_000))
+})
+
+test('a cancelled recording whose row was deleted is never uploaded', async () => {
+  rig.world.online = false
+  await rig.begin()
+  rig.key('keyDown', 'cancel')
+  await eventually(() => expect(rig.account.queue.queued).toBe(1))
+  await rig.account.queue.drainQueue()
+  rig.account.history?.clear()
+  rig.api.transcribe.mockClear()
+  await rig.account.queue.drainQueue()
+  expect([rig.account.queue.queued, rig.api.transcribe.mock.calls]).toEqual([0, []])
 })
 
 test('a cancelled dictation is not typed and makes no note, but its words reach the history', async () => {

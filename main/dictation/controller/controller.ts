@@ -19,6 +19,7 @@ import { ActiveDictation, type Engine } from './active-dictation.ts'
 import { FocusedField } from './focused-field.ts'
 import { PillState } from './pill-state.ts'
 import type { ControllerPorts } from './ports.ts'
+import { type Frame, PreRoll } from './pre-roll.ts'
 import { sessionHost } from './session-host.ts'
 import { settle } from './settle.ts'
 
@@ -34,6 +35,7 @@ export class DictationController {
   readonly pill: PillState
   readonly #ports: ControllerPorts
   readonly #engine: Engine
+  readonly #preRoll: PreRoll
   #active: ActiveDictation | null = null
   #lastState: SessionStateName = 'idle'
   #lastLevelAt = 0
@@ -44,6 +46,7 @@ export class DictationController {
   constructor(ports: ControllerPorts) {
     this.#ports = ports
     this.pill = new PillState(ports.onPill)
+    this.#preRoll = new PreRoll(ports.capture)
     this.#engine = {
       ports,
       pill: this.pill,
@@ -63,7 +66,7 @@ export class DictationController {
     sendToHelper({ cmd: 'hotkeyCapture', on: false })
     sendToHelper({ cmd: 'configure', bindings: enabled ? helperBindings(bindings) : [] })
     sendToHelper({ cmd: 'warm', seconds: 0 })
-    sendToHelper({ cmd: 'session', active: this.running })
+    sendToHelper({ cmd: 'session', active: this.#active?.detached === false })
     sendToHelper({ cmd: 'permissions' })
   }
 
@@ -72,6 +75,7 @@ export class DictationController {
     if (status === 'ready' || status === 'stopped') this.pill.clearError('reconnecting')
     if (status === 'ready') return this.configureHelper()
     // no key could end it any more
+    this.#preRoll.drop()
     this.#active?.run.dispatch({ type: this.#lastState === 'arming' ? 'cancel' : 'finish' })
     this.#engine.requests.failInsertions()
     if (status !== 'stopped' && this.#ports.settings().enabled) this.pill.error('reconnecting')
@@ -87,8 +91,15 @@ export class DictationController {
           this.#active.keyUpTransitMs ??= Math.round(transit - this.#helperClockOffset)
         return this.#onKey(event.evt === 'keyDown' ? 'down' : 'up', event.action)
       }
-      case 'cancel':
-        return this.cancel()
+      case 'armed':
+        if (!event.on) this.#preRoll.drop()
+        else if (!this.#active && this.#mayStart()) this.#preRoll.start()
+        return
+      case 'cancel': {
+        // a shortcut that began like a held dictation key says nothing about a dictation that isn't held
+        const isHeld = this.#lastState === 'arming' || this.#lastState === 'listening'
+        return event.reason === 'otherKey' && !isHeld ? undefined : this.cancel()
+      }
       case 'audio':
         if (this.#helperFrames++ % 500 === 0) this.#ports.sendToHelper({ cmd: 'stopCapture' })
         return
@@ -106,11 +117,15 @@ export class DictationController {
   }
 
   onFrame(pcm: Buffer, rms?: number, at?: number, late?: number): void {
-    const active = this.#active
-    if (!active) return this.#ports.capture.stop()
+    const frame = { pcm, rms, at, late, recvAt: Date.now() }
+    if (this.#active) this.#feed(this.#active, frame)
+    else this.#preRoll.add(frame)
+  }
+
+  #feed(active: ActiveDictation, { pcm, rms, at, late, recvAt }: Frame): void {
     const { run, account } = active
     active.frames++
-    if (at !== undefined) active.latency.add({ at, recvAt: Date.now(), late }, run.current.keyUpAt)
+    if (at !== undefined) active.latency.add({ at, recvAt, late }, run.current.keyUpAt)
     if (run.audio(pcm, at) && active.spooled)
       active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
     if (rms !== undefined) this.#onLevel(rms)
@@ -118,6 +133,8 @@ export class DictationController {
   }
 
   onMicrophoneFailed(): void {
+    // a dictation that follows tries again, and tells
+    if (this.#preRoll.drop()) return
     // what was said before it broke is still written down
     if (this.#active?.frames) return this.finish()
     this.cancel()
@@ -140,10 +157,10 @@ export class DictationController {
   }
 
   cancelFromPill(): void {
-    const { phase } = this.pill.view
-    if (this.#active && phase === 'working') this.#detach(this.#active)
-    else if (this.#active && isListening(phase)) this.cancel()
-    else this.pill.dismiss()
+    const active = this.#active
+    if (!active || active.detached) this.pill.dismiss()
+    else if (this.#view().phase === 'busy') this.#detach(active)
+    else this.cancel()
   }
 
   /** Types a text of the history into whatever has the focus. */
@@ -154,6 +171,12 @@ export class DictationController {
   #onKey(type: 'down' | 'up', action: BindingAction): void {
     const ports = this.#ports
     if (action === 'pauseRecording' && type === 'down' && ports.isMeetingRecording()) ports.onPauseRecording()
+    if (this.#active?.detached && type === 'down') {
+      // no pill shows, so this Escape was meant for another program
+      if (action === 'cancel') return
+      // and the next dictation must not go unrecorded while the last waits for the network
+      if (action !== 'pauseRecording') this.#active.run.dispatch({ type: 'postpone' })
+    }
     const styleOf = (of: BindingAction) => bindingOf(ports.settings().bindings, of)?.style ?? 'hold'
     for (const command of hotkeyCommands({ type, action }, this.#view(), styleOf)) this.#obey(command)
   }
@@ -169,10 +192,10 @@ export class DictationController {
     const active = this.#active
     switch (command.type) {
       case 'press':
-      case 'lock':
-        return (active ?? this.#start(command.mode))?.run.dispatch({
-          type: command.type === 'press' ? 'keyDown' : 'lock',
-        })
+      case 'lock': {
+        const type = command.type === 'press' ? 'keyDown' : 'lock'
+        return active ? active.run.dispatch({ type }) : this.#start(command.mode, type)
+      }
       case 'release':
         active?.run.dispatch({ type: 'keyUp' })
         return this.#warmClean(WARM_GAP_MS)
@@ -188,15 +211,22 @@ export class DictationController {
     }
   }
 
-  #start(mode: DictationMode): ActiveDictation | undefined {
+  #mayStart(): boolean {
+    const { settings, account, isMeetingRecording } = this.#ports
+    return settings().enabled && account() !== null && !isMeetingRecording()
+  }
+
+  #start(mode: DictationMode, type: 'keyDown' | 'lock'): void {
     const ports = this.#ports
     const account = ports.account()
-    if (!ports.settings().enabled || !account || ports.isMeetingRecording()) {
+    if (!account || !this.#mayStart()) {
+      this.#preRoll.drop()
       ports.sendToHelper({ cmd: 'stopCapture' })
       if (ports.settings().enabled) this.pill.error(account ? 'meetingRecording' : 'signedOut')
-      return undefined
+      return
     }
-    const active = new ActiveDictation(mode, account, own =>
+    const { since, frames } = this.#preRoll.take()
+    const active = new ActiveDictation(mode, since, account, own =>
       sessionHost(this.#engine, own, state => this.#onRunState(own, state)),
     )
     this.#active = active
@@ -207,9 +237,9 @@ export class DictationController {
     active.spooled = spooling('open', () => account.spool.open({ id: active.id, mode, at: active.startedAt }))
     active.loopDelay.enable()
     account.signal.addEventListener('abort', () => this.cancel(), { signal: active.run.signal })
-    // after the microphone was asked for
-    if (mode !== 'note') queueMicrotask(() => this.#warmClean(0))
-    return active
+    active.run.dispatch({ type })
+    for (const frame of frames) this.#feed(active, frame)
+    if (mode !== 'note') this.#warmClean(0)
   }
 
   #onLevel(rms: number): void {
@@ -251,7 +281,11 @@ export class DictationController {
     clearTimeout(active.detachTimer)
     this.pill.dismiss()
     // an instruction is of no use as a note, and its rewrite must not be typed later
-    if (active.mode === 'command') this.cancel()
+    if (active.mode === 'command') return this.cancel()
+    // a paste that still waits for a key's release is given up; the text then goes to the notes
+    if (this.#lastState === 'inserting') this.#ports.sendToHelper({ cmd: 'cancelInsert' })
+    // gives Escape back to the other programs
+    this.#ports.sendToHelper({ cmd: 'session', active: false })
   }
 
   #end(active: ActiveDictation): void {

@@ -107,7 +107,7 @@ async function cleanAndPolish(
   const { lexicon } = active.account
   const context = field.cleanupContext(active.mode, lexicon.current)
   const request = buildCleanRequest(active.spoken, context, lexicon.hints(), field.sendBefore(active.mode))
-  const signal = AbortSignal.timeout(budgetMs + CLEAN_GRACE_MS)
+  const signal = AbortSignal.any([active.run.signal, AbortSignal.timeout(budgetMs + CLEAN_GRACE_MS)])
   // until an answer says otherwise
   active.cleanResult = 'timeout'
   const answer = await ports.api.clean(request, signal).catch(error => {
@@ -137,6 +137,7 @@ async function transcribeWithWait(
       pill.clearError('offline')
       return text
     } catch (error) {
+      active.run.signal.throwIfAborted()
       if (error instanceof OfflineError && !toldOffline && !active.detached) pill.error('offline')
       toldOffline ||= error instanceof OfflineError
       if (Date.now() >= deadline) throw error

@@ -12,6 +12,11 @@ export async function settle(engine: Engine, active: ActiveDictation): Promise<v
   try {
     if (account.signal.aborted) spoolNeeded = run.current.bufferedBytes >= KEEP_AUDIO_MIN_BYTES
     else if (record) spoolNeeded = !(await keepResults(engine, active, record))
+    // until its note is written, a text that wasn't typed may exist nowhere else
+    if (active.note)
+      await active.note.catch(() => {
+        spoolNeeded = true
+      })
   } finally {
     if (spoolNeeded) account.spool.release(active.id)
     else account.spool.discard(active.id)

@@ -220,6 +220,8 @@ export class DictationHistoryStore {
     } finally {
       if (this.#db.isTransaction) this.#db.exec('ROLLBACK')
     }
+    // the log still holds the pages as they were
+    if (type) this.#db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
     for (const id of ids) {
       if (this.get(id)?.hasAudio) rmSync(this.#clipFile(id), { force: true })
       this.#entries.delete(id)

@@ -9,6 +9,7 @@ import {
 } from '../../../common/dictation/lexicon.ts'
 import { parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
+import { getMeta, setMeta } from '../../memory/db/meta.ts'
 
 interface DictionaryRow {
   id: string
@@ -22,6 +23,7 @@ interface DictionaryRow {
   created_at: string
 }
 
+const SEEN_IDS_KEY = 'dictionary_seen_ids'
 const DICTIONARY_COMPARE_COLUMNS = ['kind', 'phrase', 'replacement', 'starred', 'source', 'lang'] as const
 
 export const parseEntryTime = (text: string): number => Date.parse(text) || 0
@@ -99,6 +101,14 @@ const storedRows = (db: MemoryDb) =>
 
 export const loadStoredLexicon = (db: MemoryDb): Lexicon => rowsToLexicon(storedRows(db))
 
+/** The ids that this table has held. One that it lacks now was deleted, whatever the dictionary's file says. */
+const seenIds = (db: MemoryDb) => new Set<string>(membersOf(getMeta(db, SEEN_IDS_KEY)))
+
+export function rememberStoredIds(db: MemoryDb): void {
+  const ids = new Set([...seenIds(db), ...db.column('SELECT id FROM dictionary_entries')])
+  setMeta(db, SEEN_IDS_KEY, JSON.stringify([...ids]))
+}
+
 /** Makes the table equal to the lexicon, deletions included. Returns the number of changed rows. */
 export function storeLexicon(db: MemoryDb, lexicon: Lexicon): number {
   const left = new Map(storedRows(db).map(row => [row.id, row]))
@@ -122,6 +132,7 @@ export function storeLexicon(db: MemoryDb, lexicon: Lexicon): number {
       )
     }
     for (const id of left.keys()) db.run('DELETE FROM dictionary_entries WHERE id = ?', id)
+    rememberStoredIds(db)
   })
   return changed.length + left.size
 }
@@ -138,13 +149,14 @@ export function withLocalUse(stored: Lexicon, local: Lexicon): Lexicon {
 /** The stored lexicon together with what only the local one has. Nothing is deleted. */
 export function adoptLexicon(db: MemoryDb, local: Lexicon): Lexicon {
   const stored = withLocalUse(loadStoredLexicon(db), local)
-  const ids = new Set([...stored.entries, ...stored.snippets].map(each => each.id))
-  const isNew = (each: { id: string }) => !ids.has(each.id)
+  rememberStoredIds(db)
+  const seen = seenIds(db)
+  const isNew = (each: { id: string }) => !seen.has(each.id)
   // normalising drops a local entry whose term is stored under another id
   const merged = normalizeLexicon({
     entries: [...stored.entries, ...local.entries.filter(isNew)],
     snippets: [...stored.snippets, ...local.snippets.filter(isNew)],
   })
-  if (merged.entries.length + merged.snippets.length > ids.size) storeLexicon(db, merged)
+  if ([...merged.entries, ...merged.snippets].some(isNew)) storeLexicon(db, merged)
   return merged
 }

@@ -12,14 +12,16 @@ import { LexiconStore } from './lexicon-store.ts'
 let folder: string
 let db: MemoryDb
 let store: LexiconStore
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'lexicon-'))
-  db = openMemoryDb(join(folder, 'memory.sqlite'))
-  store = new LexiconStore(
+const openStore = () =>
+  new LexiconStore(
     folder,
     () => ({ db, saveNote: async () => '', noteLocalChange: () => {} }),
     async () => [],
   )
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'lexicon-'))
+  db = openMemoryDb(join(folder, 'memory.sqlite'))
+  store = openStore()
 })
 afterEach(() => {
   db.close()
@@ -34,6 +36,14 @@ test('a word saved before the stored ones were read deletes none of them; afterw
   expect(storedTerms()).toEqual(['Ada', 'Bob', 'Cy'])
   await store.save(lexiconOf('Ada', 'Cy'))
   expect(storedTerms()).toEqual(['Ada', 'Cy'])
+})
+
+test("a word that another device deleted before the dictionary's file was read stays deleted", async () => {
+  await store.save(lexiconOf('Ada', 'Bob'))
+  db.run("DELETE FROM dictionary_entries WHERE id = 'Bob'")
+  const nextRun = openStore()
+  await nextRun.adopt()
+  expect([storedTerms(), nextRun.current.entries.length]).toEqual([['Ada'], 1])
 })
 
 test("readings and snippets survive the table, and another client's replacement becomes a variant", () => {

@@ -15,7 +15,13 @@ import { inBackground } from '../../basics/in-background.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { OpenMemory } from '../memory-link.ts'
 import { readOrNull } from '../queue/file-names.ts'
-import { adoptLexicon, loadStoredLexicon, storeLexicon, withLocalUse } from './lexicon-rows.ts'
+import {
+  adoptLexicon,
+  loadStoredLexicon,
+  rememberStoredIds,
+  storeLexicon,
+  withLocalUse,
+} from './lexicon-rows.ts'
 
 const MAX_NAMES = 60
 const NAMES_FRESH_MS = 600_000
@@ -95,6 +101,7 @@ export class LexiconStore {
   async reload(): Promise<void> {
     const memory = this.#memory()
     if (!memory || !this.#adopted) return this.adopt()
+    rememberStoredIds(memory.db)
     this.#lexicon = withLocalUse(loadStoredLexicon(memory.db), this.#lexicon)
     await this.#write('lexicon.json', this.#lexicon)
   }

@@ -142,6 +142,8 @@ export class OfflineQueue {
     const { api, settings, notice } = this.#ports
     const { signal, lexicon } = this.#account
     signal.throwIfAborted()
+    // cancelled, and its row deleted since: the recording is not sent anywhere
+    if (item.dest === 'history' && this.#account.history?.get(item.rowId) === null) return this.#remove(item)
     const raw = (await api.transcribe(item.clip, settings().languageHints, signal)).trim()
     signal.throwIfAborted()
     const context = { ...cleanupContextFor(item.category, settings(), lexicon.current), style: undefined }
@@ -159,6 +161,10 @@ export class OfflineQueue {
         ...(noteId && { noteId }),
       }),
     )
+    await this.#remove(item)
+  }
+
+  async #remove(item: OfflineQueueItem): Promise<void> {
     await this.#store
       .remove(item.id)
       .catch(error => console.warn('[Dictation] offline queue remove failed', error))

@@ -52,6 +52,9 @@ function onKey(steps: SessionSteps, { type, t }: SessionEvent): void {
       if (state === 'arming') steps.listen()
       if (isListening(steps.state.state)) steps.stopListening()
       return
+    case 'postpone':
+      if (state === 'finalizing') steps.fail()
+      return
     case 'cancel':
       steps.cancel()
   }
@@ -99,8 +102,7 @@ function onSpeech(steps: SessionSteps, event: SessionEvent): void {
       if (!finalizing || !s.asyncInFlight) return
       steps.set({ asyncInFlight: false })
       if (event.type === 'asyncResult') return steps.finishText(event.text)
-      steps.set({}, { type: 'keepAudio' }, { type: 'notice', kind: 'offline' })
-      steps.end('failed', 'failed')
+      steps.fail()
   }
 }
 

@@ -144,6 +144,14 @@ export class SessionSteps {
     this.end('done', 'savedToNotes')
   }
 
+  fail(): void {
+    this.#stopCapture()
+    this.closeSocket()
+    this.effects.push({ type: 'keepAudio' })
+    this.notice('offline')
+    this.end('failed', 'failed')
+  }
+
   /** A tap: nothing was sent, and nothing is recorded. */
   ignore(): void {
     this.#stopCapture()

@@ -37,6 +37,11 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
     if (!result.success || !result.data) flash(t('dictation.history.failed'))
     else if (done) flash(t(done))
   }
+  const pasteAgain = async () => {
+    const result = await resultOf(history?.paste(id, 'text'))
+    const typed = result.success && (result.data === 'ok' || result.data === 'unverified')
+    if (!typed) flash(t('dictation.history.failed'))
+  }
   const transcribeAgain = () => {
     flash(t('dictation.history.transcribing'))
     return report(history?.transcribeAgain(id), 'dictation.history.retranscribed')
@@ -90,11 +95,7 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
               {t(showsOriginal ? 'dictation.page.hideOriginal' : 'dictation.page.showOriginal')}
             </MenuItem>
           )}
-          {text && (
-            <MenuItem onSelect={() => report(history?.paste(id, 'text'))}>
-              {t('dictation.history.pasteAgain')}
-            </MenuItem>
-          )}
+          {text && <MenuItem onSelect={pasteAgain}>{t('dictation.history.pasteAgain')}</MenuItem>}
           {row.hasAudio && (
             <MenuItem onSelect={transcribeAgain}>{t('dictation.history.transcribeAgain')}</MenuItem>
           )}
