@@ -171,6 +171,14 @@ test('a meeting that comes back from the trash is learned again', async () => {
   await bothKnow(1)
 }, 90_000)
 
+test('a rebuild reads a meeting again although the backend knows it as done', async () => {
+  const extractions = async () =>
+    (await (await control('GET', 'requests')).text()).split('"extraction"').length
+  const before = await extractions()
+  await dataOf(second.page.evaluate(() => pellwyn.memory.rebuild({ scope: 'all', dryRun: false })))
+  await vi.waitFor(async () => expect(await extractions()).toBeGreaterThan(before), SOON)
+}, 60_000)
+
 test('a contact that is deleted for good leaves no trace in the other profile either', async () => {
   const request = {
     entityId: 'person:erased-wombat',
