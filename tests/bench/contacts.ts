@@ -4,7 +4,7 @@ import type { AppView, useMeetingStore } from '../../renderer/store/meeting-stor
 import { launchApp } from '../app/launch.ts'
 import { largeVault } from '../contacts/large-vault.ts'
 import { signUp, withReplies } from '../contacts/seed.ts'
-import { longestFrame, type Measure, milliseconds, quietest } from './measure.ts'
+import { longestFrame, type Measure, middle, milliseconds, quietest } from './measure.ts'
 
 declare const __meetingStore: typeof useMeetingStore
 
@@ -76,10 +76,13 @@ async function restingGraph(page: Page) {
     return (await taskMs()) - before
   }
   const settling = await busyDuring(15_000)
-  const resting = await busyDuring(10_000)
+  // the browser collects the settling's garbage once, some seconds later, so the median counts
+  const periods: number[] = []
+  for (let i = 0; i < 7; i++) periods.push(await busyDuring(3000))
+  const resting = middle(periods)
   return {
-    ratio: resting / 10_000,
-    detail: `${resting.toFixed(0)} ms of 10 s, after ${settling.toFixed(0)} ms to settle`,
+    ratio: resting / 3000,
+    detail: `${resting.toFixed(0)} ms of 3 s, after ${settling.toFixed(0)} ms to settle`,
   }
 }
 
