@@ -6,6 +6,7 @@ import type {
   StoredLine,
   Utterance,
 } from '../common/meeting.ts'
+import type { MeetingText } from '../common/meeting-text.ts'
 import { request, send } from './contract.ts'
 
 /** Without a recording the crash-safe copy on disk is taken; the video is a file of the same place. */
@@ -33,6 +34,7 @@ export const files = {
   /** Newest first. */
   getMeetingsList: request<[], MeetingIndexEntry[]>(),
   getMeetingData: request<[meetingId: string], MeetingData | null>(),
+  getMeetingText: request<[meetingId: string], MeetingText | null>(),
   /** Returns where the copy went, or null when the user cancelled. */
   downloadRecording: request<[path: string, suggestedName?: string], string | null>(),
   deleteMeeting: request<[meetingId: string]>(),

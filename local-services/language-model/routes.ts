@@ -28,6 +28,7 @@ export function languageModelRoutes(
     const asked = modelRequest(task, body)
     const form = replyForms.find(each => each.asks(asked))!
     const script = scripted.take(form.name, task)
+    if (script?.held) await scripted.released()
     if (script?.status) return refusal(script)
     if (form.needsModel && !control) throw needsModel()
     const reply = () => (form.isProse?.(asked) ? withStandInNotice(form.reply(asked)) : form.reply(asked))

@@ -12,14 +12,18 @@ export interface ScriptedReply {
   model?: string
   /** Between two pieces of a streamed answer. */
   pieceMs?: number
+  /** The reply waits for a POST to "/control/model-replies/release". */
+  held?: boolean
 }
 
 /** Takes the first reply that was ordered for one of these names. */
 export type TakeScripted = (...names: string[]) => ScriptedReply | undefined
 
-export function scriptedReplies(): { take: TakeScripted; routes: Route[] } {
+export function scriptedReplies(): { take: TakeScripted; released: () => Promise<void>; routes: Route[] } {
   const waiting: ScriptedReply[] = []
+  let hold = Promise.withResolvers<void>()
   return {
+    released: () => hold.promise,
     take: (...names) => {
       const index = waiting.findIndex(reply => !reply.for || names.includes(reply.for))
       return index < 0 ? undefined : waiting.splice(index, 1)[0]
@@ -30,6 +34,17 @@ export function scriptedReplies(): { take: TakeScripted; routes: Route[] } {
         path: '/control/model-replies',
         answer: async request => {
           waiting.push((await request.json()) as ScriptedReply)
+          return json({})
+        },
+      },
+      {
+        method: 'POST',
+        path: '/control/model-replies/release',
+        answer: () => {
+          // also those that nobody has asked for yet
+          for (const reply of waiting) reply.held = false
+          hold.resolve()
+          hold = Promise.withResolvers()
           return json({})
         },
       },

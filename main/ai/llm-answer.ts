@@ -1,3 +1,5 @@
+import type { FailureCode } from '../../common/failure-codes.ts'
+import { CodedError } from '../basics/requests.ts'
 import { normalizeUsage, type ProviderUsage } from './llm-usage.ts'
 
 export interface Answer {
@@ -13,6 +15,7 @@ export interface StreamedAnswer extends Answer {
 interface Reply {
   choices?: Array<{ message?: { content?: unknown }; delta?: { content?: unknown } }>
   usage?: unknown
+  error?: unknown
 }
 
 export async function readAnswer(reply: Response): Promise<Answer> {
@@ -39,6 +42,8 @@ export async function readAnswerStream(
       const event = parseEvent(line.trim())
       if (!event) continue
       signal?.throwIfAborted()
+      // the status was sent long ago, so this is the only sign that the text so far is not the whole answer
+      if (event.error) throw new CodedError('llm_unavailable' satisfies FailureCode, 'The answer broke off.')
       answer.usage = normalizeUsage(event.usage) ?? answer.usage
       const piece = textOf(event.choices?.[0]?.delta?.content)
       if (!piece) continue

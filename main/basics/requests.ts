@@ -126,7 +126,9 @@ async function resultOf(work: () => unknown): Promise<IpcResult<unknown>> {
 }
 
 function systemFailureCode(error: unknown): FailureCode | null {
-  if (error instanceof TypeError && error.message === 'fetch failed') return 'unreachable'
+  // "terminated": the connection was lost in the middle of a reply
+  if (error instanceof TypeError && ['fetch failed', 'terminated'].includes(error.message))
+    return 'unreachable'
   const { code = '' } = (error ?? {}) as NodeJS.ErrnoException
   if (['ENOSPC', 'EDQUOT', 'EFBIG'].includes(code)) return 'disk_full'
   return ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'EIO'].includes(code) ? 'folder_refused' : null

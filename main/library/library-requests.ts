@@ -1,6 +1,7 @@
 import { copyFile, realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
+import { meetingText, withStoredWords } from '../../common/meeting-text.ts'
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { inBackground } from '../basics/in-background.ts'
@@ -91,6 +92,10 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     },
     getMeetingsList: () => recordings.getMeetingsList(),
     getMeetingData: meetingId => recordings.getMeetingData(meetingId),
+    getMeetingText: async meetingId => {
+      const meeting = await recordings.getMeetingData(meetingId)
+      return meeting && meetingText(meeting)
+    },
     downloadRecording: async (path, suggestedName) => {
       const file = await realpath(path).catch(() => null)
       // the user-data folder, which is one of them, also holds keys
@@ -204,14 +209,6 @@ export function registerAudioPermissionHandlers(handle: Handle, access: CaptureA
       screen: await access.status('screen'),
     }),
     requestMicrophonePermission: () => access.askForMicrophone?.() ?? true,
-  })
-}
-
-/** The times of single words are most of a transcript; lines come without them where they stay as they are. */
-function withStoredWords(lines: StoredLine[], stored: StoredLine[]): StoredLine[] {
-  return lines.map((line, i) => {
-    const { start, end, words } = stored[i] ?? {}
-    return line.words || !words || start !== line.start || end !== line.end ? line : { ...line, words }
   })
 }
 

@@ -1,7 +1,7 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
-import { useMemo } from 'react'
-import type { MeetingData, NotesSection } from '../../common/meeting.ts'
-import { BASE_LANGUAGE, languageMix } from '../../common/meeting-notes/language-mix.ts'
+import type { NotesSection } from '../../common/meeting.ts'
+import { BASE_LANGUAGE } from '../../common/meeting-notes/language-mix.ts'
+import type { MeetingText } from '../../common/meeting-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -17,20 +17,19 @@ const NO_SECTIONS: NotesSection[] = []
 
 interface NotesTabProps {
   meetingId: string
-  meeting: MeetingData
+  meeting: MeetingText
   onCite: (line: number) => void
 }
 
-export function NotesTab({ meetingId, meeting: { notes, utterances, metadata }, onCite }: NotesTabProps) {
+export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
+  const { notes, utterances, metadata, languageMix } = meeting
   const t = useTranslate()
   const state = useNotesWriting(states => states[meetingId])
   const sections = notes?.sections ?? NO_SECTIONS
-  const detected = metadata.languages_detected
-  const mix = useMemo(() => languageMix(utterances, detected), [utterances, detected])
   const translation = useNotesTranslation({
     meetingId,
     sections,
-    mix,
+    mix: languageMix,
     stored: notes?.renderings,
     live: false,
   })

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
-import { BASE_LANGUAGE } from '../../common/meeting-notes/language-mix.ts'
+import { translationLanguage } from '../../common/translation-language.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -32,7 +32,9 @@ export function TranslationSwitch({
     if (isComplete || utterances.some(line => line.translation)) onChange(true)
     if (isComplete) return
     setTranslating(true)
-    const result = await resultOf(bridge()?.notes.translateTranscript(metadata.meeting_id, BASE_LANGUAGE))
+    const result = await resultOf(
+      bridge()?.notes.translateTranscript(metadata.meeting_id, translationLanguage(utterances)),
+    )
     if (result.success) {
       // read again rather than taken from the result, which may predate a correction
       await loadReviewMeeting(metadata.meeting_id)

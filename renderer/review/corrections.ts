@@ -1,5 +1,6 @@
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingData, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
+import { withoutWords } from '../../common/meeting-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
@@ -17,17 +18,8 @@ export async function saveTranscriptEdits(
   return correct(
     meetingId,
     { utterances: lines, metadata },
-    bridge()?.files.updateTranscript(
-      meetingId,
-      lines.map((line, i) => (line.words === meeting.utterances[i]?.words ? withoutWords(line) : line)),
-      metadata.speakers,
-    ),
+    bridge()?.files.updateTranscript(meetingId, lines.map(withoutWords), metadata.speakers),
   )
-}
-
-/** The library has them, and sending those of a long meeting would stop the window for a moment. */
-function withoutWords({ words: _stored, ...line }: StoredLine): StoredLine {
-  return line
 }
 
 /** Stores a speaker's name, and nothing that follows from it. */

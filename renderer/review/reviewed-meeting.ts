@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingData } from '../../common/meeting.ts'
+import type { MeetingText } from '../../common/meeting-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { resetOnAccountChange } from '../store/account.ts'
@@ -8,7 +9,7 @@ import { resetOnAccountChange } from '../store/account.ts'
 interface Review {
   meetingId: string | null
   /** The page's copy of the stored meeting; corrections show in it while they are being stored. */
-  meeting: MeetingData | null
+  meeting: MeetingText | null
   loading: boolean
   /** What came of the last correction of the transcript. */
   outcome: { text: string; failed: boolean } | null
@@ -33,7 +34,7 @@ export async function loadReviewMeeting(meetingId: string): Promise<void> {
   await writing
   if (!isShown(meetingId)) return
   const changesBefore = changes
-  const result = await resultOf(bridge()?.files.getMeetingData(meetingId))
+  const result = await resultOf(bridge()?.files.getMeetingText(meetingId))
   if (!isShown(meetingId)) return
   if (changes !== changesBefore) return loadReviewMeeting(meetingId)
   const meeting = result.success && result.data

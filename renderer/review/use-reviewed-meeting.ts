@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import type { MeetingData } from '../../common/meeting.ts'
+import type { MeetingText } from '../../common/meeting-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { generateMeetingNotes, lacksNotes } from './notes-writing.ts'
@@ -11,7 +11,7 @@ import { forgetSummaryError, writeSummary } from './summary-writing.ts'
 
 /** The meeting as the library has it, read again whenever something changed it. */
 export function useReviewedMeeting(meetingId: string | null): {
-  meeting: MeetingData | null
+  meeting: MeetingText | null
   loading: boolean
 } {
   const meeting = useReview(review => (review.meetingId === meetingId ? review.meeting : null))

@@ -4,18 +4,24 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { ChatMessage, StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { VirtualSound } from '../sound/virtual-sound.ts'
 import { type App, launchApp } from './launch.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
 
+let sound: VirtualSound
 let app: App
 beforeAll(async () => {
-  app = await launchApp()
+  sound = await VirtualSound.start()
+  app = await launchApp({ env: sound.env })
   await app.page.setViewportSize({ width: 1200, height: 800 })
   await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
 }, 60_000)
-afterAll(() => app.discard())
+afterAll(async () => {
+  await app.discard()
+  await sound.close()
+})
 
 const said = [
   'We agreed to move the launch to May.',

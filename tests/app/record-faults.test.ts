@@ -34,6 +34,7 @@ const stop = () => app.page.getByRole('button', { name: 'Stop' }).click()
 
 test('a meeting that ends without the speech service says how much of its end has no text', async () => {
   await order('faults', { path: '/speech/transcribe-websocket', status: 503 })
+  await order('faults', { path: '/speech-backup/v1/listen', status: 503 })
   await order('speech-faults', { now: true, close: { code: 1012 } })
   await expect
     .poll(() => app.page.evaluate(() => __meetingStore.getState().elapsedSeconds), patiently)

@@ -111,7 +111,7 @@ function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: (
   const { data: excerpt, isPending } = useBridgeQuery(
     ['files', 'summaryExcerpt', meeting],
     async ({ files }) => {
-      const result = await files.getMeetingData(meeting.id)
+      const result = await files.getMeetingText(meeting.id)
       return result.success ? { success: true, data: summaryExcerpt(result.data?.summary) } : result
     },
   )
