@@ -50,6 +50,16 @@ export const newestFirst = (a: { createdAt: number }, b: { createdAt: number }) 
 
 const searchForm = (text: string) => text.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
 
+/** A changed row is a new object. Normalising thousands of them at every letter would be felt. */
+const searchable = new WeakMap<DictationHistoryEntry, string>()
+
+function searchableText(row: DictationHistoryEntry): string {
+  const text =
+    searchable.get(row) ?? [row.text, row.raw, row.appName].map(each => searchForm(each ?? '')).join('\n')
+  searchable.set(row, text)
+  return text
+}
+
 export function searchHistory(
   rows: readonly DictationHistoryEntry[],
   query = '',
@@ -57,10 +67,7 @@ export function searchHistory(
 ): DictationHistoryEntry[] {
   const wanted = searchForm(query.trim())
   return rows
-    .filter(
-      row =>
-        !wanted || [row.text, row.raw, row.appName].some(text => text && searchForm(text).includes(wanted)),
-    )
+    .filter(row => !wanted || searchableText(row).includes(wanted))
     .sort(newestFirst)
     .slice(offset, offset + limit)
 }

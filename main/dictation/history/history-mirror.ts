@@ -1,6 +1,5 @@
 // The history's rows are copied into the memory database, from where record sync takes them to other devices.
 import { randomUUID } from 'node:crypto'
-import { isDeepStrictEqual } from 'node:util'
 import type { DictationHistoryEntry } from '../../../common/dictation/history.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
@@ -15,8 +14,12 @@ const IN_LIST = 'id IN (SELECT value FROM json_each(?))'
 
 /** Clips never leave the device that recorded them. */
 const historyPayload = ({ hasAudio: _, ...entry }: DictationHistoryEntry) => JSON.stringify(entry)
-const sameEntry = (a: DictationHistoryEntry, b: DictationHistoryEntry) =>
-  isDeepStrictEqual(parseJson(historyPayload(a)), parseJson(historyPayload(b)))
+
+/** Every field is a plain value. */
+function sameEntry(a: DictationHistoryEntry, b: DictationHistoryEntry): boolean {
+  const fields = Object.keys({ ...a, ...b }) as Array<keyof DictationHistoryEntry>
+  return fields.every(field => field === 'hasAudio' || a[field] === b[field])
+}
 
 export function readHistoryPayload(row: { id: string; payload: string }): DictationHistoryEntry | null {
   const given = parseJson(row.payload)

@@ -109,15 +109,17 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
   )
 }
 
-function NoteMark({ row: { mode, noteId } }: { row: DictationHistoryEntry }) {
+function NoteMark({ row: { mode, noteId, failure } }: { row: DictationHistoryEntry }) {
   const t = useTranslate()
   const { openNote, setCurrentView } = useMeetingStore.getState()
+  // what was transcribed later, after a crash or a time offline, never reached the clipboard
+  const wasCopied = mode !== 'note' && failure !== null && failure !== 'interrupted'
   return (
     <p className={styles.aside}>
       <Tag icon={StickyNote}>
         {t(mode === 'note' ? 'dictation.history.note' : 'dictation.page.savedToNote')}
       </Tag>
-      {mode !== 'note' && t('dictation.page.savedToNoteWhy')}
+      {wasCopied && t('dictation.page.savedToNoteWhy')}
       <button
         type="button"
         className={linkClass}

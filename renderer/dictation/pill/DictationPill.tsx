@@ -7,7 +7,9 @@ import {
   pillControls,
 } from '../../../common/dictation/pill-view.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { showAppearance } from '../../settings/appearance.ts'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { withPasteKeys } from '../keys/trigger-text.ts'
 import styles from './DictationPill.module.css'
@@ -59,6 +61,13 @@ function usePillView(): PillView {
     const timer = setTimeout(expire, Math.max(0, view.hideAt - Date.now()) + PILL_HIDE_GRACE_MS)
     return () => clearTimeout(timer)
   }, [view])
+  // the page stays loaded all day, and the theme may have changed since it was last seen
+  useEffect(() => {
+    if (!view.visible) return
+    void resultOf(bridge()?.settings.getAll()).then(
+      result => result.success && result.data && showAppearance(result.data),
+    )
+  }, [view.visible])
   return view
 }
 
