@@ -19,9 +19,14 @@ export class CompanyIdentity {
   }
 
   async getMe(force = false): Promise<CompanyMe> {
+    return (await this.getMeIfKnown(force)) ?? NOT_A_MEMBER
+  }
+
+  /** Null while the backend has not answered once. */
+  async getMeIfKnown(force = false): Promise<CompanyMe | null> {
     if (!force && this.#me) return this.#me
     // a passing failure must not throw a member out of the company pages
-    return (await this.#read(force)) ?? this.#me ?? NOT_A_MEMBER
+    return (await this.#read(force)) ?? this.#me
   }
 
   async refreshMeAfterAdminChange(): Promise<void> {
@@ -29,12 +34,9 @@ export class CompanyIdentity {
     if (me) this.#onChange(me)
   }
 
-  /**
-   * Reports the identity once it is known. Until then the member counts as none and their recordings get no
-   * visibility, so a backend that can't be reached is asked again.
-   */
+  /** Reports the identity once it is known. Until then a member counts as none, so a failed read is retried. */
   async announce(attempt = 0): Promise<void> {
-    const me = this.#me ?? (await this.#read(false))
+    const me = await this.getMeIfKnown()
     if (this.#scope.signal.aborted) return
     if (me || attempt === 0) this.#onChange(me ?? NOT_A_MEMBER)
     if (!me)

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
 import { MEETING, refused, testBackend } from './test-client.ts'
 
@@ -31,7 +31,7 @@ test('a choice waits on disk for its meeting and for its account', async () => {
   ])
 })
 
-test.each(['forbidden', 'executive_role_only', 'category_restricted'])(
+test.each(['forbidden', 'executive_role_only', 'category_restricted', 'invalid_user'])(
   'a choice refused as %s is not reported as saved, and the earlier one stands',
   async code => {
     const backend = testBackend(refusing(404))
@@ -42,6 +42,28 @@ test.each(['forbidden', 'executive_role_only', 'category_restricted'])(
     expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
   },
 )
+
+test('a choice made while the backend is down is kept, and sent again without another push', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const backend = testBackend(() => refused(503))
+  const client = backend.signIn()
+  expect(await client.queueVisibility(MEETING, onlyMe)).toEqual({ ok: true, data: 'queued' })
+  backend.answer = () => undefined
+  vi.advanceTimersByTime(30_000)
+  await vi.waitFor(async () => expect(await client.pendingVisibility(MEETING)).toBeNull())
+  expect(backend.sent.at(-1)).toContain('/participants')
+})
+
+test('a waiting "Executives only" that the role no longer allows leaves the meeting private', async () => {
+  const backend = testBackend(refusing(404))
+  const client = backend.signIn()
+  await client.queueVisibility(MEETING, { visibility: 'executive', participants: [] })
+  backend.answer = request =>
+    request.includes('executive') ? refused(403, 'executive_role_only') : undefined
+  expect(await client.applyPendingVisibility(MEETING)).toBe(false)
+  expect(backend.sent.at(-1)).toContain('"visibility":"participants"')
+})
 
 test('a choice that keeps failing is given up after a week', async () => {
   const backend = testBackend(refusing(429))

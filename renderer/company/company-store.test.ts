@@ -78,3 +78,14 @@ test('a meeting opened from the viewer returns to where the first was opened', (
   store().backFromSubject()
   expect([view(), store().subject]).toEqual(['company', null])
 })
+
+test('the way back finds the meeting from which an account and another meeting were opened', () => {
+  store().openMeeting('first', 3)
+  store().openSubject('account', 'a1')
+  store().openMeeting('second')
+  store().closeMeeting()
+  store().backFromSubject()
+  expect([view(), store().openMeetingId, store().openLine]).toEqual(['company-meeting', 'first', 3])
+  store().closeMeeting()
+  expect(view()).toBe('company')
+})

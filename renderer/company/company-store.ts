@@ -40,6 +40,9 @@ const companyOnlyViews: readonly AppView[] = [
 ]
 const MAX_SUBJECTS_BACK = 20
 
+/** What a subject page must put back on its way out: it may have opened other subjects and meetings. */
+type Place = Pick<CompanyStore, 'subject' | 'openMeetingId' | 'openLine' | 'openSummary' | 'returnView'>
+
 /** Emptied by every identity that the main process pushes. */
 interface Session {
   tab: CompanyTab
@@ -53,7 +56,7 @@ interface Session {
   openMeetingId: string | null
   openLine: number | null
   subject: CompanySubjectRef | null
-  subjectStack: Array<{ view: AppView; subject: CompanySubjectRef | null }>
+  subjectStack: Array<{ view: AppView } & Place>
 }
 
 const emptySession: Session = {
@@ -271,18 +274,19 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       show(returnView === 'company-meeting' ? 'company' : returnView)
     },
     openSubject: (kind, id) => {
-      const { subject, subjectStack } = get()
+      const { subjectStack, subject, openMeetingId, openLine, openSummary, returnView } = get()
+      const here = { view: currentView(), subject, openMeetingId, openLine, openSummary, returnView }
       set({
         subject: { kind, id },
-        subjectStack: [...subjectStack, { view: currentView(), subject }].slice(-MAX_SUBJECTS_BACK),
+        subjectStack: [...subjectStack, here].slice(-MAX_SUBJECTS_BACK),
       })
       show(subjectViews[kind])
     },
     backFromSubject: () => {
       const { subjectStack } = get()
-      const last = subjectStack.at(-1)
-      set({ subject: last?.subject ?? null, subjectStack: subjectStack.slice(0, -1) })
-      show(last?.view ?? 'company-employees')
+      const { view, ...place } = subjectStack.at(-1) ?? { view: 'company-employees', subject: null }
+      set({ ...place, subjectStack: subjectStack.slice(0, -1) })
+      show(view)
     },
   }
 })

@@ -3,7 +3,7 @@ import { succeeded } from '../../../common/company/errors.ts'
 import type { VisibilityChoice } from '../../../common/company/visibility.ts'
 import { Chip } from '../../kit/Chip.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { askCompany } from '../company-api.ts'
+import { askCompany, type CompanyApi } from '../company-api.ts'
 import { useCompanyMember } from '../company-store.ts'
 import layout from '../controls/layout.module.css'
 import { usePassingStatus } from '../controls/passing-status.ts'
@@ -83,15 +83,15 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   const t = useTranslate()
   const me = useCompanyMember()
   const nextChoice = useNextVisibilityChoice()
-  const pending = useCompanyQuery(
-    ['pendingVisibility', meetingId],
-    company => company.pendingVisibility(meetingId).then(succeeded),
+  const chosen = useCompanyQuery(
+    ['chosenVisibility', meetingId],
+    company => chosenFor(company, meetingId).then(succeeded),
     me !== null,
   )
   const [saved, setSaved] = useState<VisibilityChoice>()
   const [open, setOpen] = useState(false)
   const [status, setStatus] = usePassingStatus(STATUS_MS)
-  const choice = saved ?? pending.data ?? nextChoice
+  const choice = saved ?? chosen.data ?? nextChoice
   if (!me || !choice) return null
   return (
     <>
@@ -119,6 +119,15 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
       )}
     </>
   )
+}
+
+/** The choice that waits or, once that is applied, the stored one. */
+async function chosenFor(company: CompanyApi, meetingId: string): Promise<VisibilityChoice | null> {
+  const pending = await company.pendingVisibility(meetingId)
+  if (pending) return pending
+  const stored = await company.visibility(meetingId)
+  if (!stored.ok || stored.data.isDefault) return null
+  return { visibility: stored.data.visibility, participants: stored.data.participantUserIds ?? [] }
 }
 
 function ChoiceChip({

@@ -40,13 +40,6 @@ export function useNextVisibilityChoice(): VisibilityChoice | null {
   return me && (nextChoice ?? defaultVisibilityChoice(me))
 }
 
-/** For the start of a recording, which neither waits for it nor fails with it. */
-export function queueNextVisibility(meetingId: string): void {
-  const { me, nextChoice } = useCompanyStore.getState()
-  if (me?.enterprise)
-    void askCompany(company => company.queueVisibility(meetingId, nextChoice ?? defaultVisibilityChoice(me)))
-}
-
 export async function applyAccessChoice(
   choice: VisibilityChoice,
   remember: boolean,
