@@ -36,8 +36,8 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
 
   /** A meeting in the cloud stays at the company's default until its choice arrives, and may never be pushed again. */
   function retryAfter({ error }: CompanyFailure): void {
-    if (!transientFailures.includes(error)) return
-    retry ??= setTimeout(() => {
+    if (retry || !transientFailures.includes(error)) return
+    retry = setTimeout(() => {
       retry = undefined
       inBackground('company', 'pending visibility choices failed', drainPendingVisibility)
     }, RETRY_AFTER_MS).unref()

@@ -37,7 +37,7 @@ function Notice({ onClose }: { onClose: () => void }) {
   const Icon = step === 'privacy' ? ShieldCheck : Languages
   return (
     <div className={styles.overlay}>
-      <section className={`${styles.card} ${styles.body}`} aria-label={t(`${step}.title`)}>
+      <section role="dialog" className={`${styles.card} ${styles.body}`} aria-label={t(`${step}.title`)}>
         <header className={styles.header}>
           <Icon size={22} aria-hidden />
           <div>
