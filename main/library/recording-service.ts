@@ -14,8 +14,7 @@ import type {
   TranscriptFile,
   Utterance,
 } from '../../common/meeting.ts'
-import { isRecord } from '../../common/values.ts'
-import { readJsonFile, removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
+import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
@@ -38,6 +37,7 @@ import { backfilled, isFromOlderBuild } from './older-entries.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
 import type { RecordingTemp } from './recording-temp.ts'
 import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
+import { readChat, readNotes } from './side-files.ts'
 import { writeMeeting } from './write-meeting.ts'
 
 export interface RecordingServiceOptions {
@@ -322,9 +322,7 @@ export class RecordingService {
   /** A damaged file is set aside, and one that can't be reached is an error: the next save would replace it. */
   async loadChat(meetingId: string): Promise<ChatMessage[]> {
     const path = await this.#sidePath(meetingId, 'chat').catch(() => null)
-    const isChat = (value: unknown): value is MeetingChatFile =>
-      isRecord(value) && Array.isArray(value.messages)
-    return (path && (await readJsonFile(path, isChat))?.messages) || []
+    return path ? readChat(path) : []
   }
 
   async saveChat(meetingId: string, messages: ChatMessage[]): Promise<void> {
@@ -497,8 +495,3 @@ export class RecordingService {
 }
 
 type SideFile = 'chat' | 'notes'
-
-async function readNotes(path: string): Promise<MeetingNotes | null> {
-  const notes = await readRecord<MeetingNotes>(path)
-  return notes?.version === 1 && Array.isArray(notes.sections) ? notes : null
-}

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, Maximize2, MessageSquare, Minimize2 } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -54,6 +54,16 @@ export function MeetingChat(props: MeetingChatProps) {
   const citationTitle = useMemo(
     () => lineTitles(getContext, t),
     [getContext, t, transcriptLength, contextKey, opened],
+  )
+
+  const { setExpanded } = drawer
+  const showLine = useCallback(
+    (line: number) => {
+      // an expanded drawer would hide the line
+      if (isDrawer) setExpanded(false)
+      onCitationClick(line)
+    },
+    [isDrawer, setExpanded, onCitationClick],
   )
 
   const isRequested = useMemoryStore(store => store.chatOpenRequest === meetingId)
@@ -122,7 +132,7 @@ export function MeetingChat(props: MeetingChatProps) {
             <IconButton
               icon={drawer.expanded ? Minimize2 : Maximize2}
               label={t(drawer.expanded ? 'chat.restoreSize' : 'chat.expand')}
-              onClick={drawer.toggleExpanded}
+              onClick={() => setExpanded(!drawer.expanded)}
             />
             <IconButton icon={ChevronDown} label={t('chat.collapse')} onClick={() => setOpened(false)} />
           </>
@@ -133,7 +143,7 @@ export function MeetingChat(props: MeetingChatProps) {
         conversation={conversation}
         live={live}
         getContext={getContext}
-        onCitation={onCitationClick}
+        onCitation={showLine}
         citationTitle={citationTitle}
         onAsk={ask}
       />

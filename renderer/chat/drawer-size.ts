@@ -20,7 +20,7 @@ function chatDrawerMaxHeight(panel: HTMLElement | null): number {
 }
 
 export function useDrawerSize(panel: RefObject<HTMLElement | null>, isOpen: boolean) {
-  const [expanded, setExpanded] = useState(() => readStored(EXPANDED_KEY) === '1')
+  const [expanded, showExpanded] = useState(() => readStored(EXPANDED_KEY) === '1')
   const resizable = useResizablePanel({
     storageKey: 'tavrine.chatDrawerHeight',
     defaultSize: DEFAULT_HEIGHT,
@@ -37,9 +37,9 @@ export function useDrawerSize(panel: RefObject<HTMLElement | null>, isOpen: bool
     return () => observer.disconnect()
   }, [panel, isOpen, reclamp])
 
-  function toggleExpanded() {
-    writeStored(EXPANDED_KEY, expanded ? '0' : '1')
-    setExpanded(!expanded)
-  }
-  return { ...resizable, expanded, toggleExpanded }
+  const setExpanded = useCallback((next: boolean) => {
+    writeStored(EXPANDED_KEY, next ? '1' : '0')
+    showExpanded(next)
+  }, [])
+  return { ...resizable, expanded, setExpanded }
 }

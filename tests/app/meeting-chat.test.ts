@@ -81,8 +81,11 @@ test('an answer cites its line, shows markup as text, and is there again later',
   await ask('Who writes to the carrier?')
   await reads('<img src=x')
   await app.page.getByTitle('Transcript line 12').click()
+  await button('Expand chat').click()
   await app.page.getByTitle('[00:20] Anna: I will write').click()
   await app.page.locator('#rev-utt-2[class*=cited]').waitFor()
+  // the chat no longer covers the line
+  await button('Expand chat').waitFor()
   await expect.poll(() => storedChat(folder)).toEqual(['Who writes to the carrier?', text])
 
   await nextAnswer({ status: 429 })
