@@ -5,6 +5,7 @@ import type { Duplex } from 'node:stream'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { isSameUser } from './same-user.ts'
 
 export interface RouteContext {
   params: Record<string, string>
@@ -15,6 +16,8 @@ export interface RouteContext {
 export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   path: string
+  /** Refuses the other users of this computer. */
+  sameUserOnly?: boolean
   answer: (request: Request, context: RouteContext) => Response | Promise<Response>
 }
 
@@ -148,6 +151,10 @@ export class Router {
     }
     if (!found?.params) {
       outgoing.writeHead(404).end()
+      return
+    }
+    if (found.route.sameUserOnly && !(await isSameUser(incoming.socket))) {
+      outgoing.writeHead(403).end()
       return
     }
     const request = new Request(url, {

@@ -38,6 +38,8 @@ export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
     {
       method: 'POST',
       path: `${BASE}/signup`,
+      // any account may spend the keys of the relay
+      sameUserOnly: true,
       answer: async request => {
         const { email = '', password = '' } = await fieldsOf(request)
         if (!ADDRESS.test(email.trim())) {
@@ -127,6 +129,8 @@ function authorizeRoutes(accounts: Accounts): Route[] {
     {
       method: 'POST',
       path,
+      // the ticket stands in the browser's command line, which every user can read
+      sameUserOnly: true,
       answer: async (request, { url }) => {
         const back = returnAddress(url)
         const email = String((await request.formData()).get('email') ?? '')

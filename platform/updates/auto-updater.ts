@@ -7,6 +7,8 @@ import { pipeline } from 'node:stream/promises'
 import { compareVersions, type ReleaseNotes } from '../../common/updates.ts'
 
 const CHECK_TIMEOUT_MS = 30_000
+/** An update that drops one of these would leave an application that neither starts nor updates again. */
+const NEEDED_TO_START = ['main/index.ts', 'dist/pages', 'node_modules']
 
 export interface UpdateInfo {
   version: string
@@ -107,6 +109,10 @@ export class AutoUpdater {
     if (problems.length) throw new Error(`The update could not be unpacked: ${problems[0]}`)
     const unpacked = JSON.parse(await readFile(join(this.#staged, 'package.json'), 'utf8')).version
     if (unpacked !== version) throw new Error(`The update holds version ${unpacked}, not ${version}.`)
+    const missing = NEEDED_TO_START.find(
+      path => existsSync(join(this.#root, path)) && !existsSync(join(this.#staged, path)),
+    )
+    if (missing) throw new Error(`The update is incomplete: it has no ${missing}.`)
   }
 }
 

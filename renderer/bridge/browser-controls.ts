@@ -1,8 +1,11 @@
-const FUNCTION_KEYS = /^(F1|F5|F7|F12|BrowserBack|BrowserForward|BrowserRefresh|BrowserHome)$/
-/** With Ctrl or Cmd: reload, close, new windows and tabs, open, save, print, source, history, downloads. */
-const COMMAND_KEYS = /^(r|w|n|t|o|s|p|u|j|F4)$/i
-/** With Shift or Alt as well: developer tools, quit. */
-const TOOL_KEYS = /^[icq]$/i
+const FUNCTION_KEYS = /^(F1|F3|F5|F7|F12|Browser\w+|Close|New)$/
+/**
+ * With Ctrl or Cmd: reload, close, new windows and tabs, open, save, print, source, history, downloads. Also find:
+ * while the browser's find bar has the focus, every shortcut bypasses the page.
+ */
+const COMMAND_KEYS = /^(r|w|n|t|o|s|p|u|j|f|g|F4)$/i
+/** With Shift or Alt as well: developer tools, quit, clear browsing data. */
+const TOOL_KEYS = /^(i|c|q|Delete)$/i
 const MOUSE_BACK = 3
 
 /** The window is a browser's, and its shortcuts and menu would end a running recording. */
@@ -20,6 +23,8 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   const { key, code, altKey, shiftKey } = event
   const isMac = navigator.platform.startsWith('Mac')
   if (FUNCTION_KEYS.test(key)) return true
+  // the browser's task manager
+  if (shiftKey && key === 'Escape') return true
   if (!isMac && altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) return true
   // on Windows, AltGr arrives as Ctrl+Alt and types a character
   if (isMac ? !event.metaKey : !event.ctrlKey || altKey) return false

@@ -91,25 +91,27 @@ function Frame() {
       <HandoffSwitchDialog />
       <RecoveryReminderPrompt />
       <ImportMeeting />
-      <UpdateBanner />
       <PrivacyOnboarding />
       <WhatsNewDialog />
       <DictationTour />
       <CompanyTour />
-      <div className={styles.frame}>
-        {shown === 'meeting' ? (
-          page
-        ) : (
-          <>
-            <Sidebar />
-            <main className={styles.main}>
-              <RecordingPill />
-              <EncryptionMigrationBanner />
-              <NeedsSpeakersBanner />
-              {page}
-            </main>
-          </>
-        )}
+      <div className={styles.column}>
+        <UpdateBanner />
+        <div className={styles.frame}>
+          {shown === 'meeting' ? (
+            page
+          ) : (
+            <>
+              <Sidebar />
+              <main className={styles.main}>
+                <RecordingPill />
+                <EncryptionMigrationBanner />
+                <NeedsSpeakersBanner />
+                {page}
+              </main>
+            </>
+          )}
+        </div>
       </div>
     </>
   )

@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { statSync } from 'node:fs'
+import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { type App, launchApp } from './launch.ts'
 
 declare const pellwyn: Pellwyn
@@ -65,6 +67,34 @@ test.each([
   ['/backend/auth/v1/signup', { Origin: 'https://evil.example', apikey: 'local' }, 403],
 ])('%s refuses a stranger', async (path, headers, status) => {
   expect((await fetch(app.services + path, { method: 'POST', headers, body: '{}' })).status).toBe(status)
+})
+
+// only root can play another user
+test.runIf(process.getuid?.() === 0)('another user gets no account, even with a ticket', async () => {
+  const ticket = 'a'.repeat(48)
+  mkdirSync(join(app.profile, 'local-services', 'tickets'), { recursive: true })
+  writeFileSync(join(app.profile, 'local-services', 'tickets', ticket), '')
+  const query = new URLSearchParams({ ticket, redirect_to: `${APP_URL_SCHEME}://auth-callback` })
+  const statuses = (uid: number) =>
+    [
+      ['signup', '{"email":"eve@example.com","password":"a long password"}'],
+      [`authorize?${query}`, 'email=ben@example.com'],
+    ].map(([path, body]) => {
+      const request = [
+        `POST /backend/auth/v1/${path} HTTP/1.1`,
+        'Host: 127.0.0.1',
+        'apikey: local',
+        'Content-Type: application/x-www-form-urlencoded',
+        `Content-Length: ${body!.length}`,
+        `\r\n${body}`,
+      ].join('\r\n')
+      const send = `exec 3<>/dev/tcp/127.0.0.1/${new URL(app.services).port}; cat >&3; head -1 <&3`
+      return String(execFileSync('bash', ['--norc', '-c', send], { uid, cwd: '/', input: request })).split(
+        ' ',
+      )[1]
+    })
+  expect(statuses(65_534)).toEqual(['403', '403'])
+  expect(statuses(0)).toEqual(['200', '303'])
 })
 
 test('the port of the local services is never free, also while they are down', async () => {

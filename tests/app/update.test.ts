@@ -75,9 +75,11 @@ test.each([
     { tar: ['--transform=s,update-feed,../escaped,', 'package.json', 'update-feed.json'] },
     'could not be unpacked',
   ],
+  ['no packages', { tar: ['package.json'] }, 'it has no node_modules'],
   ['a plain http address', { file: { url: 'http://updates.example/a' } }, 'https only'],
 ])('an update with %s changes nothing', async (_, release, message) => {
   const { home, installed, publish } = await install()
+  mkdirSync(join(installed, 'node_modules'))
   publish(release)
   const updater = new AutoUpdater(installed, '1.0.0')
   const updating = updater
@@ -150,6 +152,8 @@ test('a first run in a fresh home folder, then an update from the feed, a restar
   await expect.poll(counted).toContain('First Sign-In')
 
   await app.page.evaluate(() => pellwyn.updater.check())
+  const banner = (await button('Restart & install').boundingBox())!
+  expect((await app.page.getByRole('main').boundingBox())!.y).toBeGreaterThan(banner.y + banner.height)
   const exited = once(app.process, 'exit')
   await button('Restart & install').dispatchEvent('click')
   await exited

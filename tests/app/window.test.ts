@@ -72,6 +72,21 @@ test('a shortcut of the browser opens no window of its own', async () => {
   expect(windows()).toHaveLength(1)
 })
 
+test('real key presses neither reload nor close the page, also after the keys that open the find bar', async () => {
+  const { page } = app
+  const seen = await page.evaluateHandle(() => {
+    const keys: string[] = []
+    addEventListener('keyup', ({ key }) => keys.push(key))
+    return keys
+  })
+  const keys = ['ctrl+f', 'F3', 'ctrl+g', 'shift+Escape', 'F5', 'ctrl+r', 'ctrl+w', 'F12', 'z']
+  onScreen('wmctrl', '-a', 'Tavrine')
+  await page.waitForFunction(() => document.hasFocus())
+  onScreen('xdotool', 'key', '--delay', '200', ...keys)
+  await expect.poll(() => seen.jsonValue()).toContain('z')
+  expect(windows()).toHaveLength(1)
+})
+
 test('closing the window ends the application', async () => {
   const ended = once(app.process, 'exit')
   onScreen('wmctrl', '-c', 'Tavrine')
