@@ -6,13 +6,19 @@ import { Button } from '../kit/Button.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { companyStepsFor } from './company-steps.ts'
-import { DICTATION_TOUR } from './DictationTour.tsx'
-import { findNamed, frameOf, isDialogOpen, scrollToTarget, useMeasured } from './measure.ts'
+import {
+  COMPANY_TOUR,
+  DICTATION_TOUR,
+  findNamed,
+  frameOf,
+  isDialogOpen,
+  scrollToTarget,
+  useMeasured,
+} from './measure.ts'
 import { isCompanyTourDue, recordCompanyTourEnd } from './progress.ts'
 import { companyTourEvent, useReplay } from './replay.ts'
 import { TourOverlay } from './TourOverlay.tsx'
 
-const COMPANY_TOUR = 'company-tour'
 const CARD = { width: 340, height: 210 }
 const START_AFTER_MS = 1500
 

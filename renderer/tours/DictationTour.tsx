@@ -5,12 +5,19 @@ import { holdVariant, useBindingLabel } from '../dictation/keys/trigger-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
-import { findNamed, frameOf, isDialogOpen, scrollToTarget, useMeasured } from './measure.ts'
+import {
+  COMPANY_TOUR,
+  DICTATION_TOUR,
+  findNamed,
+  frameOf,
+  isDialogOpen,
+  scrollToTarget,
+  useMeasured,
+} from './measure.ts'
 import { isDictationTourDone, markDictationTourDone } from './progress.ts'
 import { dictationTourEvent, useReplay } from './replay.ts'
 import { TourOverlay } from './TourOverlay.tsx'
 
-export const DICTATION_TOUR = 'dictation-tour'
 const CARD = { width: 320, height: 172 }
 
 const dictationTourTargets = {
@@ -51,7 +58,8 @@ function CurrentStep({ end }: { end: () => void }) {
       const target = step && targetOf(step)
       if (!step || !target) return null
       if (step !== 'setup') scrollToTarget(target)
-      const frame = frameOf(target, () => true)
+      // the company tour gives way to this one, also when it was drawn first
+      const frame = frameOf(target, topmost => !findNamed(COMPANY_TOUR)?.contains(topmost))
       return frame && { step, frame }
     }, [view]),
   )

@@ -3,6 +3,10 @@ import { type Box, frameAround, type Size } from './placement.ts'
 
 const MEASURE_EVERY_MS = 300
 
+/** The element names of the two overlays. */
+export const DICTATION_TOUR = 'dictation-tour'
+export const COMPANY_TOUR = 'company-tour'
+
 export const findNamed = (name: string) => document.querySelector(`[data-testid="${name}"]`)
 export const isDialogOpen = () => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null
 
