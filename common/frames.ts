@@ -1,6 +1,7 @@
 /**
  * What pages and the main process say to each other over one socket a page: JSON texts, each followed by
  * the byte arrays it mentions as binary frames of their own, so that bytes are neither copied nor escaped.
+ * Large arrays are uploaded ahead of their text instead, in parts, between which other frames may pass.
  */
 
 export type Frame =
@@ -12,6 +13,8 @@ export type Frame =
   | { t: 'window'; event: 'focus' | 'blur' }
   /** The page wanted a window of its own for this address. */
   | { t: 'link'; url: string }
+  /** One part of an upload has been taken. */
+  | { t: 'ack' }
 
 type Bytes = Uint8Array | Int16Array | Float32Array
 const arrayTypes = { u8: Uint8Array, i16: Int16Array, f32: Float32Array }
@@ -20,8 +23,10 @@ type ArrayType = keyof typeof arrayTypes
 /** Stands in the JSON where a byte array was; no record of the application has this key. */
 const MARK = '\u0000bytes'
 
-/** With a size after it, a text of its own: the next byte array comes in several binary frames. */
-export const IN_PARTS = '+'
+/** With a size after it, a text of its own: the binary frames that no text waits for fill an array of this size. */
+export const UPLOAD = '+'
+/** Before the text of a frame whose byte arrays were uploaded. */
+export const UPLOADED = '='
 
 export interface EncodedFrame {
   text: string
@@ -80,38 +85,41 @@ export class FrameReader {
   #missing = 0
   #blobs: Uint8Array[] = []
   /** Filled as the parts come: joining hundreds of megabytes at the end would hold up the process. */
-  #partial: { bytes: Uint8Array; filled: number } | null = null
+  #uploads: Array<{ bytes: Uint8Array; filled: number }> = []
   readonly #deliver: (frame: Frame) => void
+  readonly #acknowledge: (() => void) | undefined
 
-  constructor(deliver: (frame: Frame) => void) {
+  constructor(deliver: (frame: Frame) => void, acknowledge?: () => void) {
     this.#deliver = deliver
+    this.#acknowledge = acknowledge
   }
 
   text(message: string): void {
-    if (message.startsWith(IN_PARTS)) {
-      this.#partial = { bytes: new Uint8Array(Number(message.slice(IN_PARTS.length))), filled: 0 }
+    if (message.startsWith(UPLOAD)) {
+      this.#uploads.push({ bytes: new Uint8Array(Number(message.slice(UPLOAD.length))), filled: 0 })
       return
     }
     const start = message.indexOf('{')
+    const isUploaded = message.startsWith(UPLOADED)
     this.#text = message.slice(start)
-    this.#missing = start > 0 ? Number.parseInt(message, 10) : 0
-    this.#blobs = []
-    this.#partial = null
+    this.#missing = start > 0 && !isUploaded ? Number.parseInt(message, 10) : 0
+    this.#blobs = isUploaded ? this.#uploads.splice(0).map(({ bytes }) => bytes) : []
     this.#finish()
   }
 
   bytes(blob: Uint8Array): void {
-    if (this.#missing === 0) return
-    const partial = this.#partial
-    if (partial) {
-      partial.bytes.set(blob, partial.filled)
-      partial.filled += blob.length
-      if (partial.filled < partial.bytes.length) return
-    }
-    this.#blobs.push(partial?.bytes ?? blob)
-    this.#partial = null
+    if (this.#missing === 0) return this.#takePart(blob)
+    this.#blobs.push(blob)
     this.#missing -= 1
     this.#finish()
+  }
+
+  #takePart(part: Uint8Array): void {
+    this.#acknowledge?.()
+    const upload = this.#uploads.at(-1)
+    if (!upload) return
+    upload.bytes.set(part, upload.filled)
+    upload.filled += part.length
   }
 
   #finish(): void {

@@ -33,6 +33,37 @@ test('bytes, samples and text keep their order and their kind, both ways', async
   )
 })
 
+test('live sound passes a long upload, which arrives whole and before later requests', async () => {
+  const order: string[] = []
+  for (const channel of ['stt:audio', 'long:note', 'late:audio'])
+    messages.receive(channel, () => order.push(channel))
+  const samples = Float32Array.from({ length: 600_001 }, (_, i) => i)
+  messages.handle('long:upload', ([empty, got, small]) => {
+    order.push('long:upload')
+    const isWhole = (got as Float32Array).every((sample, i) => sample === i)
+    return [empty, (got as Float32Array).length, isWhole, small]
+  })
+  messages.handle('late:start', () => order.push('late:start'))
+  const upload = () => page.request('long:upload', [new Uint8Array(), samples, Uint8Array.of(7)])
+  const answers = [upload(), page.request('late:start', []), upload()]
+  page.send('stt:audio', [Uint8Array.of(1)])
+  page.send('late:audio', [])
+  page.send('long:note', [])
+  const [first, , second] = await Promise.all(answers)
+  expect(first).toEqual([new Uint8Array(), samples.length, true, Uint8Array.of(7)])
+  expect(second).toEqual(first)
+  await page.request('late:start', [])
+  expect(order.filter(channel => channel !== 'late:audio')).toEqual([
+    'stt:audio',
+    'long:upload',
+    'late:start',
+    'long:upload',
+    'long:note',
+    'late:start',
+  ])
+  expect(order.indexOf('late:audio')).toBeGreaterThan(order.indexOf('late:start'))
+})
+
 test('a request fails when nobody answers it or its handler does', async () => {
   messages.handle('broken', () => {
     throw new Error('no luck')

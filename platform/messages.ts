@@ -60,12 +60,14 @@ export class Messages<From> {
   connect(socket: WebSocket, from: From, own: (frame: WindowFrame) => void): PageConnection {
     const page = new PageConnection(socket)
     const ports = new Map<number, PagePort>()
-    const reader = new FrameReader(frame => {
+    const deliver = (frame: Frame) => {
       if (frame.t === 'request') void this.#request(frame, page, from)
       else if (frame.t === 'send') this.#send(frame.channel, frame.args, from)
       else if (frame.t === 'window' || frame.t === 'link') own(frame)
       else if (frame.t === 'port') this.#port(frame, ports, page, from)
-    })
+    }
+    // after a turn of the main loop, or the next parts would be read in the same one
+    const reader = new FrameReader(deliver, () => setImmediate(() => page.send({ t: 'ack' })))
     socket.on('message', (data: Buffer, isBinary: boolean) => {
       try {
         if (isBinary) reader.bytes(data)

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import { jsonBytes } from './json-bytes.ts'
+import { compactJsonSlices, jsonBytes } from './json-bytes.ts'
 
 test.each([
   [[]],
   [{}],
+  [{ empty: [], holes: [undefined, 1] }],
   [[1, undefined, { a: [] }]],
   [
     {
@@ -16,4 +17,7 @@ test.each([
   ],
 ])('writes what JSON.stringify writes: %j', async value => {
   expect(Buffer.from(await jsonBytes(value)).toString()).toBe(JSON.stringify(value, null, 2))
+  expect(Buffer.concat(await Array.fromAsync(compactJsonSlices(value))).toString()).toBe(
+    JSON.stringify(value),
+  )
 })

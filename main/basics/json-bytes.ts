@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { isRecord } from '../../common/values.ts'
 
 const SLICE_MS = 4
 
@@ -7,20 +8,44 @@ const SLICE_MS = 4
  * big index never holds the main loop. A frozen item is taken to be constant all the way down.
  */
 export async function jsonBytes(value: object): Promise<Uint8Array> {
-  const slices: Uint8Array[] = []
+  return Buffer.concat(await Array.fromAsync(inSlices(parts(value))))
+}
+
+/** What JSON.stringify(value) gives, in slices with a turn of the main loop between them. */
+export function compactJsonSlices(value: unknown): AsyncGenerator<Uint8Array> {
+  return inSlices(compactParts(value))
+}
+
+async function* inSlices(parts: Iterable<string>): AsyncGenerator<Uint8Array> {
   let texts: string[] = []
   let sliceEnd = 0
-  for (const text of parts(value)) {
+  for (const text of parts) {
     if (performance.now() > sliceEnd) {
-      slices.push(Buffer.from(texts.join('')))
+      yield Buffer.from(texts.join(''))
       texts = []
       await setImmediate()
       sliceEnd = performance.now() + SLICE_MS
     }
     texts.push(text)
   }
-  slices.push(Buffer.from(texts.join('')))
-  return Buffer.concat(slices)
+  yield Buffer.from(texts.join(''))
+}
+
+/** The lists of a record come item by item. */
+function* compactParts(value: unknown): Generator<string> {
+  if (!isRecord(value) || !Object.values(value).some(Array.isArray)) {
+    yield JSON.stringify(value)
+    return
+  }
+  const fields = Object.entries(value).filter(([, each]) => each !== undefined)
+  for (const [i, [key, each]] of fields.entries()) {
+    yield `${i === 0 ? '{' : ','}${JSON.stringify(key)}:`
+    if (Array.isArray(each) && each.length > 0) {
+      for (const [n, item] of each.entries()) yield `${n === 0 ? '[' : ','}${JSON.stringify(item) ?? 'null'}`
+      yield ']'
+    } else yield JSON.stringify(each)
+  }
+  yield '}'
 }
 
 /** Lists come item by item, also one level down, where a transcript has its lines. */

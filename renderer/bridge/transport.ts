@@ -1,18 +1,18 @@
 import { asBytes } from '../../bridge/contract.ts'
-import { encodeFrame, type Frame, FrameReader, IN_PARTS } from '../../common/frames.ts'
+import { encodeFrame, type Frame, FrameReader } from '../../common/frames.ts'
+import { isLarge, Upload } from './upload.ts'
 
 type Listener = (payload: unknown) => void
 
 const RECONNECT_MS = 500
-/** The socket copies what it is given at once; a long recording in one go would stop the page. */
-const PART_BYTES = 2 ** 20
 
 /** The page's end of the socket to the main process. What is said before it is open waits, in order. */
 export class Transport {
   readonly #url: string
   #socket: WebSocket | null = null
   #waiting: Frame[] = []
-  #isSendingParts = false
+  /** Of the first waiting frame. */
+  #upload: Upload | null = null
   #lastId = 0
   readonly #requests = new Map<
     number,
@@ -73,6 +73,8 @@ export class Transport {
     }
     socket.onclose = () => {
       this.#socket = null
+      if (this.#upload) this.#waiting.shift()
+      this.#upload = null
       for (const { reject } of this.#requests.values()) reject(new Error('The application did not answer.'))
       this.#requests.clear()
       setTimeout(() => this.#connect(), RECONNECT_MS)
@@ -80,29 +82,22 @@ export class Transport {
   }
 
   #send(frame: Frame): void {
-    if (!this.#socket || this.#isSendingParts) {
+    if (!this.#socket || !this.#waiting.every(earlier => mayOvertake(frame, earlier))) {
       this.#waiting.push(frame)
       return
     }
     const { text, blobs } = encodeFrame(frame)
-    this.#socket.send(text)
-    void this.#sendBytes(this.#socket, blobs.map(asBytes) as Uint8Array<ArrayBuffer>[])
-  }
-
-  /** Small arrays are sent before it returns. */
-  async #sendBytes(socket: WebSocket, blobs: Uint8Array<ArrayBuffer>[]): Promise<void> {
-    for (let rest of blobs) {
-      if (rest.length > PART_BYTES) socket.send(IN_PARTS + rest.length)
-      for (; rest.length > PART_BYTES; rest = rest.subarray(PART_BYTES)) {
-        this.#isSendingParts = true
-        socket.send(rest.subarray(0, PART_BYTES))
-        await scheduler.postTask(() => {})
-      }
-      socket.send(rest)
+    const arrays = blobs.map(asBytes) as Uint8Array<ArrayBuffer>[]
+    if (!arrays.some(isLarge)) {
+      for (const message of [text, ...arrays]) this.#socket.send(message)
+      return
     }
-    if (!this.#isSendingParts) return
-    this.#isSendingParts = false
-    this.#sendWaiting()
+    this.#waiting.push(frame)
+    this.#upload ??= new Upload(this.#socket, text, arrays, () => {
+      this.#upload = null
+      this.#waiting.shift()
+      this.#sendWaiting()
+    })
   }
 
   #sendWaiting(): void {
@@ -118,5 +113,15 @@ export class Transport {
       if (frame.failed === undefined) request?.resolve(frame.value)
       else request?.reject(new Error(frame.failed))
     } else if (frame.t === 'port') this.#ports.get(frame.id)?.postMessage(frame.data)
+    else if (frame.t === 'ack') this.#upload?.acknowledged()
   }
+}
+
+/** The sound of a running recording doesn't wait for the upload of another. Everything else keeps its order. */
+function mayOvertake(frame: Frame, earlier: Frame): boolean {
+  if (earlier.t !== 'request') return false
+  const namespaceOf = (channel: string) => channel.split(':')[0]
+  return (
+    frame.t === 'port' || (frame.t === 'send' && namespaceOf(frame.channel) !== namespaceOf(earlier.channel))
+  )
 }

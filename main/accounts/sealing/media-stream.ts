@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, type KeyObject } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import { aadMedia, type MediaKind } from '../../../common/key-labels.ts'
 import { ByteQueue } from './byte-queue.ts'
 import { utf8Encode } from './encodings.ts'
@@ -75,7 +76,7 @@ export async function* decryptMediaStream(
       queue.take(MEDIA_FRAME_HEADER_BYTES)
       const body = queue.take(header.length - TAG_BYTES)
       const tag = Buffer.concat(queue.take(TAG_BYTES))
-      const plaintext = openFrame(
+      const plaintext = await openFrame(
         aesKey,
         aadMedia(reference.id, reference.kind, expected),
         header.nonce,
@@ -105,12 +106,12 @@ function checkedStart(seq: number): number {
   return seq
 }
 
-function sealFrame(
+async function sealFrame(
   key: KeyObject,
   { id, kind }: MediaReference,
   seq: number,
   plaintext: Uint8Array[],
-): Uint8Array {
+): Promise<Uint8Array> {
   if (seq > MAX_SEQ) throw new Error('e2ee: TVE1 seq overflow')
   const nonce = secureRandomBytes(NONCE_BYTES)
   const length = byteLength(plaintext) + TAG_BYTES
@@ -120,7 +121,7 @@ function sealFrame(
   frame.set(nonce, 8)
   frame.writeUInt32BE(length, 20)
   const cipher = createCipheriv('aes-256-gcm', key, nonce).setAAD(utf8Encode(aadMedia(id, kind, seq)))
-  const end = convert(cipher, plaintext, frame, MEDIA_FRAME_HEADER_BYTES)
+  const end = await convert(cipher, plaintext, frame, MEDIA_FRAME_HEADER_BYTES)
   cipher.final()
   frame.set(cipher.getAuthTag(), end)
   return frame
@@ -141,17 +142,17 @@ function readHeader(header: Buffer, expected: number): { nonce: Uint8Array; leng
   return { nonce: header.subarray(8, 20), length }
 }
 
-function openFrame(
+async function openFrame(
   key: KeyObject,
   label: string,
   nonce: Uint8Array,
   body: Uint8Array[],
   tag: Uint8Array,
-): Uint8Array {
+): Promise<Uint8Array> {
   const plaintext = Buffer.allocUnsafeSlow(byteLength(body))
   const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES })
   decipher.setAAD(utf8Encode(label)).setAuthTag(tag)
-  convert(decipher, body, plaintext, 0)
+  await convert(decipher, body, plaintext, 0)
   try {
     decipher.final()
   } catch {
@@ -160,19 +161,24 @@ function openFrame(
   return plaintext
 }
 
-function convert(
+/** With a turn of the main loop after each full piece. */
+async function convert(
   cipher: { update: (data: Uint8Array) => Uint8Array },
   input: Uint8Array[],
   output: Uint8Array,
   start: number,
-): number {
+): Promise<number> {
   let at = start
+  let pauseAt = at + PIECE_BYTES
   for (const piece of input) {
     for (let from = 0; from < piece.length; from += PIECE_BYTES) {
       const converted = cipher.update(piece.subarray(from, from + PIECE_BYTES))
       output.set(converted, at)
       at += converted.length
       freeBytes(converted)
+      if (at < pauseAt) continue
+      pauseAt = at + PIECE_BYTES
+      await setImmediate()
     }
   }
   return at

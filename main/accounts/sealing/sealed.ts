@@ -1,5 +1,7 @@
 import { createCipheriv, createDecipheriv, createSecretKey, type KeyObject } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import { aadMemoryRecord } from '../../../common/key-labels.ts'
+import { compactJsonSlices } from '../../basics/json-bytes.ts'
 import { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './encodings.ts'
 import { KEY_BYTES, secureRandomBytes } from './key-derivation.ts'
 
@@ -52,7 +54,10 @@ export async function sealBytes(
   label: string,
 ): Promise<SealedString> {
   const nonce = secureRandomBytes(NONCE_BYTES)
-  const ciphertext = aesGcmEncrypt(importAesKey(key), nonce, plaintext, label)
+  return sealedString(nonce, aesGcmEncrypt(importAesKey(key), nonce, plaintext, label))
+}
+
+function sealedString(nonce: Uint8Array, ciphertext: Uint8Array): SealedString {
   return `${SEALED_VERSION}.${base64UrlEncode(nonce)}.${base64UrlEncode(ciphertext)}`
 }
 
@@ -97,8 +102,15 @@ export async function unwrapKey(
   return key
 }
 
+/** In slices, since the value may be the transcript of hours. */
 export async function sealJson(key: Uint8Array, value: unknown, label: string): Promise<SealedString> {
-  return sealBytes(key, utf8Encode(JSON.stringify(value)), label)
+  const nonce = secureRandomBytes(NONCE_BYTES)
+  const cipher = createCipheriv('aes-256-gcm', importAesKey(key), nonce).setAAD(utf8Encode(label))
+  const slices = await Array.fromAsync(compactJsonSlices(value), slice => cipher.update(slice))
+  const sealed = sealedString(nonce, Buffer.concat([...slices, cipher.final(), cipher.getAuthTag()]))
+  // the request that carries it copies it twice more
+  await setImmediate()
+  return sealed
 }
 
 export async function openSealedJson<T = unknown>(

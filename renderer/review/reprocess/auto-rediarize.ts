@@ -2,8 +2,8 @@ import type { MeetingData, MeetingMetadata } from '../../../common/meeting.ts'
 import type { Transcription } from '../../../common/speakers/diarization.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
-import { loadMeetingData, meetingAudioUrl } from '../meeting-audio.ts'
-import { languageOf, runOnce, samplesToProcess, storeTranscript } from './speaker-runs.ts'
+import { meetingAudioUrl } from '../meeting-audio.ts'
+import { currentMeeting, languageOf, runOnce, samplesToProcess, storeTranscript } from './speaker-runs.ts'
 
 const MAX_REDIARIZE_ATTEMPTS = 2
 
@@ -16,7 +16,7 @@ export async function autoRediarizeMobile(meetingId: string, meeting: MeetingDat
   if (!isMobileStyleRecording(meeting) || meeting.utterances.length > 0 || meeting.metadata.rediarized) return
   await runOnce(meetingId, 'automatic', async isSameAccount => {
     const store = async (patch: Partial<MeetingMetadata>, found?: Transcription) => {
-      const current = isSameAccount() && (await loadMeetingData(meetingId))
+      const current = isSameAccount() && (await currentMeeting(meetingId))
       // a transcript that a sync brought meanwhile stays
       if (!current || current.utterances.length > 0) return false
       const lines = found ?? { utterances: [], speakers: current.metadata.speakers }

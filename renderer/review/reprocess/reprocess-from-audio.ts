@@ -3,8 +3,15 @@ import { mapSpeakerContinuity } from '../../../common/speaker-continuity.ts'
 import { AUDIO_TOO_LARGE } from '../../../common/speakers/diarization.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
-import { loadMeetingData, meetingAudioUrl } from '../meeting-audio.ts'
-import { failure, languageOf, replaceTranscript, runOnce, samplesToProcess } from './speaker-runs.ts'
+import { meetingAudioUrl } from '../meeting-audio.ts'
+import {
+  currentMeeting,
+  failure,
+  languageOf,
+  replaceTranscript,
+  runOnce,
+  samplesToProcess,
+} from './speaker-runs.ts'
 
 /** Transcribes the recording again, and carries the user's names over to the new speakers. */
 export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Promise<void> {
@@ -18,7 +25,7 @@ export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Pro
       return failure(result.code === AUDIO_TOO_LARGE ? 'review.reprocessTooLong' : 'review.reprocessFailed')
     const { method, utterances } = result.data
     // names may have been given while it ran
-    const current = await loadMeetingData(meetingId)
+    const current = await currentMeeting(meetingId)
     if (method !== 'stt-async' || utterances.length === 0 || !current || !isSameAccount())
       return failure('review.reprocessFailed')
     const { speakers, uncertain } = mapSpeakerContinuity(current.metadata.speakers, result.data.speakers)

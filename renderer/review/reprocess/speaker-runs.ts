@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { IpcResult } from '../../../bridge/contract.ts'
 import type { MeetingData, MeetingMetadata } from '../../../common/meeting.ts'
+import type { MeetingText } from '../../../common/meeting-text.ts'
 import type { Transcription, UltraProgress } from '../../../common/speakers/diarization.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
@@ -58,6 +59,12 @@ export function failure(text: TextKey): Outcome {
 export async function samplesToProcess(audioUrl: string): Promise<Float32Array | null> {
   const samples = await decodeAudioMono16k(audioUrl)
   return samples && samples.length >= MIN_REPROCESS_SAMPLES ? samples : null
+}
+
+/** The meeting as it is stored now: it may have been edited or synced during a run. */
+export async function currentMeeting(meetingId: string): Promise<MeetingText | null> {
+  const result = await resultOf(bridge()?.files.getMeetingText(meetingId))
+  return result.success ? result.data : null
 }
 
 export function languageOf({ metadata }: MeetingData): string {
