@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
 import { parseJson } from '../../common/values.ts'
+import { parseJsonBytes } from './parse-json-bytes.ts'
 
 export interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
@@ -17,8 +17,6 @@ type Content = string | Uint8Array
 export type Replacement = readonly [path: string, content: Content | (() => Promise<Content>)]
 
 const MAX_WRITE_BYTES = 2 ** 30
-/** From here on reading and parsing each take so long that the main loop gets a turn in between. */
-const BIG_TEXT = 2 ** 20
 
 /** Tells this run's temporary files from those that a crash of an earlier one left. */
 const thisRun = randomBytes(6).toString('hex')
@@ -134,11 +132,8 @@ export async function readJsonFile<T>(
   return value
 }
 
-/** Text made from the whole file at once parses several times faster than what `readFile` decodes in pieces. */
 export async function readJson(path: string): Promise<unknown> {
-  const text = (await readFile(path)).toString()
-  if (text.length > BIG_TEXT) await setImmediate()
-  return JSON.parse(text)
+  return parseJsonBytes(await readFile(path))
 }
 
 /** Waits for every one, also when one fails, so that nothing goes on behind the caller's back. */

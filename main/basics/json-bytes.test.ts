@@ -17,7 +17,5 @@ test.each([
   ],
 ])('writes what JSON.stringify writes: %j', async value => {
   expect(Buffer.from(await jsonBytes(value)).toString()).toBe(JSON.stringify(value, null, 2))
-  expect(Buffer.concat(await Array.fromAsync(compactJsonSlices(value))).toString()).toBe(
-    JSON.stringify(value),
-  )
+  expect(Buffer.concat(await compactJsonSlices(value)).toString()).toBe(JSON.stringify(value))
 })

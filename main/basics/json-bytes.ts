@@ -8,27 +8,28 @@ const SLICE_MS = 4
  * big index never holds the main loop. A frozen item is taken to be constant all the way down.
  */
 export async function jsonBytes(value: object): Promise<Uint8Array> {
-  return Buffer.concat(await Array.fromAsync(inSlices(parts(value))))
+  return Buffer.concat(await inSlices(parts(value)))
 }
 
 /** What JSON.stringify(value) gives, in slices with a turn of the main loop between them. */
-export function compactJsonSlices(value: unknown): AsyncGenerator<Uint8Array> {
+export function compactJsonSlices(value: unknown): Promise<Uint8Array[]> {
   return inSlices(compactParts(value))
 }
 
-async function* inSlices(parts: Iterable<string>): AsyncGenerator<Uint8Array> {
+async function inSlices(parts: Iterable<string>): Promise<Uint8Array[]> {
+  const slices: Uint8Array[] = []
   let texts: string[] = []
   let sliceEnd = 0
   for (const text of parts) {
     if (performance.now() > sliceEnd) {
-      yield Buffer.from(texts.join(''))
+      slices.push(Buffer.from(texts.join('')))
       texts = []
       await setImmediate()
       sliceEnd = performance.now() + SLICE_MS
     }
     texts.push(text)
   }
-  yield Buffer.from(texts.join(''))
+  return [...slices, Buffer.from(texts.join(''))]
 }
 
 /** The lists of a record come item by item. */

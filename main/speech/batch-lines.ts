@@ -1,5 +1,8 @@
+import { setImmediate } from 'node:timers/promises'
 import type { Utterance } from '../../common/meeting.ts'
 import { isSpoken, parseSpeakerIndex, type SttToken, tokensToLine } from './tokens.ts'
+
+const LINES_PER_TURN = 50
 
 interface BatchOptions {
   language?: string
@@ -9,10 +12,10 @@ interface BatchOptions {
 }
 
 /** The lines of a finished recording: each lasts until somebody else speaks. */
-export function groupBatchTokens(
+export async function groupBatchTokens(
   tokens: readonly SttToken[],
   { language = 'en', inPerson, id }: BatchOptions,
-): Utterance[] {
+): Promise<Utterance[]> {
   const turns: { speaker: number; tokens: SttToken[] }[] = []
   for (const token of tokens.filter(isSpoken)) {
     const turn = turns.at(-1)
@@ -21,8 +24,11 @@ export function groupBatchTokens(
     else turns.push({ speaker, tokens: [token] })
   }
   const context = { language, inPerson, offsetSec: 0 }
-  return turns
-    .map(({ speaker, tokens }) => tokensToLine(tokens, { id: '', speaker, isFinal: true }, context))
-    .filter(line => line.text)
-    .map((line, n) => ({ ...line, id: id(n) }))
+  const lines: Utterance[] = []
+  for (const [i, { speaker, tokens }] of turns.entries()) {
+    if (i % LINES_PER_TURN === 0) await setImmediate()
+    const line = tokensToLine(tokens, { id: '', speaker, isFinal: true }, context)
+    if (line.text) lines.push({ ...line, id: id(lines.length) })
+  }
+  return lines
 }

@@ -109,7 +109,7 @@ test('in one room no voice is known to be the user', () => {
   expect(lines.flush()).toMatchObject({ speaker_id: 0, channel: 1 })
 })
 
-test('a finished recording has a line for each turn, whatever the pauses', () => {
+test('a finished recording has a line for each turn, whatever the pauses', async () => {
   const tokens = [
     said(' Hel'),
     said(' lo', 9000),
@@ -118,7 +118,7 @@ test('a finished recording has a line for each turn, whatever the pauses', () =>
     said('3  '),
     said('1 So', 9200),
   ]
-  const lines = groupBatchTokens(tokens, { inPerson: false, id: n => `line${n}` })
+  const lines = await groupBatchTokens(tokens, { inPerson: false, id: n => `line${n}` })
   expect(lines.map(({ id, speaker_id, text, start }) => [id, speaker_id, text, start])).toEqual([
     ['line0', 0, 'Hello', 0],
     ['line1', 1, 'Hi <end>', 9.1],

@@ -1,25 +1,34 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { isMainThread } from 'node:worker_threads'
 
-// Loaded into the application with --import. Each SIGUSR2 prints the longest stall since the one before, by the
-// clock and by the main thread's own processor time, which other programs on a busy machine don't add to.
+// Loaded into the application with --import. Each SIGUSR2 prints the longest stall since the one before: without
+// the time in which other programs had the processors, as the main thread's processor time, and by the clock.
+
+const SCHEDULER_FIGURES = '/proc/thread-self/schedstat'
 
 if (isMainThread && process.argv[1]?.endsWith('index.ts')) {
-  const now = () => {
+  const hasFigures = existsSync(SCHEDULER_FIGURES)
+  const queuedMs = () =>
+    hasFigures ? Number(readFileSync(SCHEDULER_FIGURES, 'utf8').split(' ')[1]) / 1e6 : 0
+  const now = (): number[] => {
+    const queued = queuedMs()
     const { user, system } = process.threadCpuUsage()
-    return { clock: performance.now(), cpu: (user + system) / 1000 }
+    const clock = performance.now()
+    // a wait between the two readings would count as a stall
+    return queued === queuedMs() ? [clock - queued, (user + system) / 1000, clock] : now()
   }
   let last = now()
-  let longest = { clock: 0, cpu: 0 }
+  let longest = [0, 0, 0]
   setInterval(() => {
-    const { clock, cpu } = now()
-    longest = {
-      clock: Math.max(longest.clock, clock - last.clock),
-      cpu: Math.max(longest.cpu, cpu - last.cpu),
-    }
-    last = { clock, cpu }
+    const times = now()
+    longest = longest.map((ms, i) => Math.max(ms, times[i]! - last[i]!))
+    last = times
   }, 2).unref()
   process.on('SIGUSR2', () => {
-    console.log(`longest stall ${longest.clock.toFixed()} ms (${longest.cpu.toFixed()} ms of processor time)`)
-    longest = { clock: 0, cpu: 0 }
+    const [own, cpu, clock] = longest.map(Math.round)
+    console.log(
+      `longest stall ${own} ms (${cpu} ms of processor time; ${clock} ms with waits for a processor)`,
+    )
+    longest = [0, 0, 0]
   })
 }

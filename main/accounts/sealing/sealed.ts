@@ -106,7 +106,11 @@ export async function unwrapKey(
 export async function sealJson(key: Uint8Array, value: unknown, label: string): Promise<SealedString> {
   const nonce = secureRandomBytes(NONCE_BYTES)
   const cipher = createCipheriv('aes-256-gcm', importAesKey(key), nonce).setAAD(utf8Encode(label))
-  const slices = await Array.fromAsync(compactJsonSlices(value), slice => cipher.update(slice))
+  const slices: Uint8Array[] = []
+  for (const slice of await compactJsonSlices(value)) {
+    slices.push(cipher.update(slice))
+    await setImmediate()
+  }
   const sealed = sealedString(nonce, Buffer.concat([...slices, cipher.final(), cipher.getAuthTag()]))
   // the request that carries it copies it twice more
   await setImmediate()

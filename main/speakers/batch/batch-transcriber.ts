@@ -102,7 +102,7 @@ export class BatchTranscriber {
       if (mp3.length > MAX_RELAY_BYTES) throw new AudioTooLargeForProxyError(mp3.length, MAX_RELAY_BYTES)
       chunks.push(await this.#postDiarChunk(mp3, options.import, signal))
     }
-    const result = tokensToResult(mergeChunkTokens(plan, chunks), options)
+    const result = await tokensToResult(mergeChunkTokens(plan, chunks), options)
     return result && { ...result, needsSpeakerMerge: plan.length > 1 }
   }
 
@@ -139,8 +139,15 @@ function tokensIn(list: unknown): SttToken[] {
   return recordsIn(list).filter((token): token is typeof token & SttToken => typeof token.text === 'string')
 }
 
-function tokensToResult(tokens: SttToken[], { language, inPerson }: BatchOptions): BatchResult | null {
-  const lines = groupBatchTokens(tokens, { language: language || 'en', inPerson, id: () => randomUUID() })
+async function tokensToResult(
+  tokens: SttToken[],
+  { language, inPerson }: BatchOptions,
+): Promise<BatchResult | null> {
+  const lines = await groupBatchTokens(tokens, {
+    language: language || 'en',
+    inPerson,
+    id: () => randomUUID(),
+  })
   if (lines.length === 0) return null
   return {
     utterances: lines.map(line => ({ ...line, channel: 1 })),
