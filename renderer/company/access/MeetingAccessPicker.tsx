@@ -3,7 +3,7 @@ import type { MemberMe } from '../../../common/company/identity.ts'
 import type { VisibilityChoice } from '../../../common/company/visibility.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { Note } from '../controls/Blocks.tsx'
-import { Check, toggled } from '../controls/Fields.tsx'
+import { Check, Checklist, toggled } from '../controls/Fields.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import styles from './access.module.css'
 import { choiceOfLevel, type PickerLevel, pickerLevelOf, pickerLevelsForRole } from './choice.ts'
@@ -44,20 +44,16 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
             <div className={styles.colleagues}>
               {!colleagues && <Note>{t('company.admin.loading')}</Note>}
               {colleagues?.length === 0 && <Note>{t('company.meetingAccess.noColleagues', { org })}</Note>}
-              {colleagues?.map(({ userId, name, email }) => (
-                <Check
-                  key={userId}
-                  checked={value.participants.includes(userId)}
-                  onChange={() =>
-                    onChange(
-                      { visibility: 'participants', participants: toggled(value.participants, userId) },
-                      true,
-                    )
-                  }
-                >
-                  {name || email}
-                </Check>
-              ))}
+              <Checklist
+                options={(colleagues ?? []).map(({ userId, name, email }) => [userId, name || email])}
+                checked={value.participants}
+                onToggle={id =>
+                  onChange(
+                    { visibility: 'participants', participants: toggled(value.participants, id) },
+                    true,
+                  )
+                }
+              />
             </div>
           )}
         </div>

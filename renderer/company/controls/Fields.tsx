@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { selectClass } from '../../kit/fields.ts'
+import { VirtualList } from '../../kit/VirtualList.tsx'
 import layout from './layout.module.css'
 
 export type Option<Value extends string = string> = readonly [value: Value, label: string]
@@ -50,6 +51,32 @@ export function Check({ children, type = 'checkbox', ...input }: ComponentProps<
       <input type={type} {...input} />
       <span>{children}</span>
     </label>
+  )
+}
+
+interface ChecklistProps {
+  options: readonly Option[]
+  checked: readonly string[]
+  isDisabled?: (value: string) => boolean
+  onToggle: (value: string) => void
+}
+
+/** For choosing among the people of a company, who may be thousands. */
+export function Checklist({ options, checked, isDisabled, onToggle }: ChecklistProps) {
+  return (
+    <div className={layout.checklist}>
+      <VirtualList items={options} itemKey={([value]) => value} height={24}>
+        {([value, label]) => (
+          <Check
+            checked={checked.includes(value)}
+            disabled={isDisabled?.(value)}
+            onChange={() => onToggle(value)}
+          >
+            {label}
+          </Check>
+        )}
+      </VirtualList>
+    </div>
   )
 }
 

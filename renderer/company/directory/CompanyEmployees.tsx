@@ -14,7 +14,7 @@ import { type CompanyQuery, useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { DirectoryList, distinctOptions } from './DirectoryList.tsx'
 import { BothNames, InitialsAvatar } from './Marks.tsx'
-import { OrgChartBranch } from './OrgChart.tsx'
+import { OrgChart } from './OrgChart.tsx'
 
 export function CompanyEmployees() {
   const { t, org } = useCompanyTexts()
@@ -52,7 +52,7 @@ export function CompanyEmployees() {
                   : t('common.loading')}
               </Facts>
             )}
-            <OrgChartBranch nodes={chart.data?.roots ?? []} depth={0} />
+            <OrgChart roots={chart.data?.roots ?? []} />
           </div>
         )}
       </Tabs>

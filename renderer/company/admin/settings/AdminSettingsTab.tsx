@@ -6,7 +6,7 @@ import { Section, SettingsBlock, SettingsRow } from '../../../settings/Section.t
 import { useTranslate } from '../../../texts/language.tsx'
 import { askCompany } from '../../company-api.ts'
 import { ErrorLine, Facts, LoadState } from '../../controls/Blocks.tsx'
-import { Check, optionsOf, Select } from '../../controls/Fields.tsx'
+import { Checklist, optionsOf, Select } from '../../controls/Fields.tsx'
 import layout from '../../controls/layout.module.css'
 import { type CompanyQuery, useMembers } from '../../controls/requests.ts'
 import styles from '../admin.module.css'
@@ -40,7 +40,7 @@ export function AdminSettingsTab({ me }: { me: MemberMe }) {
       )}
       {editor.policy && <PolicyCards me={me} policy={editor.policy} editor={editor} members={members} />}
       {editor.policy && members.data && me.role === 'owner' && (
-        <OwnershipTransfer members={members.data.filter(({ user_id }) => user_id !== me.userId)} />
+        <OwnershipTransfer members={members.data} ownerId={me.userId} />
       )}
       <EmergencyRequestsList />
       <button
@@ -137,26 +137,15 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
         >
           <Facts>{t('company.manage.settings.holdersMax')}</Facts>
           <LoadState query={members} />
-          <div className={styles.choices}>
-            {members.data?.map(member => {
-              const holds = holders.includes(member.user_id)
-              return (
-                <Check
-                  key={member.user_id}
-                  checked={holds}
-                  disabled={
-                    isLocked('emergency_access_user_ids') ||
-                    (!holds && holders.length >= MAX_EMERGENCY_HOLDERS)
-                  }
-                  onChange={() =>
-                    void save('emergency_access_user_ids', toggleKeepTwo(holders, member.user_id))
-                  }
-                >
-                  {memberDisplayName(member)}
-                </Check>
-              )
-            })}
-          </div>
+          <Checklist
+            options={(members.data ?? []).map(member => [member.user_id, memberDisplayName(member)])}
+            checked={holders}
+            isDisabled={id =>
+              isLocked('emergency_access_user_ids') ||
+              (!holders.includes(id) && holders.length >= MAX_EMERGENCY_HOLDERS)
+            }
+            onToggle={id => void save('emergency_access_user_ids', toggleKeepTwo(holders, id))}
+          />
         </SettingsBlock>
         {switchRow('emergency_requires_approval')}
       </Section>

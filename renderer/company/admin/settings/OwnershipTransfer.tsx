@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import type { CompanyMember } from '../../../../common/company/administration.ts'
 import { memberDisplayName } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
@@ -10,49 +10,53 @@ import layout from '../../controls/layout.module.css'
 import { useCompanyAction } from '../../controls/requests.ts'
 import { useCompanyTexts } from '../../controls/texts.ts'
 
-/** `members`: everybody but the owner. */
-export function OwnershipTransfer({ members }: { members: CompanyMember[] }) {
-  const { t, org } = useCompanyTexts()
-  const [userId, setUserId] = useState('')
-  const [confirming, setConfirming] = useState(false)
-  const { busy, error, run } = useCompanyAction()
-  const name = memberDisplayName(members.find(member => member.user_id === userId) ?? {})
-  const transfer = async () => {
-    await run(
-      company => company.transferOwnership(userId),
-      () => void useCompanyStore.getState().loadMe(true),
-    )
-    setConfirming(false)
-  }
-  const pick = t('company.manage.settings.ownerPick')
-  const makeOwner = t('company.manage.settings.ownerTransfer')
-  return (
-    <Section title={t('company.manage.settings.ownerTitle')}>
-      <SettingsBlock description={t('company.manage.settings.ownerBody', { org })}>
-        <div className={layout.wrap}>
-          <Select
-            label={pick}
-            any={pick}
-            options={members.map(member => [member.user_id, memberDisplayName(member)])}
-            value={userId}
-            onChange={setUserId}
+/** Memoized: its list of all members must not render again with every switch of the policy. */
+export const OwnershipTransfer = memo(
+  ({ members, ownerId }: { members: CompanyMember[]; ownerId: string }) => {
+    const { t, org } = useCompanyTexts()
+    const [userId, setUserId] = useState('')
+    const [confirming, setConfirming] = useState(false)
+    const { busy, error, run } = useCompanyAction()
+    const name = memberDisplayName(members.find(member => member.user_id === userId) ?? {})
+    const transfer = async () => {
+      await run(
+        company => company.transferOwnership(userId),
+        () => void useCompanyStore.getState().loadMe(true),
+      )
+      setConfirming(false)
+    }
+    const pick = t('company.manage.settings.ownerPick')
+    const makeOwner = t('company.manage.settings.ownerTransfer')
+    return (
+      <Section title={t('company.manage.settings.ownerTitle')}>
+        <SettingsBlock description={t('company.manage.settings.ownerBody', { org })}>
+          <div className={layout.wrap}>
+            <Select
+              label={pick}
+              any={pick}
+              options={members
+                .filter(({ user_id }) => user_id !== ownerId)
+                .map(member => [member.user_id, memberDisplayName(member)])}
+              value={userId}
+              onChange={setUserId}
+            />
+            <Button variant="danger" disabled={!userId || busy} onClick={() => setConfirming(true)}>
+              {makeOwner}
+            </Button>
+          </div>
+          <ErrorLine code={error} />
+        </SettingsBlock>
+        {confirming && (
+          <ConfirmDialog
+            title={t('company.manage.settings.ownerConfirmTitle', { name })}
+            body={t('company.manage.settings.ownerConfirmBody', { name })}
+            confirmLabel={makeOwner}
+            busy={busy}
+            onConfirm={transfer}
+            onClose={() => setConfirming(false)}
           />
-          <Button variant="danger" disabled={!userId || busy} onClick={() => setConfirming(true)}>
-            {makeOwner}
-          </Button>
-        </div>
-        <ErrorLine code={error} />
-      </SettingsBlock>
-      {confirming && (
-        <ConfirmDialog
-          title={t('company.manage.settings.ownerConfirmTitle', { name })}
-          body={t('company.manage.settings.ownerConfirmBody', { name })}
-          confirmLabel={makeOwner}
-          busy={busy}
-          onConfirm={transfer}
-          onClose={() => setConfirming(false)}
-        />
-      )}
-    </Section>
-  )
-}
+        )}
+      </Section>
+    )
+  },
+)
