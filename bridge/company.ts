@@ -125,11 +125,11 @@ export const company = {
   resendInvite: operation<[inviteId: string], true>(),
   revokeInvite: operation<[inviteId: string], true>(),
   setupLink: operation<[], { setupUrl: string }>(),
-  /** Answers the new link. */
+  /** Returns the new link. */
   resetInvite: operation<[], string>(),
 
   teams: operation<[], CompanyTeam[]>(),
-  /** Answers the new team's id. */
+  /** Returns the new team's id. */
   createTeam: operation<[name: string], string>(),
   renameTeam: operation<[teamId: string, name: string], true>(),
   deleteTeam: operation<[teamId: string], true>(),
@@ -143,7 +143,7 @@ export const company = {
 
   audit: operation<[limit?: number], AuditRow[]>(),
   auditPage: operation<[query: AuditQuery], AuditPage>(),
-  /** Answers the saved file, or null when the user cancelled. */
+  /** Returns the saved file, or null when the user cancelled. */
   exportAudit: operation<[query: AuditQuery], string | null>(),
 
   policy: operation<[], CompanyPolicy>(),

@@ -14,6 +14,8 @@ export async function isSameUser({ remotePort, localPort }: Socket): Promise<boo
   )
   // the ending also fits an IPv6 socket that speaks IPv4
   const address = (port = 0) => `0100007F:${port.toString(16).toUpperCase().padStart(4, '0')}`
+  // not even our own port is listed: a sandbox that hides its sockets
+  if (!tables.some(table => table.includes(address(localPort)))) return true
   return tables
     .flatMap(table => table.split('\n'))
     .some(line => {

@@ -29,7 +29,7 @@ export async function readChatBody(request: Request): Promise<ChatBody | null> {
   const messages = body?.messages
   if (typeof body?.model !== 'string' || !Array.isArray(messages) || messages.length === 0) return null
   // refused rather than ignored
-  if ('tools' in body || 'n' in body) return null
+  if (['tools', 'n', 'response_format'].some(field => field in body)) return null
   if (!messages.every(message => typeof message?.content === 'string')) return null
   return { model: body.model, stream: body.stream === true, messages }
 }

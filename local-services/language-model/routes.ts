@@ -79,6 +79,7 @@ export function languageModelRoutes(
       path: '/models/api/v1/embeddings',
       answer: withAnyKey(async request => {
         const body = (await request.json()) as { model?: string; input?: unknown; encoding_format?: string }
+        if ('dimensions' in body) return json({ error: 'The dimensions are fixed.' }, 400)
         const { model = body.model, vectors, usage } = embedByRules(body.input)
         const data = vectors.map((vector, index) => ({
           object: 'embedding',

@@ -6,7 +6,7 @@ export type Tables = Pick<PostgrestClient, 'from' | 'rpc'>
 /** Requests carry the signed-in account; the backend shows nobody another account's rows. */
 export interface BackendClient extends Tables {
   /** For a long task: its requests are aborted with the scope and never carry another account's token. */
-  within: (scope: { userId: string; signal: AbortSignal }, timeoutMs?: number) => Tables
+  scopedTo: (scope: { userId: string; signal: AbortSignal }, timeoutMs?: number) => Tables
   /** Gives the signed-in account a new password. */
   updatePassword: (password: string) => Promise<void>
 }

@@ -19,7 +19,7 @@ export function createBackendClient(
   service: HostedService,
   auth: Pick<AuthClient, 'accessToken' | 'session' | 'updatePassword'>,
 ): BackendClient {
-  const within: BackendClient['within'] = (scope, timeoutMs) =>
+  const scopedTo: BackendClient['scopedTo'] = (scope, timeoutMs) =>
     connect(service, timeoutMs, scope.signal, async () => {
       const token = await auth.accessToken()
       if (auth.session?.user.id !== scope.userId)
@@ -28,7 +28,7 @@ export function createBackendClient(
     })
   return {
     ...connect(service, TIMEOUT_MS, null, () => auth.accessToken()),
-    within,
+    scopedTo,
     updatePassword: password => auth.updatePassword(password),
   }
 }

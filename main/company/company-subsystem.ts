@@ -35,7 +35,7 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
     webBase: auth.isConfigured() ? deps.webBase : '',
     getBearer: () => deps.backend.getSupabaseBearer(),
     fetch,
-    tables: scope => auth.getClient().within(scope),
+    tables: scope => auth.getClient().scopedTo(scope),
     pending,
     meetingChat: deps.meetingChat,
     listMeetings: () => deps.recordings.getMeetingsList(),

@@ -82,7 +82,7 @@ export function openDevice(
   const memory = new MemorySyncHost({
     ...{ userId, userDataDir: userData, db },
     identity: { ...syncedIdentity(vault, scope), filePath: () => vault.vaultPath(scope) },
-    tables: client.within(scope),
+    tables: client.scopedTo(scope),
     masterKey: keys.getMasterKey,
     conversations: chats.syncedConversations(scope),
     lang: () => 'en',

@@ -49,7 +49,7 @@ export class BlobClient {
       access: 'public' as const,
       token,
       contentType,
-      abortSignal: within(PART_TIMEOUT_MS, signal),
+      abortSignal: timeoutSignal(PART_TIMEOUT_MS, signal),
     })
     // its one-call upload reads 128 MB ahead, so the parts are cut here
     const started = await store.createMultipartUpload(pathname, options())
@@ -95,7 +95,11 @@ export class BlobClient {
     if (!this.isAppBlobUrl(url)) return null
     try {
       const headers = { Range: 'bytes=0-0', 'Cache-Control': 'no-cache' }
-      const response = await fetch(url, { headers, redirect: 'error', signal: within(GRANT_TIMEOUT_MS) })
+      const response = await fetch(url, {
+        headers,
+        redirect: 'error',
+        signal: timeoutSignal(GRANT_TIMEOUT_MS),
+      })
       await response.body?.cancel()
       return response.status === 206 ? contentRangeTotal(response.headers.get('content-range')) : null
     } catch {
@@ -109,7 +113,7 @@ export class BlobClient {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ type: 'blob.generate-client-token', payload }),
-      signal: within(GRANT_TIMEOUT_MS, signal),
+      signal: timeoutSignal(GRANT_TIMEOUT_MS, signal),
     })
     const answer = parseJson(await response.text())
     if (response.ok && isRecord(answer) && typeof answer.clientToken === 'string') return answer.clientToken
@@ -124,7 +128,7 @@ export function contentRangeTotal(header: string | null): number | null {
   return Number.isSafeInteger(total) && total > 0 ? total : null
 }
 
-function within(timeoutMs: number, signal?: AbortSignal): AbortSignal {
+function timeoutSignal(timeoutMs: number, signal?: AbortSignal): AbortSignal {
   const timeout = AbortSignal.timeout(timeoutMs)
   return signal ? AbortSignal.any([signal, timeout]) : timeout
 }

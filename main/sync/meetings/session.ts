@@ -17,7 +17,7 @@ export interface MeetingSyncDeps {
   recordings: RecordingService
   trash: MeetingTrash
   keys: Pick<KeyService, 'getMasterKey' | 'currentUserId'>
-  getClient: () => Pick<BackendClient, 'within'>
+  getClient: () => Pick<BackendClient, 'scopedTo'>
   getSupabaseBearer: () => Promise<string>
   blobs: BlobClient
   transcribeBytes: (
@@ -58,7 +58,7 @@ export class SyncSession {
     this.deps = deps
     this.userId = scope.userId
     this.signal = scope.signal
-    this.table = new MeetingTable(deps.getClient().within(scope, REQUEST_TIMEOUT_MS), scope.userId)
+    this.table = new MeetingTable(deps.getClient().scopedTo(scope, REQUEST_TIMEOUT_MS), scope.userId)
     this.pending = pending
   }
 

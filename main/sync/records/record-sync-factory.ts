@@ -15,7 +15,7 @@ export interface RecordSyncDeps {
   vault: VaultManager
   chats: () => ChatHistoryStore
   keys: Pick<KeyService, 'getMasterKey' | 'currentUserId'>
-  getClient: () => Pick<BackendClient, 'within'>
+  getClient: () => Pick<BackendClient, 'scopedTo'>
   lang: () => MemoryLanguage
 }
 
@@ -35,7 +35,7 @@ export function recordSyncFactory({
       userDataDir: userData,
       db,
       identity: { ...syncedIdentity(vault, scope), filePath: () => identity.filePath() },
-      tables: getClient().within(scope, REQUEST_TIMEOUT_MS),
+      tables: getClient().scopedTo(scope, REQUEST_TIMEOUT_MS),
       masterKey: () => (keys.currentUserId() === scope.userId ? keys.getMasterKey() : null),
       conversations: chats().syncedConversations(scope),
       lang,

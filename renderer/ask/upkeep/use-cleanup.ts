@@ -29,7 +29,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
 
   const tell = (key: TextKey, shownMs = 5000) => notify({ text: t(key), shownMs })
 
-  function tellWithUndo(
+  function notifyWithUndo(
     text: string,
     revert: () => Promise<IpcResult<VaultStore | null>> | undefined,
     undone: TextKey,
@@ -58,7 +58,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
     const result = await whileCleaning(changeVault(bridge()?.vault.cleanupApply(checkedIds)))
     if (!result) return tell('chat.somethingWrong')
     setChecked(new Set())
-    tellWithUndo(
+    notifyWithUndo(
       t('vault.cleanedUp', { n: result.removed.length }),
       () => bridge()?.vault.undoLast(),
       'vault.undone',
@@ -81,7 +81,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
     const inverse = merged && inverseOfMerge(pendingPair, store, merged)
     if (!inverse) return tell('duplicates.mergeFailed')
     choosePair(null)
-    tellWithUndo(
+    notifyWithUndo(
       t('duplicates.merged', pairNames(pendingPair, store)),
       () => bridge()?.vault.applyEdit([inverse]),
       'duplicates.mergeUndone',
