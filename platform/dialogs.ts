@@ -80,6 +80,8 @@ function commands(question: Ask): Array<[string, string[]]> {
         [
           '--file-selection',
           '--save',
+          // before version 4 it would replace a file without asking
+          '--confirm-overwrite',
           `--title=${title}`,
           `--filename=${proposal}`,
           ...filters.map(zenityFilter),
@@ -112,7 +114,9 @@ function powerShell(question: Ask): string {
   // typographic quotes end a string too, and a proposed name may come from the backend
   const quoted = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
   const show = "if ($d.ShowDialog() -ne 'OK') { exit 1 }"
-  const forms = 'Add-Type -AssemblyName System.Windows.Forms'
+  // the path would come back in the console's own code page
+  const forms =
+    '[Console]::OutputEncoding = New-Object Text.UTF8Encoding; Add-Type -AssemblyName System.Windows.Forms'
   if (question.kind === 'folder') {
     return `${forms}; $d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = ${quoted(question.title)}; ${show}; $d.SelectedPath`
   }

@@ -310,6 +310,7 @@ export async function createServices(
       sendToMainWindow,
     }),
     createNotesAppSubsystem({
+      userData,
       settings,
       recordings,
       dialogs,

@@ -149,6 +149,7 @@ export const MainTextsEn = {
     untitled: 'Untitled meeting',
   },
   obsidian: {
+    vaultMissing: 'The vault folder was not found. Connect its drive, or choose the folder again.',
     unknownParticipants: 'Unknown participants',
     summary: 'Summary',
     notes: 'Notes',

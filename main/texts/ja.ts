@@ -155,6 +155,7 @@ export const MainTextsJa: typeof MainTextsEn = {
     untitled: '無題の会議',
   },
   obsidian: {
+    vaultMissing: '保管庫フォルダが見つかりません。ドライブを接続するか、フォルダを選び直してください。',
     unknownParticipants: '参加者不明',
     summary: '要約',
     notes: 'ノート',

@@ -1,5 +1,12 @@
 import { webmClusterStarts } from '../../common/webm-duration.ts'
-import { decodeAudioMono16k, decodeSound, fitsInMemory, mixedToMono, sniffAudioContainer } from './decode.ts'
+import {
+  decodeAudioMono16k,
+  decodeSound,
+  fetchFile,
+  fitsInMemory,
+  mixedToMono,
+  sniffAudioContainer,
+} from './decode.ts'
 import { FRAME_BYTES, isOwnMp3 } from './info-frame.ts'
 
 /** About half a minute. */
@@ -21,12 +28,10 @@ interface Layout {
  * throws for a piece that can't.
  */
 export async function* decodeInPieces(address: string): AsyncGenerator<Float32Array> {
-  const response = await fetch(address)
-  if (!response.ok) throw new Error(`${address} answered ${response.status}`)
-  const file = await response.blob()
+  const file = await fetchFile(address)
   const layout = file.size > PIECE_BYTES ? await layoutOf(file) : null
   if (!layout) {
-    const samples = await decodeAudioMono16k(await file.bytes())
+    const samples = await decodeAudioMono16k(file)
     if (samples) yield samples
     return
   }

@@ -19,6 +19,9 @@ const decodable = {
   other: { seconds: 9_000, bytesPerSecond: 8_000 },
 }
 
+/** The decoder holds the whole file beside its samples. */
+const MAX_FILE_BYTES = 2 ** 30
+
 /** Whether the page's memory is enough for all samples of a recording at once. */
 export function fitsInMemory(
   container: AudioContainer,
@@ -35,28 +38,43 @@ export function decodeSound(bytes: ArrayBuffer, sampleRate = SAMPLE_RATE): Promi
 }
 
 /** A recording as 16,000 samples a second of one channel; null when it can't be had. */
-export async function decodeAudioMono16k(source: string | Uint8Array): Promise<Float32Array | null> {
+export async function decodeAudioMono16k(source: string | Uint8Array | Blob): Promise<Float32Array | null> {
   try {
-    const bytes = typeof source === 'string' ? await fetchBytes(source) : source.slice().buffer
-    const container = sniffAudioContainer(new Uint8Array(bytes, 0, Math.min(4, bytes.byteLength)))
-    const { fits, minutes } = fitsInMemory(container, bytes.byteLength)
-    if (!fits) {
+    const file = typeof source === 'string' ? await fetchFile(source) : new Blob([source as BlobPart])
+    const container = sniffAudioContainer(await file.slice(0, 4).bytes())
+    const { fits, minutes } = fitsInMemory(container, file.size)
+    if (!fits && !(await isShortForItsSize(file))) {
       console.warn(
         `[AudioDecode] skipped: ~${minutes} min of ${container} is too long to decode in one piece`,
       )
       return null
     }
-    return await mixedToMono(await decodeSound(bytes))
+    return await mixedToMono(await decodeSound(await file.arrayBuffer()))
   } catch (error) {
     console.warn('[AudioDecode] decode failed:', error)
     return null
   }
 }
 
-async function fetchBytes(address: string): Promise<ArrayBuffer> {
+export async function fetchFile(address: string): Promise<Blob> {
   const response = await fetch(address)
   if (!response.ok) throw new Error(`${address} answered ${response.status}`)
-  return response.arrayBuffer()
+  return response.blob()
+}
+
+/** An imported WAV or video takes many times the bytes of our own recordings; its header has its real length. */
+async function isShortForItsSize(file: Blob): Promise<boolean> {
+  if (file.size > MAX_FILE_BYTES) return false
+  const player = new Audio()
+  const address = URL.createObjectURL(file)
+  await new Promise(resolve => {
+    Object.assign(player, { preload: 'metadata', onloadedmetadata: resolve, onerror: resolve, src: address })
+  })
+  const seconds = player.duration
+  player.removeAttribute('src')
+  player.load()
+  URL.revokeObjectURL(address)
+  return seconds <= decodable.other.seconds
 }
 
 /** Several channels are mixed by the browser's own audio thread, which keeps the page free. */

@@ -19,6 +19,7 @@ export type PreStartResult = { ok: true } | { ok: false; code: string }
 let source: VideoSource | null = null
 /** Counts releases: a stream that opens after one is wanted no more. */
 let generation = 0
+let newestOpening: Promise<VideoSource> | null = null
 
 export async function preStartScreenCapture(config: ScreenCaptureConfig): Promise<PreStartResult> {
   cancelPreStartScreenCapture()
@@ -69,9 +70,12 @@ export function getCameraStream(): MediaStream | null {
 
 async function hold(opening: Promise<VideoSource>): Promise<VideoSource> {
   const wantedIn = generation
+  newestOpening = opening
   const opened = await opening
   if (wantedIn !== generation) {
-    for (const track of opened.stream.getTracks()) track.stop()
+    // a newer opening has taken over the main process's side
+    if (newestOpening === opening) close(opened)
+    else for (const track of opened.stream.getTracks()) track.stop()
     throw new Error('cancelled while it opened')
   }
   source = opened

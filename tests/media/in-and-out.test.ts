@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
@@ -110,6 +118,11 @@ describe('merge', () => {
     const { folder_path } = (await meetings()).find(row => row.id === id)!
     const metadata = join(folder_path, 'metadata.json')
     writeFileSync(metadata, readFileSync(metadata, 'utf8').replace(/(duration_seconds": ?)1800/, '$190'))
+    // by its size alone the import would be too long to decode, and 50 s of silence would stand in
+    const imported = await meetingWhere(folder => folder.includes('_UPLOADED-'))
+    truncateSync(imported.audio_path!, 80e6)
+    const stated = JSON.stringify({ ...imported.metadata, duration_seconds: 50 })
+    writeFileSync(join(dirname(imported.audio_path!), 'metadata.json'), stated)
     const file = join(folder_path, 'transcript.json')
     const transcript = readFileSync(file)
     await merge('Board call', 'Earlier')

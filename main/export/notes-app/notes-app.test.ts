@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -34,10 +43,13 @@ function meeting(meeting_id: string, changes: Partial<MeetingMetadata> = {}): Me
 }
 
 function open(...meetings: MeetingData[]) {
-  const vault = mkdtempSync(join(tmpdir(), 'tavrine-notes-'))
-  onTestFinished(() => rmSync(vault, { recursive: true, force: true }))
+  const userData = mkdtempSync(join(tmpdir(), 'tavrine-notes-'))
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true }))
+  const vault = join(userData, 'vault')
+  mkdirSync(vault)
   const stored: Record<string, unknown> = { obsidianVaultPath: vault }
   const exporter = new ObsidianExporter({
+    userData,
     settings: { get: (key: string) => stored[key], set: async () => {} } as ObsidianDeps['settings'],
     recordings: {
       getMeetingData: async id => meetings.find(({ metadata }) => metadata.meeting_id === id) ?? null,
@@ -47,7 +59,7 @@ function open(...meetings: MeetingData[]) {
     account: new AccountTracker().current,
     owner: async () => owner,
   })
-  return { vault, exporter, read: (path: string) => readFileSync(join(vault, path), 'utf8') }
+  return { userData, vault, exporter, read: (path: string) => readFileSync(join(vault, path), 'utf8') }
 }
 
 test('a meeting becomes a note, linked from its attendee but not from the user', async () => {
@@ -63,12 +75,38 @@ test("neither another meeting's note nor the user's own is overwritten, and no l
   const { vault, exporter, read } = open(meeting('a'), meeting('b'))
   for (const folder of ['Meetings', 'People']) mkdirSync(join(vault, folder))
   writeFileSync(join(vault, 'Meetings/2026-03-04 Plan.md'), 'my agenda')
-  writeFileSync(join(vault, 'People/Dana.md'), 'Likes tea')
+  writeFileSync(join(vault, 'People/Dana.md'), 'Likes tea', { mode: 0o600 })
   await Promise.all(['a', 'b', 'b', 'a'].map(id => exporter.syncMeeting(id)))
   expect(readdirSync(join(vault, 'Meetings'))).toHaveLength(3)
   expect(read('Meetings/2026-03-04 Plan.md')).toBe('my agenda')
   const entry = (n: number) => `- [[2026-03-04 Plan (${n})|Plan]] — 2026-03-04 · 3:05\n`
   expect(read('People/Dana.md')).toBe(`Likes tea\n\n## Tavrine Meetings\n\n${entry(3)}${entry(2)}`)
+  expect(statSync(join(vault, 'People/Dana.md')).mode & 0o777).toBe(0o600)
+})
+
+test('a note follows its meeting until the user edits it; then news goes into a note beside it', async () => {
+  const data = meeting('a')
+  const { userData, vault, exporter, read } = open(data)
+  const [first, second] = ['Meetings/2026-03-04 Plan.md', 'Meetings/2026-03-04 Plan (2).md']
+  async function exportWith(summary: string): Promise<number> {
+    data.summary = summary
+    await exporter.syncMeeting('a')
+    return readdirSync(join(vault, 'Meetings')).length
+  }
+  await exportWith('Draft.')
+  expect(await exportWith('Final.')).toBe(1)
+  expect(read(first)).toContain('Final.')
+
+  const edited = `${read(first)}Call Dana back.\n`
+  writeFileSync(join(vault, first), edited)
+  expect(await exportWith('Final.')).toBe(1)
+  expect(await exportWith('Revised.')).toBe(2)
+  // as on another computer that shares the vault
+  rmSync(join(userData, 'exported-notes'), { recursive: true })
+  expect(await exportWith('Revised.')).toBe(2)
+  expect(await exportWith('Revised again.')).toBe(2)
+  expect(read(first)).toBe(edited)
+  expect(read(second)).toContain('Revised again.')
 })
 
 test.each(['../../etc: "x" #1', 'true', 'a\n---\nmeeting_id: b', '[1, {2}]\u2028', '議'.repeat(90)])(
@@ -92,6 +130,7 @@ test('a vault that vanished is not made again', async () => {
   const { vault, exporter } = open(meeting('a'))
   rmSync(vault, { recursive: true })
   expect(await exporter.syncMeeting('a')).toMatchObject({ synced: false, reason: 'not connected' })
+  await expect(exporter.syncAll()).rejects.toThrow('The vault folder was not found.')
   expect(existsSync(vault)).toBe(false)
 })
 

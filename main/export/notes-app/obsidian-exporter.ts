@@ -1,4 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NeedyMeeting, ObsidianStatus, ObsidianSyncAllResult } from '../../../bridge/obsidian.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
@@ -12,12 +12,14 @@ import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { titleInFileName } from '../file-names.ts'
 import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
+import { ExportRecord } from './export-record.ts'
 import { durationText, localDay, meetingIdOf, renderObsidianNote } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 
 const DEFAULT_MIN_SECONDS = 180
 
 export interface ObsidianDeps {
+  userData: string
   settings: Pick<SettingsStore, 'get' | 'set'>
   recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList'>
   dialogs: Pick<Dialogs, 'chooseFolder'>
@@ -31,7 +33,7 @@ type SkipReason = 'not connected' | 'not found' | 'not eligible'
 
 /**
  * Writes meetings as notes into a folder of the notes app, and links them from a note for each attendee. It goes
- * one way only, and never deletes or renames a file.
+ * one way only, and never deletes or renames a file, and never replaces what the user wrote.
  */
 export class ObsidianExporter {
   readonly #deps: ObsidianDeps
@@ -86,13 +88,14 @@ export class ObsidianExporter {
         data.metadata.title ?? '',
         await this.#deps.owner(),
       )
-      const notePath = await writeNotes(vault, data, people)
+      const notePath = await writeNotes(vault, this.#deps.userData, data, people)
       return { synced: true, attendees: people.attendees, needsSpeakers: people.needsSpeakers, notePath }
     })
   }
 
   async syncAll(): Promise<ObsidianSyncAllResult> {
     const scope = this.#deps.account()
+    if (!(await this.isConnected())) throw new Error(mainText('obsidian.vaultMissing'))
     const all: ObsidianSyncAllResult = { synced: 0, skipped: 0, people: [], needsSpeakers: [] }
     for (const row of await this.#deps.recordings.getMeetingsList()) {
       throwIfAccountChanged(scope)
@@ -134,16 +137,20 @@ export class ObsidianExporter {
 }
 
 /** Returns the path of the meeting's note. */
-async function writeNotes(vault: string, data: MeetingData, people: AttendeeInfo): Promise<string> {
+async function writeNotes(
+  vault: string,
+  userData: string,
+  data: MeetingData,
+  people: AttendeeInfo,
+): Promise<string> {
   const { date, duration_seconds } = data.metadata
-  const { base, path, existing } = await findMeetingNote(vault, data)
   const note = renderObsidianNote(data, people, {
     unknownParticipants: mainText('obsidian.unknownParticipants'),
     summary: mainText('obsidian.summary'),
     notes: mainText('obsidian.notes'),
     transcript: mainText('obsidian.transcript'),
   })
-  await writeIfChanged(path, existing, note)
+  const { base, path } = await writeMeetingNote(vault, userData, data, note)
 
   const link = `[[${base}|${(data.metadata.title || 'Untitled').replace(/[\r\n]+/g, ' ')}]]`
   const meta = `${localDay(date)} · ${durationText(duration_seconds)}`
@@ -155,14 +162,24 @@ async function writeNotes(vault: string, data: MeetingData, people: AttendeeInfo
   return path
 }
 
-/** A name that another meeting's note or one of the user's has is left to it. */
-async function findMeetingNote(vault: string, { metadata }: MeetingData) {
+/**
+ * Replaces the meeting's note only while it is as the export left it. A name that is taken, by another meeting's
+ * note, one of the user's or one that the user edited, is left alone, and the note gets a number.
+ */
+async function writeMeetingNote(vault: string, userData: string, { metadata }: MeetingData, note: string) {
   const wanted = `${localDay(metadata.date)} ${titleInFileName(metadata.title ?? '', ' ') || 'Untitled'}`
   for (let n = 1; ; n++) {
     const base = n === 1 ? wanted : `${wanted} (${n})`
     const path = join(vault, 'Meetings', `${base}.md`)
+    const record = new ExportRecord(userData, metadata.meeting_id, base)
     const existing = await readNote(path)
-    if (existing === null || meetingIdOf(existing) === metadata.meeting_id) return { base, path, existing }
+    if (existing === null || existing === note || (await record.matches(existing))) {
+      await writeIfChanged(path, existing, note)
+      await record.save(note)
+      return { base, path }
+    }
+    // edited, and the meeting has nothing new to add
+    if (meetingIdOf(existing) === metadata.meeting_id && (await record.matches(note))) return { base, path }
   }
 }
 
@@ -173,6 +190,8 @@ function readNote(path: string): Promise<string | null> {
 
 /** Every start exports everything again, and vaults are often synced by their modification times. */
 async function writeIfChanged(path: string, before: string | null, text: string): Promise<void> {
-  if (text !== before)
-    await replaceFile(before === null ? path : await realpath(path), text, { backup: false })
+  if (text === before) return
+  if (before === null) return replaceFile(path, text, { backup: false })
+  // a link stays a link, and a private note private
+  await replaceFile(await realpath(path), text, { backup: false, mode: (await stat(path)).mode & 0o777 })
 }
