@@ -89,3 +89,9 @@ test('the way back finds the meeting from which an account and another meeting w
   store().closeMeeting()
   expect(view()).toBe('company')
 })
+
+test('a pushed identity leaves no page open whose subject it has closed', () => {
+  store().openSubject('account', 'a1')
+  pushMe(member('ann'))
+  expect([view(), store().subject]).toEqual(['company', null])
+})

@@ -30,13 +30,14 @@ const subjectViews: Record<SubjectKind, AppView> = {
   contact: 'company-contact',
   account: 'company-account',
 }
+/** These show the open meeting or subject, and would say "not found" without one. */
+const detailViews: readonly AppView[] = ['company-meeting', ...Object.values(subjectViews)]
 const companyOnlyViews: readonly AppView[] = [
   'company',
-  'company-meeting',
   'company-agentic',
   'company-admin',
   'company-employees',
-  ...Object.values(subjectViews),
+  ...detailViews,
 ]
 const MAX_SUBJECTS_BACK = 20
 
@@ -140,6 +141,7 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
     set({ ...emptySession, me, nextChoice })
     void get().loadNotices()
     if (!me.enterprise && companyOnlyViews.includes(currentView())) show('home')
+    else if (detailViews.includes(currentView())) show('company')
   }
 
   let listening = false
