@@ -28,6 +28,8 @@ export const UPLOAD = '+'
 /** Before the text of a frame whose byte arrays were uploaded. */
 export const UPLOADED = '='
 
+const LONG_TEXT_RECORDS = 4000
+
 export interface EncodedFrame {
   text: string
   blobs: Bytes[]
@@ -38,6 +40,17 @@ export function encodeFrame(frame: Frame): EncodedFrame {
   if (!holdsBytes(frame)) return { text: JSON.stringify(frame), blobs }
   const text = JSON.stringify(liftBytes(frame, blobs))
   return { text: `${blobs.length} ${text}`, blobs }
+}
+
+/** Whether it has so many records, as the words of a long transcript are, that it should be written in slices. */
+export function isLongText(frame: Frame): boolean {
+  let left = LONG_TEXT_RECORDS
+  const exceeds = (value: unknown): boolean =>
+    typeof value === 'object' &&
+    value !== null &&
+    !ArrayBuffer.isView(value) &&
+    (--left < 0 || (Array.isArray(value) ? value : Object.values(value)).some(exceeds))
+  return exceeds(frame) && !holdsBytes(frame)
 }
 
 /** Most messages hold none, and some are long lists: look before building anything. */

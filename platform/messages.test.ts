@@ -64,6 +64,20 @@ test('live sound passes a long upload, which arrives whole and before later requ
   expect(order.indexOf('late:audio')).toBeGreaterThan(order.indexOf('late:start'))
 })
 
+test('long answers arrive whole, and before what was pushed while they were written', async () => {
+  const lines = Array.from({ length: 9000 }, (_, at) => ({ at, text: '二行' }))
+  const order: string[] = []
+  messages.handle('lines', () => {
+    setImmediate(() => connection.send({ t: 'push', channel: 'changed' }))
+    return { lines }
+  })
+  page.listen('changed', () => order.push('changed'))
+  const ask = () => page.request('lines', []).finally(() => order.push('answer'))
+  expect(await Promise.all([ask(), ask()])).toEqual([{ lines }, { lines }])
+  await expect.poll(() => order.length).toBe(4)
+  expect(order[0]).toBe('answer')
+})
+
 test('a request fails when nobody answers it or its handler does', async () => {
   messages.handle('broken', () => {
     throw new Error('no luck')

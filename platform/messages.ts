@@ -1,5 +1,7 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { WebSocket } from 'ws'
-import { encodeFrame, type Frame, FrameReader } from '../common/frames.ts'
+import { encodeFrame, type Frame, FrameReader, isLongText } from '../common/frames.ts'
+import { jsonSlices } from '../common/json-slices.ts'
 import { messageOf } from '../common/values.ts'
 
 export type WindowFrame = Frame & { t: 'window' | 'link' }
@@ -17,6 +19,8 @@ export interface PagePort {
 /** One page's socket: what we push keeps its order, and nothing is sent once it is gone. */
 export class PageConnection {
   readonly #socket: WebSocket
+  /** What waits for the end of a long answer; null while none is being written. */
+  #waiting: Array<() => void> | null = null
 
   constructor(socket: WebSocket) {
     this.#socket = socket
@@ -24,9 +28,36 @@ export class PageConnection {
 
   send(frame: Frame): void {
     if (this.#socket.readyState !== this.#socket.OPEN) return
+    if (frame.t === 'answer' && isLongText(frame)) return this.#inOrder(() => void this.#sendInSlices(frame))
     const { text, blobs } = encodeFrame(frame)
-    this.#socket.send(text)
-    for (const blob of blobs) this.#socket.send(blob, { binary: true })
+    this.#inOrder(() => {
+      this.#socket.send(text)
+      for (const blob of blobs) this.#socket.send(blob, { binary: true })
+    })
+  }
+
+  #inOrder(send: () => void): void {
+    if (this.#waiting) this.#waiting.push(send)
+    else send()
+  }
+
+  /** As the fragments of one message, with a turn of the main loop between them. */
+  async #sendInSlices(frame: Frame): Promise<void> {
+    const waiting: Array<() => void> = []
+    this.#waiting = waiting
+    try {
+      for (const slice of jsonSlices(frame)) {
+        this.#socket.send(slice, { fin: false })
+        await nextTurn()
+      }
+      this.#socket.send('')
+    } catch (error) {
+      // half a message can't be taken back; the page connects again, and its request fails
+      console.error('[Bridge] an answer could not be written:', error)
+      this.#socket.terminate()
+    }
+    this.#waiting = null
+    for (const send of waiting) this.#inOrder(send)
   }
 }
 

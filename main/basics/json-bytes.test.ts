@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
-import { compactJsonSlices, jsonBytes } from './json-bytes.ts'
+import { jsonBytes } from './json-bytes.ts'
 
 test.each([
   [[]],
   [{}],
-  [{ empty: [], holes: [undefined, 1] }],
   [[1, undefined, { a: [] }]],
   [
     {
@@ -17,5 +16,4 @@ test.each([
   ],
 ])('writes what JSON.stringify writes: %j', async value => {
   expect(Buffer.from(await jsonBytes(value)).toString()).toBe(JSON.stringify(value, null, 2))
-  expect(Buffer.concat(await compactJsonSlices(value)).toString()).toBe(JSON.stringify(value))
 })

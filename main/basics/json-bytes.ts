@@ -1,5 +1,4 @@
 import { setImmediate } from 'node:timers/promises'
-import { isRecord } from '../../common/values.ts'
 
 const SLICE_MS = 4
 
@@ -8,19 +7,10 @@ const SLICE_MS = 4
  * big index never holds the main loop. A frozen item is taken to be constant all the way down.
  */
 export async function jsonBytes(value: object): Promise<Uint8Array> {
-  return Buffer.concat(await inSlices(parts(value)))
-}
-
-/** What JSON.stringify(value) gives, in slices with a turn of the main loop between them. */
-export function compactJsonSlices(value: unknown): Promise<Uint8Array[]> {
-  return inSlices(compactParts(value))
-}
-
-async function inSlices(parts: Iterable<string>): Promise<Uint8Array[]> {
   const slices: Uint8Array[] = []
   let texts: string[] = []
   let sliceEnd = 0
-  for (const text of parts) {
+  for (const text of parts(value)) {
     if (performance.now() > sliceEnd) {
       slices.push(Buffer.from(texts.join('')))
       texts = []
@@ -29,24 +19,8 @@ async function inSlices(parts: Iterable<string>): Promise<Uint8Array[]> {
     }
     texts.push(text)
   }
-  return [...slices, Buffer.from(texts.join(''))]
-}
-
-/** The lists of a record come item by item. */
-function* compactParts(value: unknown): Generator<string> {
-  if (!isRecord(value) || !Object.values(value).some(Array.isArray)) {
-    yield JSON.stringify(value)
-    return
-  }
-  const fields = Object.entries(value).filter(([, each]) => each !== undefined)
-  for (const [i, [key, each]] of fields.entries()) {
-    yield `${i === 0 ? '{' : ','}${JSON.stringify(key)}:`
-    if (Array.isArray(each) && each.length > 0) {
-      for (const [n, item] of each.entries()) yield `${n === 0 ? '[' : ','}${JSON.stringify(item) ?? 'null'}`
-      yield ']'
-    } else yield JSON.stringify(each)
-  }
-  yield '}'
+  slices.push(Buffer.from(texts.join('')))
+  return Buffer.concat(slices)
 }
 
 /** Lists come item by item, also one level down, where a transcript has its lines. */

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createSecretKey, type KeyObject } from 'node:crypto'
 import { setImmediate } from 'node:timers/promises'
+import { jsonSlices } from '../../../common/json-slices.ts'
 import { aadMemoryRecord } from '../../../common/key-labels.ts'
-import { compactJsonSlices } from '../../basics/json-bytes.ts'
 import { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './encodings.ts'
 import { KEY_BYTES, secureRandomBytes } from './key-derivation.ts'
 
@@ -107,8 +107,8 @@ export async function sealJson(key: Uint8Array, value: unknown, label: string): 
   const nonce = secureRandomBytes(NONCE_BYTES)
   const cipher = createCipheriv('aes-256-gcm', importAesKey(key), nonce).setAAD(utf8Encode(label))
   const slices: Uint8Array[] = []
-  for (const slice of await compactJsonSlices(value)) {
-    slices.push(cipher.update(slice))
+  for (const slice of jsonSlices(value)) {
+    slices.push(cipher.update(slice, 'utf8'))
     await setImmediate()
   }
   const sealed = sealedString(nonce, Buffer.concat([...slices, cipher.final(), cipher.getAuthTag()]))

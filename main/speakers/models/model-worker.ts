@@ -1,11 +1,11 @@
-import { type ChildProcess, fork } from 'node:child_process'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { messageOf } from '../../../common/values.ts'
-import { endWithThisProcess } from '../../../platform/child-processes.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { WorkerProcess } from './worker-process.ts'
+
+type Answer<Reply> = Reply & { id: number; error?: string }
 
 export interface WorkerKind {
   tag: string
@@ -22,7 +22,7 @@ export interface WorkerKind {
 export class ModelWorker<Reply> {
   readonly #kind: WorkerKind
   readonly #turns = new KeyedLock()
-  #child: ChildProcess | null = null
+  #child: WorkerProcess<Answer<Reply>> | null = null
   #lastId = 0
   #isStopped = false
 
@@ -63,13 +63,12 @@ export class ModelWorker<Reply> {
     const child = this.#child
     const id = ++this.#lastId
     const { promise, resolve, reject } = Promise.withResolvers<Reply>()
-    const onMessage = (reply: Reply & { id: number; error?: string }) => {
+    const onMessage = (reply: Answer<Reply>) => {
       if (reply.id !== id) return
       if (reply.error) reject(new Error(`compute error: ${reply.error}`))
       else resolve(reply)
     }
-    const onExit = (code: number | null, signal: string | null) =>
-      reject(new Error(`exited (${code ?? signal}); a new worker starts on the next call`))
+    const onEnded = (reason: string) => reject(new Error(`${reason}; a new worker starts on the next call`))
     const timer = setTimeout(() => {
       reject(new Error('timed out'))
       // it would keep every later request waiting
@@ -77,32 +76,27 @@ export class ModelWorker<Reply> {
     }, this.#kind.timeoutMs)
     child
       .on('message', onMessage)
-      .on('exit', onExit)
-      .on('error', reject)
+      .on('ended', onEnded)
       .send({ id, ...fields })
     try {
       return await promise
     } finally {
       clearTimeout(timer)
-      child.off('message', onMessage).off('exit', onExit).off('error', reject)
+      child.off('message', onMessage).off('ended', onEnded)
     }
   }
 
-  #start(): ChildProcess {
+  #start(): WorkerProcess<Answer<Reply>> {
     const { program, tag } = this.#kind
-    const child = fork(program, { execArgv: [], stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
-    endWithThisProcess(child)
-    const forget = () => {
-      if (this.#child === child) this.#kill()
-    }
-    child.on('exit', forget).on('error', forget)
-    if (child.stderr)
-      createInterface(child.stderr).on('line', line => console.warn(tag, 'child stderr:', line))
-    return child
+    const child = new WorkerProcess<Answer<Reply>>(program)
+    child.on('stderr', line => console.warn(tag, 'child stderr:', line))
+    return child.on('ended', () => {
+      if (this.#child === child) this.#child = null
+    })
   }
 
   #kill(): void {
-    this.#child?.kill('SIGKILL')
+    this.#child?.kill()
     this.#child = null
   }
 }
