@@ -1,7 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig, type UserConfig } from 'vite'
 
-/** Below dist; the finished pages are moved to dist/pages. */
+/** Below dist; what is finished is moved to dist/pages or dist/main. */
 export const outDir = `building-${process.pid}`
 
 /** The pages of every window: one bundle, with each seldom seen view in a chunk of its own. */
@@ -31,6 +31,23 @@ export const bridge: UserConfig = {
       input: 'renderer/bridge/preload.ts',
       output: { format: 'iife', entryFileNames: 'bridge.js' },
     },
+  },
+}
+
+/**
+ * The main process. Node.js reads a few bundles in a third of the time that their hundreds of source files take.
+ * Each `import()` makes a chunk, packages stay where they are, and names and comments are kept for stack traces.
+ */
+export const mainProcess: UserConfig = {
+  publicDir: false,
+  build: {
+    ssr: 'main/index.ts',
+    outDir: `dist/${outDir}`,
+    emptyOutDir: true,
+    target: 'node24',
+    minify: false,
+    // all in one folder, as deep as main/basics/build.ts, which finds the root from where it runs
+    rolldownOptions: { output: { chunkFileNames: '[name]-[hash].js' } },
   },
 }
 

@@ -29,7 +29,7 @@ for (const folder of ['renderer', 'bridge', 'common']) {
 }
 
 async function rebuild(): Promise<void> {
-  const [code] = await once(run('scripts/build-pages.ts'), 'exit')
+  const [code] = await once(run('scripts/build.ts', ['--pages']), 'exit')
   if (code !== 0) return
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   for (const page of browser.contexts().flatMap(context => context.pages())) await page.reload()

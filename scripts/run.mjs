@@ -21,7 +21,7 @@ if (
 bringSystemPackages()
 
 const programs = {
-  start: 'main/index.ts',
+  start: 'dist/main/index.js',
   test: 'scripts/test.ts',
   bench: 'scripts/bench.ts',
   dev: 'scripts/dev.ts',
@@ -29,13 +29,13 @@ const programs = {
   build: null,
 }
 if (!Object.hasOwn(programs, command)) fail(`Unknown command "${command}".`)
-const pages = newest(['renderer', 'bridge', 'common'].map(folder => at(folder)))
+const sources = ['renderer', 'bridge', 'common', 'main', 'platform'].map(folder => at(folder))
 if (
   command === 'build' ||
-  Math.max(pages, changed(at('vite.config.ts'))) > changed(at('dist/pages/bridge.js'))
+  Math.max(newest(sources), changed(at('vite.config.ts'))) > changed(at(programs.start))
 ) {
-  console.log('Building the pages…')
-  run(ownNode, [at('scripts/build-pages.ts')])
+  console.log('Building…')
+  run(ownNode, [at('scripts/build.ts')])
 }
 if (command === 'start' && !args.includes('--control')) fetchSpeakerModels()
 if (programs[command]) await become(at(programs[command]), args)
@@ -70,17 +70,24 @@ function fetchSpeakerModels() {
 function bringSystemPackages() {
   if (process.platform !== 'linux') return
   const mayInstall = process.getuid() === 0 && existsSync('/usr/bin/apt-get')
+  // the bench starts the application as a user does, and must not time an installation
+  const starts = command === 'start' || command === 'bench'
   const forMeetings = {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
     mpg123: 'mpg123',
     // reads imported files that are neither MP3 nor our own WAV; too big for tests, which do without
-    ...(command === 'start' ? { ffmpeg: 'ffmpeg' } : {}),
+    ...(starts ? { ffmpeg: 'ffmpeg' } : {}),
   }
-  const fileDialog = onPath('kdialog') ? {} : { zenity: 'zenity' }
+  const fileDialog = !starts || onPath('kdialog') ? {} : { zenity: 'zenity' }
   if (mayInstall)
-    install({ chromium: 'chromium', ...forMeetings, ...(command === 'start' ? fileDialog : testPackages()) })
-  const missing = missingPackages({ ...forMeetings, ...(command === 'start' ? fileDialog : {}) })
+    install({
+      chromium: 'chromium',
+      ...forMeetings,
+      ...fileDialog,
+      ...(command === 'start' ? {} : testPackages()),
+    })
+  const missing = missingPackages({ ...forMeetings, ...fileDialog })
   if (missing.length === 0) return
   console.log(
     `For transcripts, the other side of a call and file dialogs: sudo apt install ${missing.join(' ')}`,
@@ -141,8 +148,10 @@ function changed(file) {
 function newest(folders) {
   let latest = 0
   for (const folder of folders) {
-    for (const entry of readdirSync(folder, { withFileTypes: true, recursive: true })) {
-      if (entry.isFile()) latest = Math.max(latest, changed(join(entry.parentPath ?? entry.path, entry.name)))
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      if (entry.name.endsWith('.test.ts')) continue
+      const path = `${folder}/${entry.name}`
+      latest = Math.max(latest, entry.isDirectory() ? newest([path]) : changed(path))
     }
   }
   return latest

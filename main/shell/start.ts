@@ -10,7 +10,7 @@ import { systemLocale } from '../../platform/languages.ts'
 import { Power } from '../../platform/power.ts'
 import { QuitSteps } from '../../platform/quit-steps.ts'
 import { registerUrlScheme } from '../../platform/url-scheme.ts'
-import { root, version } from '../basics/build.ts'
+import { program, version } from '../basics/build.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { createHandle } from '../basics/requests.ts'
 import { runHook } from '../basics/subsystem.ts'
@@ -115,7 +115,7 @@ function startDeferred({ windows, subsystems }: Services): void {
 
   // a trial profile must not take the links away from the real one
   if (!process.env.PELLWYN_USERDATA_DIR) {
-    registerUrlScheme(APP_URL_SCHEME, PRODUCT_NAME, [process.execPath, join(root, 'main', 'index.ts')])
+    registerUrlScheme(APP_URL_SCHEME, PRODUCT_NAME, [process.execPath, program])
   }
 }
 

@@ -8,7 +8,7 @@ import { compareVersions, type ReleaseNotes } from '../../common/updates.ts'
 
 const CHECK_TIMEOUT_MS = 30_000
 /** An update that drops one of these would leave an application that neither starts nor updates again. */
-const NEEDED_TO_START = ['main/index.ts', 'dist/pages', 'node_modules']
+const NEEDED_TO_START = ['main/index.ts', 'dist/main', 'dist/pages', 'node_modules']
 
 export interface UpdateInfo {
   version: string

@@ -82,7 +82,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   const port = await freePort()
   const output: string[] = []
   const args = ['--control', ...(options.headless === false ? [] : ['--headless']), ...(options.args ?? [])]
-  const child = spawn(process.execPath, [join(options.folder ?? root, 'main', 'index.ts'), ...args], {
+  const child = spawn(process.execPath, [join(options.folder ?? root, 'dist', 'main', 'index.js'), ...args], {
     env: {
       ...process.env,
       PELLWYN_USERDATA_DIR: profile,

@@ -111,6 +111,7 @@ test('a first run in a fresh home folder, then an update from the feed, a restar
       'main',
       'platform',
       'resources',
+      'dist/main',
       'dist/pages',
     ]) {
       if (existsSync(join(root, name))) cpSync(join(root, name), join(folder, name), { recursive: true })

@@ -45,6 +45,8 @@ async function paintTime(browser: Browser): Promise<number> {
     const page = browser.contexts()[0]?.pages()[0]
     const time = await page
       ?.evaluate(() => {
+        // the empty window that shows while the application gets ready doesn't count
+        if (location.pathname.startsWith('/opening/')) return 0
         const entry = performance.getEntriesByName('first-paint')[0]
         return entry ? performance.timeOrigin + entry.startTime : 0
       })
@@ -73,7 +75,7 @@ async function coldStart(): Promise<{ ratio: number; detail: string }> {
   const application = async () => {
     const port = await freePort()
     const env = { ...process.env, PELLWYN_USERDATA_DIR: profile, PELLWYN_DEVTOOLS_PORT: String(port) }
-    return firstPaint('npm', ['start', '--', '--headless'], port, env)
+    return firstPaint('npm', ['start', '--', '--headless', '--control'], port, env)
   }
   // the first start of each makes its profile folder
   await empty()

@@ -6,7 +6,7 @@ import { isMainThread } from 'node:worker_threads'
 
 const SCHEDULER_FIGURES = '/proc/thread-self/schedstat'
 
-if (isMainThread && process.argv[1]?.endsWith('index.ts')) {
+if (isMainThread && process.argv[1]?.endsWith('index.js')) {
   const hasFigures = existsSync(SCHEDULER_FIGURES)
   const queuedMs = () =>
     hasFigures ? Number(readFileSync(SCHEDULER_FIGURES, 'utf8').split(' ')[1]) / 1e6 : 0

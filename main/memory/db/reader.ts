@@ -1,6 +1,10 @@
+import { join } from 'node:path'
 import type { SQLInputValue } from 'node:sqlite'
 import { Worker } from 'node:worker_threads'
+import { root } from '../../basics/build.ts'
 import { MemoryDbClosedError } from '../errors.ts'
+
+const THREAD = join(root, 'main', 'memory', 'db', 'reader-thread.ts')
 
 export interface ReaderQuery {
   id: number
@@ -50,7 +54,7 @@ export class MemoryReaderWorker {
   start(): Worker | null {
     if (this.#worker || this.#broken) return this.#worker
     try {
-      this.#worker = new Worker(new URL('./reader-thread.ts', import.meta.url), { workerData: this.#path })
+      this.#worker = new Worker(THREAD, { workerData: this.#path })
     } catch {
       this.#broken = true
       return null

@@ -1,7 +1,9 @@
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { root } from '../../basics/build.ts'
 
+const THREAD = join(root, 'main', 'speakers', 'batch', 'mp3-thread.ts')
 /** Copying more at once would hold up the main loop. */
 const PIECE_SAMPLES = 2 ** 19
 
@@ -12,7 +14,7 @@ export async function encodeMp3(
   kbps: number,
   signal?: AbortSignal,
 ): Promise<Uint8Array> {
-  const worker = new Worker(join(import.meta.dirname, 'mp3-thread.ts'), { workerData: { sampleRate, kbps } })
+  const worker = new Worker(THREAD, { workerData: { sampleRate, kbps } })
   const encode = async (piece: Float32Array<ArrayBuffer> | null): Promise<Uint8Array> => {
     worker.postMessage(piece, piece ? [piece.buffer] : [])
     return (await once(worker, 'message', { signal }))[0]
