@@ -23,15 +23,19 @@ export function stripMarkdown(line: string): string {
     .replace(/`([^`]+)`/g, '$1')
 }
 
-/** Tokens are set aside meanwhile, so that a name with an underscore isn't taken for emphasis. */
+/** Tokens and escaped characters are set aside meanwhile, so that a name with an underscore isn't taken for emphasis. */
 export function notePlainLine({ inline }: NoteLine, resolvers?: RefResolvers): string {
-  const text = inline.map((part, i) => (part.t === 'text' ? part.text : `\uE000${i}\uE001`)).join('')
+  const kept: string[] = []
+  const setAside = (text: string) => `\uE000${kept.push(text) - 1}\uE001`
+  const text = inline
+    .map(part =>
+      part.t === 'text'
+        ? part.text.replace(/\\([\\`*_{}[\]()#+\-.!|@~>=])/g, (_, escaped) => setAside(escaped))
+        : setAside(inlinePartText(part, resolvers)),
+    )
+    .join('')
   return stripMarkdown(text)
-    .replace(/\\([\\`*_{}[\]()#+\-.!|@])/g, '$1')
-    .replace(/\uE000(\d+)\uE001/g, (whole, i) => {
-      const part = inline[Number(i)]
-      return part ? inlinePartText(part, resolvers) : whole
-    })
+    .replace(/\uE000(\d+)\uE001/g, (whole, i) => kept[Number(i)] ?? whole)
     .trim()
 }
 

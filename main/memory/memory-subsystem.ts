@@ -1,7 +1,6 @@
 import { memory as requests } from '../../bridge/memory.ts'
 import type { UsageReport } from '../ai/llm-usage.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
-import { NotReadyError } from './errors.ts'
 import { MemoryHost, type MemoryHostDeps } from './memory-host.ts'
 import type { MemoryOperations, OperationDeps } from './operations.ts'
 import type { MemoryService } from './service/memory-service.ts'
@@ -30,8 +29,7 @@ export function createMemorySubsystem(deps: MemoryDeps): MemorySubsystem {
   function answer(name: keyof MemoryOperations, args: unknown[]): Promise<unknown> {
     return host.guardedMemoryCall(async memory => {
       operations ??= import('./operations.ts').then(({ memoryOperations }) => memoryOperations(deps))
-      const operation = (await operations)[name] as Operation | undefined
-      if (!operation) throw new NotReadyError()
+      const operation = (await operations)[name] as Operation
       return operation(memory, args[0] ?? undefined)
     })
   }

@@ -48,10 +48,10 @@ export interface OperationDeps {
   addUsageEvent: AddUsageEvent
 }
 
-type Requests = Required<Handlers<typeof memory>>
+type Requests = Omit<Required<Handlers<typeof memory>>, `on${string}`>
 
 export type MemoryOperations = {
-  [Name in keyof Requests]?: Requests[Name] extends (...args: infer Args) => infer Answer
+  [Name in keyof Requests]: Requests[Name] extends (...args: infer Args) => infer Answer
     ? (ctx: MemoryService, ...args: Args) => Answer
     : never
 }

@@ -1,6 +1,7 @@
 import { Pin, PinOff, Trash2, User } from 'lucide-react'
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import type { ProjectOverview } from '../../common/memory/views.ts'
 import { Chip, Tag } from '../kit/Chip.tsx'
 import { isComposing } from '../kit/composing.ts'
@@ -37,7 +38,12 @@ interface OpenNoteProps {
 
 export function OpenNote({ session, projects, targets }: OpenNoteProps) {
   const t = useTranslate()
-  const { draft, detail, version, autoFocus, status, decidingChip } = useStore(session.store)
+  // not the text: each render makes React walk the whole editor to note the selection
+  const { detail, version, autoFocus, status, decidingChip } = useStore(
+    session.store,
+    useShallow(({ draft, ...state }) => ({ ...state, ...draft, markdown: null })),
+  )
+  const { draft } = session.store.getState()
   const deletedMeetingIds = detail?.deletedMeetingIds ?? []
   // every save reloads the list, and a new resolver renders every token again
   const noteTitles = useMemo(

@@ -53,7 +53,6 @@ export class NoteSession {
   }
 
   flush(): Promise<void> {
-    this.editor.current?.flush()
     return this.#queue.flush()
   }
 
@@ -107,7 +106,6 @@ export class NoteSession {
   }
 
   async delete(): Promise<void> {
-    this.editor.current?.flush()
     const { draft, version } = this.store.getState()
     if (!draft) return
     if (!draft.id) this.#queue.forget(draftKey(draft))
@@ -157,7 +155,6 @@ export class NoteSession {
 
   /** Replaces the text only if nothing was typed or saved since the request for `detail` went out. */
   #adopt(detail: NoteDetail, requestedAt: NoteDraft | null): void {
-    this.editor.current?.flush()
     const { draft, status } = this.store.getState()
     if (draft?.id !== detail.id) return
     const isIdle = draft === requestedAt && !this.#queue.unsaved(detail.id)
@@ -167,7 +164,6 @@ export class NoteSession {
   }
 
   #show(draft: NoteDraft | null, detail: NoteDetail | null, options: Partial<SessionState> = {}): void {
-    this.editor.current?.flush()
     const { status = 'idle', autoFocus = false } = options
     this.store.setState(({ version }) => ({ draft, detail, status, autoFocus, version: version + 1 }))
   }

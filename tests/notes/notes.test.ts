@@ -170,6 +170,18 @@ test('quitting right after a key loses nothing', async () => {
   await poll(texts).toContain('Last words')
 })
 
+test('quitting right after a key in a very long list loses nothing', async () => {
+  const markdown = `${'- Order the **concrete** today\n'.repeat(4000)}- End`
+  dataOf(await app.page.evaluate(markdown => pellwyn.memory.noteSave({ markdown }), markdown))
+  await press(button('Notes'))
+  await press(app.page.getByRole('listitem').getByRole('button', { name: 'Order the concrete' }))
+  await app.page.locator('[contenteditable=true]:focus').waitFor()
+  await type(' of it all')
+  await app.quit()
+  app = await launchApp({ profile: app.profile })
+  await poll(async () => (await texts())[0]?.slice(-15)).toBe('- End of it all')
+})
+
 test('Japanese: the Enter that ends a composition chooses nothing', async () => {
   const { page } = app
   await page.evaluate(() => pellwyn.settings.set('uiLanguage', 'ja'))

@@ -15,13 +15,7 @@ import { NoteToken, type NoteTokenAttributes } from './note-token.ts'
 import { SuggestionMenu } from './SuggestionMenu.tsx'
 import type { NoteTokenResolver } from './token-resolver.ts'
 
-/** A change is reported at once, so a quit can't lose it; only where that is slow does it wait for a pause. */
-const QUICK_MS = 12
-const SERIALIZE_MS = 400
-
 export interface NoteEditorHandle {
-  /** Reports a waiting change now. */
-  flush(): void
   focus(): void
   hasFocus(): boolean
 }
@@ -33,6 +27,7 @@ interface NoteEditorProps {
   autoFocus: boolean
   resolver: NoteTokenResolver
   sources: SuggestionSources
+  /** Called at every key: a quit gives the page no time to catch up. */
   onChange(markdown: string): void
 }
 
@@ -69,37 +64,15 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
       },
     })
     const serialize = note.track(editor.state.doc)
-    let reported = editor.state.doc
-    let slowInARow = 0
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const flush = () => {
-      clearTimeout(timer)
-      if (editor.isDestroyed || editor.state.doc === reported) return
-      const start = performance.now()
-      reported = editor.state.doc
-      report(serialize(reported))
-      slowInARow = performance.now() - start < QUICK_MS ? 0 : slowInARow + 1
-    }
-    editor.on('update', () => {
-      // once or twice may be the machine's fault
-      if (slowInARow < 3) return flush()
-      clearTimeout(timer)
-      timer = setTimeout(flush, SERIALIZE_MS)
-    })
-    editor.on('blur', () => {
-      flush()
-      menu.setState(null, true)
-    })
+    editor.on('update', () => report(serialize(editor.state.doc)))
+    editor.on('blur', () => menu.setState(null, true))
     const focus = () => {
       editor.commands.focus('end')
       // the command waits for the next frame, and keys typed until then would go elsewhere
       editor.view.focus()
     }
-    setBuilt({ editor, menu, handle: { flush, focus, hasFocus: () => editor.isFocused } })
-    return () => {
-      flush()
-      editor.destroy()
-    }
+    setBuilt({ editor, menu, handle: { focus, hasFocus: () => editor.isFocused } })
+    return () => editor.destroy()
   }, [])
   useImperativeHandle<NoteEditorHandle | null, NoteEditorHandle | null>(ref, () => built?.handle ?? null, [
     built,

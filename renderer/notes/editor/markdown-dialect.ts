@@ -1,12 +1,29 @@
 import type { JSONContent } from '@tiptap/core'
+import { CodeBlock } from '@tiptap/extension-code-block'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { MarkdownManager } from '@tiptap/markdown'
 import { StarterKit } from '@tiptap/starter-kit'
 import { NoteToken } from './note-token.ts'
 
+/** The library always writes three backticks, so a fence inside the code would end the block. */
+const FencedCode = CodeBlock.extend({
+  renderMarkdown({ attrs, content = [] }) {
+    const code = content.map(({ text }) => text).join('')
+    let fence = '```'
+    while (code.includes(fence)) fence += '`'
+    return `${fence}${attrs?.language ?? ''}\n${code}\n${fence}`
+  },
+})
+
 export const blockExtensions = [
   // a trailing paragraph would be an edit that the user never made
-  StarterKit.configure({ link: { openOnClick: false }, underline: false, trailingNode: false }),
+  StarterKit.configure({
+    link: { openOnClick: false },
+    underline: false,
+    trailingNode: false,
+    codeBlock: false,
+  }),
+  FencedCode,
   TaskList,
   TaskItem.configure({ nested: true }),
 ]
@@ -18,6 +35,12 @@ export const noteMarkdown = new MarkdownManager({
   markedOptions: { breaks: true },
 })
 
+const IMAGE = /!\[[^\]\n]*\]\([^)\n]*\)/
+const LEADING_IMAGE = new RegExp(`^${IMAGE.source}`)
+const SPECIAL = new RegExp(String.raw`(${IMAGE.source})|[\\\x60*[\]]|(?<![\p{L}\d])_|_(?![\p{L}\d])`, 'gu')
+const EMPHASIS = /^(\*{1,2}|~~)([^\s*~](?:[^*~\n]*[^\s*~\\])?)\1(?![*~])/
+const WIDE_PUNCTUATION_AT_EDGE = /^[、-〿・！-･]|[、-〿・！-･]$/
+
 const never = () => undefined
 noteMarkdown.instance.use({
   tokenizer: { html: never, tag: never, table: never, def: never },
@@ -26,8 +49,19 @@ noteMarkdown.instance.use({
       name: 'imageAsText',
       level: 'inline',
       tokenizer(source) {
-        const raw = /^!\[[^\]\n]*\]\([^)\n]*\)/.exec(source)?.[0]
+        const raw = LEADING_IMAGE.exec(source)?.[0]
         return raw ? { type: 'text', raw, text: raw } : undefined
+      },
+    },
+    {
+      // Markdown wants a space beside emphasis that starts or ends with punctuation, and Japanese has no spaces
+      name: 'japaneseEmphasis',
+      level: 'inline',
+      tokenizer(source) {
+        const [raw = '', marker, text = ''] = EMPHASIS.exec(source) ?? []
+        if (!WIDE_PUNCTUATION_AT_EDGE.test(text)) return undefined
+        const type = marker === '~~' ? 'del' : marker === '*' ? 'em' : 'strong'
+        return { type, raw, text, tokens: this.lexer.inlineTokens(text) }
       },
     },
   ],
@@ -38,17 +72,25 @@ noteMarkdown.instance.use({
 Object.assign(noteMarkdown, {
   encodeTextForMarkdown(text: string, node: JSONContent, parent?: JSONContent): string {
     if (parent?.type === 'codeBlock' || node.marks?.some(({ type }) => type === 'code')) return text
-    const siblings = parent?.content ?? []
-    const startsLine = siblings.some(
-      (sibling, i) => sibling.text === text && (i === 0 || siblings[i - 1]?.type === 'hardBreak'),
-    )
+    const startsLine = parent && lineStartsOf(parent).has(text)
     return startsLine ? escapeBlockMarker(escapeInline(text)) : escapeInline(text)
   },
 })
 
+const lineStarts = new WeakMap<JSONContent, Set<string | undefined>>()
+
+function lineStartsOf(block: JSONContent): Set<string | undefined> {
+  const nodes = block.content ?? []
+  const texts =
+    lineStarts.get(block) ??
+    new Set(nodes.filter((_, i) => i === 0 || nodes[i - 1]?.type === 'hardBreak').map(({ text }) => text))
+  lineStarts.set(block, texts)
+  return texts
+}
+
 function escapeInline(text: string): string {
   return text
-    .replace(/[\\`*[\]]|(?<![\p{L}\d])_|_(?![\p{L}\d])/gu, '\\$&')
+    .replace(SPECIAL, (match, image) => image ?? `\\${match}`)
     .replace(/~/g, text.indexOf('~') === text.lastIndexOf('~') ? '~' : '\\~')
     .replace(/&(?=#?\w+;)/g, '&amp;')
 }
@@ -56,5 +98,5 @@ function escapeInline(text: string): string {
 function escapeBlockMarker(line: string): string {
   return line
     .replace(/^(\s*)(?=(?:#{1,6}|\+|-+|=+)(?:\s|$)|>)/, '$1\\')
-    .replace(/^(\s*\d+)(?=[.)](?:\s|$))/, '$1\\')
+    .replace(/^(\s*(?:\d+|[a-zA-Z]))(?=[.)](?:\s|$))/, '$1\\')
 }

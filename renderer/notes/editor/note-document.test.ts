@@ -1,6 +1,7 @@
 import { getSchema } from '@tiptap/core'
 import { Transform } from '@tiptap/pm/transform'
 import { expect, test } from 'vitest'
+import { noteMarkdownToPlainText } from '../../../common/notes/note-text.ts'
 import { blockExtensions } from './markdown-dialect.ts'
 import { readNoteDocument } from './note-document.ts'
 import { NoteToken } from './note-token.ts'
@@ -38,9 +39,19 @@ test.each([
   'x R&D <b>1 < 2</b> snake_case ~5 #tag',
   'x **bold** *italic* `a & b` [site](https://example.com)',
   'x  \nsecond line',
+  'x ![plan](floor_1_.png)',
+  'これは**「重要」**です。*注意：*明日、~~済み。~~次',
   'x\r\n\r\nWindows\r\n',
 ])('an edited paragraph is written as it was read: %j', markdown => {
   expect(open(markdown).type('y')).toBe(`y${markdown}`)
+})
+
+test('an edited numbered list keeps its numbers', () => {
+  expect(open('9. a\n10. b\n11. c').type('y', 3)).toBe('9. ya\n10. b\n11. c')
+})
+
+test('a fence inside edited code stays inside it', () => {
+  expect(open('````md\n```\nx\n```\n````').type('y')).toBe('````md\ny```\nx\n```\n````')
 })
 
 test('checklists keep the form that the tasks list reads', () => {
@@ -51,6 +62,7 @@ test('checklists keep the form that the tasks list reads', () => {
 test.each([
   '# no heading',
   '1. no list',
+  'Q. no list',
   '- [ ] no task',
   '> no quote',
   '*a* _b_ ~c~ &lt;',
@@ -58,4 +70,8 @@ test.each([
 ])('typed text comes back as that text: %j', text => {
   const { doc } = open(open('').type(text))
   expect(doc.toJSON().content).toEqual([{ type: 'paragraph', content: [{ type: 'text', text }] }])
+})
+
+test.each(['10~20 or 30~40', '> 5 _a_ *b*', '[a](b)'])('titles and search see what was typed: %j', text => {
+  expect(noteMarkdownToPlainText(open('').type(text))).toBe(text)
 })

@@ -21,6 +21,7 @@ export interface NoteDocument {
 }
 
 const BLANK_LINE = '\n\n'
+const LISTS = ['bulletList', 'orderedList', 'taskList']
 const schema = getSchema([...blockExtensions, NoteToken])
 
 export function readNoteDocument(markdown: string): NoteDocument {
@@ -44,6 +45,8 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
     start += block.content.length
   }
   const written = new WeakMap<Node, string>()
+  // fills the cache of items now, or the first key in a long list would pay for it
+  for (const node of opened) if (LISTS.includes(node.type.name) && node.childCount > 100) writeBlock(node)
 
   return nodes => {
     let markdown = ''
@@ -56,13 +59,31 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
         at += content.length
         markdown += source + (keepsGap ? gap : nodes[at] ? BLANK_LINE : '')
       } else {
-        if (!written.has(node))
-          written.set(node, noteMarkdown.serialize({ type: 'doc', content: [node.toJSON()] }))
+        if (!written.has(node)) written.set(node, writeBlock(node))
         markdown += written.get(node) + (nodes[++at] ? BLANK_LINE : '')
       }
     }
     return markdown
   }
+}
+
+const writtenItems = new WeakMap<Node, { listJson: string; markdown: string }>()
+
+/** A whole note may be one list, so its items are cached too. */
+function writeBlock(block: Node): string {
+  const write = (json: JSONContent) => noteMarkdown.serialize({ type: 'doc', content: [json] })
+  const type = block.type.name
+  if (!LISTS.includes(type)) return write(block.toJSON())
+  const items = block.children.map((item, i) => {
+    const attrs = type === 'orderedList' ? { ...block.attrs, start: block.attrs.start + i } : block.attrs
+    const listJson = JSON.stringify({ type, attrs })
+    const cached = writtenItems.get(item)
+    if (cached?.listJson === listJson) return cached.markdown
+    const markdown = write({ type, attrs, content: [item.toJSON()] })
+    writtenItems.set(item, { listJson, markdown })
+    return markdown
+  })
+  return items.join('\n')
 }
 
 /** Each with the blank lines after it; joined, they are the text. */
