@@ -60,6 +60,7 @@ import type {
   TimelinePage,
   TimelineRequest,
 } from '../common/memory/views.ts'
+import type { NoteListUpdate } from '../common/notes/note-list-update.ts'
 import { listener, request } from './contract.ts'
 
 /**
@@ -109,6 +110,7 @@ export const memory = {
   syncStatus: request<[], MemorySyncStatus | null>(),
   syncNow: request<[], MemorySyncStatus | null>(),
   notesList: request<[filter?: NoteFilter], NoteSummary[]>(),
+  notesListUpdate: request<[request: { filter: NoteFilter; knownVersions: string[] }], NoteListUpdate>(),
   noteGet: request<[noteId: string], NoteDetail>(),
   noteSave: request<[NoteSaveRequest], NoteDetail>(),
   notesSearch: request<[{ query: string; limit?: number }], NoteSummary[]>(),

@@ -35,7 +35,7 @@ export function createMemorySubsystem(deps: MemoryDeps): MemorySubsystem {
   }
 
   const names = (Object.keys(requests) as Array<keyof typeof requests>).filter(
-    name => requests[name].kind === 'request',
+    (name): name is keyof MemoryOperations => requests[name].kind === 'request',
   )
   return {
     host,

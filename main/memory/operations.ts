@@ -1,5 +1,7 @@
 /** Everything that pages can ask of the memory: one function for each request of `bridge/memory.ts`. */
+
 import type { memory } from '../../bridge/memory.ts'
+import { noteListUpdate } from '../../common/notes/note-list-update.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import type { Handlers } from '../basics/requests.ts'
 import type { RecordingService } from '../library/recording-service.ts'
@@ -97,6 +99,8 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
     deleteNote,
 
     notesList,
+    notesListUpdate: async (ctx, { filter, knownVersions }) =>
+      noteListUpdate(await notesList(ctx, filter), knownVersions),
     notesSearch,
     notesBacklinks,
     notesTasks,

@@ -1,10 +1,14 @@
 import { ListChecks, Pin } from 'lucide-react'
-import type { NoteSummary } from '../../common/memory/notes.ts'
+import { useEffect, useRef } from 'react'
+import type { IpcResult } from '../../bridge/contract.ts'
+import type { NoteFilter, NoteSummary } from '../../common/memory/notes.ts'
 import type { ProjectOverview } from '../../common/memory/views.ts'
+import { applyNoteListUpdate, noteRowVersion } from '../../common/notes/note-list-update.ts'
 import { selectClass } from '../kit/fields.ts'
 import { SearchField } from '../kit/SearchField.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { VirtualList } from '../kit/VirtualList.tsx'
+import { MemoryApi } from '../memory/client/api.ts'
 import { useMemoryQuery } from '../memory/client/query.ts'
 import { MutedNote } from '../memory/display/Sections.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -30,12 +34,21 @@ export function useNoteList({
 }: NoteListFilter): NoteSummary[] | undefined {
   const query = typed.trim()
   const filter = { pinnedOnly, ...(project && { projectId: project === NO_PROJECT ? null : project }) }
+  const shown = useRef(NO_NOTES)
   const { data, isError } = useMemoryQuery(
     query ? ['notesSearch', query] : ['notesList', filter],
-    memory => (query ? memory.notesSearch({ query, limit: 100 }) : memory.notesList(filter)),
+    memory => (query ? memory.notesSearch({ query, limit: 100 }) : reloadList(filter, shown.current)),
     { keepPrevious: true },
   )
+  useEffect(() => {
+    shown.current = data ?? NO_NOTES
+  }, [data])
   return isError ? NO_NOTES : data
+}
+
+async function reloadList(filter: NoteFilter, known: NoteSummary[]): Promise<IpcResult<NoteSummary[]>> {
+  const result = await MemoryApi.notesListUpdate({ filter, knownVersions: known.map(noteRowVersion) })
+  return result.success ? { success: true, data: applyNoteListUpdate(known, result.data) } : result
 }
 
 interface NoteListProps {

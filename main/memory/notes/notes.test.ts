@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
 import type { MeetingIndexEntry, MeetingNotes } from '../../../common/meeting.ts'
+import {
+  applyNoteListUpdate,
+  noteListUpdate,
+  noteRowVersion,
+} from '../../../common/notes/note-list-update.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { openTestMemory } from '../test-memory.ts'
@@ -22,6 +27,20 @@ test('an edit of an outdated version keeps the other text as a copy', async () =
     { title: 'Plan B', preview: 'mine', pinned: true },
     { title: 'Plan B (conflict copy)', preview: 'theirs', pinned: false },
   ])
+})
+
+test('an update of the list carries only the rows that changed', async () => {
+  const { ctx, db, clock } = await openTestMemory()
+  const [edited, filed, deleted] = ['a', 'b', 'c', 'd'].map(markdown => noteSave(ctx, { markdown }).id)
+  const known = await notesList(ctx)
+  clock.ms += 1_000
+  noteSave(ctx, { id: edited, markdown: 'e' })
+  db.run(`UPDATE notes SET project_id = 'project:x' WHERE id = ?`, filed)
+  deleteNote(ctx, deleted ?? '')
+  const notes = await notesList(ctx)
+  const update = noteListUpdate(notes, known.map(noteRowVersion))
+  expect(update).toMatchObject([{ id: edited }, 0, { id: filed }])
+  expect(applyNoteListUpdate(known, update)).toEqual(notes)
 })
 
 test('refuses a note that is too large, deleted, or of another account', async () => {

@@ -25,7 +25,8 @@ export const blockExtensions = [
   }),
   FencedCode,
   TaskList,
-  TaskItem.configure({ nested: true }),
+  // the library's own label is English
+  TaskItem.configure({ nested: true, a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' } }),
 ]
 
 /** Reads and writes the Markdown of notes. What the editor has no block for (HTML, tables, images) stays text. */
