@@ -73,12 +73,13 @@ test(
   },
 )
 
-test('words spoken while the key is still down are not cut off', inRealTime, async () => {
-  const terminal = await user.openTerminal()
+test('what is said while the key is still down is part of the dictation', inRealTime, async () => {
+  await user.openTerminal()
+  await user.script('from the start')
   await user.begin(`keydown ${RIGHT_CTRL}`)
-  await user.sound.say(sentence)
-  await user.desktop.keys(`keyup ${RIGHT_CTRL} sleep 0.5 key ${RIGHT_CTRL}`)
-  await expect.poll(terminal.typed).toMatch(words)
+  await user.desktop.keys(`sleep 2 keyup ${RIGHT_CTRL} sleep 0.3 key ${RIGHT_CTRL}`)
+  await expect.poll(newest).toMatchObject({ text: 'from the start' })
+  expect((await newest())?.speechSec).toBeGreaterThan(1.2)
 })
 
 test("the pill's button finishes without taking the focus", inRealTime, async () => {
