@@ -55,3 +55,16 @@ test('a similarity of exactly 0.75 carries the name', () => {
   const speaker = { id: 0, label: 'Speaker 1', embedding: [1, 0, 0, 0, 0] }
   expect(mapSpeakerContinuity([ana([3, 1, 1, 1, 2])], [speaker]).speakers[0]?.label).toBe('Ana')
 })
+
+const turns = (...ids: number[]) => ids.map((speaker_id, i) => ({ speaker_id, start: i, end: i + 1 }))
+
+test.each<[string, number[], number[], string[], boolean]>([
+  ['numbered the other way round', [0, 1, 0], [1, 0, 1], ['Cleo', 'Speaker 2'], false],
+  ['split in two', [1, 1, 1], [0, 1, 1], ['Speaker 1', 'Cleo'], false],
+  ['swallowed by another', [0, 1, 0, 2], [1, 1, 1, 0], ['Speaker 1', 'Speaker 2'], true],
+  ['without earlier lines', [], [0, 1], ['Speaker 1', 'Cleo'], false],
+])('without voices a name follows the times of its lines: %s', (_, before, after, labels, uncertain) => {
+  const lines = { before: turns(...before), after: turns(...after) }
+  const result = mapSpeakerContinuity([{ id: 1, label: 'Cleo' }], found, lines)
+  expect([result.speakers.map(({ label }) => label), result.uncertain]).toEqual([labels, uncertain])
+})

@@ -1,6 +1,9 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { root } from '../../basics/build.ts'
+
+const THREAD = join(root, 'main', 'speakers', 'models', 'fork-thread.ts')
 
 /** What the thread that owns the process reports. */
 export type ProcessEvent =
@@ -22,7 +25,7 @@ export class WorkerProcess<Message> extends EventEmitter<{
 
   constructor(program: string) {
     super()
-    this.#thread = new Worker(join(import.meta.dirname, 'fork-thread.ts'), { workerData: program })
+    this.#thread = new Worker(THREAD, { workerData: program })
     let pid: number | undefined
     // the thread gets no turn at our exit, and a busy program wouldn't notice it
     const killAtExit = () => {

@@ -28,7 +28,10 @@ export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Pro
     const current = await currentMeeting(meetingId)
     if (method !== 'stt-async' || utterances.length === 0 || !current || !isSameAccount())
       return failure('review.reprocessFailed')
-    const { speakers, uncertain } = mapSpeakerContinuity(current.metadata.speakers, result.data.speakers)
+    const { speakers, uncertain } = mapSpeakerContinuity(current.metadata.speakers, result.data.speakers, {
+      before: current.utterances,
+      after: utterances,
+    })
     return replaceTranscript(
       meetingId,
       { utterances, speakers },
