@@ -40,6 +40,15 @@ export const bridge: UserConfig = {
  */
 export const mainProcess: UserConfig = {
   publicDir: false,
+  plugins: [
+    {
+      name: 'paths-from-root',
+      transform(code, file) {
+        if (/import\.meta\.(dirname|filename)/.test(code) && !file.endsWith('main/basics/build.ts'))
+          this.error('A bundled file is not where its source is: start paths from `root` in basics/build.ts.')
+      },
+    },
+  ],
   build: {
     ssr: 'main/index.ts',
     outDir: `dist/${outDir}`,
