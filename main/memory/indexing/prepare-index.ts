@@ -69,6 +69,7 @@ export async function prepareMeetingIndex(
   const { attendees } = meetingPeople(db, store, item.id, data.metadata.speakers)
   const segments: PreparedSegment[] = []
   try {
+    await giveWay()
     for (const segment of preparedSegments(db, utterances, attendees)) {
       segments.push(segment)
       await giveWay()
