@@ -7,9 +7,6 @@ export function formatElapsed(seconds: number): string {
   return hours > 0 ? `${hours}:${rest}` : rest
 }
 
-/** The recording's timer and the meeting list write lengths the same way. */
-export const formatDuration = formatElapsed
-
 /** "5:07", and from one hour on "1:05:07"; empty where the time isn't known. */
 export function formatClock(seconds: number | null | undefined): string {
   if (seconds == null || !Number.isFinite(seconds) || seconds < 0) return ''

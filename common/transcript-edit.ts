@@ -1,5 +1,6 @@
 import type { MeetingSpeaker, StoredLine } from './meeting.ts'
 import { nextSpeakerId, nextSpeakerLabel } from './speaker-labels.ts'
+import { escapeRegExp } from './values.ts'
 
 /** The same list when there is no such line. */
 export function setLineText<Line extends StoredLine>(lines: Line[], index: number, text: string): Line[] {
@@ -67,7 +68,7 @@ export function buildFindPattern(
   { caseSensitive = false, wholeWord = false }: FindOptions = {},
 ): RegExp | null {
   if (query === '') return null
-  const literal = query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const literal = escapeRegExp(query)
   const source = wholeWord && hasWordEdges(query) ? `\\b${literal}\\b` : literal
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
 }

@@ -5,6 +5,7 @@ import type { Duplex } from 'node:stream'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { sleep } from '../common/timers.ts'
 import { isSameUser } from './same-user.ts'
 
 export interface RouteContext {
@@ -142,7 +143,7 @@ export class Router {
       .map(route => ({ route, params: matchPath(route.path, url.pathname) }))
       .find(({ params }) => params)
     const fault = this.#takeFault(found?.route.path ?? '')
-    if (fault?.delayMs) await new Promise(resolve => setTimeout(resolve, fault.delayMs))
+    if (fault?.delayMs) await sleep(fault.delayMs)
     if (fault?.silent) return
     if (fault?.status) {
       outgoing.writeHead(fault.status, { 'Content-Type': 'application/json' })

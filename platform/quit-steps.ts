@@ -1,3 +1,4 @@
+import { withTimeout } from '../common/timers.ts'
 import { messageOf } from '../common/values.ts'
 
 /** A step that hangs must not keep the application from ending for ever. */
@@ -7,10 +8,6 @@ const STEP_LIMIT_MS = 10_000
 export class QuitSteps {
   readonly #steps: Array<() => unknown> = []
   #running: Promise<void> | null = null
-
-  get isQuitting(): boolean {
-    return this.#running !== null
-  }
 
   add(step: () => unknown): void {
     this.#steps.push(step)
@@ -24,16 +21,11 @@ export class QuitSteps {
 
   async #runAll(): Promise<void> {
     for (const step of this.#steps) {
-      let limit: NodeJS.Timeout | undefined
-      const tooLong = new Promise<void>((_, reject) => {
-        limit = setTimeout(() => reject(new Error('it took too long')), STEP_LIMIT_MS)
-      })
       try {
-        await Promise.race([Promise.resolve().then(step), tooLong])
+        await withTimeout(STEP_LIMIT_MS, Promise.resolve().then(step), 'it took too long')
       } catch (error) {
         console.warn('[Quit] a last step failed:', messageOf(error))
       }
-      clearTimeout(limit)
     }
   }
 }

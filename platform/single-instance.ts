@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** A start that died while it held the door counts as gone after this long. */
-const STALE_DOOR_MS = 5000
+/** A start that died while it held the start lock counts as gone after this long. */
+const STALE_LOCK_MS = 5000
 
 /**
  * Lets one process a profile run. Returns true to the first; a later one hands its arguments over to it, gets
@@ -18,27 +18,27 @@ export async function takeInstanceLock(
   onSecond: (args: string[]) => void,
 ): Promise<boolean> {
   const address = lockAddress(profile)
-  const door = join(profile, 'starting')
-  await passDoor(door)
+  const startLock = join(profile, 'starting')
+  await acquireStartLock(startLock)
   try {
     if (await handOver(address, args)) return false
     await listen(address, onSecond)
     return true
   } finally {
-    rmdirSync(door)
+    rmdirSync(startLock)
   }
 }
 
 /** Two starts at the same moment would both find nobody; only one at a time may look. */
-async function passDoor(door: string): Promise<void> {
+async function acquireStartLock(startLock: string): Promise<void> {
   for (;;) {
     try {
-      mkdirSync(door)
+      mkdirSync(startLock)
       return
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      const made = statSync(door, { throwIfNoEntry: false })?.mtimeMs ?? 0
-      if (made && Date.now() - made > STALE_DOOR_MS) rmSync(door, { recursive: true, force: true })
+      const made = statSync(startLock, { throwIfNoEntry: false })?.mtimeMs ?? 0
+      if (made && Date.now() - made > STALE_LOCK_MS) rmSync(startLock, { recursive: true, force: true })
       await sleep(20)
     }
   }

@@ -57,11 +57,3 @@ export function sortDirectory<Entry extends { nameJa: string; nameEn: string; re
   const name = (entry: Entry) => pickLocalizedName(language, entry.nameJa, entry.nameEn)
   return entries.toSorted((a, b) => b.readableMeetings - a.readableMeetings || compare(name(a), name(b)))
 }
-
-export function initialsOf(name: string): string {
-  const firsts = name.split(/\s+/).flatMap(word => [...word].slice(0, 1))
-  if (firsts.length === 0) return '?'
-  return /[\u3040-\u30ff\u4e00-\u9fff]/.test(name)
-    ? (firsts[0] ?? '')
-    : firsts.slice(0, 2).join('').toUpperCase()
-}

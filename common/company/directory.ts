@@ -88,7 +88,6 @@ const readInsights = record({
   ),
   meetingsUsed: count,
 })
-export type PersonInsightSummary = ReturnType<typeof readInsights>
 
 export const readPersonDetail = record({
   person: record({

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { ftsOrQuery, ftsPhraseQuery, lightStem } from './full-text.ts'
 import { hash64 } from './hash64.ts'
 import { itemDedupeKey, normalizeStatement } from './keys.ts'
-import { parseNumberedTranscript } from './numbered-transcript.ts'
 import { combineConfidence, isSingleValuedPredicate, validityDate } from './predicates.ts'
 import { cjkRatio, estimateTokens, trimToTokens } from './token-budget.ts'
 
@@ -32,13 +31,6 @@ test('tokens are estimated by script, and a cut prefers a late line end', () => 
   expect(cjkRatio('a 会\n')).toBe(0.5)
   expect(trimToTokens('aaaaaaaaa\nbbbbbbbb', 3)).toBe('aaaaaaaaa')
   expect(trimToTokens('aa\nbbbbbbbbbbbbbbb', 3)).toBe('aa\nbbbbbbbbb')
-})
-
-test('a line without a number continues the one before it', () => {
-  expect(parseNumberedTranscript('Title\n[7] [1:02:03] Ann: one\ntwo')).toEqual({
-    header: 'Title',
-    lines: [{ n: 7, stamp: '1:02:03', sec: 3_723, raw: '[7] [1:02:03] Ann: one\ntwo' }],
-  })
 })
 
 test('the rules for reconciling facts', () => {

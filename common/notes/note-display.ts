@@ -16,10 +16,6 @@ export function resolveInlineRef(resolvers: RefResolvers | undefined, part: Refe
   return resolvers?.[part.t === 'mention' ? 'entity' : part.kind]?.(part.id) ?? { status: 'unknown' }
 }
 
-export function resolveInlineParts(parts: readonly InlinePart[], resolvers?: RefResolvers): DisplayPart[] {
-  return parts.map(part => displayPart(part, resolvers))
-}
-
 export function inlinePartText(part: InlinePart, resolvers?: RefResolvers): string {
   const shown = displayPart(part, resolvers)
   if (shown.t === 'due') return `due:${shown.date}`

@@ -2,7 +2,7 @@ import { json, type Route, type SocketRoute } from '../router.ts'
 import { serveBackup } from './backup-connection.ts'
 import { speechFaults } from './faults.ts'
 import { LiveConnection } from './live-connection.ts'
-import { hearNoWords } from './no-words.ts'
+import { startWordlessRecogniser } from './no-words.ts'
 import { startPocketSphinx } from './pocketsphinx/process.ts'
 import { expectsEnglish } from './recognition.ts'
 import { playScript, scriptedWords } from './scripted-words.ts'
@@ -31,7 +31,7 @@ export function speechService(control = false) {
         if (script) return playScript(script, report)
         return expectsEnglish(configuration.language_hints)
           ? startPocketSphinx(report, lost)
-          : hearNoWords(report)
+          : startWordlessRecogniser(report)
       })
       if (!control) return
       open.add(connection)
@@ -62,7 +62,9 @@ export function speechService(control = false) {
       const script = scripts.take('backup')
       serveBackup(socket, request, (lane, language, report, lost) => {
         if (script) return playScript(lane === 1 ? script : [], report)
-        return /^(?:en|multi)/.test(language) ? startPocketSphinx(report, lost) : hearNoWords(report)
+        return /^(?:en|multi)/.test(language)
+          ? startPocketSphinx(report, lost)
+          : startWordlessRecogniser(report)
       })
     },
   }

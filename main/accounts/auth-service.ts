@@ -140,11 +140,6 @@ export class AuthService {
     return session.accessToken
   }
 
-  /** The next request checks the token with the server again. */
-  markTokenRejected(): void {
-    this.#liveCheckedAt = 0
-  }
-
   async resetPassword(email: string, lang: 'en' | 'ja' = 'en'): Promise<void> {
     this.#requireConfigured()
     if (await this.#sendLocalizedReset(email, lang)) return

@@ -33,8 +33,6 @@ export interface CompanyClientDeps extends TransportDeps {
   now: () => number
 }
 
-export type CompanyClient = ReturnType<typeof createCompanyClient>
-
 /** Everything that one account does with its company. Caches, requests and streams end with the scope. */
 export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope) {
   const api = new CompanyTransport(deps, scope.signal)

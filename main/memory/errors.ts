@@ -6,11 +6,3 @@ export class MemoryDbClosedError extends Error {
     super('account-changed')
   }
 }
-
-export class NotReadyError extends Error {
-  override readonly name = 'NotReadyError'
-
-  constructor() {
-    super('not-ready')
-  }
-}

@@ -117,7 +117,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   /** Another engine has heard everything so far, and marks its own gaps. */
   markHeardElsewhere(): void {
-    this.#sound.heardUntil(this.#sound.startSec + this.#sound.keptSec)
+    this.#sound.acknowledgeUntil(this.#sound.startSec + this.#sound.keptSec)
     this.#gapSec = 0
   }
 
@@ -259,14 +259,14 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     this.#noteProgress(reply, connection)
     if (reply.tokens.length) this.#takeTokens(reply, connection)
     if (reply.finished) {
-      this.#sound.heardUntil(Number.POSITIVE_INFINITY)
+      this.#sound.acknowledgeUntil(Number.POSITIVE_INFINITY)
       this.#finished()
     }
   }
 
   #noteProgress({ tokens, heardMs, finalMs }: SttReply, { startSec }: Connection): void {
     this.#watch.answered(heardMs, tokens.length > 0)
-    if (heardMs !== undefined) this.#sound.heardUntil(startSec + heardMs / 1000)
+    if (heardMs !== undefined) this.#sound.acknowledgeUntil(startSec + heardMs / 1000)
     if (finalMs !== undefined) this.#sound.writtenUntil(startSec + finalMs / 1000)
     if (tokens.some(token => isSpoken(token) && token.text.trim())) this.#watch.foundWord()
   }

@@ -12,7 +12,7 @@ export class ReplayBuffer {
   #keptBytes = 0
   #arrivedBytes = 0
   #writtenUntilSec = 0
-  #heardUntilSec = 0
+  #acknowledgeUntilSec = 0
   /** Sound that no connection heard, and how far it is counted. */
   #skippedSec = 0
   #skippedUntilSec = 0
@@ -48,17 +48,17 @@ export class ReplayBuffer {
   /** There is a final text up to here. */
   writtenUntil(sec: number): void {
     this.#writtenUntilSec = Math.max(this.#writtenUntilSec, sec)
-    this.heardUntil(sec)
+    this.acknowledgeUntil(sec)
   }
 
   /** The service knows the sound up to here, though it may not have settled on a text. */
-  heardUntil(sec: number): void {
-    this.#heardUntilSec = Math.max(this.#heardUntilSec, sec)
+  acknowledgeUntil(sec: number): void {
+    this.#acknowledgeUntilSec = Math.max(this.#acknowledgeUntilSec, sec)
   }
 
   /** What was heard but never confirmed has to be heard again, or else it counts as skipped. */
   forgetUnwritten(): void {
-    this.#heardUntilSec = this.#writtenUntilSec
+    this.#acknowledgeUntilSec = this.#writtenUntilSec
   }
 
   /** Leaves only the chunks that a new connection has to hear; returns the seconds that it never will. */
@@ -74,7 +74,7 @@ export class ReplayBuffer {
   }
 
   #skipUntil(sec: number): number {
-    const skipped = Math.max(0, sec - Math.max(this.#heardUntilSec, this.#skippedUntilSec))
+    const skipped = Math.max(0, sec - Math.max(this.#acknowledgeUntilSec, this.#skippedUntilSec))
     this.#skippedUntilSec = sec
     this.#skippedSec += skipped
     return skipped

@@ -1,3 +1,4 @@
+import { sleep } from '../../common/timers.ts'
 import { messageOf } from '../../common/values.ts'
 
 export const DOWNLOAD_SUPERVISOR_DEFAULTS = {
@@ -64,7 +65,7 @@ export class DownloadSupervisor {
       }
       const delayMs = backoffMs[attempt - 1] ?? backoffMs.at(-1) ?? 0
       this.#onEvent({ type: 'retrying', attempt: attempt + 1, maxAttempts, delayMs })
-      await new Promise(resolve => setTimeout(resolve, delayMs))
+      await sleep(delayMs)
     }
   }
 

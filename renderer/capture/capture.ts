@@ -1,4 +1,5 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
+import { withTimeout } from '../../common/timers.ts'
 import { encodeWav } from '../../common/wav.ts'
 import { webmStartWithDuration } from '../../common/webm-duration.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -9,7 +10,6 @@ import { decodeSound } from './decode.ts'
 import { encodeBlobToMp3 } from './mp3.ts'
 import { RunningCapture } from './running-capture.ts'
 import { planAudioSave } from './save-plan.ts'
-import { withTimeout } from './with-timeout.ts'
 
 export interface CaptureResult {
   /** The sound to save; null when the copy on disk is to be taken. */

@@ -33,7 +33,7 @@ export function dropLaneEnergyRing(): void {
 }
 
 /** Every batch that is sent, in order: their samples are the clock of the transcript. */
-export function hearLaneEnergy(batch: Int16Array): void {
+export function recordLaneEnergy(batch: Int16Array): void {
   if (current) current.clock += feedLaneEnergyRing(current.ring, batch, current.clock, current.sampleRate)
 }
 

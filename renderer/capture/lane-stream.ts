@@ -1,7 +1,7 @@
 import { bridge } from '../bridge/pellwyn.ts'
 import processorAddress from '../worklets/capture-processor.ts?worker&url'
 import type { InterleaverCommand, InterleaverMessage } from '../worklets/pcm-interleaver.ts'
-import { dropLaneEnergyRing, hearLaneEnergy, startLaneEnergyRing } from './lane-energy.ts'
+import { dropLaneEnergyRing, recordLaneEnergy, startLaneEnergyRing } from './lane-energy.ts'
 import type { SoundGraph } from './sound-graph.ts'
 import { stampSpeech } from './speech-clock.ts'
 
@@ -18,15 +18,15 @@ const COUNTS_MS = 300
 export class LaneStream {
   isPaused = false
   readonly #graph: SoundGraph
-  readonly #heard: (batch: Int16Array) => void
+  readonly #onBatch: (batch: Int16Array) => void
   #processor: AudioWorkletNode | null = null
   #counts: LaneCounts = { mic: 0, sys: 0, desync: 0 }
   #waiting: Array<(counts: LaneCounts) => void> = []
 
-  /** `heard` gets every batch that is sent. */
-  constructor(graph: SoundGraph, heard: (batch: Int16Array) => void) {
+  /** `onBatch` gets every batch that is sent. */
+  constructor(graph: SoundGraph, onBatch: (batch: Int16Array) => void) {
     this.#graph = graph
-    this.#heard = heard
+    this.#onBatch = onBatch
   }
 
   async load(): Promise<void> {
@@ -37,7 +37,7 @@ export class LaneStream {
     const { context, lanes } = this.#graph
     startLaneEnergyRing(context.sampleRate)
     this.#processor = new AudioWorkletNode(context, 'pcm-interleaver', { outputChannelCount: [1] })
-    this.#processor.port.onmessage = ({ data }) => this.#hear(data)
+    this.#processor.port.onmessage = ({ data }) => this.#onMessage(data)
     // it adds nothing to the sound, but only what leads to the end of the graph is run
     lanes.connect(this.#processor).connect(context.destination)
   }
@@ -79,14 +79,14 @@ export class LaneStream {
     }
   }
 
-  #hear(message: InterleaverMessage): void {
+  #onMessage(message: InterleaverMessage): void {
     if (message instanceof ArrayBuffer) {
       if (this.isPaused) return
       const batch = new Int16Array(message)
       bridge()?.stt.sendAudio(message)
       stampSpeech(batch)
-      hearLaneEnergy(batch)
-      this.#heard(batch)
+      recordLaneEnergy(batch)
+      this.#onBatch(batch)
       return
     }
     const { micCount: mic, sysCount: sys, desyncCount: desync } = message

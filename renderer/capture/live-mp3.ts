@@ -1,7 +1,7 @@
+import { withTimeout } from '../../common/timers.ts'
 import { SAMPLE_RATE } from './info-frame.ts'
 import { StreamingMp3Encoder } from './mp3.ts'
 import { LONG_MS } from './save-plan.ts'
-import { withTimeout } from './with-timeout.ts'
 
 const FINISH_MS = 5000
 
@@ -11,7 +11,7 @@ export class LiveMp3 {
   #samples = 0
 
   /** Both lanes of a batch become one sound. */
-  hear(batch: Int16Array): void {
+  write(batch: Int16Array): void {
     const mixed = Float32Array.from({ length: batch.length >> 1 }, (_, i) => {
       const sum = (batch[2 * i] as number) + (batch[2 * i + 1] as number)
       return Math.max(-1, Math.min(1, sum / 32_768))

@@ -1,3 +1,4 @@
+import { withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import {
   chooseDefaultMic,
@@ -6,7 +7,6 @@ import {
   wantsEchoCancellation,
 } from './microphone-choice.ts'
 import { stopTracks } from './system-sound.ts'
-import { withTimeout } from './with-timeout.ts'
 
 const OPEN_MS = 4000
 

@@ -1,3 +1,4 @@
+import { withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { showToast } from '../kit/toast.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -14,7 +15,6 @@ import { analyserLevel, SoundGraph } from './sound-graph.ts'
 import { type RecordedSound, SoundRecorder } from './sound-recorder.ts'
 import { resetSpeechClock } from './speech-clock.ts'
 import { SystemSound } from './system-sound.ts'
-import { withTimeout } from './with-timeout.ts'
 
 /** The level bars look ten times a second. A timer, unlike a frame, also comes while the window is minimised. */
 const LEVEL_MS = 50
@@ -33,7 +33,7 @@ function showNotice(key: TextKey): void {
 export class RunningCapture {
   readonly #graph = new SoundGraph()
   readonly #mp3 = new LiveMp3()
-  readonly #lanes = new LaneStream(this.#graph, batch => this.#mp3.hear(batch))
+  readonly #lanes = new LaneStream(this.#graph, batch => this.#mp3.write(batch))
   readonly #recorder = new SoundRecorder(this.#graph.mix)
   readonly #devices = new DeviceWatch(() => this.#checkDevices())
   readonly #microphone = new Microphone(this.#graph.microphone, () => {

@@ -40,8 +40,8 @@ export class SystemSound {
   async start(): Promise<void> {
     try {
       const platform = bridge()?.platform
-      if (platform === 'win32') await this.#hearLoopback()
-      else if (platform === 'darwin' || platform === 'linux') await this.#hearChunks()
+      if (platform === 'win32') await this.#captureLoopback()
+      else if (platform === 'darwin' || platform === 'linux') await this.#captureChunks()
     } catch (error) {
       this.close()
       throw error
@@ -73,7 +73,7 @@ export class SystemSound {
     return level
   }
 
-  async #hearChunks(): Promise<void> {
+  async #captureChunks(): Promise<void> {
     this.#playAt = this.#lane.context.currentTime + FIRST_CHUNK_SECONDS
     this.#unsubscribe = bridge()?.systemAudio.onData(chunk => this.#play(chunk))
     await bridge()?.systemAudio.start()
@@ -102,7 +102,7 @@ export class SystemSound {
     this.#playAt = at + buffer.duration
   }
 
-  async #hearLoopback(): Promise<void> {
+  async #captureLoopback(): Promise<void> {
     await bridge()?.loopback.enable()
     try {
       const stream = await navigator.mediaDevices.getDisplayMedia(LOOPBACK)

@@ -56,7 +56,7 @@ function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatCont
     .slice(-MAX_LINES)
     .map(
       ({ speaker_id, start, text }) =>
-        `[${formatLineClock(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`,
+        `[${formatClock(Math.max(0, start))}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`,
     )
   const passages = useMemoryStore.getState().historyByRequest[asked.requestId] ?? []
   return {
@@ -74,10 +74,6 @@ function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatCont
     })),
     language: /[\u3040-\u30ff\u3400-\u9fff]/.test(asked.question) ? 'Japanese' : 'English',
   }
-}
-
-function formatLineClock(seconds: number): string {
-  return formatClock(Math.max(0, seconds))
 }
 
 export function lookupStepText(step: string | null, t: Translate): string {

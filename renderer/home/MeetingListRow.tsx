@@ -1,6 +1,6 @@
 import { Square, SquareCheck, Trash2 } from 'lucide-react'
 import { Fragment, memo } from 'react'
-import { formatDuration } from '../../common/clock.ts'
+import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { Button } from '../kit/Button.tsx'
@@ -83,7 +83,7 @@ export const MeetingListRow = memo(function MeetingListRow({
       <time id={metaId} dateTime={meeting.date} className={styles.figure}>
         {meta}
       </time>
-      <span className={styles.figure}>{formatDuration(meeting.duration_seconds)}</span>
+      <span className={styles.figure}>{formatElapsed(meeting.duration_seconds)}</span>
       {isSelecting ? (
         <CheckBox isChecked={isSelected} />
       ) : (

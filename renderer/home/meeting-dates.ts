@@ -30,8 +30,3 @@ export function formatListDate(date: Date, lang: UiLanguage, now = new Date()): 
   const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric'
   return format(date, lang, { day: 'numeric', month: 'short', year })
 }
-
-/** "21 December 2026" or "2026年12月21日". */
-export function formatLongDate(date: Date, lang: UiLanguage): string {
-  return format(date, lang, { dateStyle: 'long' })
-}

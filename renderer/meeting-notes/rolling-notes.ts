@@ -5,9 +5,9 @@ import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { BASE_LANGUAGE, notesLanguageName } from '../../common/meeting-notes/language-mix.ts'
 import { applyNotesReply } from '../../common/meeting-notes/merge.ts'
 import { parseNotesReply } from '../../common/meeting-notes/reply.ts'
+import { withTimeout } from '../../common/timers.ts'
 import { messageOf } from '../../common/values.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
-import { withTimeout } from '../capture/with-timeout.ts'
 import { countSpokenWords, shouldUpdateLiveNotes } from './schedule.ts'
 
 const UPDATE_TIMEOUT_MS = 45_000

@@ -9,7 +9,7 @@ import { PassagePreview } from '../chat/answers/PassagePreview.tsx'
 import { citationPreview, citationTooltip } from '../chat/answers/passage-preview.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { ResearchApi } from '../memory/client/api.ts'
-import { isResearchSettled, isTaskActive } from '../memory/client/research-status.ts'
+import { isTaskActive, isTaskSettled } from '../memory/client/research-status.ts'
 import { ResearchBadge } from '../memory/display/Badges.tsx'
 import { MutedNote } from '../memory/display/Sections.tsx'
 import {
@@ -44,7 +44,7 @@ interface ResearchTurnProps extends AnswerOptions {
 /** A research task inside a chat: its progress while it runs, then its answer. */
 export function ResearchTurn({ marker, content, onMissing, ...options }: ResearchTurnProps) {
   const t = useTranslate()
-  const settled = isResearchSettled(marker)
+  const settled = isTaskSettled(marker)
   const task = useTask(settled ? null : marker.taskId, onMissing)
   const status = (settled ? marker.status : task?.status) ?? 'queued'
   const outcome = settled ? { ...marker, answer: content } : task

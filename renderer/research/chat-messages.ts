@@ -1,6 +1,6 @@
 import type { ChatMessage, ResearchChatMarker } from '../../common/meeting.ts'
 import type { ResearchTask } from '../../common/memory/research.ts'
-import { isResearchSettled, isTaskSettled } from '../memory/client/research-status.ts'
+import { isTaskSettled } from '../memory/client/research-status.ts'
 
 /** Stands for a research task in a chat until its answer is there. */
 export function researchPlaceholder(taskId: string, extra: Pick<ChatMessage, 'at'> = {}): ChatMessage {
@@ -52,7 +52,7 @@ function settle<Message extends ChatMessage>(
   outcome: { content?: string; research: ResearchChatMarker },
 ): Message[] | null {
   const waits = ({ research }: Message) =>
-    research?.taskId === outcome.research.taskId && !isResearchSettled(research)
+    research?.taskId === outcome.research.taskId && !isTaskSettled(research)
   return messages.some(waits)
     ? messages.map(message => (waits(message) ? { ...message, ...outcome } : message))
     : null

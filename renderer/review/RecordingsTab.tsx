@@ -1,6 +1,6 @@
 import { Download } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import { formatDuration } from '../../common/clock.ts'
+import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingData } from '../../common/meeting.ts'
 import { localFileAddress } from '../bridge/local-file.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -32,7 +32,7 @@ export function RecordingsTab({ meeting, startAt, onLoaded }: RecordingsTabProps
       {audio_path ? (
         <Recording
           name={t('review.audioRecording')}
-          facts={<span>{formatDuration(metadata.duration_seconds)}</span>}
+          facts={<span>{formatElapsed(metadata.duration_seconds)}</span>}
           title={metadata.title}
           path={audio_path}
           downloadHint={t('review.downloadAudio')}
@@ -56,7 +56,7 @@ function ScreenRecording({ path, metadata }: { path: string; metadata: MeetingDa
       name={t('review.screenRecording')}
       facts={
         <>
-          <span>{formatDuration(length ?? metadata.duration_seconds)}</span>
+          <span>{formatElapsed(length ?? metadata.duration_seconds)}</span>
           {length !== null && isCutShort(length, metadata.duration_seconds) && (
             <span className={styles.short} title={t('review.videoTruncatedHint')}>
               {t('review.videoTruncated')}

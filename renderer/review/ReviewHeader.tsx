@@ -1,6 +1,6 @@
 import { ArrowLeft, Pencil } from 'lucide-react'
 import { useState } from 'react'
-import { formatDuration } from '../../common/clock.ts'
+import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { isExportableLine } from '../../common/minutes.ts'
@@ -64,7 +64,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
         <div className={styles.chips}>
           <p className={styles.facts}>
             {!Number.isNaN(day.getTime()) && <time dateTime={date}>{day.toLocaleDateString()}</time>}
-            <span>{formatDuration(duration_seconds)}</span>
+            <span>{formatElapsed(duration_seconds)}</span>
           </p>
           <VisibilityChip meetingId={metadata.meeting_id} />
           <MeetingProjectChip meetingId={metadata.meeting_id} />

@@ -1,3 +1,5 @@
+import { sleep } from '../../common/timers.ts'
+
 const PROBE_AFTER_MS = 700
 const PROBE = { width: 64, height: 36 }
 const BLACK_BELOW = 3
@@ -10,7 +12,7 @@ export async function isComingThroughBlack(track: MediaStreamTrack): Promise<boo
   })
   try {
     video.play().catch(() => {})
-    await new Promise(resolve => setTimeout(resolve, PROBE_AFTER_MS))
+    await sleep(PROBE_AFTER_MS)
     const canvas = new OffscreenCanvas(PROBE.width, PROBE.height).getContext('2d')
     // a busy computer may have no frame yet, which says nothing
     if (!canvas || video.readyState < video.HAVE_CURRENT_DATA) return false

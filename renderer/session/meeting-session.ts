@@ -1,9 +1,9 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
+import { sleep, withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
-import { withTimeout } from '../capture/with-timeout.ts'
 import { queueNextVisibility } from '../company/access/new-meetings.ts'
 import { showToast } from '../kit/toast.ts'
 import { startRelayContext, stopRelay } from '../sharing/relay-context.ts'
@@ -154,7 +154,7 @@ async function endLiveText(): Promise<number> {
     console.warn('Live transcription stop failed (continuing):', error)
     return 0
   })
-  await wait(LAST_LINES_MS)
+  await sleep(LAST_LINES_MS)
   cleanupTranscriptListeners()
   return missingSec
 }
@@ -180,10 +180,6 @@ function readClock(): void {
 /** The live meeting's own page has nothing left to show either. */
 function isOnStopView(): boolean {
   return ['home', 'meeting'].includes(store().currentView)
-}
-
-function wait(ms: number): Promise<void> {
-  return new Promise(resolve => setTimeout(resolve, ms))
 }
 
 const meetingSession = { startMeeting, pauseMeeting, resumeMeeting, stopMeeting }

@@ -1,4 +1,5 @@
 import type { IpcResult } from '../../bridge/contract.ts'
+import { sleep } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { reportStartError } from '../home/start-error.ts'
@@ -20,7 +21,7 @@ export async function saveLater(meetingId: string, save: () => Promise<IpcResult
     if (result.success) break
     // only a reason that has words of ours: the system's own are codes and paths
     reportStartError(refusalText('capture.savedLater', { success: false, code: result.code }))
-    await new Promise(resolve => setTimeout(resolve, AGAIN_MS))
+    await sleep(AGAIN_MS)
   }
   reportStartError(null)
   showToast(translateNow('capture.savedAfterAll'), 'success')

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { hearNoWords } from '../no-words.ts'
+import { startWordlessRecogniser } from '../no-words.ts'
 import { BYTES_PER_MS, type Heard, type Recogniser } from '../recognition.ts'
 
 /** Recognises English speech where PocketSphinx is installed. `lost` tells that it broke down in the middle. */
@@ -24,7 +24,7 @@ export function startPocketSphinx(report: (heard: Heard) => void, lost: () => vo
   // a program that can't even start must not take the other services with it
   const closed = once(child, 'close').catch(() => {})
   const ended = closed.then(() => {
-    if (!hasWorked) substitute = hearNoWords(report, receivedMs)
+    if (!hasWorked) substitute = startWordlessRecogniser(report, receivedMs)
     else if (!isEnding) lost()
   })
 

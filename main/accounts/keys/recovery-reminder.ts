@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { KeyMode, RecoveryPrompt } from '../../../bridge/e2ee.ts'
+import { withTimeout } from '../../../common/timers.ts'
 import { isRecord } from '../../../common/values.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { mainText } from '../../texts/main-text.ts'
@@ -167,15 +168,7 @@ export class RecoveryReminderService {
   /** The user waits for the answer of some of these calls. */
   async #inTime<T>(call: Promise<T> | undefined): Promise<T | undefined> {
     const { callTimeoutMs = CALL_TIMEOUT_MS } = this.#options
-    let timer: NodeJS.Timeout | undefined
-    const timeout = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error('no answer in time')), callTimeoutMs)
-    })
-    try {
-      return await Promise.race([call, timeout])
-    } finally {
-      clearTimeout(timer)
-    }
+    return call && withTimeout(callTimeoutMs, call, 'no answer in time')
   }
 
   async #readState(userId: string): Promise<RecoveryReminderState> {

@@ -1,7 +1,7 @@
 import { languageName } from '../../../common/languages.ts'
 import type { TranslationItem } from '../../../common/meeting-notes/renderings.ts'
 import { withoutCodeFences } from '../../../common/meeting-notes/reply.ts'
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { isRecord, parseEmbeddedJson } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { AskChatModel } from '../meeting-model.ts'
 
@@ -42,7 +42,7 @@ ${JSON.stringify(items)}`,
 /** Id to translation; empty for a reply in any other form. */
 export function parseTranslationItems(reply: string): Map<string, string> {
   const text = withoutCodeFences(reply)
-  const parsed = parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const parsed = parseEmbeddedJson(text)
   const translations = new Map<string, string>()
   for (const item of isRecord(parsed) && Array.isArray(parsed.items) ? parsed.items : []) {
     const { id, text } = isRecord(item) ? item : {}

@@ -4,6 +4,7 @@ import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
 import { cleanupLanguage } from '../../../common/dictation/text/tokens.ts'
 import type { InsertResult } from '../../../common/dictation/types.ts'
 import { normalizeProductName } from '../../../common/speech/product-name.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
 
 const MAX_SELECTION_CHARS = 8000
@@ -70,7 +71,7 @@ async function runCommand(
     lang: cleanupLanguage(selection + instruction),
     appCategory: context.category,
   }
-  const signal = AbortSignal.any([run.signal, AbortSignal.timeout(REWRITE_TIMEOUT_MS)])
+  const signal = timeoutSignal(REWRITE_TIMEOUT_MS, run.signal)
   const rewritten = await ports.api.command(request, signal).catch(() => null)
   if (rewritten !== null) return type(rewritten)
   run.signal.throwIfAborted()

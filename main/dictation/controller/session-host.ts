@@ -7,7 +7,9 @@ import {
 } from '../../../common/dictation/text/model-cleanup.ts'
 import { cleanForInsert, verbatimCleanup } from '../../../common/dictation/text/pipeline.ts'
 import { normalizeProductName } from '../../../common/speech/product-name.ts'
+import { sleep } from '../../../common/timers.ts'
 import { inBackground } from '../../basics/in-background.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import { CleanRejectedError, OfflineError } from '../backend/dictation-api.ts'
 import type { SessionHost } from '../session/dictation-session.ts'
 import { categorySettingPhrase, pickSttModel } from '../session/stt-config.ts'
@@ -107,7 +109,7 @@ async function cleanAndPolish(
   const { lexicon } = active.account
   const context = field.cleanupContext(active.mode, lexicon.current)
   const request = buildCleanRequest(active.spoken, context, lexicon.hints(), field.sendBefore(active.mode))
-  const signal = AbortSignal.any([active.run.signal, AbortSignal.timeout(budgetMs + CLEAN_GRACE_MS)])
+  const signal = timeoutSignal(budgetMs + CLEAN_GRACE_MS, active.run.signal)
   // until an answer says otherwise
   active.cleanResult = 'timeout'
   const answer = await ports.api.clean(request, signal).catch(error => {
@@ -132,7 +134,7 @@ async function transcribeWithWait(
   while (true) {
     active.run.signal.throwIfAborted()
     try {
-      const signal = AbortSignal.any([active.run.signal, AbortSignal.timeout(FALLBACK_REQUEST_MS)])
+      const signal = timeoutSignal(FALLBACK_REQUEST_MS, active.run.signal)
       const text = await ports.api.transcribe(clip, ports.settings().languageHints, signal)
       pill.clearError('offline')
       return text
@@ -141,7 +143,7 @@ async function transcribeWithWait(
       if (error instanceof OfflineError && !toldOffline && !active.detached) pill.error('offline')
       toldOffline ||= error instanceof OfflineError
       if (Date.now() >= deadline) throw error
-      await new Promise(resolve => setTimeout(resolve, FALLBACK_RETRY_MS))
+      await sleep(FALLBACK_RETRY_MS)
     }
   }
 }

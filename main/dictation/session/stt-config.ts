@@ -61,4 +61,3 @@ export function buildSttConfig({
     },
   }
 }
-export type DictationSttConfig = ReturnType<typeof buildSttConfig>

@@ -7,6 +7,7 @@ import {
   type MinutesOptions,
 } from '../../../common/minutes.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import { relabelSelfSpeakers, replaceMeInSummary } from '../../sharing/links/payload.ts'
 import { minutesFileName } from './file-name.ts'
 
@@ -71,7 +72,7 @@ export async function requestMinutes(
         ...(isBulk ? { 'X-Tavrine-Bulk': '1' } : {}),
       },
       body,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(MINUTES_TIMEOUT_MS)]),
+      signal: timeoutSignal(MINUTES_TIMEOUT_MS, signal),
     })
     if (!response.ok) {
       const code = minutesRefusalCode(response.status, parseJson(await response.text().catch(() => '')))

@@ -1,5 +1,5 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import { neutralizeQuoted } from '../../memory/prompts/data-block.ts'
+import { neutralizeQuoted } from '../../ai/data-block.ts'
 import { newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
 import { VAULT_OPS_EXAMPLE } from '../model/model-ops.ts'
 import { ownerProfileBlock, vaultDigest } from '../model/vault-digest.ts'

@@ -1,5 +1,5 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import { neutralizeQuoted } from '../../memory/prompts/data-block.ts'
+import { neutralizeQuoted } from '../../ai/data-block.ts'
 import { ARRAY_ONLY, NO_NESTING, ownershipLine, SHAPES } from './prompt-parts.ts'
 
 export interface PromptMeeting {

@@ -1,4 +1,5 @@
 import type { BriefingRequest, MeetingBriefing } from '../../../common/memory/live.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import { getMeta } from '../db/meta.ts'
 import { searchDetailed } from '../search/search.ts'
@@ -69,7 +70,7 @@ export function itemSimilarityFn(ctx: MemoryContext, recentText: string): ItemSi
 }
 
 async function embedTalk(ctx: MemoryContext, model: string, text: string): Promise<QuantizedVector | null> {
-  const signal = AbortSignal.any([ctx.signal, AbortSignal.timeout(LIVE_EMBED_TIMEOUT_MS)])
+  const signal = timeoutSignal(LIVE_EMBED_TIMEOUT_MS, ctx.signal)
   const answer = await ctx.llm.embed([text], 'live', signal).catch(() => null)
   return answer?.model === model && answer.vectors[0]?.length ? quantizeVector(answer.vectors[0]) : null
 }

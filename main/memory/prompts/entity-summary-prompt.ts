@@ -1,4 +1,4 @@
-import { dataBlock, dataGuardSentence } from './data-block.ts'
+import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { type OwnerIdentity, selfIdentityLine } from './self-references.ts'
 
 /** Raise it with every new wording: the stored summaries are then written again. */

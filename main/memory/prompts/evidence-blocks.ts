@@ -3,8 +3,8 @@ import { formatElapsed } from '../../../common/clock.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, SearchCoverage, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
+import { dataBlock, neutralizeQuoted } from '../../ai/data-block.ts'
 import { dayOf } from '../db/times.ts'
-import { dataBlock, neutralizeQuoted } from './data-block.ts'
 import { labelSelfLines, selfSpeakerLabel } from './self-references.ts'
 
 export interface AnswerNote {

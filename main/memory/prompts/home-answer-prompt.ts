@@ -1,6 +1,6 @@
 import type { Passage, SearchCoverage, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
+import { dataGuardSentence } from '../../ai/data-block.ts'
 import { VAULT_OPS_EXAMPLE } from '../../identity/model/model-ops.ts'
-import { dataGuardSentence } from './data-block.ts'
 import { type AnswerNote, buildCoverageBlock, notesBlock, passagesBlock } from './evidence-blocks.ts'
 import { selfSpeakerLabel } from './self-references.ts'
 

@@ -1,4 +1,4 @@
-import { dataBlock, dataGuardSentence } from './data-block.ts'
+import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
 export interface NotePromptInput {

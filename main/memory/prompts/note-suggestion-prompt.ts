@@ -1,4 +1,4 @@
-import { dataBlock, dataGuardSentence } from './data-block.ts'
+import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 
 interface Contact {
   id: string

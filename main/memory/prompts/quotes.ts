@@ -1,4 +1,4 @@
-import { neutralizeQuoted } from './data-block.ts'
+import { neutralizeQuoted } from '../../ai/data-block.ts'
 
 /** The form in which a quote and its source are compared. The model saw the neutralised source. */
 export function normalizeQuoteText(text: string): string {

@@ -1,5 +1,6 @@
 import type { SearchAnswer, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import { getMeta } from '../db/meta.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
@@ -76,7 +77,7 @@ async function embedQuery(
   const cache = queryVectors(ctx)
   const cached = cache.get(key)
   if (cached && ctx.now().getTime() - cached.at < CACHED_MS) return cached.vector
-  const signal = AbortSignal.any([ctx.signal, AbortSignal.timeout(timeoutMs)])
+  const signal = timeoutSignal(timeoutMs, ctx.signal)
   // without a vector, the search goes by words alone
   const answer = await ctx.llm.embed([text], 'query', signal).catch(() => null)
   const vector = answer?.model === model ? answer.vectors[0] : undefined

@@ -1,4 +1,5 @@
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { withoutCodeFences } from '../../../common/meeting-notes/reply.ts'
+import { isRecord, parseEmbeddedJson } from '../../../common/values.ts'
 
 /** One reply of the model. An answer of null says that the quick answer was complete. */
 export type LookupAction =
@@ -8,8 +9,7 @@ export type LookupAction =
   | { action: 'answer'; answer: string | null }
 
 export function parseLookupAction(reply: string): LookupAction | null {
-  const body = reply.replace(/```[a-z]*\n?/gi, '')
-  const value = parseJson(body.slice(body.indexOf('{'), body.lastIndexOf('}') + 1))
+  const value = parseEmbeddedJson(withoutCodeFences(reply))
   if (!isRecord(value)) return null
   const text = (field: unknown) => (typeof field === 'string' && field.trim()) || undefined
   const [query, meeting, answer] = [value.query, value.meeting, value.answer].map(text)

@@ -1,5 +1,5 @@
 import type { LookupRequest } from '../../../common/memory/lookup.ts'
-import { neutralizeQuoted } from '../../memory/prompts/data-block.ts'
+import { neutralizeQuoted } from '../../ai/data-block.ts'
 
 export const LOOKUP_MAX_STEPS = 8
 

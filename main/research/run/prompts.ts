@@ -6,8 +6,8 @@ import type {
   SearchStatus,
   TimeRange,
 } from '../../../common/memory/search.ts'
+import { dataGuardSentence, neutralizeQuoted } from '../../ai/data-block.ts'
 import { dayOf } from '../../memory/db/times.ts'
-import { dataGuardSentence, neutralizeQuoted } from '../../memory/prompts/data-block.ts'
 import {
   buildCoverageBlock,
   memoryItemLines,

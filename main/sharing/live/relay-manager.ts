@@ -3,7 +3,7 @@ import type { Utterance } from '../../../common/meeting.ts'
 import { isRecord, messageOf } from '../../../common/values.ts'
 import { LiveRelay, type RelayStart } from './live-relay.ts'
 import { clampSpeakerId, RELAY_LIMITS } from './relay-limits.ts'
-import { type RelayDeps, withTimeout } from './relay-requests.ts'
+import { type RelayDeps, tokenOrNull } from './relay-requests.ts'
 
 interface Current {
   meetingId: string
@@ -71,7 +71,7 @@ export class LiveRelayManager {
 
   async status(): Promise<LiveStatus> {
     const { fetch, getToken, baseUrl } = this.#deps
-    const token = await withTimeout(getToken(), RELAY_LIMITS.REQUEST_TIMEOUT_MS)
+    const token = await tokenOrNull(getToken())
     if (!token) return { signedIn: false, enabled: false, state: 'signed-out' }
     const settings: unknown = await fetch(`${baseUrl}/api/live/settings`, {
       headers: { Authorization: `Bearer ${token}` },

@@ -1,3 +1,4 @@
+import { withTimeout } from '../../../common/timers.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { RELAY_LIMITS } from './relay-limits.ts'
 
@@ -28,7 +29,7 @@ export async function postToRelay(
   timeoutMs: number = RELAY_LIMITS.REQUEST_TIMEOUT_MS,
 ): Promise<RelayReply> {
   const send = async (): Promise<RelayReply> => {
-    const token = await withTimeout(deps.getToken(), RELAY_LIMITS.REQUEST_TIMEOUT_MS)
+    const token = await tokenOrNull(deps.getToken())
     if (!token) return { ...NO_REPLY, isSignedOut: true }
     const response = await deps.fetch(`${deps.baseUrl}/api/live/${route}`, {
       method: 'POST',
@@ -51,9 +52,7 @@ export async function postToRelay(
   }
 }
 
-/** Null when the work fails or takes too long. */
-export async function withTimeout<T>(work: Promise<T>, ms: number): Promise<T | null> {
-  const { promise: timeout, resolve } = Promise.withResolvers<null>()
-  const timer = setTimeout(resolve, ms, null)
-  return Promise.race([work.catch(() => null), timeout]).finally(() => clearTimeout(timer))
+/** Null too when the token can't be had in time. */
+export function tokenOrNull(token: Promise<string | null>): Promise<string | null> {
+  return withTimeout(RELAY_LIMITS.REQUEST_TIMEOUT_MS, token, 'no token in time').catch(() => null)
 }

@@ -3,6 +3,7 @@ import { isRecord } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
 import type { Device } from '../../accounts/device.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 
 const TIMEOUT_MS = 900_000
 
@@ -29,12 +30,12 @@ export function backendPoster({ webBase, backend, device }: BatchBackend, signal
         'Content-Type': contentType,
       },
       body,
-      signal: withTimeout(signal),
+      signal: requestSignal(signal),
     })
 }
 
-export function withTimeout(signal: AbortSignal): AbortSignal {
-  return AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
+export function requestSignal(signal: AbortSignal): AbortSignal {
+  return timeoutSignal(TIMEOUT_MS, signal)
 }
 
 export async function retryOnce<T>(

@@ -3,7 +3,7 @@ import { toPcm16 } from '../../../common/pcm.ts'
 import { wavHeader } from '../../../common/wav.ts'
 import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { STT_CONTEXT_TERMS } from '../../speech/service-protocol.ts'
-import { recordOf, withTimeout } from './backend-requests.ts'
+import { recordOf, requestSignal } from './backend-requests.ts'
 
 const POLL_MS = 2000
 const DEADLINE_MS = 900_000
@@ -24,7 +24,7 @@ export async function transcribeFile(
   const headers = { Authorization: `Bearer ${key}` }
   const request = async (step: string, path: string, init: RequestInit = {}) =>
     recordOf(
-      await fetch(api + path, { headers, ...init, signal: withTimeout(signal) }),
+      await fetch(api + path, { headers, ...init, signal: requestSignal(signal) }),
       `STT batch ${step} failed`,
     )
   const created: string[] = []

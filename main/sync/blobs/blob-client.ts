@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import { isRecord, parseJson } from '../../../common/values.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import type { ServiceHosts } from '../../settings/service-hosts.ts'
 import { mainText } from '../../texts/main-text.ts'
 
@@ -126,11 +127,6 @@ export class BlobClient {
 export function contentRangeTotal(header: string | null): number | null {
   const total = Number(/^bytes\s+\d+-\d+\/(\d+)$/i.exec(header?.trim() ?? '')?.[1])
   return Number.isSafeInteger(total) && total > 0 ? total : null
-}
-
-function timeoutSignal(timeoutMs: number, signal?: AbortSignal): AbortSignal {
-  const timeout = AbortSignal.timeout(timeoutMs)
-  return signal ? AbortSignal.any([signal, timeout]) : timeout
 }
 
 /** A part is a Blob of small pieces: the request would copy one large buffer twice, in a single pause. */

@@ -27,7 +27,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
   const pendingPair = review?.mergeSuggestions.find(pair => pair === chosenPair)
   const checkedIds = review?.removalCandidates.map(({ id }) => id).filter(id => checked.has(id)) ?? []
 
-  const tell = (key: TextKey, shownMs = 5000) => notify({ text: t(key), shownMs })
+  const notifyOf = (key: TextKey, shownMs = 5000) => notify({ text: t(key), shownMs })
 
   function notifyWithUndo(
     text: string,
@@ -36,15 +36,15 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
   ) {
     async function undo() {
       notify({ text, shownMs: 8000 })
-      if (await changeVault(revert())) tell(undone, 4000)
-      else tell('chat.somethingWrong')
+      if (await changeVault(revert())) notifyOf(undone, 4000)
+      else notifyOf('chat.somethingWrong')
     }
     notify({ text, shownMs: 8000, undo })
   }
 
   async function scan() {
     const result = await whileCleaning(dataForAccount(bridge()?.vault.cleanupScan()))
-    if (!result) return tell('chat.somethingWrong')
+    if (!result) return notifyOf('chat.somethingWrong')
     setFound(result)
     setChecked(new Set(result.removalCandidates.map(({ id }) => id)))
     choosePair(null)
@@ -56,7 +56,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
 
   async function removeChecked() {
     const result = await whileCleaning(changeVault(bridge()?.vault.cleanupApply(checkedIds)))
-    if (!result) return tell('chat.somethingWrong')
+    if (!result) return notifyOf('chat.somethingWrong')
     setChecked(new Set())
     notifyWithUndo(
       t('vault.cleanedUp', { n: result.removed.length }),
@@ -67,9 +67,9 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
 
   async function markNotDuplicate(pair: MergeSuggestion) {
     const edit = bridge()?.vault.applyEdit([{ op: 'markNotSameAs', entity: pair.intoId, other: pair.fromId }])
-    if (!(await changeVault(edit))) return tell('duplicates.notDuplicateFailed')
+    if (!(await changeVault(edit))) return notifyOf('duplicates.notDuplicateFailed')
     setFound(now => now && { ...now, mergeSuggestions: now.mergeSuggestions.filter(each => each !== pair) })
-    tell('duplicates.markedNotDuplicate')
+    notifyOf('duplicates.markedNotDuplicate')
   }
 
   async function merge() {
@@ -79,7 +79,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
     ])
     const merged = await whileMerging(changeVault(edit))
     const inverse = merged && inverseOfMerge(pendingPair, store, merged)
-    if (!inverse) return tell('duplicates.mergeFailed')
+    if (!inverse) return notifyOf('duplicates.mergeFailed')
     choosePair(null)
     notifyWithUndo(
       t('duplicates.merged', pairNames(pendingPair, store)),

@@ -1,6 +1,7 @@
 import type { AccountStatus, ContactRole, Strength } from '../../../common/company/directory.ts'
-import { initialsOf, secondaryName } from '../../../common/company/directory-search.ts'
+import { secondaryName } from '../../../common/company/directory-search.ts'
 import type { SubjectKind } from '../../../common/company/ids.ts'
+import { initialsOf } from '../../../common/initials.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { useCompanyStore } from '../company-store.ts'

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { mergeCandidateFinder } from '../../../common/identity/merge-candidates.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { sleep } from '../../../common/timers.ts'
 import { canonicalEntities } from '../model/vault-reading.ts'
 
 const SLICE_MS = 8
@@ -9,7 +10,7 @@ const SLICE_MS = 8
 export async function countLocalDuplicatePairs(store: VaultStore, signal?: AbortSignal): Promise<number> {
   let pauseAt = 0
   const pause = async () => {
-    await new Promise(resolve => setTimeout(resolve, SLICE_MS))
+    await sleep(SLICE_MS)
     pauseAt = performance.now() + SLICE_MS
   }
   await pause()

@@ -1,5 +1,5 @@
 import { useId, useMemo } from 'react'
-import { formatDuration } from '../../../common/clock.ts'
+import { formatElapsed } from '../../../common/clock.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { useBridgeQuery } from '../../bridge/query.ts'
@@ -126,7 +126,7 @@ function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: (
       <span id={id} className={layout.row}>
         <span className={classNames(layout.oneLine, layout.strong)}>{shownTitle(meeting, t)}</span>
         <span className={layout.date}>
-          {formatRelativeDay(meeting.date, lang, t)} · {formatDuration(meeting.duration_seconds)}
+          {formatRelativeDay(meeting.date, lang, t)} · {formatElapsed(meeting.duration_seconds)}
         </span>
       </span>
       <span className={classNames(layout.oneLine, styles.excerpt)}>

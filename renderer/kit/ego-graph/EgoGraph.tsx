@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useMemo, useState } from 'react'
+import { initialsOf } from '../../../common/initials.ts'
 import styles from './EgoGraph.module.css'
-import { type EgoKind, type EgoNeighbor, egoInitials, egoLayout, egoShortLabel } from './ego-layout.ts'
+import { type EgoKind, type EgoNeighbor, egoLayout, egoShortLabel } from './ego-layout.ts'
 
 interface EgoGraphProps {
   center: { label: string; kind: string }
@@ -67,7 +68,7 @@ export function EgoGraph({
               <circle r={middle.r + 9} opacity={0.16} />
               <circle r={middle.r} />
               <text className={styles.initials} y={5} fontSize={15}>
-                {egoInitials(center.label)}
+                {initialsOf(center.label)}
               </text>
               <text className={styles.caption} y={middle.r + 22} fontSize={13} fontWeight={600}>
                 {egoShortLabel(center.label)}
@@ -92,7 +93,7 @@ export function EgoGraph({
                 {node === pointed && <circle r={node.r + 7} opacity={0.18} />}
                 <circle r={node.r} />
                 <text className={styles.initials} y={4} fontSize={11}>
-                  {egoInitials(node.label)}
+                  {initialsOf(node.label)}
                 </text>
                 <text className={styles.caption} y={node.r + 15} fontSize={11.5} fillOpacity={0.8}>
                   {egoShortLabel(node.label)}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { egoInitials, egoLayout, egoShortLabel } from './ego-layout.ts'
+import { initialsOf } from '../../../common/initials.ts'
+import { egoLayout, egoShortLabel } from './ego-layout.ts'
 
 const neighbor = (label: string, strength = 1, kind = 'person') => ({
   id: label,
@@ -37,5 +38,5 @@ test.each([
   ['株式会社やまだ商事', '株', '株式会社やまだ…'],
   [' ', '?', ' '],
 ])('"%s" is drawn as %s over "%s"', (label, initials, caption) => {
-  expect([egoInitials(label), egoShortLabel(label)]).toEqual([initials, caption])
+  expect([initialsOf(label), egoShortLabel(label)]).toEqual([initials, caption])
 })

@@ -58,12 +58,6 @@ export function egoLayout<Neighbor extends EgoNeighbor>(
   return { nodes, hidden: neighbors.length - nodes.length, center, width, height }
 }
 
-export function egoInitials(label: string): string {
-  const firsts = (label.match(/\S+/g) ?? []).slice(0, 2).map(word => [...word][0])
-  if (CJK.test(label)) return firsts[0] ?? '?'
-  return firsts.join('').toUpperCase() || '?'
-}
-
 export function egoShortLabel(label: string): string {
   const limit = CJK.test(label) ? 8 : 14
   const characters = [...label]

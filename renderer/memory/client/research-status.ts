@@ -10,12 +10,10 @@ export function isTaskActive(task: WithStatus): boolean {
   return activeTaskStatuses.includes(task?.status ?? '')
 }
 
+/** Also for the marker of a chat message, which is "missing" once its task is gone. */
 export function isTaskSettled(task: WithStatus): boolean {
   return settledStatuses.includes(task?.status ?? '')
 }
-
-/** The same for the marker of a chat message, which is "missing" once its task is gone. */
-export const isResearchSettled = isTaskSettled
 
 /** Active tasks, then pinned ones, then the rest; each group newest first. */
 export function sortResearchTasks(tasks: readonly ResearchTask[]): ResearchTask[] {

@@ -1,12 +1,12 @@
 import { isValidIsoDate } from '../../../../common/notes/note-markup.ts'
-import { isRecord, parseJson } from '../../../../common/values.ts'
+import { isRecord, parseEmbeddedJson } from '../../../../common/values.ts'
 import { trimClip } from '../../prompts/llm-json.ts'
 
 export type NoteSuggestionReply = NonNullable<ReturnType<typeof parseNoteSuggestionReply>>
 
 /** Null without a JSON object; fields of the wrong form are left out. */
 export function parseNoteSuggestionReply(text: string) {
-  const reply = parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const reply = parseEmbeddedJson(text)
   if (!isRecord(reply)) return null
   const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
   const records = (value: unknown) => list(value).filter(isRecord)
