@@ -1,7 +1,7 @@
 import type { RosterEntry } from '../../../common/speakers/diarization.ts'
 
 const MAX_ENTRIES = 40
-const NAME_AND_HINT = /^(.+?)\s*(?:—|–|::|:| - )\s*(.+)$/
+const NAME_AND_HINT = /^(.+?)\s*(?:—|–|::|:|：| - )\s*(.+)$/
 
 /** One attendee a line: a name, and after a colon or a dash anything that helps to know them. */
 export function parseRoster(text: string): RosterEntry[] {
