@@ -16,5 +16,4 @@ export interface CaptureProgram {
 
 export type OpenCapture = (events: CaptureEvents) => CaptureProgram
 
-export const SAMPLE_RATE = 16_000
 export const CHUNK_MS = 100

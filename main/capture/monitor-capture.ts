@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { CHUNK_MS, type OpenCapture, SAMPLE_RATE } from './capture-program.ts'
+import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { CHUNK_MS, type OpenCapture } from './capture-program.ts'
 import { watchDefaultDevices } from './default-devices.ts'
 
 const START_MS = 300

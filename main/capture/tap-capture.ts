@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
-import { CHUNK_MS, type OpenCapture, SAMPLE_RATE } from './capture-program.ts'
+import { CHUNK_MS, type OpenCapture } from './capture-program.ts'
 
 const START_MS = 5000
 

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingData } from '../../common/meeting.ts'
+import { hasSummaryPlaceholder } from '../../common/summary-placeholder.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 
 export type MeetingSource = Pick<RecordingService, 'getMeetingsList' | 'getMeetingData'>
@@ -61,6 +62,6 @@ export function mergeDistinctById<T extends { id: string }>(
 async function readSummary(folder: string): Promise<string | null> {
   const text = (await readFile(join(folder, 'summary.md'), 'utf8').catch(() => '')).trim()
   const isPlaceholder =
-    /^#?\s*meeting\s+summary\s*_generating\s+summary/i.test(text) || text.includes('_Generating summary..._')
+    /^#?\s*meeting\s+summary\s*_generating\s+summary/i.test(text) || hasSummaryPlaceholder(text)
   return text && !isPlaceholder ? text : null
 }

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { ImportInput, ImportProgress } from '../../bridge/import.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { distinctValues } from '../../common/values.ts'
 import type { SummaryGenerator } from '../ai/summary-generator.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
@@ -13,7 +14,6 @@ import { mainText } from '../texts/main-text.ts'
 import type { Track } from '../usage/track.ts'
 import { importTitleFromPath } from './import-files.ts'
 
-const IMPORT_SAMPLE_RATE = 16_000
 const IMPORT_KBPS = 64
 
 export interface ImporterDeps {
@@ -34,7 +34,7 @@ export async function saveImportedMeeting(
   // copied, because floats must be aligned
   const samples = input.samples && new Float32Array(new Uint8Array(input.samples).buffer)
   if (samples?.length === 0) throw new Error('No audio was decoded from this file.')
-  const seconds = samples ? samples.length / IMPORT_SAMPLE_RATE : (input.durationSec ?? 0)
+  const seconds = samples ? samples.length / SAMPLE_RATE : (input.durationSec ?? 0)
   if (!(seconds > 0)) throw new Error('No audio was found in this file.')
   const file = await stat(filePath)
   if (!file.isFile()) throw new Error('The selected item is not a file.')
@@ -56,7 +56,7 @@ export async function saveImportedMeeting(
     ...(expectedSpeakers >= 1 ? { expected_speakers: Math.floor(expectedSpeakers) } : {}),
   }
   const audio = samples
-    ? { audioBytes: await encodeMp3(samples, IMPORT_SAMPLE_RATE, IMPORT_KBPS, scope.signal) }
+    ? { audioBytes: await encodeMp3(samples, SAMPLE_RATE, IMPORT_KBPS, scope.signal) }
     : { audioFile: filePath }
   const folderName = `${getMeetingFolderName(metadata.date)}_UPLOADED-${meetingId.slice(0, 8)}`
   throwIfAccountChanged(scope)

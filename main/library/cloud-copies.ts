@@ -15,9 +15,9 @@ import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.
 import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
 import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
-import { claimedExtension } from '../sync/media/rules.ts'
 import { mainText } from '../texts/main-text.ts'
-import { editedMetadata } from './edit-meeting.ts'
+import { editedMetadata, metadataFile } from './edit-meeting.ts'
+import { claimedExtension } from './media-url.ts'
 import {
   getMeetingFolderName,
   indexEntry,
@@ -235,10 +235,6 @@ function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMe
     content_key: local?.content_key ?? row.content_key,
     synced_at: row.updated_at ?? undefined,
   }
-}
-
-function metadataFile(folder: string, metadata: MeetingMetadata): Replacement {
-  return [join(folder, 'metadata.json'), () => jsonBytes(metadata)]
 }
 
 async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement[]> {

@@ -62,10 +62,6 @@ export async function replacedTranscript(
   }
 }
 
-function metadataFile(folder: string, metadata: MeetingMetadata): Replacement {
-  return [join(folder, 'metadata.json'), () => jsonBytes(metadata)]
-}
-
 /** A file that can't be read is never written anew from nothing. */
 async function readForEdit<T extends object>(folder: string, name: string): Promise<T> {
   try {
@@ -75,4 +71,8 @@ async function readForEdit<T extends object>(folder: string, name: string): Prom
     console.warn(`[RecordingService] ${name} can't be read:`, error)
   }
   throw new Error(mainText('errors.meetingNotFound'))
+}
+
+export function metadataFile(folder: string, metadata: MeetingMetadata): Replacement {
+  return [join(folder, 'metadata.json'), () => jsonBytes(metadata)]
 }

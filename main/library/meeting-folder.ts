@@ -2,18 +2,16 @@ import { access } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
+import { hasSummaryPlaceholder } from '../../common/summary-placeholder.ts'
 import { generatePlainTextTranscript, generateSrt } from '../../common/transcript-text.ts'
 import { isRecord } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
 
-/** A saved meeting has this text until its summary is written. */
-export const SUMMARY_PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
-
 /** Null while there is only the placeholder. */
 export function writtenSummary(summary: string | null): string | null {
-  return summary?.includes('_Generating summary..._') ? null : summary
+  return hasSummaryPlaceholder(summary ?? '') ? null : summary
 }
 
 /** A mobile recording's stated length may be off by this much before its lines know better. */

@@ -1,10 +1,11 @@
 import { chmod, copyFile, link, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
+import { SUMMARY_PLACEHOLDER } from '../../common/summary-placeholder.ts'
 import { replaceFile, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { detectAudioFormat, detectAudioFormatFromFile, detectVideoFormatFromFile } from './media-format.ts'
-import { exists, readMetadata, SUMMARY_PLACEHOLDER, transcriptFiles } from './meeting-folder.ts'
+import { exists, readMetadata, transcriptFiles } from './meeting-folder.ts'
 
 export interface Recorded {
   audioBytes?: Uint8Array | null

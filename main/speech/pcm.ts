@@ -1,4 +1,5 @@
-export const SAMPLE_RATE = 16_000
+import { SAMPLE_RATE } from '../../common/pcm.ts'
+
 /** Of one lane, 16 bits a sample. */
 export const BYTES_PER_SECOND = SAMPLE_RATE * 2
 

@@ -1,6 +1,6 @@
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { PRODUCT_NAME } from '../../common/product.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
-import { SAMPLE_RATE } from './pcm.ts'
 import type { SttToken } from './tokens.ts'
 
 // What the speech service and we say to each other: first the configuration, then sound as binary frames, at the

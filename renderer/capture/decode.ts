@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from './info-frame.ts'
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 
 export type AudioContainer = 'webm' | 'mp3' | 'other'
 

@@ -1,6 +1,6 @@
 import { joinBytes } from '../../common/bytes.ts'
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 
-export const SAMPLE_RATE = 16_000
 /** At 128 kbit/s and 16,000 samples a second every frame is this long, and holds 36 ms. */
 export const FRAME_BYTES = 576
 

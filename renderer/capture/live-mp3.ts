@@ -1,5 +1,5 @@
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { withTimeout } from '../../common/timers.ts'
-import { SAMPLE_RATE } from './info-frame.ts'
 import { StreamingMp3Encoder } from './mp3.ts'
 import { LONG_MS } from './save-plan.ts'
 

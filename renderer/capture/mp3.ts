@@ -1,5 +1,5 @@
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { decodeSound } from './decode.ts'
-import { SAMPLE_RATE } from './info-frame.ts'
 import type { Mp3Reply, Mp3Task } from './mp3.wasm-worker.ts'
 import Mp3Worker from './mp3.wasm-worker.ts?worker'
 

@@ -1,5 +1,5 @@
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { SAMPLE_RATE } from './info-frame.ts'
 import { analyserLevel } from './sound-graph.ts'
 
 /** Chunks that wait longer than this make up for it in the next silence, and none waits for longer than that. */

@@ -9,12 +9,12 @@ import { Message } from '../kit/Message.tsx'
 import { useScreenOption } from '../screen/screen-option.tsx'
 import { startMeeting } from '../session/meeting-session.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { reportStartError, useStartError } from '../store/start-error.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { translateNow } from '../texts/translate.ts'
 import { useMicrophones } from './microphones.ts'
 import { StartMeetingBar } from './StartMeetingBar.tsx'
 import styles from './StartSection.module.css'
-import { reportStartError, useStartError } from './start-error.ts'
 
 /** Where a meeting begins, and what stands in its way. */
 export function StartSection() {

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { MERGE_MODE_EVENT } from '../home/merge-request.ts'
 import { resetOnAccountChange } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { MergeProgress } from './merge-meetings.ts'
+import { MERGE_MODE_EVENT } from './merge-request.ts'
 
 interface MergeMode {
   isOn: boolean

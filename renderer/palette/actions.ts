@@ -1,6 +1,6 @@
 import { requestMeetingImport } from '../home/import-request.ts'
-import { requestMergeMode } from '../home/merge-request.ts'
 import { openVaultWith } from '../memory/client/vault-intent.ts'
+import { requestMergeMode } from '../merge/merge-request.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 

@@ -1,7 +1,7 @@
 import { CircleAlert, CircleCheck, MessageSquare, Pin, Trash2 } from 'lucide-react'
 import { memo, useEffect, useState } from 'react'
 import type { ResearchTask } from '../../common/memory/research.ts'
-import { MarkdownText } from '../chat/answers/MarkdownText.tsx'
+import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { Button } from '../kit/Button.tsx'
 import { useBusy } from '../kit/busy.ts'
 import { Form } from '../kit/Form.tsx'

@@ -1,3 +1,4 @@
+import { hasSummaryPlaceholder } from '../../common/summary-placeholder.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 
 /**
@@ -5,7 +6,7 @@ import type { UiLanguage } from '../../common/text-lookup.ts'
  * a real summary may speak of a phase 2 as well, but has sections.
  */
 export function isSummaryFinished(summary: string | null | undefined): summary is string {
-  if (!summary || summary.includes('_Generating summary..._')) return false
+  if (!summary || hasSummaryPlaceholder(summary)) return false
   return !summary.includes('Phase 2') || /^## /m.test(summary)
 }
 

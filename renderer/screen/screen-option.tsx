@@ -1,8 +1,8 @@
 import { lazy, type ReactNode, Suspense, useState } from 'react'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
-import { reportStartError } from '../home/start-error.ts'
 import { onAccountChange } from '../store/account.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { reportStartError } from '../store/start-error.ts'
 import { translateNow } from '../texts/translate.ts'
 import { cancelPreStartScreenCapture, preStartScreenCapture } from './video-source.ts'
 

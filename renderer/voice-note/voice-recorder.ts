@@ -1,3 +1,4 @@
+import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf } from '../bridge/result.ts'
 import { decodeSound } from '../capture/decode.ts'
@@ -15,7 +16,6 @@ const SLICE_MS = 250
 /** The first moments of a microphone are often silent. */
 const WARM_UP_MS = 300
 const MIN_CLIP_SECONDS = 0.4
-const SAMPLE_RATE = 16_000
 
 export function isClipTooShort(seconds: number): boolean {
   return !Number.isFinite(seconds) || seconds < MIN_CLIP_SECONDS

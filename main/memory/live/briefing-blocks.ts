@@ -3,7 +3,6 @@ import type { BriefingParticipant, MeetingBriefing } from '../../../common/memor
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
-import { distinctValues } from '../../../common/values.ts'
 import { dataBlock, neutralizeQuoted } from '../../ai/data-block.ts'
 import { dayOf } from '../db/times.ts'
 import { passageHeader } from '../prompts/evidence-blocks.ts'
@@ -98,18 +97,6 @@ export function briefingBlock(
     people.map(({ text }) => text),
     [...excerpts.values()],
   )
-}
-
-/** Only names and who they are. */
-export function briefingChipsBlock(briefing: Briefing): string {
-  const project = activeProjectName(briefing)
-  const lines = distinctValues([
-    ...briefing.participants.slice(0, 6).map(nameAndIdentity),
-    project && `Project: ${project}`,
-  ])
-  return lines.length > 0
-    ? `People in this meeting (background):\n${dataBlock('memory', 'chips', trimToTokens(lines.join('\n'), 300))}`
-    : ''
 }
 
 /** Cuts a passage down to the lines around the one that matches best. */

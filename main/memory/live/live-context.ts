@@ -7,7 +7,6 @@ import { ownerIdentity } from '../summaries/entity-summary.ts'
 import { int8Cosine, type QuantizedVector, quantizeVector } from '../vectors/quantize.ts'
 import { readVector } from '../vectors/vector-store.ts'
 import { liveBriefing } from './briefing.ts'
-import { briefingChipsBlock } from './briefing-blocks.ts'
 import type { ItemSimilarity } from './participant-items.ts'
 
 /** People are talking: a briefing without the semantic part beats a late one. */
@@ -45,11 +44,6 @@ export function cachedLiveContext(ctx: MemoryContext, meetingId: string): Meetin
 
 export function dropLiveContext(ctx: MemoryContext, meetingId: string): void {
   briefings(ctx).delete(meetingId)
-}
-
-export function chipsBlockFor(ctx: MemoryContext, meetingId: string): string {
-  const briefing = cachedLiveContext(ctx, meetingId)
-  return briefing ? briefingChipsBlock(briefing) : ''
 }
 
 /** Embeds the recent talk once, on first use. Null when there is too little talk or no semantic index. */

@@ -6,7 +6,7 @@ import { getItemRow } from '../rows/items.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
 import { briefingBlock } from './briefing-blocks.ts'
 import { linkSpeaker } from './link-speaker.ts'
-import { cachedLiveContext, chipsBlockFor, liveContext } from './live-context.ts'
+import { cachedLiveContext, liveContext } from './live-context.ts'
 import { relationToUser } from './person-lines.ts'
 import { resolveSpeaker } from './resolve-speaker.ts'
 
@@ -107,9 +107,9 @@ describe('the briefing', () => {
     const { ctx, brief } = await openLive()
     for (const id of ['a', 'b', 'c', 'd']) await brief(id)
     expect(cachedLiveContext(ctx, 'a')).toBeNull()
-    expect(chipsBlockFor(ctx, 'b')).toContain('Ben Ito: CTO at Acme')
+    expect(JSON.stringify(cachedLiveContext(ctx, 'b'))).toContain('CTO at Acme')
     ctx.emitChanged()
-    expect(chipsBlockFor(ctx, 'b')).toBe('')
+    expect(cachedLiveContext(ctx, 'b')).toBeNull()
   })
 
   test("is fitted to a chat question's budget, with passages cut around the matching line", async () => {

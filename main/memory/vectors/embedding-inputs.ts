@@ -1,3 +1,5 @@
+import { hasSummaryPlaceholder } from '../../../common/summary-placeholder.ts'
+
 export interface EmbeddingBatch<Item> {
   items: Item[]
   inputs: string[]
@@ -32,7 +34,5 @@ export function embeddingBatches<Item>(
 /** What stands in a summary's place while it is being written. */
 export function isPlaceholderSummary(summary: string | null | undefined): boolean {
   const text = summary?.trim() ?? ''
-  return (
-    !text || /^_?generating summary|^_.*\.\.\._$/is.test(text) || text.includes('_Generating summary..._')
-  )
+  return !text || /^_?generating summary|^_.*\.\.\._$/is.test(text) || hasSummaryPlaceholder(text)
 }

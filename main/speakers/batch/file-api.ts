@@ -1,7 +1,6 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
-import { toPcm16 } from '../../../common/pcm.ts'
+import { SAMPLE_RATE, toPcm16 } from '../../../common/pcm.ts'
 import { wavHeader } from '../../../common/wav.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { STT_CONTEXT_TERMS } from '../../speech/service-protocol.ts'
 import { recordOf, requestSignal } from './backend-requests.ts'
 

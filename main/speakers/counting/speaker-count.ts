@@ -1,7 +1,7 @@
 import type { StoredLine } from '../../../common/meeting.ts'
+import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import { messageOf } from '../../../common/values.ts'
 import { distinctSpeakerCount } from '../../library/replacement-guard.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { samplesOf, type VoiceModels } from '../models/speaker-models.ts'
 import { distinctSpeakers } from '../segments/segment.ts'
 import { affinityMatrix, cosineDistanceMatrix } from './distances.ts'

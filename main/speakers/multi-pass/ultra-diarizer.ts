@@ -1,6 +1,6 @@
+import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { UltraDiarizeResult, UltraOptions, UltraProgress } from '../../../common/speakers/diarization.ts'
 import { isRecord, messageOf } from '../../../common/values.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { mainText } from '../../texts/main-text.ts'
 import {
   type BackendPost,

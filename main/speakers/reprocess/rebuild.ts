@@ -1,7 +1,7 @@
 import type { StoredLine, TranscriptWord, Utterance } from '../../../common/meeting.ts'
+import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { DiarizationResult, TimeSpan } from '../../../common/speakers/diarization.ts'
 import { distinctSpeakerCount } from '../../library/replacement-guard.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { attributeChannels } from '../channels/attribute-channels.ts'
 import { type LaneEvidence, sideOf } from '../channels/sides.ts'
 import { autoSpeakerCount, LONGEST_ANALYSED_SAMPLES } from '../counting/speaker-count.ts'

@@ -1,4 +1,5 @@
 import type { StoredLine, Utterance } from '../../../common/meeting.ts'
+import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { DiarizationResult, Transcription } from '../../../common/speakers/diarization.ts'
 import {
   distinctSpeakerCount,
@@ -6,7 +7,6 @@ import {
   replacementGuard,
 } from '../../library/replacement-guard.ts'
 import { logError } from '../../logs/error-log.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import {
   AudioTooLargeForProxyError,
   type BatchTranscriber,

@@ -1,7 +1,7 @@
 import type { SplitRemotesRequest } from '../../../bridge/diarize.ts'
+import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { Transcription } from '../../../common/speakers/diarization.ts'
 import { replacementGuard } from '../../library/replacement-guard.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { mergeMeAndRemoteWords, wordsOf, wordsToSegmentUtterances } from '../lines/word-groups.ts'
 import type { SpeakerModels } from '../models/speaker-models.ts'
 import { speakersOf } from '../roster.ts'

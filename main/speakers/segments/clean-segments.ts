@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
+import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { TimeSpan } from '../../../common/speakers/diarization.ts'
-import { SAMPLE_RATE } from '../../speech/pcm.ts'
 import { minBy } from '../ranking.ts'
 import { centre, duration, gap, type SpeakerSegment, sortedByStart } from './segment.ts'
 

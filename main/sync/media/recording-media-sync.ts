@@ -4,16 +4,11 @@ import type { MediaKind } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { contentKeyForFolder } from '../../library/cloud-copies.ts'
+import { encryptedMediaName, urlExtension } from '../../library/media-url.ts'
 import { findAudioFile, findVideoFile } from '../../library/meeting-folder.ts'
 import type { MediaRow } from '../meetings/meeting-table.ts'
 import type { SyncSession } from '../meetings/session.ts'
-import {
-  decideMediaTransfer,
-  encryptedMediaName,
-  mediaExtension,
-  PROBE_SIZE_BELOW_BYTES,
-  urlExtension,
-} from './rules.ts'
+import { decideMediaTransfer, mediaExtension, PROBE_SIZE_BELOW_BYTES } from './rules.ts'
 import { type Download, downloadMedia, uploadEncryptedFile } from './transfer.ts'
 
 const SMALLEST_DOWNLOAD_BYTES = 2049

@@ -9,8 +9,9 @@ import {
   type MediaReference,
 } from '../../accounts/sealing/media-stream.ts'
 import { removeLeftovers, temporaryName, writeWhole } from '../../basics/atomic-file.ts'
+import { claimedExtension, isEncryptedMediaUrl } from '../../library/media-url.ts'
 import type { BlobClient } from '../blobs/blob-client.ts'
-import { claimedExtension, isEncryptedMediaUrl, mediaExtension } from './rules.ts'
+import { mediaExtension } from './rules.ts'
 
 // Recordings are streamed a frame at a time in both directions, for meetings and for shares alike.
 

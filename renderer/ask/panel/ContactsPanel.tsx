@@ -6,7 +6,7 @@ import {
   type VaultEntity,
   type VaultStore,
 } from '../../../common/identity/vault-store.ts'
-import { dotted } from '../../chat/answers/passage-preview.ts'
+import { dotted } from '../../answers/passage-preview.ts'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'

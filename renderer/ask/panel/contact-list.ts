@@ -1,6 +1,6 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
-import { dotted } from '../../chat/answers/passage-preview.ts'
+import { dotted } from '../../answers/passage-preview.ts'
 import { kindText } from '../../contacts/EntityAvatar.tsx'
 import { attributeText } from '../../contacts/model/vault-reading.ts'
 import type { TextKey } from '../../texts/dictionary.ts'

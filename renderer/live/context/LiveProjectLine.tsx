@@ -1,6 +1,6 @@
 import { Pin } from 'lucide-react'
 import type { MeetingBriefing } from '../../../common/memory/live.ts'
-import { dotted } from '../../chat/answers/passage-preview.ts'
+import { dotted } from '../../answers/passage-preview.ts'
 import { Chip } from '../../kit/Chip.tsx'
 import layout from '../../memory/display/layout.module.css'
 import { needsProjectChooser } from '../../memory/display/live-context.ts'

@@ -1,8 +1,8 @@
-import { type Citation, citationTarget } from '../../../common/answers/citations.ts'
-import { classNames } from '../../kit/class-names.ts'
-import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
-import { useLanguage } from '../../texts/language.tsx'
-import { formatShortDate } from '../../texts/short-date.ts'
+import { type Citation, citationTarget } from '../../common/answers/citations.ts'
+import { classNames } from '../kit/class-names.ts'
+import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
+import { useLanguage } from '../texts/language.tsx'
+import { formatShortDate } from '../texts/short-date.ts'
 import styles from './CitationRow.module.css'
 import { citationTooltip } from './passage-preview.ts'
 

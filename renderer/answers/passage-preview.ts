@@ -1,7 +1,7 @@
-import type { Citation, HistoryPassage } from '../../../common/answers/citations.ts'
-import { formatClock } from '../../../common/clock.ts'
-import type { UiLanguage } from '../../../common/text-lookup.ts'
-import { formatShortDate } from '../../texts/short-date.ts'
+import type { Citation, HistoryPassage } from '../../common/answers/citations.ts'
+import { formatClock } from '../../common/clock.ts'
+import type { UiLanguage } from '../../common/text-lookup.ts'
+import { formatShortDate } from '../texts/short-date.ts'
 
 export interface PassagePreviewItem {
   key: string

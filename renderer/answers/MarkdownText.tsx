@@ -1,6 +1,6 @@
-import { CitationButton } from '../../kit/CitationButton.tsx'
-import { classNames } from '../../kit/class-names.ts'
-import { useTranslate } from '../../texts/language.tsx'
+import { CitationButton } from '../kit/CitationButton.tsx'
+import { classNames } from '../kit/class-names.ts'
+import { useTranslate } from '../texts/language.tsx'
 import styles from './MarkdownText.module.css'
 import { groupByKind, type ListItem, parseAnswer, parseAnswerLine } from './parse-answer.ts'
 
