@@ -17,6 +17,8 @@ export interface Session {
 export interface AuthUser {
   id: string
   email: string | null
+  /** What the provider calls the user. Sessions stored by older versions don't have it. */
+  name?: string
   /** How the account was made, such as "google"; the first one first. */
   providers: string[]
 }
@@ -230,6 +232,7 @@ export class AuthClient {
       user: {
         id: user.id,
         email: typeof user.email === 'string' && user.email ? user.email : null,
+        name: nameOf(user.user_metadata),
         providers: providersOf(user.app_metadata),
       },
     }
@@ -243,6 +246,13 @@ export class AuthClient {
 /** The service itself refused the refresh token; a limit, a fault or a foreign answer doesn't end a session. */
 function endsSession(error: unknown): error is BackendError {
   return error instanceof BackendError && error.code !== BAD_ANSWER && [400, 401, 403].includes(error.status)
+}
+
+function nameOf(metadata: unknown): string | undefined {
+  if (!isRecord(metadata)) return undefined
+  return [metadata.full_name, metadata.name, metadata.display_name]
+    .map(name => (typeof name === 'string' ? name.trim() : ''))
+    .find(Boolean)
 }
 
 function providersOf(metadata: unknown): string[] {

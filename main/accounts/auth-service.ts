@@ -73,6 +73,11 @@ export class AuthService {
     return this.#configured ? toAuthState(this.#session.session) : SIGNED_OUT
   }
 
+  /** The name that came with the account, such as from a Google sign-in. */
+  accountName(): string | null {
+    return this.#session.session?.user.name ?? null
+  }
+
   async signIn(email: string, password: string): Promise<AuthState> {
     const { authPassword, encKey } = await this.#derive(email, password)
     const { session, legacy } = await this.#proveSignIn(email, authPassword, password, message =>

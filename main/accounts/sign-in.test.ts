@@ -37,6 +37,17 @@ test('an account is there at the next start, in a file that only the user can re
   }
 })
 
+test("the account's own name is kept until the user signs out", async () => {
+  const user = backend.accounts.userAnswer.bind(backend.accounts)
+  const user_metadata = { full_name: ' ', name: ' Ann Lee ', display_name: 'ann' }
+  vi.spyOn(backend.accounts, 'userAnswer').mockImplementation(id => ({ ...user(id), user_metadata }))
+  const { auth } = start()
+  await auth.signUp('ann@example.org', 'correct horse')
+  expect(start().auth.accountName()).toBe('Ann Lee')
+  auth.signOut()
+  expect(auth.accountName()).toBeNull()
+})
+
 test('an older account is known by the typed password once, then by the derived one', async () => {
   await backend.accounts.create('old@example.org', 'email', 'typed one')
   const { auth, session, keys } = start()

@@ -104,7 +104,9 @@ export async function createServices(
   const vault = new VaultManager({ userData, account: account.current })
   const selfName = () => vault.selfName()
   const ownerDisplayName = async (): Promise<string | null> =>
-    memory.host.get()?.ownerDisplayName() ?? (await vault.getStore()).profile?.name ?? null
+    memory.host.get()?.ownerDisplayName() ||
+    (await vault.getStore()).profile?.name?.trim() ||
+    accounts.auth.accountName()
 
   const ai = createAiSubsystem({
     endpoints,

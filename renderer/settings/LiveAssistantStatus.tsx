@@ -6,15 +6,20 @@ import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { Section, SettingsBlock } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
-const stateTexts = { on: 'live.on', off: 'live.off', paused: 'live.paused' } as const
+const stateTexts = {
+  checking: 'live.checking',
+  on: 'live.on',
+  off: 'live.off',
+  paused: 'live.paused',
+} as const
 
 /** Whether the user's own AI assistant may follow meetings. It is set up on the web. */
 export function LiveAssistantStatus() {
   const t = useTranslate()
   const { lang } = useLanguage()
   const status = useBridgeQuery(['live', 'status'], ({ live }) => live.status())
-  const state = status.isError ? 'paused' : status.data?.state
-  if (!state || state === 'signed-out') return null
+  const state = status.isError ? 'paused' : (status.data?.state ?? 'checking')
+  if (state === 'signed-out') return null
 
   const openOnWeb = (path: string) => window.open(`${bridge()?.webBase}${path}`)
   return (
