@@ -150,7 +150,8 @@ export class Browser {
       '--disable-default-apps',
       '--disable-extensions',
       '--disable-quic',
-      '--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication',
+      // the hang watcher would wake each of the browser's processes all day
+      '--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,EnableHangWatcher',
       '--password-store=basic',
       // a covered window goes on recording and counting
       '--disable-background-timer-throttling',
