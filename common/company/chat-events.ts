@@ -31,16 +31,6 @@ export interface CompanyChatPush {
   event: CompanyChatEvent
 }
 
-/** The payloads of the complete "data:" lines, and the unfinished line to keep for the next chunk. */
-export function splitSseLines(buffer: string): { payloads: string[]; rest: string } {
-  const lines = buffer.split(/\r?\n/)
-  const rest = lines.pop() ?? ''
-  return {
-    payloads: lines.filter(line => line.startsWith('data:')).map(line => line.slice(5).trimStart()),
-    rest,
-  }
-}
-
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
 const asList = listOf(item => item)
 

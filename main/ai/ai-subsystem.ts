@@ -6,7 +6,6 @@ import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import type { Track } from '../usage/track.ts'
-import { MeetingChatClient } from './chat/chat-client.ts'
 import { LlmClient } from './llm-client.ts'
 import { LlmGateway } from './llm-gateway.ts'
 import type { UsageReport } from './llm-usage.ts'
@@ -27,8 +26,9 @@ export interface AiSubsystem extends Subsystem {
   gateway: LlmGateway
   /** The one client that every subsystem shares. */
   llm: LlmClient
-  meetingChat: MeetingChatClient
   summaries: SummaryGenerator
+  /** For a client that calls the gateway by itself. */
+  onUsage: (report: UsageReport) => void
   subscribeLlmUsage: (listener: (report: UsageReport) => void) => void
 }
 
@@ -61,7 +61,7 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
     gateway,
     llm,
     summaries,
-    meetingChat: new MeetingChatClient({ gateway, settings, onUsage }),
+    onUsage,
     subscribeLlmUsage: listener => usageListeners.push(listener),
     registerHandlers: handle => registerSummaryHandlers(handle, { summaries, library: recordings, track }),
   }

@@ -1,4 +1,6 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
+import { splitSseLines } from '../../common/sse.ts'
+import { parseJson } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import { normalizeUsage, type ProviderUsage } from './llm-usage.ts'
 
@@ -36,10 +38,11 @@ export async function readAnswerStream(
   const decoder = new TextDecoder()
   let unfinished = ''
   for await (const bytes of body) {
-    const lines = (unfinished + decoder.decode(bytes, { stream: true })).split('\n')
-    unfinished = lines.pop() ?? ''
-    for (const line of lines) {
-      const event = parseEvent(line.trim())
+    const { payloads, rest } = splitSseLines(unfinished + decoder.decode(bytes, { stream: true }))
+    unfinished = rest
+    for (const payload of payloads) {
+      // the closing "[DONE]" is no JSON either
+      const event = parseJson(payload) as Reply | null | undefined
       if (!event) continue
       signal?.throwIfAborted()
       // the status was sent long ago, so this is the only sign that the text so far is not the whole answer
@@ -53,16 +56,6 @@ export async function readAnswerStream(
     }
   }
   return answer
-}
-
-function parseEvent(line: string): Reply | null {
-  if (!line.startsWith('data:')) return null
-  try {
-    // the closing "[DONE]" is no JSON either
-    return JSON.parse(line.slice('data:'.length)) as Reply | null
-  } catch {
-    return null
-  }
 }
 
 function textOf(content: unknown): string {

@@ -1,6 +1,7 @@
 /** What the host loads when a memory is first opened, and with it nearly all of the memory's code. */
-import { researchRunner } from '../research/research.ts'
+
 import type { MemoryContext } from './context.ts'
+import { researchRunner } from './research/research.ts'
 import { refreshSummariesForPromptVersion } from './summaries/entity-summary.ts'
 
 export { openMemoryDb } from './db/open.ts'

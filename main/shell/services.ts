@@ -10,7 +10,6 @@ import { SecureStorage, systemKeyRing } from '../../platform/secure-storage.ts'
 import { createAccountServices } from '../accounts/account-services.ts'
 import { createAccountsSubsystem } from '../accounts/accounts-subsystem.ts'
 import { createAiSubsystem } from '../ai/ai-subsystem.ts'
-import { createMeetingChatSubsystem } from '../ai/chat/chat-subsystem.ts'
 import { createMeetingNotesSubsystem } from '../ai/notes/notes-subsystem.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
 import { root, version } from '../basics/build.ts'
@@ -26,8 +25,10 @@ import { VaultManager } from '../identity/vault-manager.ts'
 import { createImportSubsystem } from '../import/import-subsystem.ts'
 import { createLibrary, createLibrarySubsystem, recoverMeetings } from '../library/library-subsystem.ts'
 import { createLogsSubsystem } from '../logs/logs-subsystem.ts'
+import { MeetingChatClient } from '../meeting-chat/chat-client.ts'
+import { createMeetingChatSubsystem } from '../meeting-chat/chat-subsystem.ts'
 import { createMemorySubsystem, type MemorySubsystem } from '../memory/memory-subsystem.ts'
-import { createResearchSubsystem } from '../research/research-subsystem.ts'
+import { createResearchSubsystem } from '../memory/research/research-subsystem.ts'
 import { createScreenSubsystem } from '../screen/screen-subsystem.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
@@ -117,6 +118,7 @@ export async function createServices(
     track,
     selfName,
   })
+  const meetingChat = new MeetingChatClient({ gateway: ai.gateway, settings, onUsage: ai.onUsage })
 
   const batchBackend = { webBase: hosts.webBase, backend, device: accounts.device, account: account.current }
   const transcriber = new BatchTranscriber({
@@ -269,7 +271,7 @@ export async function createServices(
     ai,
     createMeetingChatSubsystem({
       ...library,
-      client: ai.meetingChat,
+      client: meetingChat,
       memoryHost: memory.host,
       people: createPeopleContext({ vault, library: recordings }),
       track,
@@ -292,7 +294,7 @@ export async function createServices(
       backend,
       settings,
       recordings,
-      meetingChat: ai.meetingChat,
+      meetingChat,
       onMeetingPushed: listener => sync.meetings.onMeetingPushed(listener),
       dialogs,
       openOutside,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { Passage, PersonCandidate, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
-import { scriptedModel } from '../../research/test-model.ts'
+import { scriptedModel } from '../research/test-model.ts'
 import { insertNote } from '../rows/notes.ts'
 import { openTestMemory } from '../test-memory.ts'
 import { passagesWithinBudget } from './answer-evidence.ts'

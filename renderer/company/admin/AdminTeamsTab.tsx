@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { CompanyTeam } from '../../../common/company/directory.ts'
 import { Button } from '../../kit/Button.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import type { CompanyCall } from '../company-api.ts'
-import { ConfirmDialog, ErrorLine, Facts, ListRow, LoadState, Note } from '../controls/Blocks.tsx'
+import { ErrorLine, Facts, ListRow, LoadState, Note } from '../controls/Blocks.tsx'
 import layout from '../controls/layout.module.css'
 import { useCompanyAction, useTeams } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
@@ -91,10 +92,11 @@ export function AdminTeamsTab({ canAdmin }: { canAdmin: boolean }) {
           body={t('company.manage.teams.deleteConfirm', { name: dialog.team.name, org })}
           confirmLabel={t('company.manage.teams.deleteYes')}
           busy={busy}
-          error={error}
           onConfirm={() => change(company => company.deleteTeam(dialog.team.id), close)}
           onClose={close}
-        />
+        >
+          <ErrorLine code={error} />
+        </ConfirmDialog>
       )}
     </>
   )

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { Message } from '../../kit/Message.tsx'
-import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import layout from './layout.module.css'
@@ -120,46 +119,3 @@ export function ListRow({ lead, title, aside, onOpen, children }: ListRowProps) 
 /** A small line of a row. */
 export const Facts = ({ children }: { children: ReactNode }) =>
   children ? <span className={layout.small}>{children}</span> : null
-
-interface ConfirmProps {
-  confirmLabel: string
-  busy: boolean
-  onConfirm: () => void
-  onClose: () => void
-}
-
-export function ConfirmButtons({ confirmLabel, busy, onConfirm, onClose }: ConfirmProps) {
-  const t = useTranslate()
-  return (
-    <div className={layout.buttons}>
-      <Button type="button" variant="secondary" disabled={busy} onClick={onClose}>
-        {t('company.manage.cancel')}
-      </Button>
-      <Button type="button" variant="danger" disabled={busy} onClick={onConfirm}>
-        {confirmLabel}
-      </Button>
-    </div>
-  )
-}
-
-export function ConfirmDialog({
-  title,
-  body,
-  error,
-  ...buttons
-}: ConfirmProps & { title: string; body: string; error?: string }) {
-  const t = useTranslate()
-  return (
-    <ModalDialog
-      open
-      title={title}
-      description={body}
-      closeLabel={t('company.manage.cancel')}
-      onClose={buttons.onClose}
-      contentClassName={layout.stack}
-    >
-      <ErrorLine code={error} />
-      <ConfirmButtons {...buttons} />
-    </ModalDialog>
-  )
-}

@@ -1,8 +1,10 @@
+import { useState } from 'react'
 import { HISTORY_RETENTION_CHOICES } from '../../../common/dictation/settings.ts'
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { Section, SettingsRow } from '../../settings/Section.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -13,8 +15,9 @@ import { SelectRow, SwitchRow } from './rows.tsx'
 export function DictationHistorySection({ state: { settings } }: { state: DictationStatus }) {
   const t = useTranslate()
   const [outcome, flash] = useFlash(2500)
+  const [isConfirming, setConfirming] = useState(false)
   const clear = async () => {
-    if (!confirm(t('dictation.history.clearConfirm'))) return
+    setConfirming(false)
     const { success } = await resultOf(bridge()?.dictation.history.clear())
     flash(t(success ? 'dictation.history.cleared' : 'dictation.history.failed'))
   }
@@ -53,10 +56,19 @@ export function DictationHistorySection({ state: { settings } }: { state: Dictat
         >
           {t('dictation.history.open')}
         </Button>
-        <Button variant="dangerSoft" size="sm" onClick={clear}>
+        <Button variant="dangerSoft" size="sm" onClick={() => setConfirming(true)}>
           {t('dictation.history.clear')}
         </Button>
       </SettingsRow>
+      {isConfirming && (
+        <ConfirmDialog
+          title={t('dictation.history.clear')}
+          body={t('dictation.history.clearConfirm')}
+          confirmLabel={t('common.delete')}
+          onConfirm={clear}
+          onClose={() => setConfirming(false)}
+        />
+      )}
     </Section>
   )
 }

@@ -1,0 +1,127 @@
+import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
+import { readAnswerStream } from '../ai/llm-answer.ts'
+import { type LlmGateway, relayHeaders } from '../ai/llm-gateway.ts'
+import type { LlmTask } from '../ai/llm-tasks.ts'
+import { type UsageReport, usageOf } from '../ai/llm-usage.ts'
+import { chatModel, chatModelName } from '../ai/meeting-model.ts'
+import { MEETING_REQUEST_TITLE } from '../ai/meeting-request.ts'
+import type { SettingsStore } from '../settings/settings-store.ts'
+import { annotateAskedAt, meetingChatMessages } from './chat-prompt.ts'
+import { parseSuggestions, suggestNextPrompt } from './suggestions.ts'
+
+const CHAT_DEFAULT_MAX_TOKENS = 1600
+const CHAT_MAX_TOKENS = 8000
+export const HISTORY_TURNS = 24
+
+export interface MeetingChatClientDeps {
+  gateway: LlmGateway
+  settings: Pick<SettingsStore, 'get'>
+  onUsage: (report: UsageReport) => void
+}
+
+export function chatTaskName({ requestId, context }: ChatAskRequest) {
+  if (requestId.startsWith('notes-')) return 'notes' satisfies LlmTask
+  return context.live ? 'live_chat' : 'meeting_chat'
+}
+
+export function isBackgroundRequest(request: ChatAskRequest): boolean {
+  return chatTaskName(request) === 'notes' || request.purpose === 'background'
+}
+
+/** Asks the model about one meeting. Several answers may stream at once, each under its own request id. */
+export class MeetingChatClient {
+  readonly #deps: MeetingChatClientDeps
+  readonly #activeRequests = new Map<string, AbortController>()
+
+  constructor(deps: MeetingChatClientDeps) {
+    this.#deps = deps
+  }
+
+  /** Lets `cancel` reach the work, also while it is still gathering what `askStream` will need. */
+  async cancellable<T>(requestId: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const running = this.#activeRequests.get(requestId)
+    if (running) return work(running.signal)
+    const controller = new AbortController()
+    this.#activeRequests.set(requestId, controller)
+    try {
+      return await work(controller.signal)
+    } finally {
+      this.#activeRequests.delete(requestId)
+    }
+  }
+
+  /** False when no request of that id is running. */
+  cancel(requestId: string): boolean {
+    this.#activeRequests.get(requestId)?.abort()
+    return this.#activeRequests.has(requestId)
+  }
+
+  cancelAll(): void {
+    for (const controller of this.#activeRequests.values()) controller.abort()
+  }
+
+  /** Returns the whole answer; fails with an "AbortError" when it is cancelled. */
+  askStream(request: ChatAskRequest, onDelta: (text: string) => void, memoryBlock = '', cacheBlock1 = false) {
+    return this.cancellable(request.requestId, async signal => {
+      const { gateway, settings, onUsage } = this.#deps
+      const { context, question, purpose = 'interactive', maxTokens } = request
+      const endpoint = await gateway.resolveLlmEndpoint(signal)
+      const tier = purpose === 'background' ? 'background' : 'live'
+      const turns = request.messages
+        .filter(({ role, content }) => (role === 'user' || role === 'assistant') && content.trim())
+        .slice(-HISTORY_TURNS)
+      const options = {
+        notes: isBackgroundRequest(request),
+        viaRelay: !endpoint.byo,
+        memoryBlock,
+        cacheBlock1,
+      }
+      const reply = await gateway.post({
+        ...endpoint,
+        title: MEETING_REQUEST_TITLE,
+        headers: relayHeaders(endpoint, purpose, tier),
+        signal,
+        body: {
+          model: chatModelName(settings, gateway),
+          stream: true,
+          provider: { sort: 'throughput' },
+          reasoning: { effort: context.live ? 'low' : 'high' },
+          messages: meetingChatMessages(context, question, annotateAskedAt(turns, context), options),
+          max_tokens: Math.min(Math.max(1, maxTokens || CHAT_DEFAULT_MAX_TOKENS), CHAT_MAX_TOKENS),
+          temperature: 0.3,
+        },
+      })
+      if (!reply.body) throw new Error('LLM returned no response body')
+
+      const start = Date.now()
+      const { text, usage, firstPieceAt } = await readAnswerStream(reply.body, onDelta, { signal })
+      onUsage({
+        task: chatTaskName(request),
+        ref: null,
+        usage: usageOf(usage, {
+          ttftMs: firstPieceAt === null ? null : firstPieceAt - start,
+          totalMs: Date.now() - start,
+          tier: endpoint.byo || reply.headers.has('X-Tavrine-Tier-Served') ? tier : 'legacy',
+        }),
+      })
+      if (!text.trim()) throw new Error('No content in LLM response')
+      return text
+    })
+  }
+
+  /** What the user could say next. Suggestions are a nicety, so a failure just gives none. */
+  suggest(context: MeetingChatContext): Promise<string[]> {
+    const ask = chatModel(this.#deps.settings, this.#deps.gateway)
+    return ask(
+      {
+        system: suggestNextPrompt(context),
+        user: 'Suggest what I could say or ask next.',
+        provider: { sort: 'throughput' },
+        reasoning: { effort: 'low' },
+        max_tokens: 300,
+        temperature: 0.5,
+      },
+      { background: true },
+    ).then(parseSuggestions, () => [])
+  }
+}

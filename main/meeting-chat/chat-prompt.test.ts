@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { meetingChatBlocks, meetingChatMessages, meetingChatPrompt } from './chat-prompt.ts'
+import { presentMomentSection } from './present-moment.ts'
+import { questionExcerpts } from './question-excerpts.ts'
+import { parseSuggestions } from './suggestions.ts'
+
+/** A line every ten seconds. */
+const meeting = (lines: number, text = 'words'): MeetingChatContext => ({
+  title: 'Plan',
+  date: '2026-01-01T10:00:00Z',
+  duration_seconds: lines * 10,
+  speakers: [{ id: 0, label: 'Me' }],
+  utterances: Array.from({ length: lines }, (_, i) => ({ speaker_id: 0, text, start: i * 10 })),
+  summary: null,
+  live: true,
+})
+
+test.each([
+  ['at 12:30', 'Line [76] at [12:30]'],
+  ['３分２０秒', 'Line [21] at [03:20]'],
+  ['ln. #2', 'Line [2] at [00:10].\n[1] '],
+  ['7行目', 'Line [7] '],
+  ['at 45:10', null],
+  ['12:75 or line 999', null],
+])('the question "%s" gets its lines', (question, expected) => {
+  const excerpts = questionExcerpts(meeting(180), question)
+  if (expected) expect(excerpts.split(expected)).toHaveLength(2)
+  else expect(excerpts).toBe('')
+})
+
+test('the first two blocks stay the same while a meeting grows, and only the relay is asked to cache', () => {
+  const [early, late] = [meetingChatBlocks(meeting(401), 'memory'), meetingChatBlocks(meeting(599), 'memory')]
+  expect(late.slice(0, 2)).toEqual(early.slice(0, 2))
+  expect(late[2]?.text).toContain('(lines 401 to 599)')
+  const cached = (viaRelay: boolean) =>
+    meetingChatMessages(meeting(401), '?', [], { viaRelay, memoryBlock: 'm', cacheBlock1: true }).map(
+      ({ cache }) => cache,
+    )
+  expect(cached(true)).toEqual([true, undefined, undefined, undefined])
+  expect(cached(false)).not.toContain(true)
+})
+
+test('a very long transcript loses its middle, at line ends', () => {
+  const prompt = meetingChatPrompt(meeting(1000, `${'x'.repeat(999)}.`))
+  expect(prompt).toMatch(/\.\n\[\.\.\. transcript truncated.*\]\n\[\d+\] /)
+  expect(prompt.length).toBeLessThan(730_000)
+})
+
+test('the present moment has three lines at least, and beyond them none older than two minutes', () => {
+  const utterances = [0, 100, 250, 290].map(start => ({ speaker_id: 0, text: 'x', start }))
+  expect(presentMomentSection({ ...meeting(30), utterances }).match(/\(.*? ago\) Me/g)).toEqual([
+    '(3m 20s ago) Me',
+    '(50s ago) Me',
+    '(10s ago) Me',
+  ])
+})
+
+test.each([
+  ['```json\n{"suggestions": ["A", "a", " ", 1, "B", "C", "D"]}\n```', ['A', 'B', 'C']],
+  ['Here: ["A"]', ['A']],
+  ['{"suggestions": "A"}', []],
+  ['{"cut', []],
+])('suggestions from %j', (reply, expected) => expect(parseSuggestions(reply)).toEqual(expected))

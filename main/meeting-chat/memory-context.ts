@@ -1,0 +1,154 @@
+import {
+  earlierMeetingsBlock,
+  whereTheAnswerIsNoPassages,
+  whereTheAnswerIsRules,
+  whereTheAnswerIsWithPassages,
+} from '../../common/answers/lookup-rules.ts'
+import { SELF_ID } from '../../common/identity/vault-store.ts'
+import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
+import type { Passage, SearchRequest } from '../../common/memory/search.ts'
+import { estimateTokens } from '../../common/memory/token-budget.ts'
+import { needsMeetingHistory, routeQuestion } from '../../common/questions/routing.ts'
+import { type AnswerScope, scopeByRelevance } from '../memory/answers/answer-scope.ts'
+import type { MemoryContext } from '../memory/context.ts'
+import { briefingBlock } from '../memory/live/briefing-blocks.ts'
+import { cachedLiveContext, liveContext } from '../memory/live/live-context.ts'
+import { openableMeetings } from '../memory/research/lookup/meeting-reads.ts'
+import { cancelLookup, startLookup } from '../memory/research/lookups.ts'
+import { startResearch } from '../memory/research/research.ts'
+import { searchDetailed } from '../memory/search/search.ts'
+import { HISTORY_TURNS } from './chat-client.ts'
+import { type ChatMemory, type ChatMemoryAccess, NO_MEMORY } from './chat-memory.ts'
+import { meetingChatPrompt } from './chat-prompt.ts'
+
+const EARLIER_MEETINGS_LIMIT = 8
+const BLOCK_TOKENS = 1200
+const PASSAGE_TOKENS = 1500
+const SEARCH_LIMIT = 6
+const BRIEFING_PASSAGES = 4
+const BRIEFING_LINES = 30
+const SEMANTIC_TIMEOUT_MS = 400
+/** From this size of prompt on, the provider's cache saves more than writing to it costs. */
+const CACHE_FROM_TOKENS = 17_250
+
+const NO_BRIEFING = { participants: [], projectGuesses: [], activeProjectId: null, relatedHistory: [] }
+
+/** Loaded with the first question, since it brings the memory's search and the research with it. */
+export function chatMemoryAccess(memory: MemoryContext): ChatMemoryAccess {
+  return {
+    contextFor: request => buildMeetingChatMemory(memory, request),
+    startResearch: request => startResearch(memory, request),
+    startLookup: request => startLookup(memory, request),
+    cancelLookup: lookupId => cancelLookup(memory, lookupId),
+  }
+}
+
+async function buildMeetingChatMemory(memory: MemoryContext, request: ChatAskRequest): Promise<ChatMemory> {
+  const { question, context } = request
+  if (!context.meetingId) return NO_MEMORY
+  const entityIds = chatSpeakerLinks(context).map(({ entityId }) => entityId)
+  if (!needsMeetingHistory(question)) {
+    const meetings = openableMeetings(memory.db, {
+      excludeId: context.meetingId,
+      entityIds,
+      limit: EARLIER_MEETINGS_LIMIT,
+    })
+    const list = earlierMeetingsBlock(meetings)
+    return list ? { ...NO_MEMORY, block: `${list}\n\n${whereTheAnswerIsRules}` } : NO_MEMORY
+  }
+
+  const [briefing, found] = await Promise.all([
+    briefingFor(memory, context.meetingId, request).catch(() => null),
+    findPassages(
+      memory,
+      request,
+      entityIds.filter(id => id !== SELF_ID),
+    ).catch(() => null),
+  ])
+  const related = briefing?.relatedHistory.slice(0, BRIEFING_PASSAGES) ?? []
+  const passages = (found?.passages ?? []).map((passage, k) => ({
+    ...passage,
+    key: `H${k + 1 + related.length}`,
+  }))
+  const options = { maxTokens: PASSAGE_TOKENS, question, note: found?.note }
+  const { block } = briefingBlock(briefing ?? NO_BRIEFING, passages, BLOCK_TOKENS, options)
+  if (!block) return { ...NO_MEMORY, block: whereTheAnswerIsNoPassages, needed: true }
+  return {
+    block: `${block}\n\n${whereTheAnswerIsWithPassages}`,
+    history: [...passages, ...related].filter(({ key }) => block.includes(`[${key}] `)),
+    cacheBlock1: estimateChatPromptTokens(request) >= CACHE_FROM_TOKENS,
+    needed: true,
+  }
+}
+
+/** The live roster's decisions, then what the speakers were linked to before. */
+function chatSpeakerLinks({ resolvedParticipants = [], speakers }: MeetingChatContext) {
+  const links = new Map<number, string>()
+  for (const { speakerId, action, entityId } of resolvedParticipants) {
+    if (action === 'self') links.set(speakerId, SELF_ID)
+    else if (action === 'link' && entityId) links.set(speakerId, entityId)
+  }
+  for (const { id, entityId } of speakers) if (entityId && !links.has(id)) links.set(id, entityId)
+  return Array.from(links, ([speakerId, entityId]) => ({ speakerId, entityId }))
+}
+
+async function briefingFor(
+  memory: MemoryContext,
+  meetingId: string,
+  { context, activeProjectId }: ChatAskRequest,
+) {
+  const cached = cachedLiveContext(memory, meetingId)
+  const participants = chatSpeakerLinks(context)
+  if (cached || participants.length === 0) return cached
+  const recentText = context.utterances
+    .slice(-BRIEFING_LINES)
+    .map(({ text }) => text)
+    .join('\n')
+  return liveContext(memory, {
+    meetingId,
+    participants,
+    recentText,
+    pinnedProjectId: activeProjectId ?? null,
+  })
+}
+
+async function findPassages(
+  memory: MemoryContext,
+  { question, context, activeProjectId }: ChatAskRequest,
+  entityIds: string[],
+): Promise<{ passages: Passage[]; note?: string }> {
+  if (routeQuestion(question) === 'fast') return { passages: [] }
+  const search = (request: SearchRequest) =>
+    searchDetailed(memory, request, { semanticTimeoutMs: SEMANTIC_TIMEOUT_MS })
+  const request: SearchRequest = {
+    query: question,
+    excludeMeetingId: context.meetingId,
+    projectIds: activeProjectId ? [activeProjectId] : undefined,
+    entityIds,
+    preferEntityIds: entityIds,
+    limit: SEARCH_LIMIT,
+    includeItems: false,
+  }
+  const asked = { question, nowIso: new Date().toISOString() }
+  const { result, scope } = await scopeByRelevance(search, request, await search(request), asked)
+  return {
+    passages: result.status === 'nothing_found' ? [] : result.passages,
+    note: scope?.reason === 'relevance' ? disambiguationNote(scope) : undefined,
+  }
+}
+
+function disambiguationNote({ name, person, others: [other] }: AnswerScope): string {
+  const described = ({ name, disambiguator }: AnswerScope['person']) =>
+    disambiguator ? `${name} (${disambiguator})` : name
+  const offer = other ? ` In one short last line, offer to look up ${described(other)} instead.` : ''
+  return `"${name}" in the question is ${described(person)}, the person the earlier meetings involve. Answer about that person only, and say which one is meant.${offer}`
+}
+
+function estimateChatPromptTokens({ context, messages, question }: ChatAskRequest): number {
+  const texts = [
+    meetingChatPrompt(context),
+    ...messages.slice(-HISTORY_TURNS).map(({ content }) => content),
+    question,
+  ]
+  return texts.reduce((sum, text) => sum + estimateTokens(text), 0)
+}

@@ -1,0 +1,75 @@
+import { formatElapsed } from '../../common/clock.ts'
+import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { numberedLines } from './numbered-transcript.ts'
+
+const EXCERPT_CONTEXT_LINES = 3
+/** The last line may go on for so long after its start. */
+const PAST_THE_END_SEC = 120
+
+export type QuestionRef =
+  { kind: 'time'; sec: number; label: string } | { kind: 'line'; n: number; label: string }
+
+const CLOCK = /(?<![\d:])(\d{1,2}):(\d{2})(?::(\d{2}))?(?![\d:])/g
+const JAPANESE_DURATION = /(?:(\d{1,2})\s*時間\s*)?(\d{1,3})\s*分(?:\s*(\d{1,2})\s*秒)?/g
+const LINE_NUMBERS = [
+  /\b(?:line|ln)\.?\s*#?\s*(\d{1,5})\b/gi,
+  /\[(\d{1,5})\]/g,
+  /(\d{1,5})\s*行目?/g,
+  /#(\d{1,5})\b/g,
+]
+
+export function parseQuestionRefs(question: string): QuestionRef[] {
+  const text = question.normalize('NFKC')
+  const time = (label: string, hours = '0', minutes = '0', seconds = '0'): QuestionRef => ({
+    kind: 'time',
+    sec: Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds),
+    label,
+  })
+  return [
+    ...[...text.matchAll(CLOCK)].flatMap(([label, a, b, c]) => {
+      if (c) return time(label, a, b, c)
+      // the page shows "mm:ss", so that is what people quote
+      return Number(b) < 60 ? time(label, '0', a, b) : []
+    }),
+    ...Array.from(text.matchAll(JAPANESE_DURATION), ([label, h, m, s]) => time(label, h, m, s)),
+    ...LINE_NUMBERS.flatMap(pattern =>
+      Array.from(
+        text.matchAll(pattern),
+        ([label, n]): QuestionRef => ({ kind: 'line', n: Number(n), label }),
+      ),
+    ),
+  ]
+}
+
+/** Models are bad at finding "12:30" in a long transcript, so the lines there are attached to the question. */
+export function questionExcerpts({ utterances, speakers }: MeetingChatContext, question: string): string {
+  const refs = parseQuestionRefs(question)
+  const last = utterances.at(-1)
+  if (!last || refs.length === 0) return ''
+  const lines = numberedLines(utterances, speakers)
+  const indexAt = (sec: number) =>
+    sec > Math.floor(last.start) + PAST_THE_END_SEC
+      ? -1
+      : Math.max(
+          0,
+          utterances.findLastIndex(({ start }) => Math.floor(start) <= sec),
+        )
+
+  const blocks = refs.flatMap(ref => {
+    const index = ref.kind === 'line' ? ref.n - 1 : indexAt(ref.sec)
+    const line = utterances[index]
+    if (!line) return []
+    const place = `Line [${index + 1}] at [${formatElapsed(line.start)}]`
+    const heading =
+      ref.kind === 'line'
+        ? `${place}.`
+        : `"${ref.label}" is ${formatElapsed(ref.sec)} into the recording. ${place} is the one being spoken then.`
+    const around = lines.slice(Math.max(0, index - EXCERPT_CONTEXT_LINES), index + EXCERPT_CONTEXT_LINES + 1)
+    return [heading, ...around].join('\n')
+  })
+  if (blocks.length === 0) return ''
+  return [
+    'TRANSCRIPT LINES FOR THE TIME OR LINE THIS QUESTION NAMES (copied exactly from the transcript; timestamps are time since the recording started, shown the same way on the page):',
+    ...new Set(blocks),
+  ].join('\n\n')
+}

@@ -1,0 +1,37 @@
+import { withoutCodeFences } from '../../../../common/meeting-notes/reply.ts'
+import { isRecord, parseEmbeddedJson } from '../../../../common/values.ts'
+
+/** One reply of the model. An answer of null says that the quick answer was complete. */
+export type LookupAction =
+  | { action: 'meetings'; person?: string; title?: string; from?: string; to?: string }
+  | { action: 'search'; query: string; meeting?: string }
+  | { action: 'read'; meeting: string; at?: string; spanMinutes?: number }
+  | { action: 'answer'; answer: string | null }
+
+export function parseLookupAction(reply: string): LookupAction | null {
+  const value = parseEmbeddedJson(withoutCodeFences(reply))
+  if (!isRecord(value)) return null
+  const text = (field: unknown) => (typeof field === 'string' && field.trim()) || undefined
+  const [query, meeting, answer] = [value.query, value.meeting, value.answer].map(text)
+  switch (value.action) {
+    case 'meetings':
+      return {
+        action: 'meetings',
+        person: text(value.person),
+        title: text(value.title),
+        from: text(value.from),
+        to: text(value.to),
+      }
+    case 'search':
+      return query ? { action: 'search', query, meeting } : null
+    case 'read': {
+      const spanMinutes = typeof value.span_minutes === 'number' ? value.span_minutes : undefined
+      return meeting ? { action: 'read', meeting, at: text(value.at), spanMinutes } : null
+    }
+    case 'answer':
+      if (value.nothing_new === true) return { action: 'answer', answer: null }
+      return answer ? { action: 'answer', answer } : null
+    default:
+      return null
+  }
+}

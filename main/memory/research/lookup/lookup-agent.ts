@@ -1,0 +1,158 @@
+import { setImmediate } from 'node:timers/promises'
+import type { LookupCost, LookupRequest, LookupUpdate } from '../../../../common/memory/lookup.ts'
+import { messageOf } from '../../../../common/values.ts'
+import { neutralizeQuoted } from '../../../ai/data-block.ts'
+import type { LlmClient } from '../../../ai/llm-client.ts'
+import { inBackground } from '../../../basics/in-background.ts'
+import { DAY_MS, dayOf } from '../../db/times.ts'
+import { NO_COST, withCall } from '../model-cost.ts'
+import { HOUR_MS, RateLimitError } from '../rate-limit.ts'
+import { parseLookupAction } from './actions.ts'
+import { type LookupSources, LookupTools } from './lookup-tools.ts'
+import { parseLookupSources, rewriteLookupCitations } from './meeting-refs.ts'
+import { LOOKUP_MAX_STEPS, lookupFirstMessage, lookupSystemPrompt } from './prompts.ts'
+
+const LOOKUP_MAX_PER_HOUR = 30
+const LOOKUP_MAX_PER_DAY = 150
+const LOOKUP_INPUT_TOKENS = 160_000
+/** After the free steps the model gets this many in which it may only answer. */
+const FORCED_STEPS = 2
+const NO_STEPS_LEFT = 'No steps left. Reply now with your answer action, from what you found.'
+
+let sequence = 0
+
+export interface LookupAgentDeps {
+  llm: Pick<LlmClient, 'complete'>
+  sources: LookupSources
+  now: () => Date
+  ownerName: () => string | null
+  send: (update: LookupUpdate) => void
+}
+
+interface Lookup {
+  id: string
+  request: LookupRequest
+  signal: AbortSignal
+  cost: LookupCost
+}
+
+/** Answers a meeting chat's question from earlier meetings: the model lists, searches and reads, one step a reply. */
+export class LookupAgent {
+  readonly #deps: LookupAgentDeps
+  readonly #running = new Map<string, AbortController>()
+  #starts: number[] = []
+
+  constructor(deps: LookupAgentDeps) {
+    this.#deps = deps
+  }
+
+  /** Returns the lookup's id at once; progress and the answer are pushed. */
+  start(request: LookupRequest): string {
+    const now = this.#deps.now().getTime()
+    this.#starts = this.#starts.filter(at => now - at < DAY_MS)
+    const inHour = this.#starts.filter(at => now - at < HOUR_MS).length
+    if (inHour >= LOOKUP_MAX_PER_HOUR || this.#starts.length >= LOOKUP_MAX_PER_DAY) throw new RateLimitError()
+    this.#starts.push(now)
+
+    sequence = (sequence + 1) % 1_000_000_000
+    const id = `lk-${now.toString(36)}-${sequence.toString(36)}`
+    const controller = new AbortController()
+    this.#running.set(id, controller)
+    inBackground('research', 'lookup failed', () =>
+      this.#run({ id, request, signal: controller.signal, cost: NO_COST }),
+    )
+    return id
+  }
+
+  cancel(lookupId: string): boolean {
+    const controller = this.#running.get(lookupId)
+    controller?.abort()
+    return controller !== undefined
+  }
+
+  close(): void {
+    for (const controller of this.#running.values()) controller.abort()
+  }
+
+  async #run(lookup: Lookup): Promise<void> {
+    const { sources, now } = this.#deps
+    try {
+      // the caller learns the id before the first update
+      await setImmediate()
+      this.#send(lookup, { step: 'start' })
+      const tools = new LookupTools(sources, lookup.request, now().toISOString(), step =>
+        this.#send(lookup, { step }),
+      )
+      const answer = await this.#converse(lookup, tools)
+      if (answer === null) return this.#send(lookup, { status: 'done' })
+      const cited = parseLookupSources(answer, tools.refs).map(source => tools.withQuote(source))
+      this.#send(lookup, {
+        status: 'done',
+        answer: rewriteLookupCitations(answer, tools.refs),
+        sources: cited,
+      })
+    } catch (error) {
+      this.#send(
+        lookup,
+        lookup.signal.aborted
+          ? { status: 'cancelled' }
+          : { status: 'failed', error: messageOf(error).slice(0, 200) },
+      )
+    } finally {
+      this.#running.delete(lookup.id)
+    }
+  }
+
+  /** Null when the model has nothing to add to the quick answer. */
+  async #converse(lookup: Lookup, tools: LookupTools): Promise<string | null> {
+    const { llm, now, ownerName } = this.#deps
+    const { id, request, signal } = lookup
+    let history: Array<{ role: string; content: string }> = []
+    let pending = lookupFirstMessage(request, {
+      today: dayOf(now().toISOString()),
+      ownerName: ownerName(),
+      ...tools.background(),
+    })
+
+    for (let step = 0; step < LOOKUP_MAX_STEPS + FORCED_STEPS; step++) {
+      signal.throwIfAborted()
+      const isForced = step >= LOOKUP_MAX_STEPS || lookup.cost.inputTokens > LOOKUP_INPUT_TOKENS
+      const user = isForced ? `${pending}\n\n${NO_STEPS_LEFT}` : pending
+      const { text, usage } = await llm.complete({
+        task: 'lookup',
+        ref: id,
+        system: lookupSystemPrompt,
+        history,
+        user,
+        maxTokens: 2_000,
+        effort: 'medium',
+        signal,
+      })
+      lookup.cost = withCall(lookup.cost, usage)
+      signal.throwIfAborted()
+      history = [...history, { role: 'user', content: user }, { role: 'assistant', content: text }]
+
+      const action = parseLookupAction(text)
+      if (action?.action === 'answer') return action.answer
+      if (!action) pending = 'That was not one JSON action. Reply with exactly one JSON object.'
+      else if (isForced) pending = 'Reply with your answer action now.'
+      else pending = neutralizeQuoted(await tools.carryOut(action))
+    }
+    throw new Error('no answer')
+  }
+
+  #send({ id, request: { requestId, meetingId }, cost }: Lookup, change: Partial<LookupUpdate>): void {
+    this.#deps.send({
+      lookupId: id,
+      requestId,
+      meetingId,
+      status: 'running',
+      step: null,
+      answer: null,
+      sources: [],
+      error: null,
+      cost,
+      ...change,
+    })
+  }
+}

@@ -1,0 +1,100 @@
+/** Plain reads of the memory's meetings. One that the user excluded is never listed or read. */
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import { distinctValues, isRecord, parseJson } from '../../../../common/values.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { MeetingRow } from '../../db/row-types.ts'
+import { getEntityRow } from '../../rows/entities.ts'
+import { getMeetingRow } from '../../rows/meetings.ts'
+import type { MeetingLines } from './transcript-lines.ts'
+
+export interface ListedMeeting {
+  id: string
+  title: string
+  date: string
+  durationSec: number | null
+  people: string[]
+}
+
+export interface MeetingFilter {
+  person?: string
+  title?: string
+  from?: string
+  to?: string
+  excludeId?: string | null
+  limit: number
+}
+
+/** Newest first. */
+export function listMeetingsForLookup(
+  db: MemoryDb,
+  { person, title, from, to, excludeId, limit }: MeetingFilter,
+): ListedMeeting[] {
+  const containing = (text?: string) => (text?.trim() ? `%${text.trim().replace(/[\\%_]/g, '\\$&')}%` : null)
+  const rows = db.all<MeetingRow>(
+    `SELECT id, title, date, duration_sec, participants_json FROM meetings
+     WHERE excluded = 0 AND id IS NOT ?1
+       AND (?2 IS NULL OR title LIKE ?2 ESCAPE '\\')
+       AND (?3 IS NULL OR date >= ?3) AND (?4 IS NULL OR substr(date, 1, 10) <= ?4)
+       AND (?5 IS NULL OR participants_json LIKE ?5 ESCAPE '\\' OR id IN (
+         SELECT meeting_id FROM meeting_entities WHERE entity_id IN (
+           SELECT id FROM entity_index WHERE name LIKE ?5 ESCAPE '\\' OR aliases_json LIKE ?5 ESCAPE '\\')))
+     ORDER BY date DESC LIMIT ?6`,
+    excludeId,
+    containing(title),
+    from || null,
+    to || null,
+    containing(person),
+    limit,
+  )
+  return rows.map(row => ({
+    id: row.id,
+    title: row.title,
+    date: row.date,
+    durationSec: row.duration_sec,
+    people: peopleOf(row),
+  }))
+}
+
+/** The named people's recent meetings, then the newest others; none shorter than a minute. */
+export function openableMeetings(
+  db: MemoryDb,
+  { entityIds, excludeId, limit }: { entityIds: readonly string[]; excludeId?: string | null; limit: number },
+): ListedMeeting[] {
+  const names = distinctValues(
+    entityIds.slice(0, 6).map(id => (id === SELF_ID ? null : getEntityRow(db, id)?.name)),
+  )
+  const meetings = [
+    ...names.flatMap(person => listMeetingsForLookup(db, { person, excludeId, limit: 5 })),
+    ...listMeetingsForLookup(db, { excludeId, limit: limit + 6 }),
+  ].filter(({ durationSec }) => (durationSec ?? 60) >= 60)
+  return [...new Map(meetings.map(meeting => [meeting.id, meeting])).values()].slice(0, limit)
+}
+
+/** The lines of every segment that overlaps the window. */
+export function readMeetingLines(
+  db: MemoryDb,
+  meetingId: string,
+  fromSec = 0,
+  toSec = Number.MAX_SAFE_INTEGER,
+): MeetingLines | null {
+  const meeting = getMeetingRow(db, meetingId)
+  if (!meeting || meeting.excluded) return null
+  const texts = db.column(
+    'SELECT text FROM segments WHERE meeting_id = ? AND end_sec >= ? AND start_sec <= ? ORDER BY seq',
+    meetingId,
+    fromSec,
+    toSec,
+  )
+  return {
+    lines: distinctValues(texts.flatMap(text => text.split('\n'))).filter(line => line.trim()),
+    durationSec: meeting.duration_sec,
+  }
+}
+
+function peopleOf(row: MeetingRow): string[] {
+  const entries = parseJson(row.participants_json)
+  if (!Array.isArray(entries)) return []
+  return entries
+    .map(entry => (isRecord(entry) ? entry.label || entry.name : entry))
+    .filter(name => name && typeof name === 'string')
+}

@@ -1,0 +1,70 @@
+import type { LookupSource } from '../../../../common/memory/lookup.ts'
+import { dayOf } from '../../db/times.ts'
+import { CLOCK, parseClockTime } from './transcript-lines.ts'
+
+export type MeetingRef = Pick<LookupSource, 'ref' | 'meetingId' | 'title' | 'date'>
+
+export const CURRENT_REF = 'M0'
+
+const CITATION = new RegExp(
+  String.raw`\[(M\d+)(?:\s+(${CLOCK})(?:\s*(?:to|-|–|~|〜|から)\s*${CLOCK})?)?\]`,
+  'g',
+)
+
+/** The short names ("M3") under which the model knows meetings during one lookup. */
+export class MeetingRefs {
+  readonly #refs = new Map<string, MeetingRef>()
+  #count = 0
+
+  setCurrent(meeting: Omit<MeetingRef, 'ref'>): void {
+    this.#refs.set(CURRENT_REF, { ...meeting, ref: CURRENT_REF })
+  }
+
+  /** Gives the meeting a ref when it has none yet. */
+  refOf({ meetingId, title, date }: Omit<MeetingRef, 'ref'>): string {
+    const known = [...this.#refs.values()].find(meeting => meeting.meetingId === meetingId)
+    if (known) return known.ref
+    const ref = `M${++this.#count}`
+    this.#refs.set(ref, { ref, meetingId, title, date })
+    return ref
+  }
+
+  find(ref: string): MeetingRef | undefined {
+    return this.#refs.get(ref.toUpperCase())
+  }
+}
+
+/** The places in earlier meetings that the answer cites, each once. */
+export function parseLookupSources(answer: string, refs: MeetingRefs): LookupSource[] {
+  const sources = new Map<string, LookupSource>()
+  for (const [, ref, clock] of answer.matchAll(CITATION)) {
+    const meeting = refs.find(ref!)
+    const atSec = parseClockTime(clock)
+    if (meeting && ref !== CURRENT_REF) sources.set(`${ref} ${atSec}`, { ...meeting, atSec })
+  }
+  return [...sources.values()]
+}
+
+/** Refs mean nothing to the user: they become titles, dates and times. */
+export function rewriteLookupCitations(answer: string, refs: MeetingRefs): string {
+  const cited = new Set([...answer.matchAll(CITATION)].map(([, ref]) => ref!).filter(ref => refs.find(ref)))
+  const cite = (_: string, ref: string, clock?: string) => {
+    const meeting = refs.find(ref)
+    if (!meeting) return ''
+    const name = ref === CURRENT_REF ? [meeting.title] : [meeting.title, dayOf(meeting.date)]
+    const parts = [...(cited.size === 1 ? [] : name), clock].filter(Boolean)
+    return parts.length > 0 ? `(${parts.join(', ')})` : ''
+  }
+  const name = (written: string, ref: string, separator: string, at: number, text: string) => {
+    const title = refs.find(ref)?.title
+    if (title === undefined) return written
+    const near = text.slice(Math.max(0, at - title.length - 4), at + written.length + title.length + 16)
+    return near.includes(title) ? '' : `“${title}”${separator}`
+  }
+  // bare refs first, as a title that the citations bring in may itself hold an "M1"
+  const named = answer.replace(/(?<!\[)\b(M\d+)\b([,、]? *)/g, name)
+  return named
+    .replace(CITATION, cite)
+    .replace(/[ \t]+$/gm, '')
+    .trim()
+}

@@ -1,0 +1,49 @@
+import type { ResearchStartRequest, ResearchTask } from '../../../common/memory/research.ts'
+import { CodedError } from '../../basics/requests.ts'
+import { type MemoryContext, perMemory } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { listEntityRows } from '../rows/entities.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { deliveryPassages, likelyDoneCommitments } from '../search/deliveries.ts'
+import { passageFromSegment, segmentById, segmentWithNeighbours } from '../search/passages/segment-rows.ts'
+import { resolveNames, searchDetailed } from '../search/search.ts'
+import type { SegmentPassage } from './run/sources.ts'
+import { ResearchRunner } from './tasks/research-runner.ts'
+
+/** The runner of an open memory; it closes with it. */
+export const researchRunner = perMemory(ctx => {
+  const { db } = ctx
+  const runner = new ResearchRunner({
+    db,
+    llm: ctx.llm,
+    nowIso: () => ctx.nowIso(),
+    send: task => ctx.push('research:update', task),
+    sources: {
+      search: request => searchDetailed(ctx, request),
+      knownNames: () => listEntityRows(db).map(({ name }) => name),
+      resolveNames: names => resolveNames(ctx, names),
+      ownerName: () => ctx.ownerDisplayName(),
+      likelyDoneCommitments: () => likelyDoneCommitments(ctx),
+      deliveryPassages: itemIds => deliveryPassages(ctx, itemIds),
+      spreadSegments: (meetingId, count) => spreadSegments(db, meetingId, count),
+      widenedText: rid => segmentWithNeighbours(db, rid),
+    },
+  })
+  ctx.signal.addEventListener('abort', () => runner.close())
+  return runner
+})
+
+export function startResearch(ctx: MemoryContext, request: ResearchStartRequest): ResearchTask {
+  if (typeof request?.question !== 'string' || !request.question.trim())
+    throw new CodedError('question-required', 'question-required')
+  return researchRunner(ctx).start(request)
+}
+
+function spreadSegments(db: MemoryDb, meetingId: string, count: number): SegmentPassage[] {
+  const rids = db.column<number>('SELECT rid FROM segments WHERE meeting_id = ? ORDER BY seq', meetingId)
+  const step = Math.max(1, rids.length / count)
+  const meeting = getMeetingRow(db, meetingId)
+  return Array.from({ length: Math.min(count, rids.length) }, (_, i) => rids[Math.floor(i * step)]!).map(
+    rid => ({ rid, passage: passageFromSegment(db, segmentById(db, rid)!, meeting, '', 0, []) }),
+  )
+}

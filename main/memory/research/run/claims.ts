@@ -1,0 +1,55 @@
+import type { Passage } from '../../../../common/memory/search.ts'
+import { isRecord } from '../../../../common/values.ts'
+import { passageTokens } from '../../prompts/evidence-blocks.ts'
+import { parseLlmJson, trimClip } from '../../prompts/llm-json.ts'
+import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { exactDay, listOf } from './plan.ts'
+
+export interface ResearchClaim {
+  claim: string
+  keys: string[]
+  speaker: string | null
+  date: string | null
+  stance: string | null
+  quote: string | null
+}
+
+const RESEARCH_CHUNK_TOKENS = 10_000
+const RESEARCH_MAX_CHUNKS = 12
+const CLAIMS_PER_REPLY = 60
+
+/** What one model call reads; a meeting's passages stay next to each other. */
+export function readingChunks(passages: readonly Passage[]): Passage[][] {
+  const chunks: Passage[][] = []
+  let tokens = Number.POSITIVE_INFINITY
+  for (const passage of [...Map.groupBy(passages, ({ meetingId }) => meetingId).values()].flat()) {
+    if (tokens + passageTokens(passage) > RESEARCH_CHUNK_TOKENS) {
+      chunks.push([])
+      tokens = 0
+    }
+    chunks.at(-1)!.push(passage)
+    tokens += passageTokens(passage)
+  }
+  return chunks.slice(0, RESEARCH_MAX_CHUNKS)
+}
+
+/** A claim needs a passage that exists; a quote that its passages don't hold is dropped. */
+export function parseResearchClaims(reply: string, passages: ReadonlyMap<string, Passage>): ResearchClaim[] {
+  return listOf(parseLlmJson(reply)?.claims)
+    .slice(0, CLAIMS_PER_REPLY)
+    .filter(isRecord)
+    .flatMap(entry => {
+      const claim = trimClip(entry.claim, 500)
+      const keys = listOf(entry.keys).filter((key): key is string => passages.has(key as string))
+      if (!claim || keys.length === 0) return []
+      const quote = trimClip(entry.quote, 300)
+      return {
+        claim,
+        keys,
+        speaker: trimClip(entry.speaker, 80),
+        date: exactDay(entry.date),
+        stance: trimClip(entry.stance, 40),
+        quote: quote && keys.some(key => quoteFoundIn(quote, passages.get(key)!.text)) ? quote : null,
+      }
+    })
+}

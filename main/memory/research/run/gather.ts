@@ -1,0 +1,178 @@
+import type { MemoryItem } from '../../../../common/memory/records.ts'
+import type {
+  Passage,
+  SearchCoverage,
+  SearchResult,
+  SearchStatus,
+  TimeRange,
+} from '../../../../common/memory/search.ts'
+import { distinctValues } from '../../../../common/values.ts'
+import type { ResearchScope } from '../tasks/task-rows.ts'
+import { planTimeRange, type ResearchPlan } from './plan.ts'
+import type { DeliveredCommitment, ResearchAnchor } from './prompts.ts'
+import type { ResearchSources, SegmentPassage } from './sources.ts'
+
+const SEARCH_LIMIT = 30
+const RESEARCH_ANCHOR_PASSAGES = 24
+const RESEARCH_ANCHOR_SPREAD = 16
+const RESEARCH_MAX_PASSAGES = 60
+const RESEARCH_MAX_MEETINGS = 40
+const MOST_DELIVERED = 12
+const MOST_ITEMS = 20
+
+export interface GatherInput {
+  question: string
+  plan: ResearchPlan
+  scope: ResearchScope
+  anchor: ResearchAnchor | null
+  signal: AbortSignal
+}
+
+export interface Evidence {
+  /** Keyed "S1", "S2", …, oldest first. These are cited. */
+  passages: Passage[]
+  /** The same with the lines around them. These are read. */
+  widened: Passage[]
+  items: MemoryItem[]
+  delivered: DeliveredCommitment[]
+  entityIds: string[]
+  coverage: SearchCoverage
+  status: SearchStatus
+  timeRange: TimeRange | null
+}
+
+/** Runs the plan's searches and chooses the passages to read. */
+export async function gatherEvidence(sources: ResearchSources, input: GatherInput): Promise<Evidence> {
+  const { plan, scope, signal } = input
+  const entityIds = distinctValues([...(scope.entityIds ?? []), ...sources.resolveNames(plan.entities)])
+  const results = await runSearches(sources, input, entityIds)
+  const taken = await anchorPassages(sources, input)
+  signal.throwIfAborted()
+  takeBest(taken, results)
+
+  const items = distinctItems(results.flatMap(result => result.items))
+  const likelyDone = distinctItems([
+    ...items.filter(({ commitmentState }) => commitmentState === 'likely_done'),
+    ...(plan.intent === 'commitments' ? sources.likelyDoneCommitments() : []),
+  ])
+  const shown = likelyDone.slice(0, MOST_DELIVERED)
+  const deliveries = sources.deliveryPassages(shown.map(({ id }) => id))
+  for (const { rid, passage } of deliveries.values()) if (!taken.has(rid)) taken.set(rid, passage)
+
+  const keyed = new Map(
+    [...taken]
+      .sort(([, a], [, b]) => a.meetingDate.localeCompare(b.meetingDate) || a.startSec - b.startSec)
+      .map(([rid, passage], i) => [rid, { ...passage, key: `S${i + 1}` }]),
+  )
+  const passages = [...keyed.values()]
+  const first = results[0]!
+  return {
+    passages,
+    widened: [...keyed].map(([rid, passage]) => ({
+      ...passage,
+      text: sources.widenedText(rid) || passage.text,
+    })),
+    items: items.filter(item => !likelyDone.some(({ id }) => id === item.id)).slice(0, MOST_ITEMS),
+    delivered: shown.map(item => {
+      const delivery = deliveries.get(item.id)
+      const passage = delivery && keyed.get(delivery.rid)
+      return {
+        item,
+        key: passage?.key ?? null,
+        date: passage?.meetingDate ?? null,
+        quote: delivery?.quote ?? null,
+      }
+    }),
+    entityIds: distinctValues([
+      ...entityIds,
+      ...passages.flatMap(({ speakerEntityIds }) => speakerEntityIds),
+    ]),
+    coverage: first.coverage,
+    status: passages.length > 0 ? 'found' : statusWithoutPassages(first),
+    timeRange: first.timeRange,
+  }
+}
+
+async function runSearches(
+  sources: ResearchSources,
+  { question, plan, scope, signal }: GatherInput,
+  entityIds: string[],
+): Promise<SearchResult[]> {
+  const asked = scope.timeRange?.from || scope.timeRange?.to ? scope.timeRange : undefined
+  const results: SearchResult[] = []
+  for (const query of distinctValues([question, ...plan.subqueries.flatMap(({ en, ja }) => [en, ja])])) {
+    signal.throwIfAborted()
+    const isQuestion = results.length === 0
+    results.push(
+      await sources.search({
+        query,
+        entityIds,
+        projectIds: scope.projectIds,
+        phrases: isQuestion ? plan.phrases : [],
+        intent: plan.intent,
+        limit: SEARCH_LIMIT,
+        // left out, the search reads the time words of the question itself
+        timeRange: asked ?? (isQuestion ? undefined : planTimeRange(plan)),
+      }),
+    )
+  }
+  return results
+}
+
+/** The meeting of the chat is read whatever the searches find: "this meeting" matches no words. */
+async function anchorPassages(
+  sources: ResearchSources,
+  { question, plan, anchor, signal }: GatherInput,
+): Promise<Map<number, Passage>> {
+  const taken = new Map<number, Passage>()
+  if (!anchor?.indexed) return taken
+  const take = (found: SegmentPassage[]) => {
+    for (const { rid, passage } of found)
+      if (taken.size < RESEARCH_ANCHOR_PASSAGES && !taken.has(rid)) taken.set(rid, passage)
+  }
+  signal.throwIfAborted()
+  const result = await sources.search({
+    query: question,
+    meetingIds: [anchor.id],
+    phrases: [],
+    intent: plan.intent,
+    limit: RESEARCH_ANCHOR_PASSAGES,
+  })
+  take(segmentsOf(result))
+  if (taken.size < RESEARCH_ANCHOR_SPREAD && result.coverage.meetingsInScope > 0)
+    take(sources.spreadSegments(anchor.id, RESEARCH_ANCHOR_SPREAD))
+  return taken
+}
+
+/** Fills `taken` up with the searches' passages; one that several searches found has the sum of its scores. */
+function takeBest(taken: Map<number, Passage>, results: SearchResult[]): void {
+  const candidates = new Map<number, { passage: Passage; score: number }>()
+  for (const { rid, passage } of results.flatMap(segmentsOf)) {
+    const known = candidates.get(rid)
+    candidates.set(rid, {
+      passage: known && known.score >= passage.score ? known.passage : passage,
+      score: (known?.score ?? 0) + passage.score,
+    })
+  }
+  const meetings = new Set([...taken.values()].map(({ meetingId }) => meetingId))
+  for (const [rid, { passage }] of [...candidates].sort(([, a], [, b]) => b.score - a.score)) {
+    if (taken.size >= RESEARCH_MAX_PASSAGES) return
+    if (taken.has(rid) || (meetings.size >= RESEARCH_MAX_MEETINGS && !meetings.has(passage.meetingId)))
+      continue
+    taken.set(rid, passage)
+    meetings.add(passage.meetingId)
+  }
+}
+
+function segmentsOf({ passages, passageRids }: SearchResult): SegmentPassage[] {
+  return passages.map((passage, i) => ({ rid: passageRids[i]!, passage }))
+}
+
+function distinctItems(items: MemoryItem[]): MemoryItem[] {
+  return [...new Map(items.map(item => [item.id, item])).values()]
+}
+
+function statusWithoutPassages({ status, coverage }: SearchResult): SearchStatus {
+  if (status !== 'found') return status
+  return coverage.indexedInScope >= coverage.meetingsInScope ? 'nothing_found' : 'incomplete'
+}

@@ -1,0 +1,198 @@
+import { buildCitations } from '../../../../common/answers/citations.ts'
+import type { ResearchCost, ResearchProgress, ResearchStatus } from '../../../../common/memory/research.ts'
+import { estimateTokens } from '../../../../common/memory/token-budget.ts'
+import { messageOf } from '../../../../common/values.ts'
+import { DailyBackgroundLimitError, type LlmClient, type LlmRequest } from '../../../ai/llm-client.ts'
+import { dayOf } from '../../db/times.ts'
+import { passagesByKey } from '../../prompts/evidence-blocks.ts'
+import { parseLlmJson } from '../../prompts/llm-json.ts'
+import { withCall } from '../model-cost.ts'
+import { NO_PROGRESS, NO_RESEARCH_COST, type ResearchScope, type TaskChange } from '../tasks/task-rows.ts'
+import { parseResearchClaims, type ResearchClaim, readingChunks } from './claims.ts'
+import { type Evidence, gatherEvidence } from './gather.ts'
+import { fallbackResearchPlan, parseResearchPlan, type ResearchPlan } from './plan.ts'
+import {
+  buildResearchPlanPrompt,
+  buildResearchReadPrompt,
+  buildResearchSynthesisPrompt,
+  type ResearchAnchor,
+  type SynthesisInput,
+} from './prompts.ts'
+import { stripQuestionPreamble } from './question-preamble.ts'
+import type { ResearchSources } from './sources.ts'
+
+const RESEARCH_READ_PARALLEL = 3
+const RESEARCH_SYNTHESIS_TOKENS = 30_000
+
+export interface RunDeps {
+  llm: Pick<LlmClient, 'complete'>
+  sources: ResearchSources
+  nowIso: () => string
+}
+
+export interface RunTask {
+  id: string
+  question: string
+  scope: ResearchScope
+  anchor: ResearchAnchor | null
+  signal: AbortSignal
+  /** Stores and pushes a change of the task. */
+  update: (change: TaskChange) => void
+}
+
+/** One run of a task: plan, search, read, write. */
+export class ResearchRun {
+  readonly #deps: RunDeps
+  readonly #task: RunTask
+  #cost: ResearchCost = NO_RESEARCH_COST
+  #progress: ResearchProgress = NO_PROGRESS
+
+  constructor(deps: RunDeps, task: RunTask) {
+    this.#deps = deps
+    this.#task = task
+  }
+
+  /** Every outcome ends in the task's row; it fails only when that can't be written. */
+  async run(): Promise<void> {
+    try {
+      const plan = await this.#plan()
+      const evidence = await this.#search(plan)
+      const { claims, isUnread } = await this.#read(evidence)
+      await this.#write(plan, isUnread ? { ...evidence, status: 'incomplete' } : evidence, claims)
+    } catch (error) {
+      const outcome: TaskChange = this.#task.signal.aborted
+        ? { status: 'cancelled' }
+        : { status: 'failed', error: researchErrorCode(error) }
+      this.#task.update({ ...outcome, cost_json: this.#cost, finished_at: this.#deps.nowIso() })
+    }
+  }
+
+  async #plan(): Promise<ResearchPlan> {
+    const { question, anchor } = this.#task
+    const now = this.#deps.nowIso()
+    this.#enter('planning', { started_at: now })
+    const prompt = buildResearchPlanPrompt(question, dayOf(now), this.#deps.sources.knownNames(), anchor)
+    const reply = await this.#askOrNull({ task: 'research_plan', ...prompt, maxTokens: 600, effort: 'low' })
+    const plan = parseResearchPlan(fallbackResearchPlan(question), parseLlmJson(reply))
+    this.#report({ title: plan.title, plan_json: plan })
+    return plan
+  }
+
+  async #search(plan: ResearchPlan): Promise<Evidence> {
+    this.#enter('searching')
+    const evidence = await gatherEvidence(this.#deps.sources, { ...this.#task, plan })
+    const { passages, coverage } = evidence
+    this.#progress = {
+      ...this.#progress,
+      meetingsSearched: coverage.indexedInScope,
+      meetingsTotal: coverage.meetingsInScope,
+      passagesFound: passages.length,
+    }
+    this.#report({
+      evidence_json: passages.map(({ key, meetingId, utteranceId, startSec, speakerEntityIds }) => ({
+        key,
+        meetingId,
+        utteranceId,
+        startSec,
+        speakerEntityIds,
+      })),
+      coverage_json: coverage,
+      entity_refs_json: evidence.entityIds,
+    })
+    return evidence
+  }
+
+  /** `isUnread`: there were passages, but every call to read them failed. */
+  async #read({ widened }: Evidence): Promise<{ claims: ResearchClaim[]; isUnread: boolean }> {
+    const { question, anchor } = this.#task
+    this.#enter('reading')
+    const chunks = readingChunks(widened)
+    const replies: Array<string | null> = []
+    for (let end = RESEARCH_READ_PARALLEL; replies.length < chunks.length; end += RESEARCH_READ_PARALLEL) {
+      const batch = chunks.slice(replies.length, end).map(chunk => {
+        const prompt = buildResearchReadPrompt(question, chunk, this.#deps.sources.ownerName(), anchor)
+        return this.#askOrNull({ task: 'research_read', ...prompt, maxTokens: 1_500, effort: 'low' })
+      })
+      replies.push(...(await Promise.all(batch)))
+      const meetings = new Set(chunks.slice(0, end).flatMap(chunk => chunk.map(({ meetingId }) => meetingId)))
+      this.#progress = { ...this.#progress, meetingsRead: meetings.size }
+      this.#report()
+    }
+    const byKey = passagesByKey(widened)
+    return {
+      claims: replies.flatMap(reply => parseResearchClaims(reply ?? '', byKey)),
+      isUnread: replies.length > 0 && replies.every(reply => reply === null),
+    }
+  }
+
+  async #write(plan: ResearchPlan, evidence: Evidence, claims: ResearchClaim[]): Promise<void> {
+    const { question, anchor } = this.#task
+    const { nowIso, sources } = this.#deps
+    this.#enter('writing')
+    const prompt = fittedSynthesisPrompt({
+      ...evidence,
+      question,
+      anchor,
+      claims,
+      intent: plan.intent,
+      shape: plan.shape,
+      today: dayOf(nowIso()),
+      ownerName: sources.ownerName(),
+    })
+    const reply = await this.#ask({ task: 'research_synthesis', ...prompt, maxTokens: 2_500 })
+    this.#cost = { ...this.#cost, aiUses: 1 }
+    const { answer, citations } = buildCitations(
+      stripQuestionPreamble(reply),
+      passagesByKey(evidence.passages),
+    )
+    if (!answer) throw new Error('The model gave no answer.')
+    this.#enter('done', {
+      answer,
+      citations_json: citations,
+      result_status: evidence.status,
+      finished_at: nowIso(),
+      error: null,
+    })
+  }
+
+  #enter(step: ResearchStatus, change: TaskChange = {}): void {
+    this.#progress = { ...this.#progress, step }
+    this.#report({ status: step, ...change })
+  }
+
+  /** Also the point at which a cancelled run stops. */
+  #report(change: TaskChange = {}): void {
+    this.#task.signal.throwIfAborted()
+    this.#task.update({ ...change, progress_json: this.#progress, cost_json: this.#cost })
+  }
+
+  async #ask(request: LlmRequest): Promise<string> {
+    const { text, usage } = await this.#deps.llm.complete({
+      ...request,
+      ref: this.#task.id,
+      signal: this.#task.signal,
+    })
+    this.#cost = withCall(this.#cost, usage)
+    return text
+  }
+
+  /** For calls that the run can do without. */
+  #askOrNull(request: LlmRequest): Promise<string | null> {
+    return this.#ask(request).catch(() => null)
+  }
+}
+
+/** Drops the latest claims while the prompt is too long. */
+function fittedSynthesisPrompt(input: SynthesisInput) {
+  const prompt = buildResearchSynthesisPrompt(input)
+  const { claims } = input
+  if (claims.length <= 10 || estimateTokens(prompt.user) <= RESEARCH_SYNTHESIS_TOKENS) return prompt
+  return fittedSynthesisPrompt({ ...input, claims: claims.slice(0, Math.floor(claims.length * 0.8)) })
+}
+
+export function researchErrorCode(error: unknown): 'limit' | 'busy' | 'offline' | 'failed' {
+  const message = messageOf(error)
+  if (error instanceof DailyBackgroundLimitError || /402|limit/i.test(message)) return 'limit'
+  if (message.includes('429')) return 'busy'
+  return /fetch|network|ENOTFOUND|ECONN/i.test(message) ? 'offline' : 'failed'
+}

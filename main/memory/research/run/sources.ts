@@ -1,0 +1,23 @@
+import type { MemoryItem } from '../../../../common/memory/records.ts'
+import type { Passage, SearchRequest, SearchResult } from '../../../../common/memory/search.ts'
+
+/** A passage with the row id of its segment, by which two searches recognise it. */
+export interface SegmentPassage {
+  rid: number
+  passage: Passage
+}
+
+/** What a research run reads of the memory. */
+export interface ResearchSources {
+  search(request: SearchRequest): Promise<SearchResult>
+  knownNames(): string[]
+  resolveNames(names: string[]): string[]
+  ownerName(): string | null
+  likelyDoneCommitments(): MemoryItem[]
+  /** By item id: the passage that shows the commitment delivered. */
+  deliveryPassages(itemIds: string[]): Map<string, SegmentPassage & { quote: string }>
+  /** Up to `count` passages, evenly spread over a meeting. */
+  spreadSegments(meetingId: string, count: number): SegmentPassage[]
+  /** The segment's text with the one before and the one after it. */
+  widenedText(rid: number): string
+}
