@@ -1,6 +1,11 @@
+import { setImmediate } from 'node:timers/promises'
 import type { MeetingsProvider } from '../../main/memory/context.ts'
 import { addDays } from '../../main/memory/db/times.ts'
 import { indexEntryOf, meetingDataOf, TEST_NOW, type TestMeeting } from '../../main/memory/test-memory.ts'
+
+const SYLLABLES = ['ka', 'lo', 'mi', 'nu', 'ra', 'to', 'vi', 'zo', 'pa', 'du']
+/** Kept, so that making up a meeting is no pause of its own in a bench. */
+const words: string[] = []
 
 export const PEOPLE = Array.from(
   { length: 200 },
@@ -13,8 +18,8 @@ function capitalised(text: string): string {
 
 /** A made-up word; the lower its rank, the more often it is said. */
 export function word(rank: number): string {
-  const syllables = ['ka', 'lo', 'mi', 'nu', 'ra', 'to', 'vi', 'zo', 'pa', 'du']
-  return [...String(rank + 10)].map(digit => syllables[Number(digit)]).join('')
+  words[rank] ??= [...String(rank + 10)].map(digit => SYLLABLES[Number(digit)]).join('')
+  return words[rank]
 }
 
 /** Always the same meeting for a number: 150 words a minute, their frequencies as in real speech. */
@@ -40,6 +45,7 @@ export function generatedLibrary(count: number, minutes: number): MeetingsProvid
   const entries = Array.from({ length: count }, (_, i) => indexEntryOf(meetingDataOf(generatedMeeting(i, 0))))
   return {
     list: async () => entries,
-    get: async id => meetingDataOf(generatedMeeting(Number(id.split('-')[1]), minutes)),
+    // a later turn of the event loop, as from a disk
+    get: id => setImmediate(meetingDataOf(generatedMeeting(Number(id.split('-')[1]), minutes))),
   }
 }

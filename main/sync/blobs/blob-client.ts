@@ -1,8 +1,8 @@
-import { setImmediate } from 'node:timers/promises'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import type { ServiceHosts } from '../../settings/service-hosts.ts'
 import { mainText } from '../../texts/main-text.ts'
+import { PartBody } from './part-body.ts'
 
 const PART_BYTES = 8 * 1024 * 1024
 const PIECE_BYTES = 1024 * 1024
@@ -20,7 +20,7 @@ export interface BlobUpload {
   accessToken: string
   pathname: string
   contentType?: string
-  /** A file as a `Blob` takes the least memory: no part of it is ever read whole. */
+  /** A file as a `Blob` takes the least memory. Other bytes aren't copied: their source must not reuse them. */
   body: ByteSource | Blob
   signal?: AbortSignal
 }
@@ -129,28 +129,26 @@ export function contentRangeTotal(header: string | null): number | null {
   return Number.isSafeInteger(total) && total > 0 ? total : null
 }
 
-/** A part is a Blob of small pieces: the request would copy one large buffer twice, in a single pause. */
 async function* inParts(source: ByteSource): AsyncGenerator<Blob> {
-  let pieces: Blob[] = []
+  let pieces: Uint8Array[] = []
   let size = 0
   let isEmpty = true
   for await (const chunk of source) {
     for (let at = 0; at < chunk.length; ) {
-      const piece = new Blob([chunk.subarray(at, at + Math.min(PIECE_BYTES, PART_BYTES - size))])
+      const piece = chunk.subarray(at, at + Math.min(PIECE_BYTES, PART_BYTES - size))
       pieces.push(piece)
-      at += piece.size
-      size += piece.size
+      at += piece.length
+      size += piece.length
       isEmpty = false
       if (size === PART_BYTES) {
-        yield new Blob(pieces)
+        yield new PartBody(pieces)
         pieces = []
         size = 0
       }
-      await setImmediate()
     }
   }
   if (isEmpty) throw new Error('empty file')
-  if (size > 0) yield new Blob(pieces)
+  if (size > 0) yield new PartBody(pieces)
 }
 
 function* slicesOf(file: Blob): Generator<Blob> {

@@ -1,0 +1,28 @@
+import { setImmediate } from 'node:timers/promises'
+
+/**
+ * A request body of known length that can be sent again, one piece in each turn of the event loop. `fetch` asks a
+ * Blob only for its size and its stream, and nothing else of this one may be used. A buffer or a real Blob would be
+ * copied several times over, in a single pause.
+ */
+export class PartBody extends Blob {
+  readonly #pieces: readonly Uint8Array[]
+
+  constructor(pieces: readonly Uint8Array[]) {
+    super([])
+    this.#pieces = pieces
+    Object.defineProperty(this, 'size', { value: pieces.reduce((sum, piece) => sum + piece.length, 0) })
+  }
+
+  override stream(): ReadableStream {
+    const pieces = this.#pieces.values()
+    return new ReadableStream({
+      async pull(controller) {
+        await setImmediate()
+        const { value } = pieces.next()
+        if (value) controller.enqueue(value)
+        else controller.close()
+      },
+    })
+  }
+}
