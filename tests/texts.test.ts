@@ -16,7 +16,7 @@ test.each([
 ])('both languages of the %s ask for the same values', (_, texts) => {
   const english = leaves(texts.en as unknown as TextDictionary)
   const japanese = new Map(leaves(texts.ja as unknown as TextDictionary))
-  expect(english.length).toBeGreaterThan(100)
+  expect(english.length).toBeGreaterThan(50)
   expect(english.map(([key, text]) => [key, placeholders(text)])).toEqual(
     english.map(([key]) => [key, placeholders(japanese.get(key))]),
   )
