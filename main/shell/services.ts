@@ -37,6 +37,7 @@ import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
 import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
 import { BatchTranscriber } from '../speakers/batch/batch-transcriber.ts'
 import { createLiveSpeakerEngine } from '../speakers/live/create-engine.ts'
+import { labelerOf } from '../speakers/live/live-labels.ts'
 import { createSpeakersSubsystem } from '../speakers/speakers-subsystem.ts'
 import { createSpeechSubsystem } from '../speech/speech-subsystem.ts'
 import { BlobClient } from '../sync/blobs/blob-client.ts'
@@ -129,7 +130,7 @@ export async function createServices(
   })
 
   const speech = createSpeechSubsystem({
-    speakerEngine: createLiveSpeakerEngine({ userData, resources, settings, backend }),
+    speakerLabeler: labelerOf(createLiveSpeakerEngine({ userData, resources, settings, backend })),
     endpoints,
     settings,
     backend,

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { labelerOf } from '../speakers/live/live-labels.ts'
 import { type LiveEngineDeps, LiveSpeakerEngine } from '../speakers/live/live-speaker-engine.ts'
 import { LiveTranscription } from './live-transcription.ts'
 
@@ -45,7 +46,7 @@ function live(options: { key?: string; token?: () => Promise<string>; url?: stri
     settings: { getApiKey: async () => options.key ?? null, get: vi.fn(), set: vi.fn() },
     backend: { proxyAvailable: () => true, fetchSttToken, fetchSttBackupAuth: vi.fn() },
     backupModel: 'backup',
-    speakerEngine: new LiveSpeakerEngine({ isSwitchedOn: () => false } as LiveEngineDeps),
+    speakerLabeler: labelerOf(new LiveSpeakerEngine({ isSwitchedOn: () => false } as LiveEngineDeps)),
     llm: { complete: async () => ({ text: '[1] Test', usage: null as never }) },
   })
   return { session, fetchSttToken, pushed, push: (...event: [string, unknown?]) => void pushed.push(event) }

@@ -7,13 +7,12 @@ import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
-import { LiveLabels } from '../speakers/live/live-labels.ts'
-import type { LiveSpeakerEngine } from '../speakers/live/live-speaker-engine.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackupSttEngine } from './backup/backup-engine.ts'
 import { handOverWhilePaused } from './backup/hand-over.ts'
 import { fixChineseKana } from './kana-language.ts'
 import { RealtimeSttClient, type RealtimeSttOptions } from './realtime-client.ts'
+import type { LabelSession, SpeakerLabeler } from './speaker-labeler.ts'
 import { defaultTranslationTarget, LiveLineTranslator } from './translation/line-translator.ts'
 
 export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPerson' | 'refusals'> {
@@ -23,14 +22,14 @@ export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPe
   backend: Pick<BackendApi, 'proxyAvailable' | 'fetchSttToken' | 'fetchSttBackupAuth'>
   backupModel: string
   llm: Pick<LlmClient, 'complete'>
-  speakerEngine: LiveSpeakerEngine
+  speakerLabeler: SpeakerLabeler
 }
 
 /** What works on one meeting and ends with it. */
 interface Engines {
   client: RealtimeSttClient
   backup: BackupSttEngine
-  labels: LiveLabels
+  labels: LabelSession
   translator: LiveLineTranslator
 }
 
@@ -84,7 +83,7 @@ export class LiveTranscription {
     await this.stop()
     // another start may have waited here too; the last one counts
     this.abandon()
-    const { settings, backend, backupModel, llm, speakerEngine, ...options } = this.#options
+    const { settings, backend, backupModel, llm, speakerLabeler, ...options } = this.#options
     const client = new RealtimeSttClient({
       ...options,
       inPerson: () => this.#inPerson,
@@ -100,7 +99,7 @@ export class LiveTranscription {
       settings.get('uiLanguage'),
     )
     const translator = new LiveLineTranslator(llm, target, update => push('stt:translation', update))
-    const labels = new LiveLabels(speakerEngine, {
+    const labels = speakerLabeler.start({
       line: line => this.#deliver(line, translator, push),
       state: state => push('stt:speakerEngine', { state }),
     })
@@ -139,7 +138,7 @@ export class LiveTranscription {
   }
 
   prewarmSpeakers(reason: string): void {
-    inBackground('speakers', 'prewarm failed', () => this.#options.speakerEngine.prewarm(reason))
+    inBackground('speakers', 'prewarm failed', () => this.#options.speakerLabeler.prewarm(reason))
   }
 
   /** The computer slept. */
@@ -152,7 +151,7 @@ export class LiveTranscription {
     const { client, backup } = this.#engines
     client.sendAudio(batch)
     backup.feed(batch)
-    this.#options.speakerEngine.feed(batch)
+    this.#options.speakerLabeler.feed(batch)
     if (backup.isStreaming) client.markHeardElsewhere()
   }
 

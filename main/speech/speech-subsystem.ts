@@ -5,9 +5,9 @@ import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
-import type { LiveSpeakerEngine } from '../speakers/live/live-speaker-engine.ts'
 import { sttLanguageHints } from '../texts/interface-language.ts'
 import { LiveTranscription } from './live-transcription.ts'
+import type { SpeakerLabeler } from './speaker-labeler.ts'
 import { registerSttHandlers } from './stt-requests.ts'
 
 const PREWARM_DELAY_MS = 2000
@@ -17,7 +17,7 @@ export interface SpeechDeps {
   settings: SettingsStore
   backend: BackendApi
   llm: LlmClient
-  speakerEngine: LiveSpeakerEngine
+  speakerLabeler: SpeakerLabeler
   sendToMainWindow: Push
 }
 
@@ -26,7 +26,7 @@ export function createSpeechSubsystem({
   settings,
   backend,
   llm,
-  speakerEngine,
+  speakerLabeler,
   sendToMainWindow,
 }: SpeechDeps): Subsystem {
   const live = new LiveTranscription({
@@ -37,7 +37,7 @@ export function createSpeechSubsystem({
     backend,
     backupModel: endpoints.sttBackupModel,
     llm,
-    speakerEngine,
+    speakerLabeler,
   })
   return {
     registerHandlers: handle => registerSttHandlers(handle, live, sendToMainWindow),

@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
-import { dataForAccount } from '../store/account.ts'
+import { dataForAccount } from '../bridge/account.ts'
 import { setVault } from '../store/vault.ts'
 
 /** Waits for a change of the contacts and shows the store that it returns. Null when it failed; the caller says so. */

@@ -9,7 +9,7 @@ import {
 import { useEffect, useEffectEvent } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { onAccountChange, useAccountId } from '../store/account.ts'
+import { onAccountChange, useAccountId } from './account.ts'
 import { bridge } from './pellwyn.ts'
 import { dataOf, type RequestError } from './result.ts'
 

@@ -1,6 +1,6 @@
 import { withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { stopRecorder } from './stop-recorder.ts'
+import { stopRecorder } from '../kit/stop-recorder.ts'
 
 /** A crash loses no more than this. */
 const SLICE_MS = 1000

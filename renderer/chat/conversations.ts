@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 import type { ChatMessage } from '../../common/meeting.ts'
+import { onAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
 import { isKeptMessage } from '../research/chat-messages.ts'
-import { onAccountChange } from '../store/account.ts'
 
 /** A stored message, and what the page knows about it beyond that. */
 export interface ChatEntry {

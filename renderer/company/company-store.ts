@@ -3,8 +3,8 @@ import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/cha
 import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
 import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
+import { accountGuard, onAccountChange } from '../bridge/account.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
-import { accountGuard, onAccountChange } from '../store/account.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import {
   type AgenticTurn,

@@ -1,10 +1,10 @@
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
+import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { showToast } from '../kit/toast.ts'
 import { saveFailureText } from '../memory/client/query.ts'
-import { accountGuard } from '../store/account.ts'
 import { setVault } from '../store/vault.ts'
 
 /** Changes the identity store and shows the result on every screen. A failure is shown, and returns null. */

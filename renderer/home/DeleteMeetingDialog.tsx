@@ -7,7 +7,7 @@ import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { refusalText } from '../texts/refusal.ts'
-import { shownTitle } from './MeetingListRow.tsx'
+import { shownTitle } from '../texts/shown-title.ts'
 
 export function DeleteMeetingDialog({
   meeting,

@@ -2,12 +2,12 @@ import { Square, SquareCheck, Trash2 } from 'lucide-react'
 import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { Button } from '../kit/Button.tsx'
 import { toggleForMerge, useMergeMode } from '../merge/merge-mode.ts'
 import { shownName } from '../speakers/shown-name.ts'
 import type { AppView } from '../store/meeting-store.ts'
 import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
+import { shownTitle } from '../texts/shown-title.ts'
 import { rowTitleId } from './kept-place.ts'
 import styles from './MeetingRows.module.css'
 import { isUploadedMeeting } from './meeting-filters.ts'
@@ -107,10 +107,6 @@ export const MeetingListRow = memo(function MeetingListRow({
 function CheckBox({ isChecked }: { isChecked: boolean }) {
   const Icon = isChecked ? SquareCheck : Square
   return <Icon size={17} className={isChecked ? styles.checked : styles.figure} aria-hidden />
-}
-
-export function shownTitle(meeting: Pick<MeetingIndexEntry, 'title'>, t: Translate): string {
-  return isUntitledTitle(meeting.title) ? t('listItem.untitled') : meeting.title
 }
 
 /** That the user was there alone says nothing about a meeting. */

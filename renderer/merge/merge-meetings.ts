@@ -1,12 +1,12 @@
 import type { MeetingData, MeetingMetadata } from '../../common/meeting.ts'
 import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
 import { decodeInPieces } from '../capture/decode-in-pieces.ts'
 import { StreamingMp3Encoder } from '../capture/mp3.ts'
 import { queueMergedVisibility } from '../company/access/new-meetings.ts'
 import { loadMeetingData, meetingAudioUrl } from '../review/meeting-audio.ts'
-import { accountGuard } from '../store/account.ts'
 import { buildMergedTranscript, earliestFirst, type MergePart } from './merged-transcript.ts'
 
 const MIN_SECONDS = 0.1

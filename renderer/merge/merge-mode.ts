@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { resetOnAccountChange } from '../store/account.ts'
+import { resetOnAccountChange } from '../bridge/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { MergeProgress } from './merge-meetings.ts'

@@ -1,9 +1,9 @@
 import type { ResearchTask } from '../../common/memory/research.ts'
+import { accountGuard, dataForAccount } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { isChatOpen, researchOriginOf } from '../memory/client/research-origins.ts'
 import { isTaskSettled } from '../memory/client/research-status.ts'
-import { accountGuard, dataForAccount } from '../store/account.ts'
 import { fillResearchAnswer } from './chat-messages.ts'
 
 /** One at a time: two tasks of one chat would otherwise overwrite each other's answer. */

@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 import type { MeetingData } from '../../common/meeting.ts'
 import { NOTES_MIN_CHARS } from '../../common/meeting-notes/reply.ts'
+import { accountGuard, resetOnAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { accountGuard, resetOnAccountChange } from '../store/account.ts'
 import { updateCopy } from './reviewed-meeting.ts'
 
 /** By meeting: one's notes may still be written while the user reads another. */

@@ -1,9 +1,9 @@
 import type { MeetingData } from '../../common/meeting.ts'
+import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { decodeAudioMono16k } from '../capture/decode.ts'
-import { accountGuard } from '../store/account.ts'
 import { meetingAudioUrl } from './meeting-audio.ts'
 
 const MIN_SAMPLES = 16_000

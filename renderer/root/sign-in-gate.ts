@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { SIGNED_OUT } from '../../common/auth.ts'
+import { setAccountId } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { setAccountId } from '../store/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { type RecordingState, useMeetingStore } from '../store/meeting-store.ts'
 

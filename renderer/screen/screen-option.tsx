@@ -1,6 +1,6 @@
 import { lazy, type ReactNode, Suspense, useState } from 'react'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
-import { onAccountChange } from '../store/account.ts'
+import { onAccountChange } from '../bridge/account.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { reportStartError } from '../store/start-error.ts'
 import { translateNow } from '../texts/translate.ts'

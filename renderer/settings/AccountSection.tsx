@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { Section, SettingsRow } from '../kit/Section.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import { Section, SettingsRow } from './Section.tsx'
 
 export function AccountSection({ email }: { email: string | null }) {
   const t = useTranslate()

@@ -1,7 +1,7 @@
+import { Section, SettingsRow } from '../kit/Section.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { interfaceLanguages, useLanguage, useTranslate } from '../texts/language.tsx'
 import type { StoredSectionProps } from './RecordingSections.tsx'
-import { Section, SettingsRow } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
 export function AppearanceSection({ settings: { values, save }, showOutcome }: StoredSectionProps) {

@@ -6,11 +6,11 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
+import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './DeleteAccountSection.module.css'
-import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 import pageStyles from './SettingsPage.module.css'
 
 const outcomeTexts = {

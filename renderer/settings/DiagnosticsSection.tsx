@@ -1,8 +1,8 @@
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { Section, SettingsRow } from '../kit/Section.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import { Section, SettingsRow } from './Section.tsx'
 
 interface DiagnosticsSectionProps {
   showInfo: (text: string) => void

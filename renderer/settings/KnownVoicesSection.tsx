@@ -3,10 +3,10 @@ import { setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
+import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { refusalText } from '../texts/refusal.ts'
-import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 
 const VOICES = ['voiceprint', 'list'] as const
 

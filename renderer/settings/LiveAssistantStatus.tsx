@@ -2,8 +2,8 @@ import { ExternalLink } from 'lucide-react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
+import { Section, SettingsBlock } from '../kit/Section.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
-import { Section, SettingsBlock } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
 const stateTexts = {

@@ -4,11 +4,11 @@ import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
+import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatRelativeDay } from '../texts/relative-day.ts'
-import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 
 /** What was deleted on other devices stays here for a while and can be brought back. */
 export function MeetingTrashSection() {

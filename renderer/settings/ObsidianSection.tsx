@@ -4,11 +4,11 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { Section, SettingsRow } from '../kit/Section.tsx'
 import { Switch } from '../kit/Switch.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import type { ShowOutcome } from './badge.tsx'
-import { Section, SettingsRow } from './Section.tsx'
 import type { StoredSettings } from './stored-settings.ts'
 
 const TITLES_SHOWN = 5

@@ -6,9 +6,9 @@ import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
+import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import type { ShowOutcome } from './badge.tsx'
-import { Section, SettingsBlock, SettingsRow } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
 /** The user's own keys for the two outside services. A stored one can be replaced or removed, never read. */

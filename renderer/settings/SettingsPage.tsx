@@ -5,6 +5,7 @@ import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
+import { Section, SettingsRow } from '../kit/Section.tsx'
 import { MemorySettings } from '../memory/settings/MemorySettings.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { AddSharedMeeting } from '../support/AddSharedMeeting.tsx'
@@ -24,7 +25,6 @@ import {
   RecordingSection,
   TranslationSection,
 } from './RecordingSections.tsx'
-import { Section, SettingsRow } from './Section.tsx'
 import { ServiceKeysSection } from './ServiceKeysSection.tsx'
 import styles from './SettingsPage.module.css'
 import { SecuritySettings } from './security/SecuritySettings.tsx'

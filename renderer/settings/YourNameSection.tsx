@@ -4,9 +4,9 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
+import { Section, SettingsBlock } from '../kit/Section.tsx'
 import { setVault, useVault } from '../store/vault.ts'
 import { useTranslate } from '../texts/language.tsx'
-import { Section, SettingsBlock } from './Section.tsx'
 import styles from './SettingsPage.module.css'
 
 const SAVED_MS = 1500

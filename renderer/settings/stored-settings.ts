@@ -4,7 +4,7 @@ import type { Settings } from '../../common/settings.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
-import { showAppearance } from './appearance.ts'
+import { showAppearance } from '../kit/appearance.ts'
 
 const SETTINGS_KEY = ['settings', 'getAll'] as const
 

@@ -1,7 +1,7 @@
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { accountGuard } from './account.ts'
 import { useMeetingStore } from './meeting-store.ts'
 
 /** Shows the account's meetings as they are now; a failed request leaves the list as it was. */

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import type { MeetingIndexEntry, MeetingSpeaker, Utterance } from '../../common/meeting.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
+import { onAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { onAccountChange } from './account.ts'
 import {
   addUtterance,
   editLine,

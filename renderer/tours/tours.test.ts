@@ -1,5 +1,4 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { companyStepsFor } from './company-steps.ts'
 import { placeTourCard } from './placement.ts'
 import { isCompanyTourDue, isDictationTourDone, recordCompanyTourEnd } from './progress.ts'
 
@@ -32,11 +31,6 @@ test.each([
 ])('the card of a frame at %o', (at, place) => {
   const frame = { ...at, width: 100, height: 40 }
   expect(placeTourCard(frame, { width: 300, height: 200 }, { width: 1200, height: 800 })).toEqual(place)
-})
-
-test('the company tour leaves out what the member may not use', () => {
-  const length = (oversee: boolean, admin: boolean) => companyStepsFor({ oversee, admin }).length
-  expect([length(false, false), length(true, false), length(true, true)]).toEqual([10, 11, 13])
 })
 
 test('a skip holds for this launch, and three hold for good', () => {

@@ -1,8 +1,10 @@
 import { describe, expect, test, vi } from 'vitest'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { getItemRow } from '../rows/items.ts'
+import { insertProposal } from '../rows/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
 import { briefingBlock } from './briefing-blocks.ts'
 import { linkSpeaker } from './link-speaker.ts'
@@ -101,6 +103,42 @@ describe('the briefing', () => {
     const briefing = JSON.stringify(await brief())
     expect(briefing).not.toContain('secret')
     expect(briefing).toContain('Plays chess')
+  })
+
+  test('leaves out the relations, role and projects known only from an excluded meeting', async () => {
+    const { ctx, brief, saveMeeting, runJobs } = await openLive()
+    saveMeeting({ id: 'm2', title: 'Lunch', date: '2026-03-03T09:00:00Z', lines: [['Robert', 'Hello.']] })
+    await runJobs()
+    await createProject(ctx, { name: 'Secret' })
+    await setMeetingProject(ctx, { meetingId: 'm1', projectId: 'project:secret', linked: true })
+    learnedRelation(ctx, { fromId: CY, toId: 'project:secret', type: 'member_of' }, 'm1')
+    learnedRelation(ctx, { fromId: CY, toId: 'org:lumo', type: 'works_at', role: 'secret agent' }, 'm1')
+    learnedRelation(ctx, { fromId: CY, toId: 'org:acme', type: 'works_at', status: 'ended' }, 'm1')
+    learnedRelation(ctx, { fromId: CY, toId: SELF_ID, type: 'custom', label: 'secret admirer' }, 'm1')
+    learnedRelation(ctx, { fromId: CY, toId: SELF_ID, type: 'friend_of' }, 'm1', 'm2')
+    learnedItem(
+      ctx,
+      { subjectId: CY, predicate: 'role', objectText: 'secret chief', statement: 'Chief' },
+      'm1',
+    )
+    const relation = { fromId: BEN, type: 'works_at', toName: 'Secret Inc' }
+    insertProposal(ctx.db, {
+      source: 'meeting',
+      sourceRef: 'm1',
+      title: 'A new job',
+      entityId: BEN,
+      originalText: null,
+      changes: [{ action: 'create_relation', relation } as ProposalChange],
+      now: ctx.nowIso(),
+    })
+    expect((await brief()).promptBlock).toMatch(/Secret Inc.*secret agent.*Secret admirer/s)
+    await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm1', excluded: true }])
+    const briefing = await brief()
+    expect(JSON.stringify(briefing)).not.toMatch(/secret/i)
+    expect(briefing.participants).toMatchObject([
+      { identityLine: 'CTO at Acme (since Jun 2025)' },
+      { identityLine: null, howYouKnow: 'Friend', changes: [] },
+    ])
   })
 
   test('is kept for three meetings, until the memory changes', async () => {

@@ -1,6 +1,7 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { ReadContext } from '../context.ts'
 import type { RelationRow } from '../db/row-types.ts'
+import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
 import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
@@ -9,8 +10,8 @@ import { briefingTexts, monthLabel } from './briefing-texts.ts'
 /** Who somebody is: where they work, and a newer employer that waits for review. */
 export function personIdentityLine({ db, names, lang }: ReadContext, personId: string): string | null {
   const texts = briefingTexts[lang]
-  const current = currentEmployment(db, personId)
-  const pending = pendingEmployment(db, personId)
+  const current = currentEmployment(db, personId, { skipExcluded: true })
+  const pending = pendingEmployment(db, personId, { skipExcluded: true })
   const parts = [
     current &&
       texts.employment(names.name(current.to_id), current.role, monthLabel(current.valid_from, lang)),
@@ -35,7 +36,7 @@ export function relationToUser(
   const texts = briefingTexts[lang]
   const relations = db.all<RelationRow>(
     `SELECT * FROM relations WHERE status <> 'pending' AND ((from_id = ?1 AND to_id = ?2) OR (from_id = ?2 AND to_id = ?1))
-     ORDER BY COALESCE(valid_from, created_at)`,
+     AND ${RELATION_NOT_EXCLUDED} ORDER BY COALESCE(valid_from, created_at)`,
     personId,
     SELF_ID,
   )
@@ -56,7 +57,7 @@ export function relationToUser(
 function employerChanges({ db, names, lang }: ReadContext, personId: string): string[] {
   const texts = briefingTexts[lang]
   const jobs = db.all<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status <> 'pending'
+    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status <> 'pending' AND ${RELATION_NOT_EXCLUDED}
      ORDER BY COALESCE(valid_from, valid_to, created_at)`,
     personId,
   )

@@ -85,7 +85,10 @@ export function evidenceViews(db: MemoryDb, rows: EvidenceRow[]): EvidenceRef[] 
   })
 }
 
-/** A condition on a row of `items`: false when it is known only from meetings that the user excluded. */
-export const ITEM_NOT_EXCLUDED = `(
+/** A condition on a row of `items` or `relations`: false when it is known only from meetings that the user excluded. */
+const notExcluded = (target: 'item' | 'relation') => `(
   SELECT MIN(COALESCE(m.excluded, 0)) FROM evidence e LEFT JOIN meetings m ON m.id = e.meeting_id
-  WHERE e.target_type = 'item' AND e.target_id = items.id) IS NOT 1`
+  WHERE e.target_type = '${target}' AND e.target_id = ${target}s.id) IS NOT 1`
+
+export const ITEM_NOT_EXCLUDED = notExcluded('item')
+export const RELATION_NOT_EXCLUDED = notExcluded('relation')

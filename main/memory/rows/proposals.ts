@@ -94,10 +94,14 @@ export function pendingCompletionIds(db: MemoryDb): ReadonlySet<string> {
 }
 
 /** The newest change of employer that waits for review. */
-export function pendingEmployment(db: MemoryDb, personId: string): PendingEmployment | null {
-  const proposed = proposedEmployments(db).get(personId)
+export function pendingEmployment(
+  db: MemoryDb,
+  personId: string,
+  { skipExcluded = false } = {},
+): PendingEmployment | null {
+  const proposed = proposedEmployments(db, skipExcluded).get(personId)
   if (!proposed) return null
-  const current = currentEmployment(db, personId)
+  const current = currentEmployment(db, personId, { skipExcluded })
   let newest: PendingEmployment | null = null
   for (const job of proposed) {
     if (current && job.toId === current.to_id) continue
@@ -108,13 +112,15 @@ export function pendingEmployment(db: MemoryDb, personId: string): PendingEmploy
 }
 
 /** By person, newest proposal first. One scan serves a whole contact list. */
-function proposedEmployments(db: MemoryDb): Map<string, PendingEmployment[]> {
-  return db.memo('pending-employment', () => {
+function proposedEmployments(db: MemoryDb, skipExcluded: boolean): Map<string, PendingEmployment[]> {
+  return db.memo(`pending-employment:${skipExcluded}`, () => {
     const byPerson = new Map<string, PendingEmployment[]>()
     const changes = undecidedChanges(
       db.all(
         `SELECT changes_json FROM proposals
-         WHERE status IN ('pending', 'partial') AND instr(changes_json, '"works_at"') ORDER BY created_at DESC`,
+         WHERE status IN ('pending', 'partial') AND instr(changes_json, '"works_at"')
+         AND NOT (? AND EXISTS (SELECT 1 FROM meetings WHERE id = source_ref AND excluded)) ORDER BY created_at DESC`,
+        Number(skipExcluded),
       ),
     )
     for (const { action, relation } of changes) {

@@ -2,7 +2,7 @@ import type { MemoryOrigin, RelationStatus, RelationType } from '../../../common
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
-import { deleteEvidenceOf } from './evidence.ts'
+import { deleteEvidenceOf, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertRow, updateRow } from './write-row.ts'
 
 type RelationFields = {
@@ -55,9 +55,14 @@ export function getRelationRow(db: MemoryDb, id: string): RelationRow | undefine
 }
 
 /** Where a person works now; what the user confirmed wins over what was heard later. */
-export function currentEmployment(db: MemoryDb, personId: string): RelationRow | undefined {
+export function currentEmployment(
+  db: MemoryDb,
+  personId: string,
+  { skipExcluded = false } = {},
+): RelationRow | undefined {
   return db.get<RelationRow>(
     `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status = 'active' AND valid_to IS NULL
+     ${skipExcluded ? `AND ${RELATION_NOT_EXCLUDED}` : ''}
      ORDER BY sticky DESC, COALESCE(valid_from, created_at) DESC LIMIT 1`,
     personId,
   )

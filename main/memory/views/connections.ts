@@ -5,6 +5,7 @@ import type { ReadContext } from '../context.ts'
 import type { Flag, RelationRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { getEntityRow } from '../rows/entities.ts'
+import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { meetingProjectIds } from '../rows/meetings.ts'
 import { entityKindOf } from './contact-list.ts'
 import { projectStatus } from './projects.ts'
@@ -87,12 +88,12 @@ export function entityProjects(ctx: ReadContext, entityId: string): EntityProjec
   const attended = db.all<{ id: string; last: string }>(
     `SELECT p.project_id AS id, MAX(m.date) AS last FROM meeting_entities e
      JOIN meeting_projects p ON p.meeting_id = e.meeting_id JOIN meetings m ON m.id = e.meeting_id
-     WHERE e.entity_id = ? AND e.role = 'attendee' AND p.status = 'active' GROUP BY p.project_id`,
+     WHERE e.entity_id = ? AND e.role = 'attendee' AND p.status = 'active' AND m.excluded = 0 GROUP BY p.project_id`,
     entityId,
   )
   const memberships = db.all<Pick<RelationRow, 'to_id' | 'role'>>(
     `SELECT to_id, role FROM relations
-     WHERE from_id = ? AND type = 'member_of' AND status != 'pending' AND to_id LIKE 'project:%'`,
+     WHERE from_id = ? AND type = 'member_of' AND status != 'pending' AND to_id LIKE 'project:%' AND ${RELATION_NOT_EXCLUDED}`,
     entityId,
   )
   const lastActivity = new Map(attended.map(({ id, last }) => [id, last]))

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
+import type { EngineState } from '../../speech/speaker-labeler.ts'
 import { line } from '../test-lines.ts'
 import { SpeakerLabelAligner } from './label-aligner.ts'
-import type { EngineState } from './live-speaker-engine.ts'
 import { smoothSpeakerLabels, snapSpeakerChanges } from './word-labels.ts'
 
 function setUp(state: EngineState) {

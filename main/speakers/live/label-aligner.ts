@@ -1,7 +1,7 @@
 import type { Utterance } from '../../../common/meeting.ts'
+import type { EngineState } from '../../speech/speaker-labeler.ts'
 import { withSpeaker } from '../lines/word-groups.ts'
 import { maxBy } from '../ranking.ts'
-import type { EngineState } from './live-speaker-engine.ts'
 import { SpeakerTimeline } from './speaker-timeline.ts'
 import { relabelWords, SERVICE_SPEAKER_OFFSET, splitBySpeaker, wordsSpeaker } from './word-labels.ts'
 

@@ -1,23 +1,32 @@
 import type { Utterance } from '../../../common/meeting.ts'
+import type {
+  EngineState,
+  LabelListener,
+  LabelSession,
+  SpeakerLabeler,
+} from '../../speech/speaker-labeler.ts'
 import { SpeakerLabelAligner } from './label-aligner.ts'
-import { type EngineState, type LiveSpeakerEngine, spread } from './live-speaker-engine.ts'
+import { type LiveSpeakerEngine, spread } from './live-speaker-engine.ts'
 import type { SpeakerRun } from './speaker-timeline.ts'
 
 const TICK_MS = 250
 
-interface LiveLabelsListener {
-  line: (line: Utterance) => void
-  state: (state: EngineState) => void
+export function labelerOf(engine: LiveSpeakerEngine): SpeakerLabeler {
+  return {
+    prewarm: reason => engine.prewarm(reason),
+    feed: batch => engine.feed(batch),
+    start: listener => new LiveLabels(engine, listener),
+  }
 }
 
 /** One meeting's use of the engine: lines go in, and come out with its speakers, or unchanged while it is off. */
-export class LiveLabels {
+export class LiveLabels implements LabelSession {
   readonly #engine: LiveSpeakerEngine
-  readonly #listener: LiveLabelsListener
+  readonly #listener: LabelListener
   readonly #aligner = new SpeakerLabelAligner()
   readonly #timer: NodeJS.Timeout | undefined
 
-  constructor(engine: LiveSpeakerEngine, listener: LiveLabelsListener) {
+  constructor(engine: LiveSpeakerEngine, listener: LabelListener) {
     this.#engine = engine
     this.#listener = listener
     this.#aligner.state = engine.start()

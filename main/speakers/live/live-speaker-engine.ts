@@ -3,6 +3,7 @@ import type { AudioBatch } from '../../../common/pcm.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { BYTES_PER_SECOND, downmixToMono } from '../../speech/pcm.ts'
 import { percentile } from '../../speech/percentile.ts'
+import type { EngineState } from '../../speech/speaker-labeler.ts'
 import type { HelperCommand } from './engine-kind.ts'
 import { HelperProcess } from './helper-process.ts'
 import type { SpeakerModelInstaller } from './model-installer.ts'
@@ -13,8 +14,6 @@ const MAX_KEPT_SEC = 1800
 const STOP_WAIT_MS = 10_000
 const REWARM_MS = 1500
 const CAUGHT_UP_MS = 2000
-
-export type EngineState = 'off' | 'starting' | 'on' | 'failed'
 
 export interface LiveEngineDeps {
   isSwitchedOn: () => boolean

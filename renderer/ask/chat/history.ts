@@ -1,7 +1,7 @@
 import type { ChatConversation, ChatSummary } from '../../../common/memory/home-chat.ts'
+import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { setQueryData, useBridgeQuery } from '../../bridge/query.ts'
-import { dataForAccount } from '../../store/account.ts'
 
 const LIST_KEY = ['chats', 'list'] as const
 

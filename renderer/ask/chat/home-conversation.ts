@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { ChatMessage } from '../../../common/meeting.ts'
 import type { ChatConversation, HomeAnswerExtras } from '../../../common/memory/home-chat.ts'
+import { accountGuard, dataForAccount, onAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { rememberResearchOrigin } from '../../memory/client/research-origins.ts'
@@ -11,7 +12,6 @@ import {
   markResearchMissing,
   researchPlaceholder,
 } from '../../research/chat-messages.ts'
-import { accountGuard, dataForAccount, onAccountChange } from '../../store/account.ts'
 import { saveConversation } from './history.ts'
 
 export type AnswerExtras = Partial<Omit<HomeAnswerExtras, 'researchTaskId'>>

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { useBusy } from '../../kit/busy.ts'
 import {
@@ -10,7 +11,6 @@ import {
 } from '../../memory/client/home-chat-intent.ts'
 import { isChatOpen, markChatOpen } from '../../memory/client/research-origins.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
-import { dataForAccount } from '../../store/account.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { Notify } from '../notice.ts'
 import { savedChangesText } from './answer-text.ts'

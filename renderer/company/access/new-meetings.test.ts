@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { readMe } from '../../../common/company/identity.ts'
-import { setAccountId } from '../../store/account.ts'
+import { setAccountId } from '../../bridge/account.ts'
 import { useCompanyStore } from '../company-store.ts'
 import { queueMergedVisibility, queueNextVisibility } from './new-meetings.ts'
 

@@ -3,8 +3,8 @@ import {
   normalizeVisibility,
   type VisibilityChoice,
 } from '../../../common/company/visibility.ts'
+import { useAccountId } from '../../bridge/account.ts'
 import { readStored, writeStored } from '../../kit/page-storage.ts'
-import { useAccountId } from '../../store/account.ts'
 import { askCompany } from '../company-api.ts'
 import { useCompanyStore } from '../company-store.ts'
 

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { selectClass } from '../../kit/fields.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
@@ -19,6 +19,9 @@ interface SelectProps<Value extends string> {
   onChange: (value: Value) => void
 }
 
+/** A longer list is filled in when the select gets the focus: thousands of options would delay the whole page. */
+const MAX_EAGER_OPTIONS = 200
+
 export function Select<Value extends string>({
   label,
   value,
@@ -27,16 +30,22 @@ export function Select<Value extends string>({
   disabled,
   onChange,
 }: SelectProps<Value>) {
+  const [wasFocused, setWasFocused] = useState(false)
+  const rendered =
+    wasFocused || options.length <= MAX_EAGER_OPTIONS
+      ? options
+      : options.filter(([option]) => option === value)
   return (
     <select
       aria-label={label}
       className={classNames(selectClass, layout.select)}
       value={value}
       disabled={disabled}
+      onFocus={() => setWasFocused(true)}
       onChange={event => onChange(event.target.value as Value)}
     >
       {any && <option value="">{any}</option>}
-      {options.map(([option, text]) => (
+      {rendered.map(([option, text]) => (
         <option key={option} value={option}>
           {text}
         </option>

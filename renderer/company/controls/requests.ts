@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { CompanyFailure, CompanyResult } from '../../../common/company/errors.ts'
+import { useAccountId } from '../../bridge/account.ts'
 import { invalidate, setQueryData } from '../../bridge/query.ts'
 import { useBusy } from '../../kit/busy.ts'
-import { useAccountId } from '../../store/account.ts'
 import { askCompany, type CompanyCall } from '../company-api.ts'
 
 class CompanyError extends Error {

@@ -121,6 +121,7 @@ function Contacts({
         <SearchField
           className={styles.search}
           label={t('vaultBrowser.searchLabel')}
+          placeholder={t('vaultBrowser.searchPlaceholder')}
           value={search}
           onChange={setSearch}
         />

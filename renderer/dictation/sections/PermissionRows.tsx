@@ -4,7 +4,7 @@ import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Tag } from '../../kit/Chip.tsx'
-import { SettingsRow } from '../../settings/Section.tsx'
+import { SettingsRow } from '../../kit/Section.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 
 const isGranted = ({ permissions }: DictationStatus, kind: PermissionKind) =>

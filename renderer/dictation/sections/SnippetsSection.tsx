@@ -3,7 +3,7 @@ import { MAX_SNIPPET_CHARS, MAX_TERM_CHARS } from '../../../common/dictation/lex
 import { Button } from '../../kit/Button.tsx'
 import { inputClass, textareaClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
-import { Section, SettingsBlock } from '../../settings/Section.tsx'
+import { Section, SettingsBlock } from '../../kit/Section.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { useLexicon } from '../dictation-state.ts'
 import styles from './sections.module.css'

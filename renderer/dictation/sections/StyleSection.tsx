@@ -1,6 +1,6 @@
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { APP_CATEGORIES, WRITING_STYLES } from '../../../common/dictation/types.ts'
-import { Section, SettingsBlock, SettingsRow } from '../../settings/Section.tsx'
+import { Section, SettingsBlock, SettingsRow } from '../../kit/Section.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
 import { SelectRow, SwitchRow } from './rows.tsx'

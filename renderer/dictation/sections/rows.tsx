@@ -1,6 +1,6 @@
 import { selectClass } from '../../kit/fields.ts'
+import { SettingsRow } from '../../kit/Section.tsx'
 import { Switch } from '../../kit/Switch.tsx'
-import { SettingsRow } from '../../settings/Section.tsx'
 
 interface RowProps<Value> {
   title: string

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { BriefingRequest } from '../../../common/memory/live.ts'
+import { accountGuard } from '../../bridge/account.ts'
 import { isMemoryUnavailable, MemoryApi } from '../../memory/client/api.ts'
 import {
   LIVE_CONTEXT_REFRESH_LINES,
@@ -9,7 +10,6 @@ import {
 } from '../../memory/display/live-context.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { isFinalLine } from '../../review/line-numbers.ts'
-import { accountGuard } from '../../store/account.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 
 /** Outlives the pane, whose last request may answer after the next pane's first. */

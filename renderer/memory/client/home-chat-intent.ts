@@ -1,4 +1,4 @@
-import { onAccountChange } from '../../store/account.ts'
+import { onAccountChange } from '../../bridge/account.ts'
 
 export type HomeChatIntent = { mode: 'new' } | { mode: 'restore'; convId: string }
 

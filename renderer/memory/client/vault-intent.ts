@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '../../../common/values.ts'
+import { onAccountChange } from '../../bridge/account.ts'
 import { readStored, removeStored, writeStored } from '../../kit/page-storage.ts'
-import { onAccountChange } from '../../store/account.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 
 export type VaultIntent =

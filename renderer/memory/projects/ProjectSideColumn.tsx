@@ -1,7 +1,7 @@
 import type { ProjectDetail } from '../../../common/memory/views.ts'
-import { shownTitle } from '../../home/MeetingListRow.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
+import { shownTitle } from '../../texts/shown-title.ts'
 import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemorySection, MutedNote } from '../display/Sections.tsx'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
+import { useAccountId } from '../../bridge/account.ts'
 import { MemoryApi } from '../../memory/client/api.ts'
-import { useAccountId } from '../../store/account.ts'
 import { NoteAutosaveQueue } from './autosave-queue.ts'
 import type { NoteDraft } from './draft.ts'
 import { readStoredDrafts, storeDrafts } from './draft-storage.ts'

@@ -4,9 +4,9 @@ import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
+import { SettingsBlock } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { SettingsBlock } from '../Section.tsx'
 import styles from '../SettingsPage.module.css'
 
 export function ChangePassword() {

@@ -3,9 +3,9 @@ import { useEncryptionStore } from '../../accounts/encryption-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { SettingsRow } from '../Section.tsx'
 import styles from '../SettingsPage.module.css'
 
 export function NewRecoveryCode() {

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf, resultOrNull } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { SettingsRow } from '../Section.tsx'
 import styles from '../SettingsPage.module.css'
 
 export function RevokeOldShares() {

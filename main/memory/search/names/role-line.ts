@@ -1,5 +1,6 @@
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { RelationRow } from '../../db/row-types.ts'
+import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../../rows/evidence.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import { pendingEmployment } from '../../rows/proposals.ts'
 import type { CandidateEvidence } from './candidates.ts'
@@ -10,11 +11,11 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
     [role, organisation].filter(Boolean).join(', ')
   const employment = db.get<RelationRow>(
     `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status = 'active' AND valid_to IS NULL
-     ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 1`,
+     AND ${RELATION_NOT_EXCLUDED} ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 1`,
     entityId,
   )
   const current = employment && job(employment.role, names.name(employment.to_id))
-  const pending = pendingEmployment(db, entityId)
+  const pending = pendingEmployment(db, entityId, { skipExcluded: true })
   if (pending) {
     const proposed = job(pending.role, pending.toId ? names.name(pending.toId) : pending.toName)
     return `${proposed} (newer, unconfirmed)${current ? `; before: ${current}` : ''}`
@@ -23,7 +24,7 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
     current ??
     db.scalar<string | null>(
       `SELECT object_text FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ('role', 'title')
-       ORDER BY sticky DESC, updated_at DESC LIMIT 1`,
+       AND ${ITEM_NOT_EXCLUDED} ORDER BY sticky DESC, updated_at DESC LIMIT 1`,
       entityId,
     ) ??
     null

@@ -1,5 +1,5 @@
 import { Button } from '../../../kit/Button.tsx'
-import { Section, SettingsBlock } from '../../../settings/Section.tsx'
+import { Section, SettingsBlock } from '../../../kit/Section.tsx'
 import { ErrorLine, Facts, ListRow, LoadState } from '../../controls/Blocks.tsx'
 import { formatTokyoDateTime } from '../../controls/formatters.ts'
 import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'

@@ -3,7 +3,7 @@ import type { CompanyMember } from '../../../../common/company/administration.ts
 import { memberDisplayName } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
-import { Section, SettingsBlock } from '../../../settings/Section.tsx'
+import { Section, SettingsBlock } from '../../../kit/Section.tsx'
 import { useCompanyStore } from '../../company-store.ts'
 import { ErrorLine } from '../../controls/Blocks.tsx'
 import { Select } from '../../controls/Fields.tsx'

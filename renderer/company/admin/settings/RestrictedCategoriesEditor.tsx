@@ -10,7 +10,7 @@ import {
 } from '../../../../common/company/categories.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { inputClass } from '../../../kit/fields.ts'
-import { Section, SettingsBlock } from '../../../settings/Section.tsx'
+import { Section, SettingsBlock } from '../../../kit/Section.tsx'
 import { useTranslate } from '../../../texts/language.tsx'
 import { ErrorLine, Note } from '../../controls/Blocks.tsx'
 import { LabelledField, optionsOf, Select } from '../../controls/Fields.tsx'

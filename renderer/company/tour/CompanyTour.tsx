@@ -1,11 +1,9 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { MemberMe } from '../../common/company/identity.ts'
-import { bridge } from '../bridge/pellwyn.ts'
-import { useCompanyMember, useCompanyStore } from '../company/company-store.ts'
-import { Button } from '../kit/Button.tsx'
-import { useMeetingStore } from '../store/meeting-store.ts'
-import { useTranslate } from '../texts/language.tsx'
-import { companyStepsFor } from './company-steps.ts'
+import type { MemberMe } from '../../../common/company/identity.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { Button } from '../../kit/Button.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
+import { useTranslate } from '../../texts/language.tsx'
 import {
   COMPANY_TOUR,
   DICTATION_TOUR,
@@ -14,10 +12,12 @@ import {
   isDialogOpen,
   scrollToTarget,
   useMeasured,
-} from './measure.ts'
-import { isCompanyTourDue, recordCompanyTourEnd } from './progress.ts'
-import { companyTourEvent, useReplay } from './replay.ts'
-import { TourOverlay } from './TourOverlay.tsx'
+} from '../../tours/measure.ts'
+import { isCompanyTourDue, recordCompanyTourEnd } from '../../tours/progress.ts'
+import { companyTourEvent, useReplay } from '../../tours/replay.ts'
+import { TourOverlay } from '../../tours/TourOverlay.tsx'
+import { useCompanyMember, useCompanyStore } from '../company-store.ts'
+import { companyStepsFor } from './company-steps.ts'
 
 const CARD = { width: 340, height: 210 }
 const START_AFTER_MS = 1500

@@ -1,7 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
-import { useDictationState } from '../dictation/dictation-state.ts'
-import { holdVariant, useBindingLabel } from '../dictation/keys/trigger-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -13,10 +11,12 @@ import {
   isDialogOpen,
   scrollToTarget,
   useMeasured,
-} from './measure.ts'
-import { isDictationTourDone, markDictationTourDone } from './progress.ts'
-import { dictationTourEvent, useReplay } from './replay.ts'
-import { TourOverlay } from './TourOverlay.tsx'
+} from '../tours/measure.ts'
+import { isDictationTourDone, markDictationTourDone } from '../tours/progress.ts'
+import { dictationTourEvent, useReplay } from '../tours/replay.ts'
+import { TourOverlay } from '../tours/TourOverlay.tsx'
+import { useDictationState } from './dictation-state.ts'
+import { holdVariant, useBindingLabel } from './keys/trigger-text.ts'
 
 const CARD = { width: 320, height: 172 }
 

@@ -1,6 +1,6 @@
-import type { MemberMe } from '../../common/company/identity.ts'
-import type { CompanyTab } from '../company/company-store.ts'
-import type { AppView } from '../store/meeting-store.ts'
+import type { MemberMe } from '../../../common/company/identity.ts'
+import type { AppView } from '../../store/meeting-store.ts'
+import type { CompanyTab } from '../company-store.ts'
 
 interface Step<Id = string> {
   id: Id

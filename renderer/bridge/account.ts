@@ -1,6 +1,6 @@
 import { create, type StoreApi } from 'zustand'
 import type { IpcResult } from '../../bridge/contract.ts'
-import { resultOf } from '../bridge/result.ts'
+import { resultOf } from './result.ts'
 
 /** The account whose data the pages show. */
 export const useAccountId = create<string | null>(() => null)
