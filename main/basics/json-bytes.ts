@@ -1,6 +1,8 @@
 import { setImmediate } from 'node:timers/promises'
 
 const SLICE_MS = 4
+/** Cached texts come in no time, but still have to be joined and encoded. */
+const SLICE_CHARACTERS = 250_000
 
 /**
  * The file that JSON.stringify(value, null, 2) gives. It is written in slices, so that a long transcript or a
@@ -9,15 +11,18 @@ const SLICE_MS = 4
 export async function jsonBytes(value: object): Promise<Uint8Array> {
   const slices: Uint8Array[] = []
   let texts: string[] = []
+  let characters = 0
   let sliceEnd = 0
   for (const text of parts(value)) {
-    if (performance.now() > sliceEnd) {
+    if (characters > SLICE_CHARACTERS || performance.now() > sliceEnd) {
       slices.push(Buffer.from(texts.join('')))
       texts = []
+      characters = 0
       await setImmediate()
       sliceEnd = performance.now() + SLICE_MS
     }
     texts.push(text)
+    characters += text.length
   }
   slices.push(Buffer.from(texts.join('')))
   return Buffer.concat(slices)
@@ -54,7 +59,8 @@ function indented(value: unknown, indent: string): string {
   const key = typeof value === 'object' && Object.isFrozen(value) ? value : null
   const known = key && frozenTexts.get(key)
   if (known?.indent === indent) return known.text
-  const text = (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${indent}`)
+  // replaceAll would give a chain of pieces, which every later join has to walk again
+  const text = (JSON.stringify(value, null, 2) ?? 'null').split('\n').join(`\n${indent}`)
   if (key) frozenTexts.set(key, { indent, text })
   return text
 }

@@ -15,6 +15,7 @@ const MEDIA_FRAME_HEADER_BYTES = 24
 export const MEDIA_CHUNK_BYTES = 4 * 1024 * 1024
 const MAX_SEQ = 0xffff_ffff
 const PIECE_BYTES = 256 * 1024
+const SLICE_MS = 4
 
 /** Stands behind the plain file's name on an encrypted object. */
 export const ENCRYPTED_MEDIA_EXT = '.tve'
@@ -161,7 +162,7 @@ async function openFrame(
   return plaintext
 }
 
-/** With a turn of the main loop after each full piece. */
+/** With a turn of the main loop after the first piece, and whenever a slice of time is used up. */
 async function convert(
   cipher: { update: (data: Uint8Array) => Uint8Array },
   input: Uint8Array[],
@@ -169,16 +170,16 @@ async function convert(
   start: number,
 ): Promise<number> {
   let at = start
-  let pauseAt = at + PIECE_BYTES
+  let sliceEnd = 0
   for (const piece of input) {
     for (let from = 0; from < piece.length; from += PIECE_BYTES) {
       const converted = cipher.update(piece.subarray(from, from + PIECE_BYTES))
       output.set(converted, at)
       at += converted.length
       freeBytes(converted)
-      if (at < pauseAt) continue
-      pauseAt = at + PIECE_BYTES
+      if (performance.now() < sliceEnd) continue
       await setImmediate()
+      sliceEnd = performance.now() + SLICE_MS
     }
   }
   return at
