@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createReadStream, openAsBlob } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ImportProgress, ImportTranscript } from '../../bridge/import.ts'
@@ -14,8 +14,6 @@ import { importExtensionLabel, importMimeType } from './import-files.ts'
 const IMPORT_POLL_INTERVAL_MS = 3000
 const IMPORT_POLL_LIMIT_MS = 7_200_000
 const REQUEST_TIMEOUT_MS = 120_000
-/** Node.js counts the bytes of a file's `Blob` in 32 bits, and would silently cut a bigger one short. */
-const MAX_BLOB_BYTES = 2 ** 31
 
 export interface ImportBackend {
   webBase: string
@@ -42,7 +40,7 @@ export async function transcribeImportFile(
     accessToken: await backend.getSupabaseBearer(),
     pathname: `transcribe-tmp/${userId.toLowerCase()}/${randomUUID()}.${extension}`,
     contentType: importMimeType(extension),
-    body: file.size < MAX_BLOB_BYTES ? await openAsBlob(path) : chunksOf(path),
+    body: chunksOf(path),
     signal,
   })
   report(30)

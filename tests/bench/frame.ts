@@ -198,10 +198,11 @@ async function idle(): Promise<{ ratio: number; detail: string }> {
     return Number(fields[11]) + Number(fields[12])
   }
   const start = ticks()
-  await sleep(10_000)
+  // long enough that one late collection doesn't decide the figure
+  await sleep(30_000)
   const used = ticks() - start
   await app.discard()
-  return { ratio: used / 1000, detail: `${used * 10} ms in 10 s` }
+  return { ratio: used / 3000, detail: `${used * 10} ms in 30 s` }
 }
 
 export const measures: Measure[] = [

@@ -20,8 +20,8 @@ export interface BlobUpload {
   accessToken: string
   pathname: string
   contentType?: string
-  /** A file as a `Blob` takes the least memory. Other bytes aren't copied: their source must not reuse them. */
-  body: ByteSource | Blob
+  /** The upload takes the chunks over: they aren't copied, and may be emptied once they are sent. */
+  body: ByteSource
   signal?: AbortSignal
 }
 
@@ -55,14 +55,14 @@ export class BlobClient {
     // its one-call upload reads 128 MB ahead, so the parts are cut here
     const started = await store.createMultipartUpload(pathname, options())
     const parts: Array<ReturnType<typeof store.uploadPart>> = []
-    for await (const bytes of body instanceof Blob ? slicesOf(body) : inParts(body)) {
+    for await (const bytes of inParts(body)) {
       const part = store.uploadPart(pathname, bytes, {
         ...options(),
         ...started,
         partNumber: parts.length + 1,
       })
       // its failure is met when it is awaited
-      part.catch(() => {})
+      part.then(() => bytes.free()).catch(() => {})
       parts.push(part)
       await parts.at(-PARTS_IN_FLIGHT)
     }
@@ -129,7 +129,7 @@ export function contentRangeTotal(header: string | null): number | null {
   return Number.isSafeInteger(total) && total > 0 ? total : null
 }
 
-async function* inParts(source: ByteSource): AsyncGenerator<Blob> {
+async function* inParts(source: ByteSource): AsyncGenerator<PartBody> {
   let pieces: Uint8Array[] = []
   let size = 0
   let isEmpty = true
@@ -149,9 +149,4 @@ async function* inParts(source: ByteSource): AsyncGenerator<Blob> {
   }
   if (isEmpty) throw new Error('empty file')
   if (size > 0) yield new PartBody(pieces)
-}
-
-function* slicesOf(file: Blob): Generator<Blob> {
-  if (file.size === 0) throw new Error('empty file')
-  for (let from = 0; from < file.size; from += PART_BYTES) yield file.slice(from, from + PART_BYTES)
 }

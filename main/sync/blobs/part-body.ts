@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { freeBytes } from '../../accounts/sealing/media-stream.ts'
 
 /**
  * A request body of known length that can be sent again, one piece in each turn of the event loop. `fetch` asks a
@@ -12,6 +13,11 @@ export class PartBody extends Blob {
     super([])
     this.#pieces = pieces
     Object.defineProperty(this, 'size', { value: pieces.reduce((sum, piece) => sum + piece.length, 0) })
+  }
+
+  /** Once it is sent for good. */
+  free(): void {
+    for (const piece of this.#pieces) freeBytes(piece)
   }
 
   override stream(): ReadableStream {
