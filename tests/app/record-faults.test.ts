@@ -33,12 +33,15 @@ async function order(what: string, how: object): Promise<void> {
 const stop = () => app.page.getByRole('button', { name: 'Stop' }).click()
 
 test('a meeting that ends without the speech service says how much of its end has no text', async () => {
+  // a guess is dropped with its connection, and the mark needs a line to follow
+  const sentSec = async () =>
+    (await (await fetch(`${app.services}/control/speech-connections`)).json()).at(-1).audioBytes / 32_000
+  await expect.poll(sentSec, patiently).toBeGreaterThan(3)
+  const elapsed = () => app.page.evaluate(() => __meetingStore.getState().elapsedSeconds)
   await order('faults', { path: '/speech/transcribe-websocket', status: 503 })
   await order('faults', { path: '/speech-backup/v1/listen', status: 503 })
   await order('speech-faults', { now: true, close: { code: 1012 } })
-  await expect
-    .poll(() => app.page.evaluate(() => __meetingStore.getState().elapsedSeconds), patiently)
-    .toBeGreaterThan(5)
+  await expect.poll(elapsed, patiently).toBeGreaterThan((await elapsed()) + 4)
   await stop()
   await app.page.getByText('The recording has everything.').waitFor(patiently)
   await app.page.getByRole('button', { name: 'Transcript' }).click()
