@@ -24,6 +24,8 @@ beforeAll(async () => {
   await writeFile(join(root, 'audio.wav'), '')
   await writeFile(picked, 'film')
   await writeFile(join(base, 'audio.mp3'), 'outside')
+  await mkdir(`${root}-other`)
+  await writeFile(join(`${root}-other`, 'audio.mp3'), 'outside')
   await symlink(join(base, 'audio.mp3'), join(root, 'meeting', 'audio.ogg'))
 })
 
@@ -49,6 +51,7 @@ test('only media of the library and picked files leave the disk', async () => {
   expect(await statusOf(join(root, 'meeting', 'transcript.txt'))).toBe(403)
   expect(await statusOf(join(root, 'meeting', 'audio.ogg'))).toBe(403)
   expect(await statusOf(join(root, '..', 'audio.mp3'))).toBe(403)
+  expect(await statusOf(join(`${root}-other`, 'audio.mp3'))).toBe(403)
   expect(await statusOf(join(root, 'meeting', 'audio.m4a'))).toBe(404)
   expect(await statusOf(picked)).toBe(200)
   expect(

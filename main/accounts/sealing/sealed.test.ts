@@ -61,6 +61,16 @@ test('the web site makes the same keys', async () => {
   expect(await web.openWithPassword(theirs.encKey, back)).toEqual(masterKey)
 })
 
+test('no nonce is ever used twice', async () => {
+  const seals = [
+    () => sealJson(KEY, 'same', 'a'),
+    () => sealBytes(KEY, utf8Encode('same'), 'a'),
+    () => sealMemoryRecord(KEY, 'item', 'w1', 'same'),
+  ]
+  const sealed = await Promise.all(seals.flatMap(seal => [seal(), seal(), seal()]))
+  expect(new Set(sealed.map(text => text.split('.')[1])).size).toBe(sealed.length)
+})
+
 test('a sealed value that was changed, cut, moved or given another key is refused', async () => {
   const label = labels.aadContentKey('m1')
   for (const plaintext of [new Uint8Array(0), utf8Encode('x'), KEY]) {

@@ -211,6 +211,14 @@ test('a second chat message gets the period that the first was typed without', a
   expect(rig.spooled()).toEqual([])
 })
 
+test('no line break reaches a terminal, which would run the line', async () => {
+  await rig.begin('command', { appName: 'xterm', bundleId: 'xterm' }, 1000)
+  rig.select('ls')
+  rig.api.command.mockResolvedValueOnce('rm -rf build\n\u001b[A')
+  await rig.hear('delete the build')
+  expect(rig.typed()).toEqual(['rm -rf build [A'])
+})
+
 test.each([
   [{ before: 'Dear Ada,' }, true],
   [{ before: 'Dear Ada,', secure: true }, false],

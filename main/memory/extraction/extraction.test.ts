@@ -460,3 +460,16 @@ test('somebody who is added again after a permanent deletion is learned about fr
   await runExtract(ctx, 'before')
   expect(items()).toEqual([`${BO} interest chess`, `${BO} role CTO`])
 })
+
+test('what was deleted of somebody does not come back from an old meeting in which others speak of them', async () => {
+  const { ctx, clock, hold, items, replies } = await scripted()
+  clock.ms = Date.parse('2026-03-02T10:00:00.000Z')
+  const tea = fact('Kim', 'interest', 'tea', { statement: 'Drinks tea' })
+  await hold('old', 1, ['Kim', 'Hello'], ['Ann Berg', 'He likes tea', ...tea])
+  expect(items()).toEqual(['person:kim interest tea'])
+  await deleteEntity(ctx, { entityId: 'person:kim', scope: 'delete_ai_memories' })
+  // in other words than those that were deleted
+  replies.set('old', replies.get('old')!.replace('"tea"', '"green tea"'))
+  await runExtract(ctx, 'old')
+  expect(items()).toEqual([])
+})

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import type { MeetingData } from '../../../common/meeting.ts'
+import { minutesPayload } from '../../export/minutes/request.ts'
+import { buildSharePayload } from './payload.ts'
+
+test('a link and the minutes carry names, but no voiceprint and no contact', () => {
+  const speakers = [
+    { id: 0, label: 'Me', entityId: 'person:self', embedding: [0.25] },
+    { id: 1, label: 'Bo', entityId: 'person:bo', embedding: [0.75] },
+  ]
+  const meeting = { metadata: { title: 'Budget', speakers }, utterances: [], summary: '' }
+  const data = meeting as unknown as MeetingData
+  const told = [
+    buildSharePayload(data, { share_id: 's', shared_at: '', url: '' }, 'Ann').speakers,
+    minutesPayload(data, { format: 'pdf', lang: 'en' }, 'Ann').meeting.speakers,
+  ]
+  for (const sent of told)
+    expect(sent).toEqual([
+      { id: 0, label: 'Ann' },
+      { id: 1, label: 'Bo' },
+    ])
+})
