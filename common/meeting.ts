@@ -1,3 +1,4 @@
+import type { AnswerExtras } from './memory/home-chat.ts'
 import type { LookupSource } from './memory/lookup.ts'
 import type { ResearchStatus } from './memory/research.ts'
 import type { Citation, SearchCoverage, SearchStatus } from './memory/search.ts'
@@ -154,6 +155,8 @@ export interface ChatMessage {
   at?: number
   /** The research that stands in for an answer. */
   research?: ResearchChatMarker
+  /** What an answer of the home chat brought besides its text. Older versions didn't store it. */
+  extras?: AnswerExtras
   /** The answer of a lookup in earlier meetings. */
   lookup?: { sources: LookupSource[] }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildCitations, normalizeHistoryCitations } from './citations.ts'
+import { buildCitations, normalizeHistoryCitations, normalizeSourceCitations } from './citations.ts'
 import { needsLookup, takeLookupMarker } from './lookup-marker.ts'
 import { researchMarkerFilter, takeResearchMarker } from './research-marker.ts'
 
@@ -24,6 +24,46 @@ test('only the passages that the model was given become citations', () => {
     { key: 'S1', speakerLabel: 'Speaker 2', quote: 'Ship it: now' },
     { key: 'S3', speakerLabel: 'Ben', quote: 'No clock' },
   ])
+})
+
+test('a citation leads to the line of its claim, and a further line of the same passage gets its own key', () => {
+  const meeting = passage(
+    [
+      '[0:05] Ivan Dorn: Mm-hmm.',
+      '[0:09] Ivan Dorn: The licence is forty thousand euros a year.',
+      '[1:12] Mara: We are eighty percent done with the migration.',
+      '[1:30] Mara: Excellent.',
+      '[1:02:07] Ivan Dorn: 契約は来週の金曜日に送ります。',
+    ].join('\n'),
+  )
+  const passages = new Map([
+    ['S2', meeting],
+    ['S9', passage('[0:07] Ben: Yes')],
+  ])
+  const lines = (text: string, ...rest: Array<Parameters<typeof buildCitations>[2] & object>) => {
+    const { answer, citations } = buildCitations(text, passages, ...rest)
+    return [answer, citations.map(({ key, startSec, speakerLabel }) => [key, startSec, speakerLabel])]
+  }
+  expect(
+    lines('- The licence costs €40,000 [S2].\n- Mara said "eighty percent" [S2].\n- It is 80% done [S2].'),
+  ).toEqual([
+    '- The licence costs €40,000 [S2].\n- Mara said "eighty percent" [S10].\n- It is 80% done [S10].',
+    [
+      ['S2', 9, 'Ivan Dorn'],
+      ['S10', 72, 'Mara'],
+    ],
+  ])
+  expect(lines('[S2]: 金曜日に契約を送ります')[1]).toEqual([['S2', 3727, 'Ivan Dorn']])
+  const claims = [{ claim: 'Migration progress', keys: ['S2'], quote: 'eighty percent done' }]
+  expect(lines('移行は八割です [S2]', claims)[1]).toEqual([['S2', 72, 'Mara']])
+})
+
+test.each([
+  ['a [S1, N1] [S1; I1] b', 'a [S1][N1] [S1][I1] b'],
+  ['a [S1-S3] (S2 and S4)', 'a [S1][S2][S3] [S2][S4]'],
+  ['the A road (N1), [S1–N2]', 'the A road (N1), [S1][N2]'],
+])('the keys in %j are written one by one', (text, expected) => {
+  expect(normalizeSourceCitations(text)).toBe(expected)
 })
 
 test('a group of history keys is rewritten only when all are known', () => {

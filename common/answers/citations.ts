@@ -1,11 +1,14 @@
 /** Returns cite passages by key: [S1] is a search result, [H1] a passage of an earlier meeting, [N1] a note. */
+import { stemTokens } from '../memory/full-text.ts'
+import { tokenOverlap } from '../search/tokenize.ts'
+import { type CitedClaim, claimScorer, type SpokenLine, spokenLines } from './cited-line.ts'
 
 export interface Citation {
   key: string
   meetingId: string
   meetingTitle: string
   meetingDate: string
-  /** The first transcript line of the passage. */
+  /** The transcript line that was cited. */
   utteranceId: string | null
   startSec: number | null
   speakerLabel: string | null
@@ -28,15 +31,36 @@ export interface HistoryPassage extends CitablePassage {
   key: string
 }
 
+/** What was read out of passages before the answer was written, with the words that were said. */
+export interface FoundedClaim {
+  claim: string
+  keys: readonly string[]
+  quote: string | null
+}
+
 const MAX_QUOTE_LENGTH = 300
+const HIGHEST_KEY = 999
 
 const bracketed = (keys: readonly string[]) => keys.map(key => `[${key}]`).join('')
 
-/** "(S1, S2)" becomes "[S1][S2]". */
+const KEY_GROUP = /[([【]\s*[SNI]\d{1,3}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*[SNI]\d{1,3})*\s*[)\]】]/g
+
+/** "(S1, N2)" becomes "[S1][N2]", and "[S1-S3]" all three. "(N1)" without a passage may as well be a road. */
 export function normalizeSourceCitations(text: string | null | undefined): string {
-  return (text ?? '').replace(/[([【]\s*S\d{1,3}(?:\s*[,;、]\s*S\d{1,3})*\s*[)\]】]/g, group =>
-    bracketed(group.match(/S\d+/g)!),
-  )
+  return (text ?? '').replace(KEY_GROUP, group => {
+    if (group.startsWith('(') && !group.includes('S')) return group
+    return bracketed(
+      Array.from(group.matchAll(/([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+))?/g), ([, kind, first, last = first]) =>
+        keysBetween(kind!, Number(first), Number(last)),
+      ).flat(),
+    )
+  })
+}
+
+/** A range as wide as no answer means it counts as its two ends. */
+function keysBetween(kind: string, first: number, last: number): string[] {
+  if (last <= first || last - first > 9) return [...new Set([first, last])].map(n => `${kind}${n}`)
+  return Array.from({ length: last - first + 1 }, (_, i) => `${kind}${first + i}`)
 }
 
 /** "(H1 and H2)" becomes "[H1][H2]", but only for known keys: "(H1)" may as well be a half-year. */
@@ -51,30 +75,105 @@ export function passageKeysInOrder(text: string): string[] {
   return [...new Set(Array.from(text.matchAll(/\[([SHN]\d{1,3})\]/g), match => match[1]!))]
 }
 
-/** Cleans a model's answer: keys of passages it wasn't given go, and so do the keys of memory items. */
+/** Each request numbers its passages anew, so the keys of an earlier answer would mean others. */
+export function withoutPassageKeys(answer: string): string {
+  return answer.replace(/[ \t]?\[[SHN]\d{1,3}\]/g, '')
+}
+
+/**
+ * Cleans a model's answer: keys of passages it wasn't given go, and so do the keys of memory items. A citation
+ * leads to the line that its claim rests on. Where an answer cites several lines of one passage, the further ones
+ * get keys of their own.
+ */
 export function buildCitations(
   text: string,
   passages: ReadonlyMap<string, CitablePassage>,
+  founded: readonly FoundedClaim[] = [],
 ): { answer: string; citations: Citation[] } {
-  const answer = normalizeSourceCitations(text)
+  const cleaned = normalizeSourceCitations(text)
     .replace(/\[(S\d{1,3})\]/g, (written, key: string) => (passages.has(key) ? written : ''))
     .replace(/[ \t]?\[I\d{1,3}\]/g, '')
     .replace(/[ \t]+$/gm, '')
     .trim()
-  const citations = passageKeysInOrder(answer)
-    .filter(key => key.startsWith('S') && passages.has(key))
-    .sort((a, b) => Number(a.slice(1)) - Number(b.slice(1)))
-    .map(key => citationOf(key, passages.get(key)!))
-  return { answer, citations }
+  const numberOf = (key: string) => Number(key.slice(1))
+  const citations = new Map<string, Citation>()
+  const passageLines = new Map<string, ReturnType<typeof citedLines>>()
+  let lastKey = Math.max(0, ...Array.from(passages.keys(), numberOf))
+
+  const cite = (key: string, claim: string): string => {
+    const lines = passageLines.get(key) ?? citedLines(passages.get(key)!)
+    passageLines.set(key, lines)
+    const { line, citedAs } = lines.find(foundedClaim(claim, key, founded))
+    if (citedAs) return citedAs
+    const own = citations.has(key) ? `S${++lastKey}` : key
+    if (numberOf(own) > HIGHEST_KEY) return key
+    lines.cited.set(line, own)
+    citations.set(own, citationOf(own, passages.get(key)!, line))
+    return own
+  }
+  const answer = cleaned
+    .split('\n')
+    .map(line =>
+      citedGroups(line)
+        .map(({ claim, before, keys }) => before + bracketed([...new Set(keys.map(key => cite(key, claim)))]))
+        .join(''),
+    )
+    .join('\n')
+  return { answer, citations: [...citations.values()].sort((a, b) => numberOf(a.key) - numberOf(b.key)) }
 }
 
-function citationOf(key: string, passage: CitablePassage): Citation {
-  const { meetingId, meetingTitle, meetingDate, utteranceId, startSec } = passage
-  const firstLine = passage.text.split('\n', 1)[0]!
-  const spoken = /^\[\d{1,2}:\d{2}(?::\d{2})?\]\s+([^:]+): *(.*)$/.exec(firstLine)
-  const speakerLabel = spoken?.[1] ?? passage.speakerLabels[0] ?? null
-  const quote = (spoken?.[2] ?? firstLine).slice(0, MAX_QUOTE_LENGTH)
-  return { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec, speakerLabel, quote }
+/** A line of an answer, cut after each run of passage keys. What it claims there stands before the keys, or else after. */
+function citedGroups(line: string): Array<{ before: string; keys: string[]; claim: string }> {
+  // every second part is a run of keys
+  const parts = line.split(/(\[S\d{1,3}\](?:[ \t]*\[S\d{1,3}\])*)/)
+  const says = (text = '') => /[\p{L}\p{N}]/u.test(withoutPassageKeys(text))
+  return parts.flatMap((before, i) => {
+    if (i % 2) return []
+    const keys = parts[i + 1]?.match(/S\d+/g) ?? []
+    return { before, keys, claim: says(before) ? before : (parts[i + 2] ?? '') }
+  })
+}
+
+/** With the words that were quoted for it when the passages were read. */
+function foundedClaim(text: string, key: string, founded: readonly FoundedClaim[]): CitedClaim {
+  const terms = stemTokens(text)
+  const [best] = founded
+    .filter(({ keys }) => keys.includes(key))
+    .map(claim => ({ ...claim, overlap: tokenOverlap(stemTokens(claim.claim), terms) }))
+    .sort((a, b) => b.overlap - a.overlap)
+  return { text: `${text} ${best?.claim ?? ''}`, quote: best?.quote }
+}
+
+/** Finds lines in a passage, and remembers under which keys they are cited. */
+function citedLines(passage: CitablePassage) {
+  const lines = spokenLines(passage.text)
+  const score = claimScorer(lines)
+  const cited = new Map<SpokenLine | undefined, string>()
+  const opening = lines.find(({ startSec }) => startSec === Math.floor(passage.startSec ?? 0)) ?? lines[0]
+  const find = (claim: CitedClaim): { line: SpokenLine | undefined; citedAs?: string } => {
+    const scores = score(claim)
+    const best = Math.max(0, ...scores)
+    if (best === 0) return { line: opening, citedAs: [...cited.values()][0] }
+    const equal = lines.filter((_, i) => scores[i] === best)
+    const known = equal.find(line => cited.has(line))
+    return { line: equal[0], citedAs: known && cited.get(known) }
+  }
+  return { cited, find }
+}
+
+function citationOf(key: string, passage: CitablePassage, line: SpokenLine | undefined): Citation {
+  const { meetingId, meetingTitle, meetingDate, utteranceId, startSec, speakerLabels, text } = passage
+  const opensPassage = !line || line.startSec === Math.floor(startSec ?? 0)
+  return {
+    key,
+    meetingId,
+    meetingTitle,
+    meetingDate,
+    utteranceId: opensPassage ? utteranceId : null,
+    startSec: opensPassage ? startSec : line.startSec,
+    speakerLabel: line?.speaker ?? speakerLabels[0] ?? null,
+    quote: (line?.words ?? text.split('\n', 1)[0]!).slice(0, MAX_QUOTE_LENGTH),
+  }
 }
 
 interface Place {

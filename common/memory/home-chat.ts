@@ -39,6 +39,9 @@ export interface HomeAnswerExtras {
 }
 
 /** The extras are missing while the memory database isn't ready. */
+/** What the page shows with an answer for as long as the conversation is kept. */
+export type AnswerExtras = Partial<Omit<HomeAnswerExtras, 'researchTaskId'>>
+
 export interface HomeAnswer extends Partial<HomeAnswerExtras> {
   display: string
   appliedOps: number

@@ -1,3 +1,4 @@
+import { withoutPassageKeys } from '../../common/answers/citations.ts'
 import type { ChatMessage, ResearchChatMarker } from '../../common/meeting.ts'
 import type { ResearchTask } from '../../common/memory/research.ts'
 import { isTaskSettled } from '../memory/client/research-status.ts'
@@ -12,13 +13,14 @@ export function isKeptMessage({ content, research }: ChatMessage): boolean {
   return Boolean(content.trim() || research)
 }
 
-/** A research answer goes without its passage keys, which would mean other passages in the next request. */
 export function historyForModel(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages
     .filter(({ content }) => content.trim())
-    .map(({ research, ...message }) =>
-      research ? { ...message, content: message.content.replace(/\s?\[S\d{1,3}\]/g, '') } : message,
-    )
+    .map(({ role, content, at }) => ({
+      role,
+      content: role === 'assistant' ? withoutPassageKeys(content) : content,
+      at,
+    }))
 }
 
 /** Null when the task hasn't settled, or no message waits for it. */

@@ -23,7 +23,11 @@ test('a settled task fills its own placeholders, once', () => {
   const filled = fillResearchAnswer(waiting, task('done'))!
   expect(filled.map(({ research }) => research?.status)).toEqual(['done', undefined, 'done'])
   expect([fillResearchAnswer(filled, task('done')), markResearchMissing(filled, 'a')]).toEqual([null, null])
-  expect(historyForModel(filled.slice(0, 2))).toEqual([{ role: 'assistant', content: 'Yes [S1234]' }])
+  const plain = { role: 'assistant', content: 'So it is [S3], as noted [N1].' } as const
+  expect(historyForModel([...filled.slice(0, 2), plain]).map(({ content }) => content)).toEqual([
+    'Yes [S1234]',
+    'So it is, as noted.',
+  ])
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { Passage, PersonCandidate, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
+import { estimateTokens } from '../../../common/memory/token-budget.ts'
 import { scriptedModel } from '../research/test-model.ts'
 import { insertNote } from '../rows/notes.ts'
 import { openTestMemory } from '../test-memory.ts'
@@ -172,11 +173,47 @@ test('budgets skip what is too long and keep the lines around a hit', () => {
     ['S2', 1_000],
   ])
 
-  const lines = Array.from({ length: 200 }, (_, i) => ({ start: i, text: `line ${i} `.repeat(5) }))
-  const stretches = excerptTranscript(lines, [100], 1_200).split('\n[...]\n')
-  expect(stretches.map(text => [text.split(' ')[1], text.split('\n').length])).toEqual([
-    ['0', 16],
-    ['85', 40],
-    ['184', 16],
+  const lines = Array.from({ length: 200 }, (_, i) => ({ start: i, text: `line ${100 + i} `.repeat(5) }))
+  const stretches = (budget: number, ...hits: number[]) =>
+    excerptTranscript(lines, hits, budget)
+      .split('\n[...]\n')
+      .map(text => [Number(text.split(' ')[1]) - 100, text.split('\n').length])
+  const cost = estimateTokens(lines[100]!.text) + 2
+  expect(stretches(72 * cost, 100)).toEqual([
+    [0, 16],
+    [85, 40],
+    [184, 16],
+  ])
+  // many hits leave the end in, and no hit leaves no room unused
+  expect(stretches(100 * cost, 30, 60, 90, 120, 150).at(-1)).toEqual([184, 16])
+  expect(stretches(100 * cost)).toEqual([
+    [0, 50],
+    [150, 50],
+  ])
+})
+
+test('each claim from a meeting that was opened leads to its own line', async () => {
+  const { ask, saveMeeting, runJobs } = await openHome(
+    '<<OPEN: 2026-03-06 | Review>>',
+    'It costs 90 euros [S2]. Mara agreed to "eighty percent up front" [S2].',
+  )
+  saveMeeting({
+    id: 'review',
+    title: 'Review',
+    date: '2026-03-06T09:00:00Z',
+    lines: [
+      ['Ivan', 'Mm-hmm.'],
+      ...Array.from({ length: 300 }, (_, i) => ['Ivan', `Slide ${i} is about the harbour.`] as const),
+      ['Ivan', 'The price is 90 euros.'],
+      ['Mara', 'Fine, eighty percent up front then.'],
+      ['Ivan', 'Bye.'],
+    ],
+  })
+  await runJobs()
+  const { full, extras } = await ask('What is the retainer?')
+  expect(full).toBe('It costs 90 euros [S2]. Mara agreed to "eighty percent up front" [S3].')
+  expect(extras.citations).toMatchObject([
+    { key: 'S2', utteranceId: 'u302', startSec: 3010, quote: 'The price is 90 euros.' },
+    { key: 'S3', utteranceId: 'u303', speakerLabel: 'Mara' },
   ])
 })

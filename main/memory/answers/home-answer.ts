@@ -14,6 +14,7 @@ import { startResearch } from '../research/research.ts'
 import { type AnswerEvidence, gatherAnswerEvidence, itemPassageKeys } from './answer-evidence.ts'
 import { citeNotes } from './answer-notes.ts'
 import { type AnswerScope, swapQuestionName } from './answer-scope.ts'
+import { withCitedUtterances } from './cited-utterances.ts'
 import { openMeetings } from './opened-meetings.ts'
 
 const ANSWER_PROMPT_CAP = 60_000
@@ -47,7 +48,7 @@ export async function answerHomeQuestion(
   return {
     full: text,
     extras: {
-      citations,
+      citations: await withCitedUtterances(ctx, citations),
       noteCitations,
       coverage: evidence.coverage,
       resultStatus: evidence.status,

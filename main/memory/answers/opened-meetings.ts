@@ -34,7 +34,10 @@ export async function openMeetings(
   return distinctValues(opened)
 }
 
-/** A transcript that is too long keeps its beginning, its end and the lines around each hit. */
+/**
+ * A transcript that is too long keeps its beginning and its end, where decisions are summed up, then the lines
+ * around each hit. Room that is left goes to what follows the beginning and precedes the end.
+ */
 export function excerptTranscript(
   lines: readonly ExcerptLine[],
   hitTimes: readonly number[],
@@ -42,23 +45,33 @@ export function excerptTranscript(
 ): string {
   const whole = lines.map(({ text }) => text).join('\n')
   if (estimateTokens(whole) <= budget) return whole
+  const last = lines.length - 1
   const edge = Math.max(1, Math.floor(0.08 * lines.length))
   const hits = hitTimes
     .map(time => lines.findIndex(({ start }) => start >= time))
-    .map(at => (at < 0 ? lines.length - 1 : at))
-  const isChosen = (at: number) =>
-    at < edge || at >= lines.length - edge || hits.some(hit => at >= hit - 15 && at <= hit + 24)
+    .map(at => (at < 0 ? last : at))
+  const ranked = lines.map(({ text }, at) => {
+    const fromEnds = Math.min(at, last - at)
+    const fromHits = hits.filter(hit => at >= hit - 15 && at <= hit + 24).map(hit => Math.abs(at - hit))
+    const isNearHit = fromEnds >= edge && fromHits.length > 0
+    return {
+      at,
+      cost: estimateTokens(text) + 2,
+      group: fromEnds < edge ? 0 : isNearHit ? 1 : 2,
+      distance: isNearHit ? Math.min(...fromHits) : fromEnds,
+    }
+  })
 
-  const taken: string[] = []
-  let tokens = 0
-  for (const [at, { text }] of lines.entries()) {
-    if (!isChosen(at)) continue
-    tokens += estimateTokens(text) + 2
-    if (tokens > budget) break
-    if (at > 0 && !isChosen(at - 1)) taken.push('[...]')
-    taken.push(text)
+  const taken = new Set<number>()
+  let room = budget
+  for (const { at, cost } of ranked.sort((a, b) => a.group - b.group || a.distance - b.distance)) {
+    if (cost > room) continue
+    room -= cost
+    taken.add(at)
   }
-  return taken.join('\n')
+  return lines
+    .flatMap(({ text }, at) => (taken.has(at) ? text : at === 0 || taken.has(at - 1) ? '[...]' : []))
+    .join('\n')
 }
 
 function openedPassage(

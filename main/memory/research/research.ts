@@ -1,5 +1,6 @@
 import type { ResearchStartRequest, ResearchTask } from '../../../common/memory/research.ts'
 import { CodedError } from '../../basics/requests.ts'
+import { withCitedUtterances } from '../answers/cited-utterances.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { listEntityRows } from '../rows/entities.ts'
@@ -26,6 +27,7 @@ export const researchRunner = perMemory(ctx => {
       likelyDoneCommitments: () => likelyDoneCommitments(ctx),
       deliveryPassages: itemIds => deliveryPassages(ctx, itemIds),
       spreadSegments: (meetingId, count) => spreadSegments(db, meetingId, count),
+      citedUtterances: citations => withCitedUtterances(ctx, citations),
       widenedText: rid => segmentWithNeighbours(db, rid),
     },
   })

@@ -1,6 +1,7 @@
 import { NotebookText, UserSearch } from 'lucide-react'
 import { memo } from 'react'
 import { citationTarget, passageKeysInOrder } from '../../../common/answers/citations.ts'
+import type { AnswerExtras } from '../../../common/memory/home-chat.ts'
 import { CitationRow } from '../../answers/CitationRow.tsx'
 import { citationTooltip, dotted } from '../../answers/passage-preview.ts'
 import { Chip } from '../../kit/Chip.tsx'
@@ -14,7 +15,7 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { shownAnswer } from './answer-text.ts'
 import styles from './chat.module.css'
-import type { AnswerExtras, HomeConversation, Turn } from './home-conversation.ts'
+import type { HomeConversation, Turn } from './home-conversation.ts'
 
 interface VaultMessageProps {
   conversation: HomeConversation
@@ -32,7 +33,7 @@ export const VaultMessage = memo(function VaultMessage({
   onAsk,
 }: VaultMessageProps) {
   const t = useTranslate()
-  const { message, extras = {} } = turn
+  const { message } = turn
   if (message.role === 'user')
     return (
       <p dir="auto" className={styles.question}>
@@ -40,6 +41,7 @@ export const VaultMessage = memo(function VaultMessage({
       </p>
     )
   const text = shownAnswer(message.content, streaming)
+  const { extras = {} } = message
   const { otherPerson, researchSuggestion } = extras
   return (
     <div className={styles.answer} data-testid="vault-answer">

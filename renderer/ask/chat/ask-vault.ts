@@ -1,4 +1,4 @@
-import type { HomeAnswer } from '../../../common/memory/home-chat.ts'
+import type { AnswerExtras, HomeAnswer } from '../../../common/memory/home-chat.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { waitForDispatch } from '../../memory/research-tasks.ts'
@@ -48,11 +48,30 @@ export async function askVault(
     conversation.updateTurn(slot.id, () =>
       taskId
         ? { message: conversation.awaitResearch(taskId) }
-        : { message: answerOf(answer.display || translateNow('vault.noAnswer')), extras: answer },
+        : {
+            message: {
+              ...answerOf(answer.display || translateNow('vault.noAnswer')),
+              extras: extrasOf(answer),
+            },
+          },
     )
     return answer
   } finally {
     void conversation.endRequest()
+  }
+}
+
+/** The rest of the answer is of use only at once. */
+function extrasOf(answer: HomeAnswer): AnswerExtras {
+  const { citations, noteCitations, coverage, resultStatus, researchSuggestion, otherPerson } = answer
+  // that no meeting says what the user has just told is no news
+  const isStatement = answer.appliedOps > 0 && resultStatus === 'nothing_found'
+  return {
+    citations,
+    noteCitations,
+    ...(!isStatement && { coverage, resultStatus }),
+    researchSuggestion,
+    otherPerson,
   }
 }
 

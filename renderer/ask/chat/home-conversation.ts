@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { ChatMessage } from '../../../common/meeting.ts'
-import type { ChatConversation, HomeAnswerExtras } from '../../../common/memory/home-chat.ts'
+import type { ChatConversation } from '../../../common/memory/home-chat.ts'
 import { accountGuard, dataForAccount, onAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
@@ -14,13 +14,9 @@ import {
 } from '../../research/chat-messages.ts'
 import { saveConversation } from './history.ts'
 
-export type AnswerExtras = Partial<Omit<HomeAnswerExtras, 'researchTaskId'>>
-
-/** A stored message, and what is known of an answer only while its conversation is on screen. */
 export interface Turn {
   id: string
   message: ChatMessage
-  extras?: AnswerExtras
 }
 
 export function turnOf(message: ChatMessage): Turn {
@@ -117,7 +113,9 @@ export class HomeConversation {
 
   /** The user took up the offer under an answer. */
   addOfferedResearch(turnId: string, taskId: string): void {
-    this.updateTurn(turnId, ({ extras }) => ({ extras: { ...extras, researchSuggestion: null } }))
+    this.updateTurn(turnId, ({ message }) => ({
+      message: { ...message, extras: { ...message.extras, researchSuggestion: null } },
+    }))
     this.useState.setState({ turns: [...this.turns, turnOf(this.awaitResearch(taskId))] })
     void this.#save()
   }

@@ -143,12 +143,14 @@ export class ResearchRun {
     this.#cost = { ...this.#cost, aiUses: 1 }
     const { answer, citations } = buildCitations(
       stripQuestionPreamble(reply),
-      passagesByKey(evidence.passages),
+      passagesByKey(evidence.widened),
+      claims,
     )
     if (!answer) throw new Error('The model gave no answer.')
+    const cited = await sources.citedUtterances(citations)
     this.#enter('done', {
       answer,
-      citations_json: citations,
+      citations_json: cited,
       result_status: evidence.status,
       finished_at: nowIso(),
       error: null,

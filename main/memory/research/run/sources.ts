@@ -1,5 +1,5 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
-import type { Passage, SearchRequest, SearchResult } from '../../../../common/memory/search.ts'
+import type { Citation, Passage, SearchRequest, SearchResult } from '../../../../common/memory/search.ts'
 
 /** A passage with the row id of its segment, by which two searches recognise it. */
 export interface SegmentPassage {
@@ -18,6 +18,8 @@ export interface ResearchSources {
   deliveryPassages(itemIds: string[]): Map<string, SegmentPassage & { quote: string }>
   /** Up to `count` passages, evenly spread over a meeting. */
   spreadSegments(meetingId: string, count: number): SegmentPassage[]
+  /** The citations with the ids of their transcript lines. */
+  citedUtterances(citations: readonly Citation[]): Promise<Citation[]>
   /** The segment's text with the one before and the one after it. */
   widenedText(rid: number): string
 }
