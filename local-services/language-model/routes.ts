@@ -32,7 +32,7 @@ export function languageModelRoutes(
     if (script?.status) return refusal(script)
     if (form.needsModel && !control) throw needsModel()
     const reply = () => (form.isProse?.(asked) ? withStandInNotice(form.reply(asked)) : form.reply(asked))
-    return chatAnswer(body, script?.text ?? reply(), script?.pieceMs, { ...headers, ...script?.headers })
+    return chatAnswer(body, script?.text ?? reply(), script ?? {}, { ...headers, ...script?.headers })
   }
 
   function embedByRules(input: unknown) {
@@ -117,13 +117,14 @@ function refusal({ status, headers, text }: ScriptedReply): Response {
 function chatAnswer(
   { model, stream, messages }: ChatBody,
   text: string,
-  pieceMs = PIECE_MS,
+  { pieceMs = PIECE_MS, finish = 'stop', error }: Partial<ScriptedReply>,
   headers: Record<string, string>,
 ): Response {
   const usage = usageFigures(messages, text)
   const about = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model }
   if (!stream) {
-    const choices = [{ index: 0, message: { role: 'assistant', content: text }, finish_reason: 'stop' }]
+    if (error) return json({ error }, 200, headers)
+    const choices = [{ index: 0, message: { role: 'assistant', content: text }, finish_reason: finish }]
     return json({ ...about, object: 'chat.completion', choices, usage }, 200, headers)
   }
   const chunk = (fields: object) =>
@@ -134,7 +135,11 @@ function chatAnswer(
       await setTimeout(pieceMs)
       yield chunk({ choices: [{ index: 0, delta: { role: 'assistant', content }, finish_reason: null }] })
     }
-    yield chunk({ choices: [{ index: 0, delta: { role: 'assistant' }, finish_reason: 'stop' }] })
+    if (error) {
+      yield chunk({ error, choices: [{ index: 0, delta: { content: '' }, finish_reason: 'error' }] })
+      return
+    }
+    yield chunk({ choices: [{ index: 0, delta: { role: 'assistant' }, finish_reason: finish }] })
     yield chunk({ choices: [], usage })
     yield 'data: [DONE]\n\n'
   }

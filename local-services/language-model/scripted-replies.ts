@@ -8,6 +8,9 @@ export interface ScriptedReply {
   /** With a status of its own the request is refused: 402 with "X-Tavrine-Limit" is a used-up limit. */
   status?: number
   headers?: Record<string, string>
+  finish?: 'stop' | 'length' | 'content_filter'
+  /** The provider fails after it has sent the status 200, and in a stream after the text. */
+  error?: { code: number | string; message: string }
   /** The embedding model's name. */
   model?: string
   /** Between two pieces of a streamed answer. */

@@ -1,11 +1,109 @@
-import { expect, test } from 'vitest'
-import { readAnswerStream } from './llm-answer.ts'
+import { expect, test, vi } from 'vitest'
+import { serviceEndpoints } from '../settings/service-endpoints.ts'
+import type { ServiceHosts } from '../settings/service-hosts.ts'
+import { askModel } from './llm-answer.ts'
+import { LlmGateway } from './llm-gateway.ts'
 
-test('an answer that the provider gives up on halfway is a failure, not a short answer', async () => {
-  const events = [
-    { choices: [{ delta: { content: 'The price is' } }] },
-    { error: { code: 502, message: 'Gone' } },
-  ]
-  const { body } = new Response(events.map(event => `data: ${JSON.stringify(event)}\n\n`).join(''))
-  await expect(readAnswerStream(body!, () => {})).rejects.toMatchObject({ code: 'llm_unavailable' })
+const PARTIAL = 'The team decided not to'
+
+/** Asks a provider that gives these replies in turn. */
+function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => void) {
+  const fetch = vi.fn(async (_url: string, _init: { body: string }) => replies.shift()!)
+  const gateway = new LlmGateway({
+    endpoints: serviceEndpoints({ llmGateway: 'http://provider' } as ServiceHosts),
+    webBase: '',
+    settings: { getApiKey: async () => 'key-123' },
+    proxyAvailable: () => false,
+    getSupabaseBearer: async () => '',
+    fetch: fetch as unknown as typeof globalThis.fetch,
+  })
+  const body = { stream, max_tokens: 32, messages: [] }
+  const answer = askModel(
+    gateway,
+    { url: 'http://provider', authHeader: 'Bearer key-123', body },
+    { onDelta },
+  )
+  return { answer, budgets: () => fetch.mock.calls.map(([, init]) => JSON.parse(init.body).max_tokens) }
+}
+
+const whole = (content: string | null, finish_reason: string | null = 'stop', more = {}) =>
+  Response.json({ choices: [{ message: { role: 'assistant', content }, finish_reason }], ...more })
+
+const streamed = (...events: unknown[]) =>
+  new Response(
+    events.map(event => `data: ${typeof event === 'string' ? event : JSON.stringify(event)}`).join('\n\n'),
+    { headers: { 'Content-Type': 'text/event-stream' } },
+  )
+const piece = (content: string, finish_reason: string | null = null) => ({
+  choices: [{ delta: { content }, finish_reason }],
+})
+const providerError = { code: 502, message: 'Provider disconnected with key-123' }
+
+test.each<[string, boolean, () => Response, string]>([
+  ['an error inside a 200', false, () => Response.json({ error: providerError }), 'llm_unavailable'],
+  [
+    'no credit inside a 200',
+    false,
+    () => Response.json({ error: { code: 402, message: '' } }),
+    'llm_no_credit',
+  ],
+  ['a choice that failed', false, () => whole(PARTIAL, 'error'), 'llm_unavailable'],
+  ['an answer that was filtered', false, () => whole(PARTIAL, 'content_filter'), 'llm_incomplete'],
+  ['an empty answer', false, () => whole(null), 'llm_incomplete'],
+  ['an answer that stays cut', false, () => whole(PARTIAL, 'length'), 'llm_incomplete'],
+  ["a proxy's page", false, () => new Response('<html>Sign in</html>'), 'llm_incomplete'],
+  [
+    'an error in a stream',
+    true,
+    () =>
+      streamed(piece(PARTIAL), {
+        error: providerError,
+        choices: [{ delta: { content: '' }, finish_reason: 'error' }],
+      }),
+    'llm_unavailable',
+  ],
+  ['a stream that just stops', true, () => streamed(piece(PARTIAL)), 'llm_incomplete'],
+  [
+    'a stream that stops within an event',
+    true,
+    () => streamed(piece(PARTIAL), '{"choices":[{"del'),
+    'llm_incomplete',
+  ],
+  [
+    'an error in place of a stream',
+    true,
+    () => Response.json({ error: { code: 401, message: '' } }),
+    'llm_key_refused',
+  ],
+])('%s is a failure', async (_, stream, reply, code) => {
+  const { answer } = ask(stream, [reply(), reply()], () => {})
+  const failure = await answer.catch(error => error)
+  expect(failure).toMatchObject({ code })
+  expect(failure.message).not.toContain('key-123')
+})
+
+test.each([
+  [false, () => whole('May Opening and', 'length')],
+  [true, () => streamed(piece('', 'length'), '[DONE]')],
+])(
+  'an answer that nobody has seen and that was cut is asked for once more with more room',
+  async (stream, cut) => {
+    const full = stream ? streamed(piece('May opening'), piece('', 'stop')) : whole('May opening')
+    const { answer, budgets } = ask(stream, [cut(), full], () => {})
+    expect((await answer).text).toBe('May opening')
+    expect(budgets()).toEqual([32, 4000])
+  },
+)
+
+test('an answer that was watched stays and says that it was cut', async () => {
+  const onDelta = vi.fn()
+  const { answer, budgets } = ask(true, [streamed(piece(PARTIAL), piece('', 'length'), '[DONE]')], onDelta)
+  expect((await answer).text).toBe(`${PARTIAL}…\n\n(The answer reached its length limit and ends here.)`)
+  expect(onDelta.mock.calls).toEqual([[PARTIAL]])
+  expect(budgets()).toHaveLength(1)
+})
+
+test('a server that names no reason for the end has still ended', async () => {
+  expect((await ask(false, [whole('Yes.', null)]).answer).text).toBe('Yes.')
+  expect((await ask(true, [streamed(piece('Yes.'), '[DONE]')], () => {}).answer).text).toBe('Yes.')
 })

@@ -1,63 +1,135 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
 import { splitSseLines } from '../../common/sse.ts'
-import { parseJson } from '../../common/values.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
-import { normalizeUsage, type ProviderUsage } from './llm-usage.ts'
+import { mainText } from '../texts/main-text.ts'
+import { type LlmGateway, type LlmPost, LlmReplyError, withoutSecret } from './llm-gateway.ts'
+import { addUsage, normalizeUsage, type ProviderUsage } from './llm-usage.ts'
+
+/** Room for an answer whose first try was cut: models think within the same limit. */
+const LEAST_SECOND_TOKENS = 4_000
+const MOST_SECOND_TOKENS = 32_000
+
+export interface ChatPost extends LlmPost {
+  body: { stream: boolean; max_tokens: number; [field: string]: unknown }
+}
+
+export interface AskOptions {
+  /** Hands on each piece of a streamed answer as it arrives. */
+  onDelta?: (text: string) => void
+  /** For callers that do something of their own about an empty answer. */
+  mayBeEmpty?: boolean
+  now?: () => number
+}
 
 export interface Answer {
   text: string
   usage: ProviderUsage | null
-}
-
-export interface StreamedAnswer extends Answer {
-  /** When the first words came; null when none did. */
+  /** When the service began to reply. */
+  repliedAt: number
+  /** When the first streamed words came; null when none did. */
   firstPieceAt: number | null
+  /** Whether the relay said which tier it served. */
+  namesTier: boolean
 }
 
-interface Reply {
-  choices?: Array<{ message?: { content?: unknown }; delta?: { content?: unknown } }>
-  usage?: unknown
-  error?: unknown
+interface Read extends Answer {
+  /** Ended by the limit on its length. */
+  isCut: boolean
 }
 
-export async function readAnswer(reply: Response): Promise<Answer> {
-  const content = (await reply.json()) as Reply | null
-  return {
-    text: textOf(content?.choices?.[0]?.message?.content),
-    usage: normalizeUsage(content?.usage),
+/**
+ * Every answer of a language model comes through here, and only a whole one is returned. One that was cut by its limit,
+ * or is empty, is asked for once more with more room. What a reader has watched so far stays and says that it was cut.
+ */
+export async function askModel(
+  gateway: LlmGateway,
+  post: ChatPost,
+  options: AskOptions = {},
+): Promise<Answer> {
+  const isUsable = ({ isCut, text }: Read) => !isCut && (options.mayBeEmpty || text.trim())
+  const wasWatched = ({ firstPieceAt, text }: Read) => options.onDelta && firstPieceAt !== null && text.trim()
+  let answer = await read(gateway, post, options)
+  if (!isUsable(answer) && !wasWatched(answer)) {
+    const room = Math.min(MOST_SECOND_TOKENS, Math.max(LEAST_SECOND_TOKENS, post.body.max_tokens * 4))
+    const second = await read(gateway, { ...post, body: { ...post.body, max_tokens: room } }, options)
+    answer = { ...second, usage: addUsage(answer.usage, second.usage) }
   }
+  if (isUsable(answer)) return answer
+  if (wasWatched(answer)) return { ...answer, text: markedAsCut(answer.text) }
+  throw incomplete(answer.isCut ? 'The answer reached its limit.' : 'No content in LLM response')
 }
 
-/** Hands on each piece of a streamed answer as it arrives. What can't be read as an event is passed over. */
-export async function readAnswerStream(
-  body: ReadableStream<Uint8Array>,
-  onDelta: (text: string) => void,
-  { now = Date.now, signal }: { now?: () => number; signal?: AbortSignal } = {},
-): Promise<StreamedAnswer> {
-  const answer: StreamedAnswer = { text: '', usage: null, firstPieceAt: null }
+async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Read> {
+  const { onDelta = () => {}, now = Date.now } = options
+  const reply = await gateway.post(post)
+  const answer: Read = {
+    text: '',
+    usage: null,
+    repliedAt: now(),
+    firstPieceAt: null,
+    namesTier: reply.headers.has('X-Tavrine-Tier-Served'),
+    isCut: false,
+  }
+  let hasEnded = false
+
+  const take = (event: unknown): string => {
+    if (!isRecord(event)) return ''
+    const choice = [event.choices].flat()[0]
+    const { finish_reason, message, delta, error } = isRecord(choice) ? choice : {}
+    const failure = event.error ?? error ?? (finish_reason === 'error' ? 'The answer broke off.' : null)
+    if (failure) throw replyError(failure, post.authHeader)
+    if (finish_reason === 'content_filter') throw incomplete('The answer was filtered.')
+    answer.isCut ||= finish_reason === 'length'
+    hasEnded ||= Boolean(finish_reason)
+    answer.usage = normalizeUsage(event.usage) ?? answer.usage
+    const { content } = isRecord(delta) ? delta : isRecord(message) ? message : {}
+    const piece = typeof content === 'string' ? content : ''
+    answer.text += piece
+    return piece
+  }
+
+  // a proxy may answer a request for a stream with a whole reply
+  if (!post.body.stream || /\bjson\b/.test(reply.headers.get('Content-Type') ?? '')) {
+    const whole = parseJson(await reply.text())
+    if (!isRecord(whole)) throw incomplete('The reply is no JSON.')
+    take(whole)
+    return answer
+  }
+
+  const takeLine = (payload: string) => {
+    post.signal?.throwIfAborted()
+    hasEnded ||= payload === '[DONE]'
+    const piece = take(parseJson(payload))
+    if (!piece) return
+    answer.firstPieceAt ??= now()
+    onDelta(piece)
+  }
   const decoder = new TextDecoder()
   let unfinished = ''
-  for await (const bytes of body) {
+  for await (const bytes of reply.body ?? []) {
     const { payloads, rest } = splitSseLines(unfinished + decoder.decode(bytes, { stream: true }))
     unfinished = rest
-    for (const payload of payloads) {
-      // the closing "[DONE]" is no JSON either
-      const event = parseJson(payload) as Reply | null | undefined
-      if (!event) continue
-      signal?.throwIfAborted()
-      // the status was sent long ago, so this is the only sign that the text so far is not the whole answer
-      if (event.error) throw new CodedError('llm_unavailable' satisfies FailureCode, 'The answer broke off.')
-      answer.usage = normalizeUsage(event.usage) ?? answer.usage
-      const piece = textOf(event.choices?.[0]?.delta?.content)
-      if (!piece) continue
-      answer.firstPieceAt ??= now()
-      answer.text += piece
-      onDelta(piece)
-    }
+    payloads.forEach(takeLine)
   }
+  // the last line may lack its end, unless the connection was lost within it
+  if (!hasEnded) splitSseLines(`${unfinished}\n`).payloads.forEach(takeLine)
+  if (!hasEnded) throw incomplete('The answer broke off.')
   return answer
 }
 
-function textOf(content: unknown): string {
-  return typeof content === 'string' ? content : ''
+/** The status was sent before the provider failed, so its error stands in the reply. */
+function replyError(error: unknown, authHeader: string): LlmReplyError {
+  const code = isRecord(error) ? Number(error.code) : Number.NaN
+  const status = code >= 400 && code < 600 ? code : 502
+  return new LlmReplyError(status, null, withoutSecret(JSON.stringify(error), authHeader))
+}
+
+function incomplete(message: string): CodedError {
+  return new CodedError('llm_incomplete' satisfies FailureCode, message)
+}
+
+function markedAsCut(text: string): string {
+  const isInFence = text.split('```').length % 2 === 0
+  return `${text.trimEnd()}${isInFence ? '\n```' : '…'}\n\n(${mainText('answers.cut')})`
 }

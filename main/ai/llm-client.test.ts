@@ -159,8 +159,8 @@ test('a stream cut into any chunks gives the same text, and its usage is recorde
           outputTokens: 2,
           cachedInputTokens: 4,
           usd: 0.5,
-          ttftMs: 10,
-          totalMs: 20,
+          ttftMs: 20,
+          totalMs: 30,
           // the relay didn't name the tier it served
           tier: 'legacy',
         },

@@ -1,5 +1,5 @@
 import { CodedError } from '../basics/requests.ts'
-import { readAnswer, readAnswerStream } from './llm-answer.ts'
+import { askModel } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
 import { LLM_TASK_TIERS, type LlmTask, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
 import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
@@ -71,21 +71,12 @@ export class LlmClient {
     this.#now = now
   }
 
-  async complete(request: LlmRequest): Promise<LlmResult> {
-    const { reply, start, tier } = await this.#ask(request, false)
-    const { text, usage } = await readAnswer(reply)
-    const measured = { ttftMs: null, totalMs: this.#since(start), tier }
-    return { text, usage: this.#record(request.task, request.ref, usageOf(usage, measured)) }
+  complete(request: LlmRequest): Promise<LlmResult> {
+    return this.#ask(request, false)
   }
 
-  async stream(request: LlmRequest & { onDelta?: (text: string) => void }): Promise<LlmResult> {
-    const { reply, start, tier } = await this.#ask(request, true)
-    if (!reply.body) throw new Error(`LLM error ${reply.status}`)
-    const { signal, onDelta = () => {} } = request
-    const answer = await readAnswerStream(reply.body, onDelta, { now: this.#now, signal })
-    const ttftMs = answer.firstPieceAt === null ? null : answer.firstPieceAt - start
-    const usage = usageOf(answer.usage, { ttftMs, totalMs: this.#since(start), tier })
-    return { text: answer.text, usage: this.#record(request.task, request.ref, usage) }
+  stream(request: LlmRequest & { onDelta?: (text: string) => void }): Promise<LlmResult> {
+    return this.#ask(request, true)
   }
 
   /** Null when the service offers no embeddings. */
@@ -104,8 +95,11 @@ export class LlmClient {
     return { model, dims, vectors }
   }
 
-  async #ask(request: LlmRequest, stream: boolean) {
-    const { task, history = [], user, maxTokens = DEFAULT_TOKENS, effort, signal } = request
+  async #ask(
+    request: LlmRequest & { onDelta?: (text: string) => void },
+    stream: boolean,
+  ): Promise<LlmResult> {
+    const { task, history = [], user, maxTokens = DEFAULT_TOKENS, effort, signal, onDelta } = request
     const tier: LlmTier = LLM_TASK_TIERS[task]
     const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
     const start = this.#now()
@@ -113,7 +107,7 @@ export class LlmClient {
     const turns = history.filter(
       ({ role, content }) => (role === 'user' || role === 'assistant') && content.trim(),
     )
-    const reply = await this.#post(endpoint, endpoint.url, task, signal, {
+    const body = {
       model: endpoint.byo ? modelForTier(tier, this.#gateway.endpoints, defaultModel) : defaultModel,
       stream,
       messages: [
@@ -124,18 +118,18 @@ export class LlmClient {
       max_tokens: Math.min(MOST_TOKENS, Math.max(1, maxTokens)),
       ...(effort ? { reasoning: { effort } } : {}),
       ...(endpoint.byo ? { usage: { include: true } } : {}),
-    }).catch(asLlmError)
-    const served = endpoint.byo || reply.headers.has('X-Tavrine-Tier-Served')
-    return { reply, start, tier: served ? tier : ('legacy' as const) }
+    }
+    const post = { ...this.#request(endpoint, endpoint.url, task, signal), body }
+    const answer = await askModel(this.#gateway, post, { onDelta, now: this.#now }).catch(asLlmError)
+    const usage = usageOf(answer.usage, {
+      ttftMs: answer.firstPieceAt === null ? null : answer.firstPieceAt - start,
+      totalMs: this.#since(start),
+      tier: endpoint.byo || answer.namesTier ? tier : 'legacy',
+    })
+    return { text: answer.text, usage: this.#record(task, request.ref, usage) }
   }
 
-  #post(
-    endpoint: LlmEndpoint,
-    url: string,
-    task: LlmTask,
-    signal: AbortSignal | undefined,
-    body: unknown,
-  ): Promise<Response> {
+  #request(endpoint: LlmEndpoint, url: string, task: LlmTask, signal: AbortSignal | undefined) {
     const tier = LLM_TASK_TIERS[task]
     const headers = endpoint.byo
       ? {}
@@ -144,7 +138,7 @@ export class LlmClient {
           'X-Tavrine-Task': task,
           'X-Tavrine-No-Store': '1',
         }
-    return this.#gateway.post({ url, authHeader: endpoint.authHeader, title: TITLE, headers, body, signal })
+    return { url, authHeader: endpoint.authHeader, title: TITLE, headers, signal }
   }
 
   async #embedAtGateway(input: string[], { authHeader }: LlmEndpoint, signal?: AbortSignal) {
@@ -166,7 +160,9 @@ export class LlmClient {
   async #embedAtRelay(inputs: string[], endpoint: LlmEndpoint, signal?: AbortSignal) {
     const url = this.#gateway.embedUrl()
     if (!url) return null
-    const reply = await this.#post(endpoint, url, 'embedding', signal, { inputs }).catch(nullOn(404, 405))
+    const reply = await this.#gateway
+      .post({ ...this.#request(endpoint, url, 'embedding', signal), body: { inputs } })
+      .catch(nullOn(404, 405))
     if (!reply) return null
     const {
       model = RELAY_EMBED_MODEL,

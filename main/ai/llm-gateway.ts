@@ -40,15 +40,15 @@ export class LlmReplyError extends CodedError {
   readonly body: string
 
   constructor(status: number, limit: string | null, body: string) {
-    super(failureCodeOf(status, limit, body), `LLM API error (${status}): ${body}`)
+    super(failureCodeOf(status, limit, body), `LLM API error (${status}): ${body.slice(0, 500)}`)
     this.status = status
     this.limit = limit
     this.body = body
   }
 }
 
-function failureCodeOf(status: number, limit: string | null, body: string): FailureCode | 'llm_refused' {
-  if (limit) return 'llm_refused'
+function failureCodeOf(status: number, limit: string | null, body: string): FailureCode {
+  if (limit) return 'llm_limit'
   if (status === 401) return 'llm_key_refused'
   if (status === 402) return 'llm_no_credit'
   if (body.includes('"needs_model"')) return 'llm_needs_model'
@@ -96,8 +96,6 @@ export class LlmGateway {
   /** Returns a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */
   async post({ url, authHeader, body, title, headers, signal }: LlmPost): Promise<Response> {
     const send = this.#deps.fetch ?? fetch
-    const secret = authHeader.replace(/^Bearer /, '')
-    const withoutSecret = (text: string) => (secret ? text.replaceAll(secret, '…') : text)
     let reply: Response
     try {
       reply = await send(url, {
@@ -113,14 +111,24 @@ export class LlmGateway {
       })
     } catch (error) {
       // a header that can't be sent is quoted in the platform's message
-      const message = error instanceof Error ? withoutSecret(error.message) : ''
+      const message = error instanceof Error ? withoutSecret(error.message, authHeader) : ''
       throw error instanceof Error && message !== error.message ? new Error(message) : error
     }
     if (reply.ok) return reply
     const text = await reply.text().catch(() => '')
     signal?.throwIfAborted()
-    throw new LlmReplyError(reply.status, reply.headers.get('X-Tavrine-Limit'), withoutSecret(text))
+    throw new LlmReplyError(
+      reply.status,
+      reply.headers.get('X-Tavrine-Limit'),
+      withoutSecret(text, authHeader),
+    )
   }
+}
+
+/** No message may quote the key or the token of its request. */
+export function withoutSecret(text: string, authHeader: string): string {
+  const secret = authHeader.replace(/^Bearer /, '')
+  return secret ? text.replaceAll(secret, '…') : text
 }
 
 /** What only the relay is told; the gateway of an own key gets none of it. */

@@ -48,6 +48,19 @@ export function normalizeUsage(value: unknown): ProviderUsage | null {
   }
 }
 
+/** Of two calls for one answer. */
+export function addUsage(a: ProviderUsage | null, b: ProviderUsage | null): ProviderUsage | null {
+  if (!a || !b) return a ?? b
+  return {
+    ...b,
+    prompt_tokens: a.prompt_tokens + b.prompt_tokens,
+    completion_tokens: a.completion_tokens + b.completion_tokens,
+    total_tokens: a.total_tokens + b.total_tokens,
+    cost: a.cost + b.cost,
+    cached_prompt_tokens: (a.cached_prompt_tokens ?? 0) + (b.cached_prompt_tokens ?? 0),
+  }
+}
+
 export function usageOf(
   provider: ProviderUsage | null,
   measured: Pick<LlmUsage, 'ttftMs' | 'totalMs' | 'tier'>,

@@ -5,7 +5,7 @@ import { askAboutMeeting, type MeetingRequest } from './meeting-request.ts'
 /** Asks the user's chat model for one whole answer. `background` lets the relay serve it from its cheaper tier. */
 export type AskChatModel = (
   request: Omit<MeetingRequest, 'model'>,
-  options?: { background?: boolean },
+  options?: { background?: boolean; mayBeEmpty?: boolean },
 ) => Promise<string>
 
 export function chatModelName(settings: Pick<SettingsStore, 'get'>, gateway: LlmGateway): string {
@@ -13,14 +13,14 @@ export function chatModelName(settings: Pick<SettingsStore, 'get'>, gateway: Llm
 }
 
 export function chatModel(settings: Pick<SettingsStore, 'get'>, gateway: LlmGateway): AskChatModel {
-  return async (request, { background } = {}) => {
+  return async (request, { background, mayBeEmpty } = {}) => {
     const endpoint = await gateway.resolveLlmEndpoint()
     const headers = background ? relayHeaders(endpoint, 'background', 'background') : {}
     return askAboutMeeting(
       gateway,
       endpoint,
       { ...request, model: chatModelName(settings, gateway) },
-      headers,
+      { headers, mayBeEmpty },
     )
   }
 }

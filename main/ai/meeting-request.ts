@@ -1,4 +1,4 @@
-import { readAnswer } from './llm-answer.ts'
+import { askModel } from './llm-answer.ts'
 import type { LlmEndpoint, LlmGateway } from './llm-gateway.ts'
 
 /** The sender's name of everything that the application asks about a meeting. */
@@ -14,18 +14,18 @@ export interface MeetingRequest {
   provider?: { sort: 'throughput' }
 }
 
-/** One whole answer about a meeting, empty when the model said nothing. These calls leave no usage record. */
+/** One whole answer about a meeting. These calls leave no usage record. */
 export async function askAboutMeeting(
   gateway: LlmGateway,
   { url, authHeader }: LlmEndpoint,
   { system, user, ...options }: MeetingRequest,
-  headers?: Record<string, string>,
+  { headers, mayBeEmpty }: { headers?: Record<string, string>; mayBeEmpty?: boolean } = {},
 ): Promise<string> {
   const messages = [
     { role: 'system', content: system },
     { role: 'user', content: user },
   ]
   const body = { ...options, stream: false, messages }
-  const reply = await gateway.post({ url, authHeader, title: MEETING_REQUEST_TITLE, headers, body })
-  return (await readAnswer(reply)).text
+  const post = { url, authHeader, title: MEETING_REQUEST_TITLE, headers, body }
+  return (await askModel(gateway, post, { mayBeEmpty })).text
 }

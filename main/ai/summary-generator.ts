@@ -1,8 +1,10 @@
+import type { FailureCode } from '../../common/failure-codes.ts'
 import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
+import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
-import { askAboutMeeting } from './meeting-request.ts'
+import { askAboutMeeting, type MeetingRequest } from './meeting-request.ts'
 import { cleanTitle, formatTranscriptForLLM, summaryPrompt, titlePrompt } from './summary-prompt.ts'
 
 type Lines = TranscriptFile['utterances']
@@ -47,12 +49,15 @@ export class SummaryGenerator {
       max_tokens: 2500,
       temperature: 0.3,
     }
-    let text = await askAboutMeeting(gateway, endpoint, { ...request, reasoning: { effort: 'high' } })
+    const ask = (reasoning: MeetingRequest['reasoning']) =>
+      askAboutMeeting(gateway, endpoint, { ...request, reasoning }, { mayBeEmpty: true })
+    let text = await ask({ effort: 'high' })
     if (!text.trim()) {
       // a model can spend its whole budget on thinking
-      text = await askAboutMeeting(gateway, endpoint, { ...request, reasoning: { enabled: false } })
+      text = await ask({ enabled: false })
     }
-    if (!text.trim()) throw new Error('No summary content in LLM response')
+    if (!text.trim())
+      throw new CodedError('llm_incomplete' satisfies FailureCode, 'No summary content in LLM response')
     await library.updateSummary(meetingId, text)
     return text
   }
@@ -73,7 +78,7 @@ export class SummaryGenerator {
         temperature: 0.4,
         reasoning: { effort: 'low' },
       },
-      relayHeaders(endpoint, 'background', 'background'),
+      { headers: relayHeaders(endpoint, 'background', 'background'), mayBeEmpty: true },
     )
     return cleanTitle(text)
   }

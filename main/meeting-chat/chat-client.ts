@@ -1,5 +1,5 @@
 import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
-import { readAnswerStream } from '../ai/llm-answer.ts'
+import { askModel } from '../ai/llm-answer.ts'
 import { type LlmGateway, relayHeaders } from '../ai/llm-gateway.ts'
 import type { LlmTask } from '../ai/llm-tasks.ts'
 import { type UsageReport, usageOf } from '../ai/llm-usage.ts'
@@ -76,7 +76,7 @@ export class MeetingChatClient {
         memoryBlock,
         cacheBlock1,
       }
-      const reply = await gateway.post({
+      const post = {
         ...endpoint,
         title: MEETING_REQUEST_TITLE,
         headers: relayHeaders(endpoint, purpose, tier),
@@ -90,21 +90,17 @@ export class MeetingChatClient {
           max_tokens: Math.min(Math.max(1, maxTokens || CHAT_DEFAULT_MAX_TOKENS), CHAT_MAX_TOKENS),
           temperature: 0.3,
         },
-      })
-      if (!reply.body) throw new Error('LLM returned no response body')
-
-      const start = Date.now()
-      const { text, usage, firstPieceAt } = await readAnswerStream(reply.body, onDelta, { signal })
+      }
+      const { text, usage, repliedAt, firstPieceAt, namesTier } = await askModel(gateway, post, { onDelta })
       onUsage({
         task: chatTaskName(request),
         ref: null,
         usage: usageOf(usage, {
-          ttftMs: firstPieceAt === null ? null : firstPieceAt - start,
-          totalMs: Date.now() - start,
-          tier: endpoint.byo || reply.headers.has('X-Tavrine-Tier-Served') ? tier : 'legacy',
+          ttftMs: firstPieceAt === null ? null : firstPieceAt - repliedAt,
+          totalMs: Date.now() - repliedAt,
+          tier: endpoint.byo || namesTier ? tier : 'legacy',
         }),
       })
-      if (!text.trim()) throw new Error('No content in LLM response')
       return text
     })
   }

@@ -93,6 +93,6 @@ async function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system
     temperature: 0,
   } as const
   return askAboutMeeting(gateway, await gateway.resolveLlmEndpoint(), request, {
-    'X-Title': 'Tavrine Share Import',
+    headers: { 'X-Title': 'Tavrine Share Import' },
   })
 }

@@ -108,6 +108,9 @@ export const MainTextsEn = {
     noAudio: 'There is no audio to process.',
     noResult: 'Transcription produced no usable result.',
   },
+  answers: {
+    cut: 'The answer reached its length limit and ends here.',
+  },
   summary: {
     noTranscript: '# Meeting Summary\n\nNo transcript content available to summarize.',
   },

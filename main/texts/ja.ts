@@ -115,6 +115,9 @@ export const MainTextsJa: typeof MainTextsEn = {
     noAudio: '処理する音声がありません。',
     noResult: '文字起こしから使える結果が得られませんでした。',
   },
+  answers: {
+    cut: '回答が長さの上限に達したため、ここで終わっています。',
+  },
   summary: {
     noTranscript: '# 会議要約\n\n要約できる文字起こしがありません。',
   },

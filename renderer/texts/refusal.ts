@@ -6,6 +6,9 @@ import { translateNow } from './translate.ts'
 const meanings: Record<string, TextKey | undefined> = {
   no_improvement: 'failures.speakersWorse',
   llm_unavailable: 'company.errors.llm_unavailable',
+  llm_incomplete: 'failures.modelIncomplete',
+  llm_refused: 'failures.modelRefused',
+  llm_limit: 'failures.modelLimit',
   llm_key_refused: 'failures.modelKeyRefused',
   llm_no_credit: 'failures.modelNoCredit',
   llm_unknown_model: 'failures.modelUnknown',

@@ -9,6 +9,7 @@ import {
 import { applyNotesReply } from '../../../common/meeting-notes/merge.ts'
 import { NOTES_LIMITS, NOTES_MIN_CHARS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { SingleFlight } from '../../basics/single-flight.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
@@ -49,7 +50,9 @@ export class MeetingNotesGenerator {
       )
       return { text, selfName }
     } catch (error) {
-      throw error instanceof LlmReplyError ? new Error(`notes update failed (${error.status})`) : error
+      throw error instanceof LlmReplyError
+        ? new CodedError(error.code, `notes update failed (${error.status})`)
+        : error
     }
   }
 

@@ -58,10 +58,13 @@ export class TranscriptAnswers {
     let reply = ''
     for (let replies = 1; replies <= MOST_REPLIES; replies++) {
       const holder = openRequestHolder(onDelta)
-      const stream = () =>
-        model.stream({ system, history, question: request.question, onDelta: holder.push, signal })
-      reply = await stream()
-      if (!reply.trim()) reply = await stream()
+      reply = await model.stream({
+        system,
+        history,
+        question: request.question,
+        onDelta: holder.push,
+        signal,
+      })
       const items = parseOpenRequest(reply)
       if (!items) {
         holder.release()

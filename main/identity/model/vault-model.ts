@@ -1,6 +1,7 @@
-import { readAnswer, readAnswerStream } from '../../ai/llm-answer.ts'
+import { askModel } from '../../ai/llm-answer.ts'
 import { type LlmGateway, LlmReplyError, relayHeaders } from '../../ai/llm-gateway.ts'
 import { type LlmTier, purposeForTier } from '../../ai/llm-tasks.ts'
+import { CodedError } from '../../basics/requests.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 
 export interface StreamRequest {
@@ -18,49 +19,58 @@ export interface VaultModel {
 }
 
 export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsStore, 'get'>): VaultModel {
-  async function post(tier: LlmTier, signal: AbortSignal, body: object): Promise<Response> {
+  async function ask(
+    tier: LlmTier,
+    signal: AbortSignal,
+    body: { max_tokens: number; [field: string]: unknown },
+    onDelta?: (text: string) => void,
+  ): Promise<string> {
     const endpoint = await gateway.resolveLlmEndpoint(signal)
+    const post = {
+      url: endpoint.url,
+      authHeader: endpoint.authHeader,
+      title: 'Tavrine Vault',
+      headers: relayHeaders(endpoint, purposeForTier(tier), tier),
+      body: {
+        ...body,
+        stream: Boolean(onDelta),
+        provider: { sort: 'throughput' },
+        reasoning: { effort: 'high' },
+      },
+      signal,
+    }
     try {
-      return await gateway.post({
-        url: endpoint.url,
-        authHeader: endpoint.authHeader,
-        title: 'Tavrine Vault',
-        headers: relayHeaders(endpoint, purposeForTier(tier), tier),
-        body: { ...body, provider: { sort: 'throughput' }, reasoning: { effort: 'high' } },
-        signal,
-      })
+      return (await askModel(gateway, post, { onDelta })).text
     } catch (error) {
       throw error instanceof LlmReplyError
-        ? new Error(`LLM error ${error.status}: ${error.body.slice(0, 300)}`)
+        ? new CodedError(error.code, `LLM error ${error.status}: ${error.body.slice(0, 300)}`)
         : error
     }
   }
 
   return {
-    async complete(system, user, signal, tier = 'live') {
-      const reply = await post(tier, signal, {
+    complete: (system, user, signal, tier = 'live') =>
+      ask(tier, signal, {
         model: settings.get('chatLlmModel') || gateway.endpoints.modelChat,
-        stream: false,
         messages: [
           { role: 'system', content: system },
           { role: 'user', content: user },
         ],
         max_tokens: 2_000,
         temperature: 0.2,
-      })
-      return (await readAnswer(reply)).text
-    },
+      }),
 
-    async stream({ system, history, question, onDelta, signal }) {
-      const reply = await post('live', signal, {
-        model: settings.get('homeChatModel') || gateway.endpoints.modelHome,
-        stream: true,
-        messages: [{ role: 'system', content: system }, ...history, { role: 'user', content: question }],
-        max_tokens: 8_000,
-        temperature: 0.3,
-      })
-      if (!reply.body) throw new Error(`LLM error ${reply.status}`)
-      return (await readAnswerStream(reply.body, onDelta, { signal })).text
-    },
+    stream: ({ system, history, question, onDelta, signal }) =>
+      ask(
+        'live',
+        signal,
+        {
+          model: settings.get('homeChatModel') || gateway.endpoints.modelHome,
+          messages: [{ role: 'system', content: system }, ...history, { role: 'user', content: question }],
+          max_tokens: 8_000,
+          temperature: 0.3,
+        },
+        onDelta,
+      ),
   }
 }

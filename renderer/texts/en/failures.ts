@@ -11,6 +11,9 @@ export const failures = {
   /** Follows the sentence above. */
   speakersWorse:
     'There was no improvement found: a speaker would lose the last line, or one would get far more of the talk than before. To move all lines of a speaker, change the speaker’s name.',
+  modelIncomplete: 'The language model service gave no complete answer. Try again in a moment.',
+  modelRefused: 'The language model service refused the request.',
+  modelLimit: 'This account has used up its share of the language model for now.',
   modelKeyRefused:
     'The language model service refused your key. Check it in Settings under “Your own API keys”.',
   modelNoCredit: 'The account at the language model service has no credit left.',

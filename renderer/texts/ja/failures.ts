@@ -12,6 +12,10 @@ export const failures: typeof English = {
   correction: '修正を保存できませんでした。',
   speakersWorse:
     '話者の最後の行がなくなるか、1人の発言が以前より大幅に増えてしまうためです。ある話者の行をすべて移すには、話者名を変更してください。',
+  modelIncomplete:
+    'AIモデルのサービスから完全な回答が得られませんでした。しばらくしてからもう一度お試しください。',
+  modelRefused: 'AIモデルのサービスがリクエストを受け付けませんでした。',
+  modelLimit: 'このアカウントで使えるAIモデルの利用枠を使い切りました。',
   modelKeyRefused:
     'AIモデルのサービスがキーを受け付けませんでした。設定の「自分のAPIキー」を確認してください。',
   modelNoCredit: 'AIモデルのサービスのアカウントに残高がありません。',
