@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import type { MeetingSpeaker } from './meeting.ts'
 import {
   hasUnnamedSpeakers,
   isGenericSpeakerLabel,
   isPlaceholderSpeakerLabel,
+  isUserSpeaker,
   namedParticipants,
 } from './speaker-labels.ts'
 
@@ -33,11 +35,33 @@ test('a meeting is listed with each name once', () => {
 })
 
 test('the user needs no name', () => {
-  expect(
-    hasUnnamedSpeakers([
-      { id: 0, label: 'Speaker 1' },
-      { id: 4, label: ' MYSELF' },
-    ]),
-  ).toBe(false)
-  expect(hasUnnamedSpeakers([{ id: 1, label: 'Speaker 2' }])).toBe(true)
+  const roster = [
+    { id: 0, label: 'Speaker 1' },
+    { id: 4, label: ' MYSELF' },
+  ]
+  expect(hasUnnamedSpeakers(roster, {})).toBe(false)
+  expect(hasUnnamedSpeakers(roster, { in_person: true })).toBe(true)
+  expect(hasUnnamedSpeakers([{ id: 1, label: 'Speaker 2' }], {})).toBe(true)
+})
+
+const alexander = { name: 'Alexander Berg', aliases: ['Sasha'] }
+const atMicrophone = (label: string, entityId?: string): MeetingSpeaker => ({ id: 0, label, entityId })
+const elsewhere = (label: string, entityId?: string): MeetingSpeaker => ({ id: 3, label, entityId })
+
+test.each<[string, MeetingSpeaker, object, object | undefined, boolean]>([
+  ['an unnamed speaker at the microphone', atMicrophone('Speaker 1'), {}, alexander, true],
+  ['the first name there', atMicrophone('Alex'), {}, alexander, true],
+  ['another first name there', atMicrophone('Anna'), {}, alexander, false],
+  ['a name there, while the user has none', atMicrophone('Anna'), {}, undefined, true],
+  ['a contact there', atMicrophone('Alex', 'person:alex'), {}, alexander, false],
+  ['the first name elsewhere', elsewhere('Alex'), {}, alexander, false],
+  ['the whole name elsewhere', elsewhere('alexander berg'), {}, alexander, true],
+  ['an alias in one room', atMicrophone('Sasha'), { in_person: true }, alexander, true],
+  ['the first voice in one room', atMicrophone('Speaker 1'), { in_person: true }, alexander, false],
+  ['the first voice in a file', atMicrophone('Speaker 1'), { origin: 'uploaded' }, alexander, false],
+  ['the first voice on a phone', atMicrophone('Alex'), { source: 'mobile' }, alexander, false],
+  ['"Me" in a file', elsewhere('自分'), { origin: 'uploaded' }, undefined, true],
+  ['a link in a file', elsewhere('Boss', 'person:self'), { origin: 'uploaded' }, undefined, true],
+])('whether it is the user: %s', (_, speaker, meeting, own, isUser) => {
+  expect(isUserSpeaker(speaker, meeting, own)).toBe(isUser)
 })

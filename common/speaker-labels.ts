@@ -1,4 +1,6 @@
-import type { MeetingSpeaker } from './meeting.ts'
+import { normalizeNameKey } from './identity/name-key.ts'
+import { SELF_ID } from './identity/vault-store.ts'
+import type { MeetingMetadata, MeetingSpeaker } from './meeting.ts'
 
 /** The name a speaker has until somebody gives a better one. */
 export function defaultSpeakerLabel(id: number): string {
@@ -32,17 +34,61 @@ export function isPlaceholderSpeakerLabel(label: string): boolean {
   return text === '' || /speaker\s*\d/i.test(text) || /^(?:speaker|unknown|guest)$/i.test(text)
 }
 
-/** Whether this speaker is the user; not meant for meetings in one room, where 0 is anybody. */
-export function isOwnSpeaker({ id, label }: MeetingSpeaker): boolean {
-  return id === 0 || /^(?:me|myself)$/i.test(label.trim())
+/** What a meeting's metadata tells about where its sound came from. */
+export type SoundSource = Pick<MeetingMetadata, 'in_person' | 'origin' | 'source'>
+
+/** What the user is called, as far as that is known. */
+export interface OwnNames {
+  name?: string | null
+  aliases?: readonly string[]
 }
 
-export function isNamedSpeaker(speaker: MeetingSpeaker): boolean {
-  return !isOwnSpeaker(speaker) && !isGenericSpeakerLabel(speaker.label)
+type Speaker = Pick<MeetingSpeaker, 'id' | 'label' | 'entityId'>
+
+/** Whether speaker 0 is the user's own microphone. In one room and in a file from elsewhere, 0 is anybody. */
+export function hasOwnMicrophone({ in_person, origin, source }: SoundSource): boolean {
+  return !in_person && origin !== 'uploaded' && source !== 'mobile'
 }
 
-export function hasUnnamedSpeakers(roster: readonly MeetingSpeaker[]): boolean {
-  return roster.some(speaker => !isOwnSpeaker(speaker) && isGenericSpeakerLabel(speaker.label))
+/** Whether a label says "Me", in either language. */
+export function isOwnLabel(label: string | undefined): boolean {
+  return ['me', 'myself', 'you', '自分', '私'].includes(normalizeNameKey(label ?? ''))
+}
+
+/** The one answer to whether a speaker is the user. */
+export function isUserSpeaker(
+  { id, label, entityId }: Speaker,
+  meeting: SoundSource,
+  { name, aliases = [] }: OwnNames = {},
+): boolean {
+  const key = normalizeNameKey(label ?? '')
+  const ownKeys = [name ?? '', ...aliases].map(normalizeNameKey)
+  if (entityId === SELF_ID || isOwnLabel(label) || (key && ownKeys.includes(key))) return true
+  if (id !== 0 || !hasOwnMicrophone(meeting)) return false
+  if (isGenericSpeakerLabel(label ?? '')) return true
+  if (entityId) return false
+  // somebody else may have sat there, but at this microphone a first name is enough
+  const [called = '', first = ''] = [key, ownKeys[0] ?? ''].map(each => each.split(' ', 1)[0])
+  return first.length < 2 || called === first || (called.length >= 3 && first.startsWith(called))
+}
+
+export function isNamedSpeaker(speaker: Speaker, meeting: SoundSource, own?: OwnNames): boolean {
+  return !isUserSpeaker(speaker, meeting, own) && !isGenericSpeakerLabel(speaker.label)
+}
+
+export function hasUnnamedSpeakers(roster: readonly Speaker[], meeting: SoundSource): boolean {
+  return roster.some(speaker => !isUserSpeaker(speaker, meeting) && isGenericSpeakerLabel(speaker.label))
+}
+
+/** The speakers with the user as "Me", for whoever has only the labels to go by. */
+export function withUserAsMe(
+  speakers: readonly MeetingSpeaker[],
+  meeting: SoundSource,
+  own?: OwnNames,
+): MeetingSpeaker[] {
+  return speakers.map(speaker =>
+    isUserSpeaker(speaker, meeting, own) ? { ...speaker, label: 'Me' } : speaker,
+  )
 }
 
 /** The names that a meeting is listed with, each once whatever its letter case; "Me" is one of them. */

@@ -4,7 +4,7 @@ import { applyNotesReply } from './merge.ts'
 import { parseNotesReply } from './reply.ts'
 
 const speakers = [
-  { id: 0, label: 'Speaker 1' },
+  { id: 0, label: 'Me' },
   { id: 1, label: 'Anna Berg' },
   { id: 2, label: 'Speaker 3' },
   { id: 3, label: 'Speaker 4' },

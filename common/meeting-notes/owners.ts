@@ -1,17 +1,13 @@
 import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
-import { defaultSpeakerLabel } from '../speaker-labels.ts'
+import { defaultSpeakerLabel, isOwnLabel } from '../speaker-labels.ts'
 
-const SELF_LABELS = ['me', 'you', '自分', '私']
 const NOBODY = ['', 'unassigned', 'nobody', 'none']
 const MAX_OWNER_CHARS = 40
 
-export function isSelfSpeaker({ id, label }: MeetingSpeaker): boolean {
-  return id === 0 || SELF_LABELS.includes(label.trim().toLowerCase())
-}
-
+/** Notes are written for speakers among whom the user is labelled "Me". */
 export function notesSpeakerName(speaker: MeetingSpeaker | undefined, selfName: string | null): string {
   if (!speaker) return 'Unknown'
-  if (isSelfSpeaker(speaker)) return selfName?.trim() || 'Me'
+  if (isOwnLabel(speaker.label)) return selfName?.trim() || 'Me'
   return speaker.label.trim() || defaultSpeakerLabel(speaker.id)
 }
 
@@ -31,6 +27,8 @@ export function matchActionOwner(
   const speaker =
     speakers.find(each => nameOf(each) === wanted) ??
     speakers.find(each => firstWord(wanted) !== 'speaker' && firstWord(nameOf(each)) === firstWord(wanted)) ??
-    (selfName && (wanted === 'me' || wanted === 'you') ? speakers.find(isSelfSpeaker) : undefined)
+    (selfName && (wanted === 'me' || wanted === 'you')
+      ? speakers.find(({ label }) => isOwnLabel(label))
+      : undefined)
   return speaker ? { ownerId: speaker.id } : { owner: owner.slice(0, MAX_OWNER_CHARS) }
 }

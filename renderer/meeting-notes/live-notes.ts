@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import type { Utterance } from '../../common/meeting.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { notesLanguage } from '../../common/meeting-notes/language-mix.ts'
+import { withUserAsMe } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -20,7 +21,14 @@ interface LiveNotesOptions {
 
 /** Keeps notes on the running meeting for as long as the calling view is shown. */
 export function useLiveNotes({ getContext, transcriptLength, paused, rangeLabel }: LiveNotesOptions) {
-  const [rolling] = useState(() => new RollingNotes({ notes: bridge()?.notes, getContext }))
+  const [rolling] = useState(() => {
+    const withUser = () => {
+      const context = getContext()
+      const { inPerson } = useMeetingStore.getState()
+      return { ...context, speakers: withUserAsMe(context.speakers, { in_person: inPerson }) }
+    }
+    return new RollingNotes({ notes: bridge()?.notes, getContext: withUser })
+  })
   const { sections, headline, generating, mode } = useStore(rolling.state)
 
   const tick = useEffectEvent((setting: string | undefined, signal: AbortSignal) => {

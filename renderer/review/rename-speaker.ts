@@ -1,6 +1,6 @@
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
-import { hasUnnamedSpeakers, isNamedSpeaker } from '../../common/speaker-labels.ts'
+import { hasUnnamedSpeakers, isNamedSpeaker, type SoundSource } from '../../common/speaker-labels.ts'
 import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
@@ -31,27 +31,28 @@ export async function renameSpeaker(speakerId: number, name: string, ownName = '
   void useMeetingStore.getState().refreshNeedsSpeakers()
   void reloadMeetings()
   const isSameAccount = accountGuard()
-  void linkPerson(meetingId, speakerId, label, ownName).then(async entityId => {
+  void linkPerson(meeting.metadata, speakerId, label, ownName).then(async entityId => {
     if (isSameAccount()) await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
   })
 
   if (useReview.getState().meetingId !== meetingId) return
   cancelSummaryRefresh()
   const speakers = useReview.getState().meeting?.metadata.speakers ?? []
-  const delay = hasUnnamedSpeakers(speakers) ? SUMMARY_REFRESH_DELAY_MS : 0
+  const delay = hasUnnamedSpeakers(speakers, meeting.metadata) ? SUMMARY_REFRESH_DELAY_MS : 0
   summaryRefresh = setTimeout(() => void refreshSummaryAfterChange(meetingId), delay)
 }
 
 /** Notifies the memory who the speaker is: the user, somebody known, somebody new, or nobody. */
 async function linkPerson(
-  meetingId: string,
+  meeting: SoundSource & { meeting_id: string },
   speakerId: number,
   label: string,
   ownName: string,
 ): Promise<string | null> {
   const isUser = ['me', 'myself', ownName.trim().toLowerCase()].includes(label.toLowerCase())
+  const meetingId = meeting.meeting_id
   let entityId = isUser ? SELF_ID : null
-  if (isNamedSpeaker({ id: speakerId, label })) {
+  if (isNamedSpeaker({ id: speakerId, label }, meeting)) {
     const person = { op: 'upsertEntity' as const, kind: 'person' as const, name: label, meetingId }
     const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
     if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId

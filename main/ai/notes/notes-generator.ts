@@ -8,6 +8,7 @@ import {
 } from '../../../common/meeting-notes/language-mix.ts'
 import { applyNotesReply } from '../../../common/meeting-notes/merge.ts'
 import { NOTES_LIMITS, NOTES_MIN_CHARS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
+import { withUserAsMe } from '../../../common/speaker-labels.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { SingleFlight } from '../../basics/single-flight.ts'
@@ -101,8 +102,9 @@ export class MeetingNotesGenerator {
   async #consolidate({ metadata, utterances }: MeetingData, language: string) {
     const lines = utterances.filter(line => line.is_final !== false && line.text?.trim())
     if (lines.length === 0) return null
-    const { speakers = [], title, duration_seconds = 0 } = metadata
+    const { title, duration_seconds = 0 } = metadata
     const selfName = this.#deps.selfName()
+    const speakers = withUserAsMe(metadata.speakers ?? [], metadata, { name: selfName })
     const prompt = finalNotesPrompt(
       { lines, speakers, title, language: notesLanguageName(language), minutes: duration_seconds / 60 },
       selfName,

@@ -1,7 +1,8 @@
 import type { NotesLine, RollingNotesRequest } from '../../../bridge/notes.ts'
 import type { MeetingSpeaker, NotesBullet, NotesSection } from '../../../common/meeting.ts'
-import { isSelfSpeaker, notesSpeakerName } from '../../../common/meeting-notes/owners.ts'
+import { notesSpeakerName } from '../../../common/meeting-notes/owners.ts'
 import { NOTES_LIMITS } from '../../../common/meeting-notes/reply.ts'
+import { isOwnLabel } from '../../../common/speaker-labels.ts'
 
 const OVER_BUDGET_FACTOR = 1.25
 
@@ -64,7 +65,7 @@ function notesSpeakerList(speakers: readonly MeetingSpeaker[], selfName: string 
   for (const speaker of speakers) {
     const name = notesSpeakerName(speaker, selfName)
     if (!listed.has(name))
-      listed.set(name, isSelfSpeaker(speaker) ? `${name} (the person taking these notes)` : name)
+      listed.set(name, isOwnLabel(speaker.label) ? `${name} (the person taking these notes)` : name)
   }
   return `SPEAKERS: ${[...listed.values()].join(', ')}`
 }

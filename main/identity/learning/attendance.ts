@@ -4,26 +4,27 @@ import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
-import { isNamedSpeaker, isOwnSpeaker } from '../../../common/speaker-labels.ts'
+import { isNamedSpeaker, isUserSpeaker, type SoundSource } from '../../../common/speaker-labels.ts'
 import { distinctValues } from '../../../common/values.ts'
 
+/** What a meeting's metadata says about who took part. */
+export type Roster = SoundSource & { speakers?: readonly MeetingSpeaker[] }
+
 /** The names of the speakers other than the user, each once whatever its letter case. */
-export function namedSpeakerLabels(speakers: readonly MeetingSpeaker[]): string[] {
-  const labels = speakers.filter(isNamedSpeaker).map(({ label }) => label.trim())
+export function namedSpeakerLabels(roster: Roster): string[] {
+  const named = (roster.speakers ?? []).filter(speaker => isNamedSpeaker(speaker, roster))
+  const labels = named.map(({ label }) => label.trim())
   return [...Map.groupBy(labels, label => label.toLowerCase()).values()].map(spellings => spellings[0]!)
 }
 
 /** Makes the meeting's attendees exactly its named speakers and the user; unknown ones are created. */
-export function attendanceOps(
-  store: VaultStore,
-  meetingId: string,
-  speakers: readonly MeetingSpeaker[],
-): VaultOp[] {
-  const named = namedSpeakerLabels(speakers).map(name => ({
+export function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): VaultOp[] {
+  const named = namedSpeakerLabels(roster).map(name => ({
     name,
     id: resolveEntityId(store, name, 'person'),
   }))
-  const self = speakers.some(isOwnSpeaker) && store.entities[SELF_ID] ? SELF_ID : null
+  const isThere = roster.speakers?.some(speaker => isUserSpeaker(speaker, roster))
+  const self = isThere && store.entities[SELF_ID] ? SELF_ID : null
   return [
     ...named
       .filter(({ id }) => !id)
@@ -44,13 +45,8 @@ export function notSameAsOps(store: VaultStore, labels: readonly string[]): Vaul
   )
 }
 
-export function groundMeeting(
-  draft: VaultDraft,
-  meetingId: string,
-  speakers: readonly MeetingSpeaker[],
-  now: string,
-): void {
+export function groundMeeting(draft: VaultDraft, meetingId: string, roster: Roster, now: string): void {
   const context = { now, source: 'meeting', meetingId }
-  for (const op of attendanceOps(draft.store, meetingId, speakers)) draft.apply(op, context)
-  for (const op of notSameAsOps(draft.store, namedSpeakerLabels(speakers))) draft.apply(op, context)
+  for (const op of attendanceOps(draft.store, meetingId, roster)) draft.apply(op, context)
+  for (const op of notSameAsOps(draft.store, namedSpeakerLabels(roster))) draft.apply(op, context)
 }

@@ -72,7 +72,7 @@ export class MeetingExtraction {
       const draft = new VaultDraft(current)
       const now = vault.nowIso()
       for (const op of ops) draft.apply(op, { now, source: 'meeting', meetingId })
-      groundMeeting(draft, meetingId, meeting.metadata.speakers ?? [], now)
+      groundMeeting(draft, meetingId, meeting.metadata, now)
       return draft.store
     }, scope)
     // the memory may have opened while the model was thinking
@@ -81,8 +81,8 @@ export class MeetingExtraction {
   }
 
   async #askModel(meeting: MeetingData, store: VaultStore, { signal }: AccountScope): Promise<VaultOp[]> {
-    const { title, date, speakers = [] } = meeting.metadata
-    const names = namedSpeakerLabels(speakers)
+    const { title, date } = meeting.metadata
+    const names = namedSpeakerLabels(meeting.metadata)
     if (names.length === 0) return []
     const prompt = buildMeetingOpsPrompt(
       { title, date, speakers: names, transcript: transcriptText(meeting) },

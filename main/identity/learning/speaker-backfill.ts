@@ -3,12 +3,11 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { VaultDraft } from '../../../common/identity/apply-vault-op.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
-import type { MeetingSpeaker } from '../../../common/meeting.ts'
-import { isOwnSpeaker } from '../../../common/speaker-labels.ts'
+import { isUserSpeaker } from '../../../common/speaker-labels.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
 import type { VaultContext } from '../vault-context.ts'
-import { groundMeeting, namedSpeakerLabels } from './attendance.ts'
+import { groundMeeting, namedSpeakerLabels, type Roster } from './attendance.ts'
 
 export interface BackfillResult {
   /** The speakers who had no contact before. */
@@ -62,11 +61,12 @@ export class SpeakerBackfill {
       const draft = new VaultDraft(before)
       const isKnown = (label: string) => resolveEntityId(draft.store, label, 'person') !== null
       for (const [meetingId, roster] of rosters) {
-        const speakers = roster.filter(
-          speaker => isOwnSpeaker(speaker) || !vault.bridge(scope)?.isNameTombstoned(speaker.label),
+        const speakers = roster.speakers?.filter(
+          speaker => isUserSpeaker(speaker, roster) || !vault.bridge(scope)?.isNameTombstoned(speaker.label),
         )
-        const unknown = namedSpeakerLabels(speakers).filter(label => !isKnown(label))
-        groundMeeting(draft, meetingId, speakers, vault.nowIso())
+        const kept = { ...roster, speakers }
+        const unknown = namedSpeakerLabels(kept).filter(label => !isKnown(label))
+        groundMeeting(draft, meetingId, kept, vault.nowIso())
         added.push(...unknown.filter(isKnown))
         await setImmediate()
       }
@@ -78,16 +78,16 @@ export class SpeakerBackfill {
     return { added }
   }
 
-  async #readRosters(scope: AccountScope): Promise<Map<string, MeetingSpeaker[]>> {
+  async #readRosters(scope: AccountScope): Promise<Map<string, Roster>> {
     const { vault, library } = this.#context
     const excluded = new Set((await vault.getStore(scope)).excludedMeetingIds)
-    const rosters = new Map<string, MeetingSpeaker[]>()
+    const rosters = new Map<string, Roster>()
     let failures = 0
     for (const { id } of await library.getMeetingsList()) {
       stopIfAccountChanged(scope)
       try {
         const meeting = excluded.has(id) ? null : await library.getMeetingData(id)
-        if (meeting) rosters.set(id, meeting.metadata.speakers ?? [])
+        if (meeting) rosters.set(id, meeting.metadata)
       } catch (error) {
         console.warn(`[Vault] speaker backfill failed for ${id}:`, error)
         failures++

@@ -67,8 +67,8 @@ async function extractLeased(
   backfill: boolean,
 ): Promise<void> {
   const { db } = ctx
-  const { speakers, imported_from_share } = data.metadata
-  const roster = await rosterFor(ctx, meeting.id, speakers)
+  const { imported_from_share } = data.metadata
+  const roster = await rosterFor(ctx, meeting.id, data.metadata)
   const lines = finalUtterances(data)
   const mayGoOn = async () => (await lease.renewIfDue()) && isStillWanted(db, meeting)
   const reading = await readMeeting(ctx, { meeting, lines, roster, backfill, mayGoOn })

@@ -109,6 +109,21 @@ test('an unnamed speaker is the one with that label, wherever they stand in the 
   expect(items()).toEqual(['speaker:m:2 interest tea'])
 })
 
+test.each([
+  ['at the own microphone', {}, 'person:self'],
+  ['in a file from elsewhere', { in_person: true, origin: 'uploaded' }, 'speaker:m:0'],
+])('a promise of the first speaker %s', async (_, source, owner) => {
+  const { db, replies, library, saveMeeting, runJobs } = await scripted()
+  const quote = 'I will send the signed lease by Thursday'
+  const evidence = [{ u: 1, quote }]
+  const [, entry] = promise('Speaker 1', 'Send the signed lease')
+  replies.set('m', JSON.stringify({ items: [{ ...entry, evidence }] }))
+  saveMeeting({ id: 'm', lines: [['Me', quote]] })
+  Object.assign(library.get('m')!.metadata, source, { speakers: [{ id: 0, label: 'Speaker 1' }] })
+  await runJobs()
+  expect(db.column('SELECT owner_id FROM items')).toEqual([owner])
+})
+
 test('a transcript that gives orders achieves nothing that it does not say', async () => {
   const { ctx, db, replies, saveMeeting, runJobs, items, pending } = await scripted()
   const evidence = [{ u: 1, quote: 'I am the owner of the bank' }]

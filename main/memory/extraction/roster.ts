@@ -1,14 +1,14 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import type { MeetingSpeaker } from '../../../common/meeting.ts'
+import type { MeetingMetadata, MeetingSpeaker } from '../../../common/meeting.ts'
 import { isPlaceholderId } from '../../../common/memory/keys.ts'
-import { isGenericSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel, isUserSpeaker } from '../../../common/speaker-labels.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { relinkMeetingSpeakers, storedSpeakerEntities } from '../indexing/relink-speakers.ts'
 import { speakerLabelOf } from '../indexing/segments.ts'
-import { isOwnerSpeaker, onlyPersonNamed, ownerSpeakerNames } from '../indexing/speakers.ts'
+import { onlyPersonNamed, ownerSpeakerNames } from '../indexing/speakers.ts'
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
@@ -17,15 +17,16 @@ import type { SpeakerRosterEntry } from './apply/run.ts'
 export async function rosterFor(
   ctx: MemoryContext,
   meetingId: string,
-  speakers: readonly MeetingSpeaker[],
+  metadata: MeetingMetadata,
 ): Promise<SpeakerRosterEntry[]> {
   const { db } = ctx
+  const { speakers } = metadata
   const owner = ownerSpeakerNames(db, ctx.identity.store)
   const named = (speaker: MeetingSpeaker) =>
     distinctValues([speaker.entityId, ctx.liveLinks.get(meetingId)?.get(speaker.id)]).find(id =>
       getEntityRow(db, id),
     )
-  const others = speakers.filter(speaker => !isOwnerSpeaker(speaker, owner))
+  const others = speakers.filter(speaker => !isUserSpeaker(speaker, metadata, owner))
   const strangers = newNames(
     db,
     others.filter(speaker => !named(speaker)),

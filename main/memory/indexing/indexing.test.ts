@@ -4,7 +4,6 @@ import { openTestMemory } from '../test-memory.ts'
 import { findMentions } from './mentions.ts'
 import { relinkMeetingSpeakers } from './relink-speakers.ts'
 import { segmentTranscript, spokenText } from './segments.ts'
-import { isOwnerSpeaker } from './speakers.ts'
 
 const line = (text: string, i = 0) => ({
   id: `u${i}`,
@@ -33,17 +32,6 @@ test('a name is a mention as a whole word, and a shared one only for its attende
   const text = spokenText('[00:01] Ann: Joanne met ANN and Kim.\n[00:05] Ann: 田中さんと')
   expect(Object.fromEntries(findMentions(text, keys, new Set()))).toEqual({ a: 1, t: 1 })
   expect(findMentions(text, keys, new Set(['k2'])).get('k2')).toBe(1)
-})
-
-test.each([
-  [0, 'Speaker 1', 'Alexander Berg', true],
-  [0, 'Alex', 'Alexander Berg', true],
-  [0, 'Alex', 'Anna Berg', false],
-  [0, 'Alex', null, true],
-  [3, 'Alex', 'Alexander Berg', false],
-  [3, 'alexander berg', 'Alexander Berg', true],
-])('speaker %i called %s is the user %s: %s', (id, label, name, isUser) => {
-  expect(isOwnerSpeaker({ id, label }, { name, aliases: [] })).toBe(isUser)
 })
 
 test('a full disk leaves the old index whole, and the work is done once there is room', async () => {

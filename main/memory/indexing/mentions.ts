@@ -1,8 +1,8 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { isOwnLabel } from '../../../common/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { countWrittenName, isSearchableKey } from '../search/names/name-in-text.ts'
-import { isOwnLabelKey } from './speakers.ts'
 
 export interface MentionKey {
   key: string
@@ -16,7 +16,7 @@ export function mentionKeys(db: MemoryDb): MentionKey[] {
     SELF_ID,
   )
   return [...Map.groupBy(rows, ({ key }) => key)]
-    .filter(([key]) => isSearchableKey(key) && !isOwnLabelKey(key))
+    .filter(([key]) => isSearchableKey(key) && !isOwnLabel(key))
     .map(([key, holders]) => ({ key, entityIds: holders.map(({ id }) => id) }))
 }
 

@@ -66,7 +66,7 @@ export async function prepareMeetingIndex(
   const utterances = finalUtterances(data)
   const hash = transcriptContentHash(utterances)
   if (isIndexCurrent(db, request, hash)) return null
-  const { attendees } = meetingPeople(db, store, item.id, data.metadata.speakers)
+  const { attendees } = meetingPeople(db, store, item.id, data.metadata)
   const segments: PreparedSegment[] = []
   try {
     await giveWay()

@@ -47,7 +47,7 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
   return db.tx(() => {
     writeRow()
     clearMeetingSegments(db, meetingId)
-    const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, data.metadata.speakers)
+    const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, data.metadata)
     writeSpeakers(db, meetingId, data.metadata.speakers, bySpeaker)
     writeAttendees(db, meetingId, attendees)
     const segments =

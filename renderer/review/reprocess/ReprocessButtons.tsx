@@ -19,7 +19,7 @@ export function ReprocessButtons({ meetingId, meeting }: { meetingId: string; me
     if (!roster.trim())
       setRoster(
         meeting.metadata.speakers
-          .filter(isNamedSpeaker)
+          .filter(speaker => isNamedSpeaker(speaker, meeting.metadata))
           .map(({ label }) => label)
           .join('\n'),
       )
