@@ -21,6 +21,8 @@ export type SttStatus = { connected: true } | { connected: false; code?: number;
 export interface SttFatal {
   code: number
   reason: string
+  /** What the user has to put right, in their language. */
+  problem?: string
 }
 
 /** The live transcript of the running meeting. */

@@ -13,4 +13,12 @@ export const DEFAULT_MODELS = {
   modelEmbed: 'baai/bge-m3',
   modelTierFast: 'anthropic/claude-haiku-5.5',
   modelTierResearch: 'anthropic/claude-sonnet-5.5',
+  modelSttLive: 'stt-rt-v6',
+  modelSttFile: 'stt-async-v6',
+}
+
+/** The keys from Settings, and where each goes, as the application hands them to the local backend. */
+export interface OwnKeys {
+  speech: { api: string; key: string } | null
+  model: { api: string; key: string; model: string } | null
 }

@@ -3,6 +3,7 @@ import type { Socket } from 'node:net'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
+import type { OwnKeys } from '../common/providers.ts'
 import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { BlobStore } from './blobs/blob-store.ts'
@@ -15,7 +16,7 @@ import { importRoutes } from './import/routes.ts'
 import { keyRoutes } from './keys/routes.ts'
 import { languageModelRoutes } from './language-model/routes.ts'
 import { minutesRoutes } from './minutes/routes.ts'
-import { relayFromEnvironment } from './relay/relay.ts'
+import { NO_RELAY, relayFromEnvironment, relayWith } from './relay/relay.ts'
 import { Router } from './router.ts'
 import { liveRoutes } from './sharing/live.ts'
 import { sharingPageRoutes } from './sharing/pages.ts'
@@ -45,7 +46,7 @@ const relay = relayFromEnvironment(process.env)
 const accounts = new Accounts(folder)
 const blobs = new BlobStore(accounts, folder)
 const speech = speechService(values.control)
-const transcribeFile = fileTranscriber(relay.speech, speech.takeFileScript)
+const transcribeFile = fileTranscriber(relay, speech.takeFileScript)
 const router: Router = new Router(
   [
     ...(values.control ? controlRoutes(() => router) : []),
@@ -56,14 +57,17 @@ const router: Router = new Router(
     ...shareRoutes(blobs, userId => mayShareOutside(accounts, userId)),
     ...liveRoutes(accounts),
     ...sharingPageRoutes(),
-    ...languageModelRoutes(values.control, relay.model, request => accounts.requireAccount(request)),
+    ...languageModelRoutes(values.control, relay, request => accounts.requireAccount(request)),
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
     ...dictationRoutes(accounts, relay, transcribeFile),
     ...importRoutes(accounts, blobs, transcribeFile),
     ...minutesRoutes(accounts),
-    ...transcriptionRoutes(accounts, transcribeFile, relay.model),
-    ...fileApiRoutes(transcribeFile, key => isSpeechKey(accounts, key, values.control === true)),
+    ...transcriptionRoutes(accounts, transcribeFile, relay),
+    // this plays the provider, so it must not pass anything on to itself
+    ...fileApiRoutes(fileTranscriber(NO_RELAY, speech.takeFileScript), key =>
+      isSpeechKey(accounts, key, values.control === true),
+    ),
     ...usageRoutes(accounts),
     ...blobRoutes(blobs),
     ...companyRoutes(accounts),
@@ -75,8 +79,11 @@ const router: Router = new Router(
 )
 
 if (process.send) {
-  // started by the application, which keeps the port and hands over each connection
-  process.on('message', (_, socket) => socket && router.accept(socket as Socket))
+  // started by the application, which keeps the port and hands over each connection, and the keys from Settings
+  process.on('message', (message, socket) => {
+    if (socket) router.accept(socket as Socket)
+    else if (message !== 'connection') Object.assign(relay, relayWith(message as OwnKeys, process.env))
+  })
   process.send('ready')
 } else {
   const port = await router.listen(Number(values.port ?? 0))

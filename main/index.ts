@@ -22,11 +22,11 @@ if (!isFirst) process.exit()
 try {
   const desktop = await openDesktop(args, folders)
   // the window is on its way; the rest of the program is read meanwhile
-  const [hosts, { startApp }] = await Promise.all([
+  const [outside, { startApp }] = await Promise.all([
     startServiceHosts(folders.userData, args.includes('--control')),
     import('./shell/start.ts'),
   ])
-  running.resolve(await startApp(args, folders, desktop, hosts))
+  running.resolve(await startApp(args, folders, desktop, outside))
 } catch (error) {
   console.error(error instanceof StartError ? error.message : error)
   process.exit(1)

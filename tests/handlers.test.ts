@@ -30,7 +30,7 @@ test('everything a page can ask for is answered', async () => {
   })
   const { subsystems } = await createServices(
     systemFolders('Tavrine', profile),
-    localServiceHosts(1),
+    { hosts: localServiceHosts(1), shareKeys: () => {} },
     desktop,
     [],
   )

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout } from 'node:timers/promises'
-import type { ModelRelay } from '../relay/model-relay.ts'
+import type { Relay } from '../relay/relay.ts'
 import { HttpError, json, type Route } from '../router.ts'
 import { embed } from './embeddings.ts'
 import { type ChatBody, modelRequest, readChatBody, usageFigures } from './model-request.ts'
@@ -16,7 +16,7 @@ const PIECE_MS = 10
  */
 export function languageModelRoutes(
   control: boolean | undefined,
-  relay: ModelRelay | null,
+  relay: Pick<Relay, 'model'>,
   authenticate: (request: Request) => unknown,
 ): Route[] {
   const scripted = scriptedReplies()
@@ -51,8 +51,8 @@ export function languageModelRoutes(
         authenticate(request)
         const tier = request.headers.get('X-Tavrine-Tier')
         const headers: Record<string, string> = tier ? { 'X-Tavrine-Tier-Served': tier } : {}
-        if (!relay) return chat(request, headers)
-        const reply = await relay.chat((await request.json()) as ChatBody, tier ?? '')
+        if (!relay.model) return chat(request, headers)
+        const reply = await relay.model.chat((await request.json()) as ChatBody, tier ?? '')
         const type = reply.headers.get('Content-Type') ?? 'application/json'
         return new Response(reply.body, { headers: { ...headers, 'Content-Type': type } })
       },
@@ -67,7 +67,7 @@ export function languageModelRoutes(
           model = 'tvr-embed-1',
           vectors,
           usage,
-        } = relay ? await relay.embed(textsOf(inputs)) : embedByRules(inputs)
+        } = relay.model ? await relay.model.embed(textsOf(inputs)) : embedByRules(inputs)
         return json({ model, dims: vectors[0]?.length ?? 0, vectors: vectors.map(asBase64), usage })
       },
     },

@@ -1,6 +1,6 @@
 import type { Accounts } from '../accounts/accounts.ts'
 import type { Relay } from '../relay/relay.ts'
-import { json, type Route, type SocketRoute } from '../router.ts'
+import { HttpError, json, type Route, type SocketRoute } from '../router.ts'
 
 /** Longer than a meeting, since a client that can't get a new key reconnects with the last one. */
 const KEY_LIFETIME_MS = 24 * 3_600_000
@@ -24,6 +24,8 @@ export function speechKeyRoutes(accounts: Accounts, relay: Relay): Route[] {
       path: '/api/token/stt-backup',
       answer: async request => {
         const account = accounts.requireAccount(request)
+        // the rough recogniser here must not go on with what the real service has begun
+        if (relay.speech && !relay.backupSpeech) throw new HttpError(404, '{"error":"no_backup"}')
         return json(
           (await relay.backupSpeech?.grant()) ?? {
             token: accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS),

@@ -90,9 +90,11 @@ test('the keys for speech and the flags of the account', async () => {
   expect(await api.fetchClientFlags()).toBeNull()
   await expect(api.fetchSttToken()).rejects.toThrow('Transcription token fetch returned no token')
   backend.router.faults[0] = { path: '*', status: 402, body: 'x'.repeat(300) }
-  await expect(api.fetchSttToken()).rejects.toThrow(
-    `Transcription token fetch failed (402): ${'x'.repeat(200)}`,
-  )
+  await expect(api.fetchSttToken()).rejects.toMatchObject({ code: 'stt_no_credit' })
+  backend.router.faults[0] = { path: '*', status: 401, body: '{"error_type":"unauthenticated"}' }
+  await expect(api.fetchSttToken()).rejects.toMatchObject({ code: 'stt_key_refused' })
+  backend.router.faults[0] = { path: '*', status: 500, body: '<html>' }
+  await expect(api.fetchSttToken()).rejects.toMatchObject({ code: 'unreachable', message: '' })
 })
 
 test('the device keeps its id; one that the backend would refuse is replaced', () => {

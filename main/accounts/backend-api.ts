@@ -1,8 +1,10 @@
 import type { SupportRequest } from '../../bridge/support.ts'
 import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
 import { isRecord } from '../../common/values.ts'
+import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
+import { speechRefusal } from '../speech/speech-socket.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthService } from './auth-service.ts'
 import type { Device, DeviceContext } from './device.ts'
@@ -90,7 +92,11 @@ export class BackendApi {
     const response = await this.#postFromDevice(this.#endpoints.sttTokenPath)
     if (!response.ok) {
       const detail = (await response.text()).slice(0, 200)
-      throw new Error(`Transcription token fetch failed (${response.status}): ${detail}`)
+      console.error(`[STT] token fetch failed (${response.status}):`, detail)
+      // our own routes say this to an ended sign-in; anything else comes from the speech service behind them
+      if (response.status === 401 && detail.includes('"unauthorized"'))
+        throw new Error(mainText('errors.signInEnded'))
+      throw speechRefusal(response.status) ?? new CodedError('unreachable')
     }
     const reply = await jsonOf(response)
     if (!isRecord(reply) || typeof reply.token !== 'string' || !reply.token) {

@@ -15,7 +15,7 @@ let service: Router
 let base: string
 beforeAll(async () => {
   service = new Router(
-    languageModelRoutes(true, null, () => {}),
+    languageModelRoutes(true, { model: null }, () => {}),
     [],
     true,
   )

@@ -80,7 +80,7 @@ export class DictationApp {
       api: this.api,
       remoteSttModel: () => this.api.remoteSttModel ?? store.sttModel,
       keys: this.#keys,
-      openSocket: key => openSpeechSocket(deps.sttLiveWs, key),
+      openSocket: key => openSpeechSocket(deps.sttLiveWs(), key),
       encodeClip: encodeDictationClip,
       writeClipboard: writeClipboardText,
       onFinished: deps.onFinished,
@@ -156,6 +156,11 @@ export class DictationApp {
       this.#askModel()
     }
     this.broadcastState()
+  }
+
+  renewKeys(): void {
+    this.#keys.clear()
+    if (this.account && this.settings().enabled) this.#keys.warm()
   }
 
   async saveSettings(changes: Partial<DictationSettings>): Promise<DictationSettings> {

@@ -15,7 +15,7 @@ export interface DictationDeps extends Pick<ControllerPorts, 'isMeetingRecording
   userData: string
   resources: string
   webBase: string
-  sttLiveWs: string
+  sttLiveWs: () => string
   bearer: () => Promise<string>
   deviceHeaders: () => Promise<Record<string, string>>
   account: () => AccountScope
@@ -32,6 +32,8 @@ export interface DictationDeps extends Pick<ControllerPorts, 'isMeetingRecording
 }
 
 export interface DictationSubsystem extends Subsystem {
+  /** Temporary keys that were fetched before are of no use any more. */
+  speechKeyChanged: () => void
   /** Started at login: the main window stays closed. */
   launchedInBackground: (args: string[]) => boolean
   keepRunningWithoutWindows: () => boolean
@@ -53,6 +55,7 @@ export async function createDictationSubsystem(deps: DictationDeps): Promise<Dic
   }
 
   return {
+    speechKeyChanged: () => app?.renewKeys(),
     launchedInBackground: args =>
       args.includes('--background') && store.settings.enabled && store.settings.launchAtLogin,
     keepRunningWithoutWindows: () => store.settings.enabled,

@@ -22,17 +22,21 @@ export interface ServiceEndpoints {
   modelEmbed: string
   modelTierFast: string
   modelTierResearch: string
+  modelSttLive: string
+  modelSttFile: string
 }
 
 export function serviceEndpoints(hosts: ServiceHosts): ServiceEndpoints {
   const ownKey = hosts.ownKeySpeech ?? hosts
+  const llmChatUrl = hosts.models?.llmChatUrl ?? `${hosts.llmGateway}/api/v1/chat/completions`
   return {
     ...DEFAULT_MODELS,
     sttBatchApi: ownKey.sttApi,
     sttOwnKeyLiveWs: `${ownKey.sttLive}/transcribe-websocket`,
     sttLiveWs: `${hosts.sttLive}/transcribe-websocket`,
-    llmChatUrl: `${hosts.llmGateway}/api/v1/chat/completions`,
-    llmEmbedUrl: `${hosts.llmGateway}/api/v1/embeddings`,
+    llmChatUrl,
+    // whoever keeps the chat on a server of their own wants no meeting text to go anywhere else
+    llmEmbedUrl: new URL('../embeddings', llmChatUrl).href,
     sttBackupModel: 'nova-3',
     sttBackupWs: `${hosts.sttBackup}/v1/listen`,
     sttBackupTokenPath: '/api/token/stt-backup',

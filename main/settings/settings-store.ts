@@ -86,6 +86,7 @@ export class SettingsStore {
   readonly #writes = new KeyedLock()
   /** Cached by stored value, so a key that was replaced meanwhile is never returned. */
   readonly #openedKeys = new Map<SecretSlot, { stored: unknown; key: string | null }>()
+  #onKeyChange: () => Promise<void> = async () => {}
   #values: Record<string, unknown>
 
   private constructor(
@@ -151,6 +152,12 @@ export class SettingsStore {
     )
     // the backup is the file as it was before, with the earlier key
     await rm(`${this.#file}.bak`, { force: true })
+    await this.#onKeyChange()
+  }
+
+  /** A new key is saved once this has resolved, so that it counts everywhere from then on. */
+  onApiKeyChange(listener: () => Promise<void>): void {
+    this.#onKeyChange = listener
   }
 
   async getApiKey(slot: SecretSlot): Promise<string | null> {

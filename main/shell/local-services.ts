@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { localServiceHosts } from '../../common/local-service-hosts.ts'
+import type { OwnKeys } from '../../common/providers.ts'
 import { messageOf } from '../../common/values.ts'
 import { packaged, root } from '../basics/build.ts'
 import {
@@ -14,15 +15,22 @@ import {
 } from '../settings/service-hosts.ts'
 import { StartError } from './start-error.ts'
 
+export interface OutsideServices {
+  hosts: ServiceHosts
+  /** Lets the local backend use the keys from Settings; another backend never gets them. */
+  shareKeys: (keys: OwnKeys) => void
+}
+
 /** The configured outside services, and the local ones, started with the application, for the rest. */
-export async function startServiceHosts(userData: string, control: boolean): Promise<ServiceHosts> {
+export async function startServiceHosts(userData: string, control: boolean): Promise<OutsideServices> {
   const configured = hostsOfThisStart()
-  if (namesEveryHost(configured)) return configured
+  if (namesEveryHost(configured)) return { hosts: configured, shareKeys: () => {} }
   const local = await startLocalServices(join(userData, 'local-services'), control)
-  return withLocalHosts(configured, local, {
-    offline: control,
-    relaysSpeech: Boolean(process.env.TAVRINE_SPEECH_KEY),
-  })
+  const relaysSpeech = Boolean(process.env.TAVRINE_SPEECH_KEY)
+  return {
+    hosts: withLocalHosts(configured, local.hosts, { offline: control, relaysSpeech }),
+    shareKeys: local.shareKeys,
+  }
 }
 
 function hostsOfThisStart(): Partial<ServiceHosts> {
@@ -40,11 +48,12 @@ const LONGEST_RESTART_MS = 60_000
  * They end with this process, however it ends, and come back when they end before it. This process owns the port
  * and hands each connection over, so nobody else can take the port while they are down, and early requests wait.
  */
-async function startLocalServices(dataFolder: string, control: boolean): Promise<ServiceHosts> {
+async function startLocalServices(dataFolder: string, control: boolean): Promise<OutsideServices> {
   const server = await listen(dataFolder)
   const { port } = server.address() as AddressInfo
   const waiting: Socket[] = []
   let ready: ChildProcess | null = null
+  let keys: OwnKeys | undefined
   const handOver = (socket: Socket) => {
     if (!ready) return void waiting.push(socket)
     ready.send('connection', socket, error => error && socket.destroy())
@@ -60,6 +69,7 @@ async function startLocalServices(dataFolder: string, control: boolean): Promise
     child.unref()
     child.once('message', () => {
       ready = child
+      if (keys) child.send(keys)
       for (const socket of waiting.splice(0)) handOver(socket)
     })
     child.on('exit', (code, signal) => {
@@ -70,7 +80,13 @@ async function startLocalServices(dataFolder: string, control: boolean): Promise
     })
   }
   run(FIRST_RESTART_MS)
-  return { ...localServiceHosts(port), ticketFolder: join(dataFolder, 'tickets') }
+  return {
+    hosts: { ...localServiceHosts(port), ticketFolder: join(dataFolder, 'tickets') },
+    shareKeys: given => {
+      keys = given
+      ready?.send(given, () => {})
+    },
+  }
 }
 
 /** On the same port as last time when it is free, because addresses of an earlier start stand in files. */

@@ -13,6 +13,7 @@ import { createAiSubsystem } from '../ai/ai-subsystem.ts'
 import { createMeetingNotesSubsystem } from '../ai/notes/notes-subsystem.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
 import { root, version } from '../basics/build.ts'
+import { inBackground } from '../basics/in-background.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
 import { createCaptureSubsystem } from '../capture/capture-subsystem.ts'
 import { createCompanySubsystem } from '../company/company-subsystem.ts'
@@ -30,8 +31,8 @@ import { createMeetingChatSubsystem } from '../meeting-chat/chat-subsystem.ts'
 import { createMemorySubsystem, type MemorySubsystem } from '../memory/memory-subsystem.ts'
 import { createResearchSubsystem } from '../memory/research/research-subsystem.ts'
 import { createScreenSubsystem } from '../screen/screen-subsystem.ts'
+import { readOwnKeys } from '../settings/own-keys.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
-import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { registerSettingsHandlers } from '../settings/settings-requests.ts'
 import { defaultSaveFolder, SettingsStore } from '../settings/settings-store.ts'
 import { createSharingSubsystem } from '../sharing/sharing-subsystem.ts'
@@ -49,13 +50,14 @@ import { createUpdatesSubsystem } from '../updates/updates-subsystem.ts'
 import type { Track } from '../usage/track.ts'
 import { dictationUsageEvent, noteCreatedEvent } from '../usage/usage-events.ts'
 import { createUsageSubsystem } from '../usage/usage-subsystem.ts'
+import type { OutsideServices } from './local-services.ts'
 import { startAtLogin } from './start-at-login.ts'
 import { Windows } from './windows.ts'
 
 /** Every long-lived object of the main process, created once. Nothing runs until the hooks are called. */
 export async function createServices(
   folders: Folders,
-  hosts: ServiceHosts,
+  { hosts, shareKeys }: OutsideServices,
   desktop: Desktop,
   args: string[],
 ) {
@@ -216,7 +218,7 @@ export async function createServices(
     memory: memory.host,
     resources,
     webBase: hosts.webBase,
-    sttLiveWs: endpoints.sttLiveWs,
+    sttLiveWs: () => speechSocket,
     bearer: () => backend.getSupabaseBearer(),
     deviceHeaders: () => accounts.device.buildDeviceHeaders(),
     isMeetingRecording: () => active.activeRecordingId() !== null,
@@ -228,6 +230,18 @@ export async function createServices(
     onNoteCreated: () => usage.addUsageEvent(noteCreatedEvent('dictation', new Date())),
     sendToMainWindow,
   })
+
+  /** Where the backend's speech keys are good: with a key from Settings it gets them from the real provider. */
+  let speechSocket = endpoints.sttLiveWs
+  const useOwnKeys = async () => {
+    const keys = await readOwnKeys(settings, endpoints)
+    speechSocket = keys.speech ? endpoints.sttOwnKeyLiveWs : endpoints.sttLiveWs
+    shareKeys(keys)
+    dictation.speechKeyChanged()
+  }
+  settings.onApiKeyChange(useOwnKeys)
+  // the key ring may take a while, and the window needn't wait for it
+  inBackground('settings', 'the service keys could not be read', useOwnKeys)
 
   const fileImport = createImportSubsystem({
     webBase: hosts.webBase,

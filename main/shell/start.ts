@@ -16,12 +16,12 @@ import { createHandle } from '../basics/requests.ts'
 import { runHook } from '../basics/subsystem.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
 import { logError, openErrorLog } from '../logs/error-log.ts'
-import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
 import { setLanguageProvider } from '../texts/main-text.ts'
 import { contentSecurityPolicy } from './content-policy.ts'
 import { DeepLinks } from './deep-links.ts'
 import { serveLocalMedia } from './local-media.ts'
+import type { OutsideServices } from './local-services.ts'
 import { createServices, type Services } from './services.ts'
 import { StartError } from './start-error.ts'
 
@@ -37,7 +37,7 @@ export async function startApp(
   args: string[],
   folders: Folders,
   desktop: Desktop,
-  hosts: ServiceHosts,
+  outside: OutsideServices,
 ): Promise<Running> {
   console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
   startDailyLog(folders.logs)
@@ -45,7 +45,7 @@ export async function startApp(
   // a forgotten failure anywhere must not end a running recording
   process.on('unhandledRejection', error => logError('main', messageOf(error), error))
 
-  const services = await createServices(folders, hosts, desktop, args)
+  const services = await createServices(folders, outside, desktop, args)
   const { settings, accounts, account, windows, subsystems, dictation } = services
   setLanguageProvider(() => interfaceLanguage(settings, systemLocale))
 

@@ -41,6 +41,7 @@ function live(options: { key?: string; token?: () => Promise<string>; url?: stri
   const pushed: [string, unknown?][] = []
   const session = new LiveTranscription({
     url: options.url ?? `ws://127.0.0.1:${(service.address() as AddressInfo).port}/`,
+    model: 'stt-rt-v6',
     ownKeyUrl: `ws://127.0.0.1:${(service.address() as AddressInfo).port}/own`,
     languageHints: () => ['ja', 'en'],
     settings: { getApiKey: async () => options.key ?? null, get: vi.fn(), set: vi.fn() },
@@ -64,7 +65,7 @@ test('the service hears one lane of sound after the configuration, and its lines
 
   const [config, sound, end] = received[0]!
   expect(JSON.parse(String(config))).toEqual({
-    model: 'stt-rt-v5',
+    model: 'stt-rt-v6',
     audio_format: 'pcm_s16le',
     sample_rate: 16000,
     num_channels: 1,

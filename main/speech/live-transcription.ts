@@ -113,7 +113,9 @@ export class LiveTranscription {
     if (!ownKey && !backend.proxyAvailable()) throw new Error(mainText('errors.signInForTranscription'))
     // the backup's credentials come from the backend, which a user with a key of their own chose not to use
     if (!ownKey) handOverWhilePaused(client, backup, () => this.#inPerson)
-    if (ownKey) await client.connect(ownKey, { url: this.#options.ownKeyUrl })
+    // who is told that the key is refused may enter another one meanwhile
+    const renewOwnKey = async () => (await settings.getApiKey('sttApiKey')) ?? ownKey ?? ''
+    if (ownKey) await client.connect(ownKey, { url: this.#options.ownKeyUrl, renewKey: renewOwnKey })
     else await client.connect(await this.#fetchKey(), { renewKey: () => backend.fetchSttToken() })
     console.log(`[Live] engine = cloud STT (${ownKey ? 'local key' : 'proxy temp key'})`)
   }

@@ -46,6 +46,7 @@ function meeting(refusals = 0) {
   const sockets: FakeSocket[] = []
   const client = new RealtimeSttClient({
     url: '',
+    model: '',
     languageHints: () => undefined,
     inPerson: () => false,
     refusals,

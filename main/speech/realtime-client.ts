@@ -4,6 +4,7 @@ import { WebSocket } from 'ws'
 import type { SttFatal } from '../../bridge/stt.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { messageOf } from '../../common/values.ts'
+import type { CodedError } from '../basics/requests.ts'
 import { BYTES_PER_SECOND, downmixToMono } from './pcm.ts'
 import { ReplayBuffer } from './replay-buffer.ts'
 import {
@@ -16,7 +17,7 @@ import {
 } from './service-protocol.ts'
 import { ServiceWatch } from './service-watch.ts'
 
-import { connectionFailure, openSpeechSocket } from './speech-socket.ts'
+import { connectionFailure, openSpeechSocket, speechRefusal } from './speech-socket.ts'
 import { isSpoken, type SttToken, withdrawn } from './tokens.ts'
 
 import { UtteranceAssembler } from './utterance-assembler.ts'
@@ -32,6 +33,7 @@ const TOLD_GAP_SEC = 1
 
 export interface RealtimeSttOptions {
   url: string
+  model: string
   /** Read at every connection, as is `inPerson`. */
   languageHints: () => string[] | undefined
   inPerson: () => boolean
@@ -58,6 +60,8 @@ interface Connection {
   assembler: UtteranceAssembler
   hasWorked: boolean
   wasRefused: boolean
+  /** Why, where trying again won't help. */
+  refusal: CodedError | null
 }
 
 /**
@@ -175,7 +179,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     return new Promise((resolve, reject) => {
       const socket = (this.#options.openSocket ?? openSpeechSocket)(this.#url, this.#key)
       this.#socket = socket
-      let refusedUpgrade = false
+      let refusal: CodedError | null = null
       const limit = setTimeout(() => {
         reject(new Error('Live transcription connection timed out after 6 seconds'))
         socket.terminate()
@@ -195,13 +199,13 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       })
       socket.on('error', error => {
         const failure = connectionFailure(error)
-        refusedUpgrade = failure.code !== 'unreachable'
+        if (failure.code !== 'unreachable') refusal = failure
         reject(failure)
         if (socket === this.#socket) this.emit('error', error)
       })
       socket.on('close', (code, reason) => {
         clearTimeout(limit)
-        if (socket === this.#socket) this.#lost({ code, reason: reason.toString() }, refusedUpgrade)
+        if (socket === this.#socket) this.#lost({ code, reason: reason.toString() }, refusal)
       })
     })
   }
@@ -219,13 +223,14 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       assembler: new UtteranceAssembler(randomUUID, context),
       hasWorked: false,
       wasRefused: false,
+      refusal: null,
     }
     this.#attempts = 0
     this.#watch.newConnection()
-    socket.send(sessionConfig(hints))
+    socket.send(sessionConfig(this.#options.model, hints))
     for (const chunk of this.#sound.chunks) this.#send(chunk)
     this.#checkLater()
-    console.log(`[STT-RT] Connected (stt-rt-v5) hints: ${hints.join(',') || 'auto'}`)
+    console.log(`[STT-RT] Connected (${this.#options.model}) hints: ${hints.join(',') || 'auto'}`)
     this.emit('connected')
   }
 
@@ -252,8 +257,9 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     if (!reply || !connection) return
     if (reply.error) {
       connection.wasRefused = true
-      console.error('[STT-RT] server error:', reply.error)
-      this.emit('error', new Error(reply.error))
+      connection.refusal = speechRefusal(reply.error.code)
+      console.error('[STT-RT] server error:', reply.error.message)
+      this.emit('error', new Error(reply.error.message))
       return
     }
     this.#noteProgress(reply, connection)
@@ -310,17 +316,19 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   }
 
   /** The socket closed, or never opened. */
-  #lost(close: SttFatal, refusedUpgrade: boolean): void {
+  #lost(close: SttFatal, refusedUpgrade: CodedError | null): void {
     console.warn(`[STT-RT] disconnected (code ${close.code}${close.reason && `, ${close.reason}`})`)
     clearTimeout(this.#nextCheck)
-    const wasRefused = refusedUpgrade || this.#connection?.wasRefused || isRefusal(close.code)
+    const refusal = refusedUpgrade ?? this.#connection?.refusal
+    const wasRefused = refusal || this.#connection?.wasRefused || isRefusal(close.code)
     const atOnce = this.#reconnectAtOnce
     this.#reconnectAtOnce = false
     this.#forgetConnection(close)
     if (this.#ending) return this.#finished()
 
     this.#refusals = wasRefused ? this.#refusals + 1 : 0
-    if (this.#refusals >= MAX_REFUSALS) this.#pause(close)
+    if (refusal) this.#refusals = MAX_REFUSALS
+    if (this.#refusals >= MAX_REFUSALS) this.#pause({ ...close, problem: refusal?.message })
     else this.#connectLater(atOnce ? 0 : this.#backOff())
   }
 

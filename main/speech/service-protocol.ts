@@ -23,9 +23,9 @@ export interface SttSessionConfig {
   language_hints?: readonly string[]
 }
 
-export function sessionConfig(languageHints: readonly string[]): string {
+export function sessionConfig(model: string, languageHints: readonly string[]): string {
   return JSON.stringify({
-    model: 'stt-rt-v5',
+    model,
     audio_format: 'pcm_s16le',
     sample_rate: SAMPLE_RATE,
     num_channels: 1,
@@ -43,8 +43,8 @@ export interface SttReply {
   heardMs?: number
   finalMs?: number
   finished: boolean
-  /** The service refuses to go on; the connection ends after this. */
-  error?: string
+  /** The service refuses to go on; the connection ends after this. The codes are those of HTTP. */
+  error?: { code?: number; message: string }
 }
 
 /** Null for what is no reply. */
@@ -58,7 +58,9 @@ export function readReply(text: string): SttReply | null {
     heardMs: numberOf(total_audio_proc_ms),
     finalMs: numberOf(final_audio_proc_ms),
     finished: finished === true,
-    error: failed ? String(error_message || `STT error ${error_code}`) : undefined,
+    error: failed
+      ? { code: numberOf(error_code), message: String(error_message || `STT error ${error_code}`) }
+      : undefined,
   }
 }
 

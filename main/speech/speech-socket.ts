@@ -14,7 +14,8 @@ export function connectionFailure(error: Error): CodedError {
   return speechRefusal(Number(status)) ?? new CodedError('unreachable')
 }
 
-export function speechRefusal(status: number): CodedError | null {
+/** For what the user has to put right. */
+export function speechRefusal(status: number | undefined): CodedError | null {
   if (status === 401 || status === 403)
     return new CodedError('stt_key_refused', mainText('errors.speechKeyRefused'))
   return status === 402 ? new CodedError('stt_no_credit', mainText('errors.speechNoCredit')) : null

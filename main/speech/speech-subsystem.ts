@@ -31,6 +31,7 @@ export function createSpeechSubsystem({
 }: SpeechDeps): Subsystem {
   const live = new LiveTranscription({
     url: endpoints.sttLiveWs,
+    model: endpoints.modelSttLive,
     ownKeyUrl: endpoints.sttOwnKeyLiveWs,
     languageHints: () => sttLanguageHints(settings, preferredLanguages),
     settings,

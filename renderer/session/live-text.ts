@@ -43,9 +43,10 @@ export function setupTranscriptListeners(): void {
       }
     }),
     stt.onError(({ message }) => console.error('[STT] Error:', message)),
-    stt.onFatal(({ code, reason }) => {
+    stt.onFatal(({ code, reason, problem }) => {
       console.error('[STT] Fatal:', code, reason)
-      notice('liveText.paused')
+      if (problem) notice('liveText.refused', { problem })
+      else notice('liveText.paused')
     }),
     stt.onResumed(() => notice('liveText.resumed')),
     stt.onAudioDropped(() => {
@@ -102,6 +103,6 @@ function onItsLane(lanes: LiveLaneMapper, line: Utterance): Utterance {
   return lanes.map(line, laneVote(ring, line.start, line.end) === 0 ? 0 : 1)
 }
 
-function notice(text: TextKey): void {
-  store().setNotice(translateNow(text))
+function notice(text: TextKey, facts?: Record<string, string>): void {
+  store().setNotice(translateNow(text, facts))
 }

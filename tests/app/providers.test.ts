@@ -12,28 +12,33 @@ import { type App, launchApp } from './launch.ts'
 
 declare const pellwyn: Pellwyn
 
-/** Plays the real speech and model providers on a port of its own. */
+/** Plays the real speech and model providers on a port of its own, and refuses as they document it. */
 async function startProvider() {
   const requests: string[] = []
   const state = { refusal: 0 }
+  const tokens = [{ text: 'Hello from Basel.', start_ms: 0, end_ms: 900, speaker: '1', is_final: true }]
+  const replies: Array<[path: RegExp, reply: object]> = [
+    [/temporary-api-key$/, { api_key: 'temporary' }],
+    [/transcript$/, { tokens }],
+    [/^\/v1\/(files|transcriptions)/, { id: 'x', status: 'completed' }],
+    [/./, { choices: [{ message: { content: '# Meeting Summary\n\nFrom the real model.' } }] }],
+  ]
   const server = createServer(async (request, response) => {
-    const { model = '' } = JSON.parse(await text(request))
-    requests.push(`${request.url} ${request.headers.authorization} ${model}`.trim())
-    const content = '# Meeting Summary\n\nFrom the real model.'
-    const reply = request.url?.includes('temporary')
-      ? { api_key: 'temporary' }
-      : { choices: [{ message: { content } }] }
+    const { url = '', headers } = request
+    const model = /"model":"([^"]+)"/.exec(await text(request))?.[1] ?? ''
+    requests.push(`${url} ${headers.authorization} ${model}`.trim())
+    const refusal = { error: `Refused ${headers.authorization}` }
     response.writeHead(state.refusal || 200)
-    response.end(
-      JSON.stringify(state.refusal ? { error: `Refused ${request.headers.authorization}` } : reply),
-    )
+    response.end(JSON.stringify(state.refusal ? refusal : replies.find(([path]) => path.test(url))![1]))
   })
-  const sockets = new WebSocketServer({
-    server,
-    verifyClient: (_, done) => done(!state.refusal, state.refusal),
-  })
+  const sockets = new WebSocketServer({ server })
   sockets.on('connection', (socket, { url, headers }) => {
     requests.push(`${url} ${headers.authorization}`)
+    socket.once('message', () => {
+      if (!state.refusal) return
+      socket.send(JSON.stringify({ tokens: [], error_code: state.refusal, error_message: 'Refused.' }))
+      socket.close()
+    })
     socket.on('message', data => String(data) === '' && socket.send('{"finished":true}'))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -66,10 +71,32 @@ async function start(hosts: object, env: Record<string, string> = {}): Promise<A
 
 function transcribeAndSummarize(app: App) {
   return app.page.evaluate(async () => {
+    const refused = new Promise(resolve => pellwyn.stt.onFatal(({ problem }) => resolve(problem)))
     const speech = await pellwyn.stt.start()
+    const problem = await Promise.race([refused, new Promise(resolve => setTimeout(resolve, 1000))])
     await pellwyn.stt.stop()
-    return { speech, summary: await pellwyn.summary.regenerate('m1') }
+    return { speech, problem, summary: await pellwyn.summary.regenerate('m1') }
   })
+}
+
+/** What dictation, import and the multi-pass run ask the backend for, here in the name of another account. */
+async function askBackend(app: App) {
+  const post = async (path: string, body: BodyInit, token = '') => {
+    const reply = await fetch(app.services + path, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${token}`, apikey: 'local' },
+      body,
+    })
+    return (await reply.json()) as Record<string, unknown>
+  }
+  const account = JSON.stringify({ email: `${crypto.randomUUID()}@example.com`, password: 'a long password' })
+  const token = String((await post('/backend/auth/v1/signup', account)).access_token)
+  return {
+    key: (await post('/api/dictate/token', '', token)).key,
+    cleaned: (await post('/api/dictate/clean', JSON.stringify({ text: 'um hello' }), token)).text,
+    file: JSON.stringify(await post('/api/transcribe', new Uint8Array(999), token)),
+    multiPass: JSON.stringify(await post('/api/ultra-diarize', new Uint8Array(999), token)),
+  }
 }
 
 async function localRequests(app: App): Promise<string> {
@@ -83,15 +110,17 @@ function logsOf(app: App): string {
   return app.output + files.map(name => readFileSync(join(app.profile, name), 'utf8')).join('')
 }
 
-test('own keys go to the providers and nowhere else, and a refusal says why', async () => {
+test('keys from Settings go to the providers wherever a key is used, and a refusal says why', async () => {
   const { host, requests, state } = await startProvider()
   const app = await start({
     llmGateway: `http://${host}`,
+    sttApi: `http://${host}`,
     sttLive: `ws://${host}`,
     models: { modelSummary: 'my-model' },
   })
   const standIn = await app.page.evaluate(() => pellwyn.summary.regenerate('m1'))
   expect(standIn).toMatchObject({ data: expect.stringContaining('Simple rules wrote this') })
+  expect(await askBackend(app)).toMatchObject({ key: expect.not.stringMatching(/^temporary|^$/) })
 
   await app.page.evaluate(async () => {
     await pellwyn.settings.setApiKey('sttApiKey', 'own-speech-secret')
@@ -99,23 +128,37 @@ test('own keys go to the providers and nowhere else, and a refusal says why', as
   })
   expect(await transcribeAndSummarize(app)).toMatchObject({
     speech: { success: true },
+    problem: undefined,
     summary: { data: expect.stringContaining('From the real model.') },
+  })
+  expect(await askBackend(app)).toEqual({
+    key: 'temporary',
+    cleaned: expect.stringContaining('From the real model.'),
+    file: expect.stringContaining('Hello from Basel.'),
+    multiPass: expect.stringContaining('Hello from Basel.'),
   })
   expect(requests).toEqual(
     expect.arrayContaining([
       '/transcribe-websocket Bearer own-speech-secret',
+      '/v1/transcriptions Bearer own-speech-secret stt-async-v6',
       '/api/v1/chat/completions Bearer own-model-secret my-model',
     ]),
   )
+  expect(requests.filter(request => !request.includes('Bearer own-'))).toEqual([])
 
-  for (const [status, speech, summary] of [
-    [401, 'stt_key_refused', 'llm_key_refused'],
-    [402, 'stt_no_credit', 'llm_no_credit'],
-    [503, 'unreachable', 'llm_unavailable'],
+  for (const [status, problem, summary] of [
+    [
+      401,
+      'The speech service refused the key. Check it in Settings under “Your own API keys”.',
+      'llm_key_refused',
+    ],
+    [402, 'The account at the speech service has no credit left.', 'llm_no_credit'],
+    [503, undefined, 'llm_unavailable'],
   ] as const) {
     state.refusal = status
     expect(await transcribeAndSummarize(app)).toMatchObject({
-      speech: { code: speech },
+      speech: { success: true },
+      problem,
       summary: { code: summary },
     })
   }
@@ -150,6 +193,6 @@ test('the local backend relays with the keys of its environment, which the appli
 
   state.refusal = 401
   const refused = await transcribeAndSummarize(app)
-  expect(refused).toMatchObject({ speech: { success: false }, summary: { code: 'llm_key_refused' } })
+  expect(refused).toMatchObject({ speech: { code: 'stt_key_refused' }, summary: { code: 'llm_key_refused' } })
   expect(JSON.stringify(refused) + logsOf(app)).not.toMatch(/relay-\w+-secret/)
 })

@@ -1,5 +1,5 @@
 import type { Accounts } from '../../accounts/accounts.ts'
-import type { ModelRelay } from '../../relay/model-relay.ts'
+import type { Relay } from '../../relay/relay.ts'
 import { HttpError, json, type Route } from '../../router.ts'
 import { attributionPass } from './attribution.ts'
 import { linesOf } from './lines.ts'
@@ -11,7 +11,7 @@ const MAX_CHUNK_BYTES = 4 * 2 ** 20
 export function transcriptionRoutes(
   accounts: Accounts,
   transcribeFile: FileTranscriber,
-  model: ModelRelay | null,
+  relay: Pick<Relay, 'model'>,
 ): Route[] {
   const tokensOf = async (request: Request, maxBytes = MAX_CHUNK_BYTES) => {
     const audio = await request.bytes()
@@ -41,7 +41,7 @@ export function transcriptionRoutes(
       return { engines: [{ id: 'stt-1', utterances }] }
     }),
     route('/api/ultra-diarize/attribute', async request => ({
-      result: await attributionPass(await request.json().catch(() => null), model),
+      result: await attributionPass(await request.json().catch(() => null), relay.model),
     })),
   ]
 }

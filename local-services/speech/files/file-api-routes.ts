@@ -34,6 +34,7 @@ export function fileApiRoutes(
     },
   })
   return [
+    route('POST', '/auth/temporary-api-key', key => ({ api_key: key })),
     route('POST', '/files', async (key, _, request) => {
       const file = (await request.formData().catch(() => null))?.get('file')
       if (!(file instanceof Blob)) throw refusal(400, 'The form has no file.')

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { DEFAULT_MODELS } from '../../../common/providers.ts'
 import { jsonPost } from '../../relay/provider-request.ts'
 import type { SpeechRelay } from '../../relay/speech-relay.ts'
 import { HttpError } from '../../router.ts'
@@ -24,7 +25,7 @@ export async function transcribeAtProvider(
     const job = await request<{ id: string }>(
       '/v1/transcriptions',
       jsonPost({
-        model: 'stt-async-v5',
+        model: DEFAULT_MODELS.modelSttFile,
         file_id: file.id,
         language_hints: languageHints,
         enable_speaker_diarization: true,

@@ -10,7 +10,7 @@ import { fileApiRoutes } from './file-api-routes.ts'
 import { linesOf } from './lines.ts'
 import { fileTranscriber } from './transcribe-file.ts'
 
-const locally = fileTranscriber(null, () => undefined)
+const locally = fileTranscriber({ speech: null }, () => undefined)
 
 test('two voices that take turns are written down and told apart', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-speech-'))
@@ -42,7 +42,7 @@ test('what it cannot transcribe is refused, not passed off as silence', async ()
 })
 
 test("with a relay the file goes to the provider's file API, which keeps nothing", async () => {
-  const heard = fileTranscriber(null, () => [{ text: 'Hello' }])
+  const heard = fileTranscriber({ speech: null }, () => [{ text: 'Hello' }])
   const provider = new Router(
     fileApiRoutes(heard, key => key === 'right'),
     [],
@@ -51,7 +51,7 @@ test("with a relay the file goes to the provider's file API, which keeps nothing
   const api = `http://127.0.0.1:${await provider.listen()}/speech`
   onTestFinished(() => provider.close())
   const relayed = (key: string) =>
-    fileTranscriber(new SpeechRelay(api, key), () => undefined)(Buffer.from('audio'))
+    fileTranscriber({ speech: new SpeechRelay(api, key) }, () => undefined)(Buffer.from('audio'))
   expect(await relayed('right')).toMatchObject([{ text: ' Hello', speaker: '1' }])
   expect(provider.requests.filter(({ method }) => method === 'DELETE')).toHaveLength(2)
   await expect(relayed('wrong')).rejects.toMatchObject({ status: 401 })

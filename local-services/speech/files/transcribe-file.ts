@@ -1,4 +1,4 @@
-import type { SpeechRelay } from '../../relay/speech-relay.ts'
+import type { Relay } from '../../relay/relay.ts'
 import type { Token } from '../recognition.ts'
 import { type ScriptedWords, tokensOf } from '../scripted-words.ts'
 import { decodeAudio } from './decode-audio.ts'
@@ -10,13 +10,13 @@ export type FileTranscriber = (audio: Uint8Array, languageHints?: string[]) => P
 
 /** A test's script comes first, then the real provider, then the recogniser on this computer. */
 export function fileTranscriber(
-  relay: SpeechRelay | null,
+  relay: Pick<Relay, 'speech'>,
   takeScript: () => ScriptedWords[] | undefined,
 ): FileTranscriber {
   return async (audio, languageHints = []) => {
     const script = takeScript()
     if (script) return tokensOf(script).map(token => ({ ...token, is_final: true }))
-    if (relay) return transcribeAtProvider(relay, audio, languageHints)
+    if (relay.speech) return transcribeAtProvider(relay.speech, audio, languageHints)
     return recogniseLocally(await decodeAudio(audio), languageHints)
   }
 }

@@ -4,8 +4,9 @@ import { packTerms } from '../../../common/dictation/learning/term-ranking.ts'
 import { DEFAULT_LANGUAGE_HINTS, KNOWN_STT_MODELS } from '../../../common/dictation/settings.ts'
 import type { AppCategory } from '../../../common/dictation/types.ts'
 import { PRODUCT_NAME } from '../../../common/product.ts'
+import { DEFAULT_MODELS } from '../../../common/providers.ts'
 
-export const DEFAULT_STT_MODEL = 'stt-rt-v6'
+export const DEFAULT_STT_MODEL = DEFAULT_MODELS.modelSttLive
 const MAX_GENERAL_PAIRS = 8
 
 export const categorySettingPhrase: Record<AppCategory, string> = {

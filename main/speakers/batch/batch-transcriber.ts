@@ -16,7 +16,7 @@ import { transcribeFile } from './file-api.ts'
 const RETRY_MS = 1000
 
 export interface BatchDeps extends BatchBackend {
-  endpoints: Pick<ServiceEndpoints, 'sttBatchApi' | 'sttDiarizePath'>
+  endpoints: Pick<ServiceEndpoints, 'sttBatchApi' | 'sttDiarizePath' | 'modelSttFile'>
   settings: Pick<SettingsStore, 'getApiKey'>
   languageHints: () => string[] | null | undefined
 }
@@ -86,7 +86,13 @@ export class BatchTranscriber {
     const { signal } = account()
     const key = await settings.getApiKey('sttApiKey')
     if (!key || samples.length === 0) return null
-    const request = { api: endpoints.sttBatchApi, key, languageHints: this.languageHints, signal }
+    const request = {
+      api: endpoints.sttBatchApi,
+      key,
+      model: endpoints.modelSttFile,
+      languageHints: this.languageHints,
+      signal,
+    }
     return tokensToResult(tokensIn(await transcribeFile(samples, request)), options)
   }
 

@@ -22,7 +22,7 @@ function setUp(replies: unknown[], key: string | null = null) {
     backend: { getSupabaseBearer: async () => 'token', proxyAvailable: () => true },
     device: { buildDeviceHeaders: async () => ({}) as never },
     account: () => ({ userId: 'a', email: null, signal: account.signal }),
-    endpoints: { sttBatchApi: '', sttDiarizePath: '/diarize' },
+    endpoints: { modelSttFile: '', sttBatchApi: '', sttDiarizePath: '/diarize' },
     settings: { getApiKey: async () => key },
     languageHints: () => null,
   }

@@ -11,6 +11,7 @@ const PIECE_SAMPLES = 2 ** 18
 interface FileApiRequest {
   api: string
   key: string
+  model: string
   languageHints: string[]
   signal: AbortSignal
 }
@@ -18,7 +19,7 @@ interface FileApiRequest {
 /** Returns the service's tokens. Whatever happens, the recording and its transcript are deleted there. */
 export async function transcribeFile(
   samples: Float32Array,
-  { api, key, languageHints, signal }: FileApiRequest,
+  { api, key, model, languageHints, signal }: FileApiRequest,
 ): Promise<unknown> {
   const headers = { Authorization: `Bearer ${key}` }
   const request = async (step: string, path: string, init: RequestInit = {}) =>
@@ -45,7 +46,7 @@ export async function transcribeFile(
     const { address } = await create('create', '/v1/transcriptions', {
       headers: { ...headers, 'Content-Type': 'application/json' },
       body: JSON.stringify({
-        model: 'stt-async-v5',
+        model,
         language_hints: languageHints,
         enable_speaker_diarization: true,
         enable_language_identification: true,

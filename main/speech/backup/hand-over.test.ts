@@ -95,6 +95,7 @@ test.each([
   let backupSocket: FakeSocket | undefined
   const client = new RealtimeSttClient({
     url: '',
+    model: '',
     languageHints: () => [],
     inPerson: () => false,
     openSocket: () => mainService(() => second >= 40 && second < 40 + trouble.downSec) as never,
