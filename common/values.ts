@@ -11,11 +11,6 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The JSON between a text's outermost braces: models put prose or a code fence around theirs. */
-export function parseEmbeddedJson(text: string): unknown {
-  return parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
-}
-
 /** A pattern that matches exactly this text. */
 export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')

@@ -35,8 +35,7 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
       if (!relay.model && isCommand) throw needsModel()
       if (!relay.model) return json({ text: body.text, fallback: true, reason: 'nomodel' })
       const text = await relay.model.complete(isCommand ? COMMAND_PROMPT : CLEAN_PROMPT, JSON.stringify(body))
-      // an empty rewrite would wipe the selection
-      return text.trim() ? json({ text }) : json({ error: 'empty_answer' }, 502)
+      return json({ text })
     }),
     route('POST', 'transcribe', async (request, { url }) => {
       const tokens = await transcribeFile(await request.bytes(), url.searchParams.get('lang')?.split(','))

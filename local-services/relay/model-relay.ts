@@ -1,4 +1,7 @@
+import { readCompletion } from '../../common/chat-completion.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
+import { HttpError } from '../router.ts'
 import { jsonPost, providerRequest } from './provider-request.ts'
 
 export interface ModelServer {
@@ -48,13 +51,17 @@ export class ModelRelay {
       { role: 'user', content: user },
     ]
     const reply = await this.chat({ messages }, '', signal)
-    const { choices } = (await reply.json()) as { choices?: Array<{ message?: { content?: string } }> }
-    return choices?.[0]?.message?.content ?? ''
+    const answer = parseJson(await reply.text())
+    const { text, finish, error } = readCompletion(isRecord(answer) ? answer : {})
+    if (error || !text.trim() || (finish && finish !== 'stop'))
+      throw new HttpError(502, JSON.stringify({ error: 'The model gave no complete answer.' }))
+    return text
   }
 
   async embed(input: string[]): Promise<{ model: string; vectors: number[][]; usage: unknown }> {
     const model = this.#server.embedModel
-    const reply = await this.#post('/embeddings', { model, input })
+    // texts of meetings go only to providers that keep nothing
+    const reply = await this.#post('/embeddings', { model, input, provider: { zdr: true } })
     const { data, usage } = (await reply.json()) as { data: Array<{ embedding: number[] }>; usage: unknown }
     return { model: `relay:${model}`, vectors: data.map(({ embedding }) => embedding), usage }
   }

@@ -1,3 +1,4 @@
+import { readCompletion } from '../../common/chat-completion.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
 import { splitSseLines } from '../../common/sse.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
@@ -75,18 +76,14 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
 
   const take = (event: unknown): string => {
     if (!isRecord(event)) return ''
-    const choice = [event.choices].flat()[0]
-    const { finish_reason, message, delta, error } = isRecord(choice) ? choice : {}
-    const failure = event.error ?? error ?? (finish_reason === 'error' ? 'The answer broke off.' : null)
-    if (failure) throw replyError(failure, post.authHeader)
-    if (finish_reason === 'content_filter') throw incomplete('The answer was filtered.')
-    answer.isCut ||= finish_reason === 'length'
-    hasEnded ||= Boolean(finish_reason)
-    answer.usage = normalizeUsage(event.usage) ?? answer.usage
-    const { content } = isRecord(delta) ? delta : isRecord(message) ? message : {}
-    const piece = typeof content === 'string' ? content : ''
-    answer.text += piece
-    return piece
+    const { text, finish, error, usage } = readCompletion(event)
+    if (error) throw replyError(error, post.authHeader)
+    if (finish === 'content_filter') throw incomplete('The answer was filtered.')
+    answer.isCut ||= finish === 'length'
+    hasEnded ||= finish !== null
+    answer.usage = normalizeUsage(usage) ?? answer.usage
+    answer.text += text
+    return text
   }
 
   // a proxy may answer a request for a stream with a whole reply

@@ -1,5 +1,5 @@
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import { isRecord, parseJson } from '../../common/values.ts'
+import { parseLlmList } from '../../common/model-json.ts'
 import { paragraphs } from './chat-prompt.ts'
 import { formatAgo, speakerLabels } from './numbered-transcript.ts'
 import { headed, unfinishedSpeech } from './present-moment.ts'
@@ -58,11 +58,8 @@ ${recent.join('\n') || '(nothing said yet)'}`,
 
 /** Takes the object that was asked for, or a bare list. */
 export function parseSuggestions(reply: string): string[] {
-  const text = /```(?:json)?(.*?)```/is.exec(reply)?.[1] ?? reply
-  const parsed = parseJson(/\{.*\}|\[.*\]/s.exec(text)?.[0] ?? '')
-  const list = isRecord(parsed) ? parsed.suggestions : parsed
   const distinct = new Map<string, string>()
-  for (const each of Array.isArray(list) ? list : []) {
+  for (const each of parseLlmList(reply)) {
     const suggestion = typeof each === 'string' ? each.trim() : ''
     if (suggestion && !distinct.has(suggestion.toLowerCase()))
       distinct.set(suggestion.toLowerCase(), suggestion)

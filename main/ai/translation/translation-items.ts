@@ -1,7 +1,7 @@
 import { languageName } from '../../../common/languages.ts'
 import type { TranslationItem } from '../../../common/meeting-notes/renderings.ts'
-import { withoutCodeFences } from '../../../common/meeting-notes/reply.ts'
-import { isRecord, parseEmbeddedJson } from '../../../common/values.ts'
+import { parseLlmList } from '../../../common/model-json.ts'
+import { isRecord } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { AskChatModel } from '../meeting-model.ts'
 
@@ -41,13 +41,13 @@ ${JSON.stringify(items)}`,
 
 /** Id to translation; empty for a reply in any other form. */
 export function parseTranslationItems(reply: string): Map<string, string> {
-  const text = withoutCodeFences(reply)
-  const parsed = parseEmbeddedJson(text)
   const translations = new Map<string, string>()
-  for (const item of isRecord(parsed) && Array.isArray(parsed.items) ? parsed.items : []) {
+  for (const item of parseLlmList(reply)) {
     const { id, text } = isRecord(item) ? item : {}
-    if (typeof id === 'string' && id && typeof text === 'string' && text.trim())
-      translations.set(id, text.trim())
+    // models return an id like "0" as a number
+    const key = typeof id === 'number' ? String(id) : id
+    if (typeof key === 'string' && key && typeof text === 'string' && text.trim())
+      translations.set(key, text.trim())
   }
   return translations
 }

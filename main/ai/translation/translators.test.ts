@@ -12,7 +12,7 @@ function model(meanwhile: (batch: number) => void) {
   const ask: AskChatModel = async ({ user }) => {
     const items: Array<{ id: string; text: string }> = JSON.parse(user.split('\nITEMS\n')[1]!)
     meanwhile(batches.push(items.length))
-    return `Sure: \`\`\`json\n${JSON.stringify({ items: items.map(({ id, text }) => ({ id, text: text.toUpperCase() })) })}\`\`\``
+    return `Sure: \`\`\`json\n${JSON.stringify({ items: items.map(({ id, text }) => ({ id: Number(id) || id, text: text.toUpperCase() })) })}\`\`\``
   }
   return { ask, batches }
 }

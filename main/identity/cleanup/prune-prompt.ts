@@ -1,6 +1,6 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { parseLlmJson } from '../../../common/model-json.ts'
 import { isRecord } from '../../../common/values.ts'
-import { jsonBetween } from '../model/model-ops.ts'
 import { attributeText, outgoingLinks, ownerProfileBlock } from '../model/vault-digest.ts'
 
 export function buildVaultPrunePrompt(store: VaultStore): string {
@@ -37,9 +37,8 @@ export function buildVaultPrunePrompt(store: VaultStore): string {
 }
 
 export function parsePruneReply(reply: string): Array<{ name: string; reason: string }> {
-  const parsed = jsonBetween(reply, '{', '}')
-  if (!isRecord(parsed) || !Array.isArray(parsed.remove)) return []
-  return parsed.remove.flatMap((entry: unknown) => {
+  const remove = parseLlmJson(reply)?.remove
+  return (Array.isArray(remove) ? remove : []).flatMap((entry: unknown) => {
     if (typeof entry === 'string') return [{ name: entry, reason: '' }]
     return isRecord(entry) && typeof entry.name === 'string'
       ? [{ name: entry.name, reason: String(entry.reason ?? '') }]

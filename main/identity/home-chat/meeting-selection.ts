@@ -1,4 +1,5 @@
-import { distinctValues, parseJson } from '../../../common/values.ts'
+import { parseLlmList } from '../../../common/model-json.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
 
 const MEETING_INDEX_LIMIT = 200
@@ -58,9 +59,7 @@ export function meetingSelectionPrompt(
 }
 
 export function parseMeetingSelection<M>(reply: string, meetings: readonly M[], limit: number): M[] {
-  const numbers = parseJson(/\[[\s\S]*?\]/.exec(reply)?.[0] ?? '')
-  if (!Array.isArray(numbers)) return []
-  return distinctValues(numbers.map(n => meetings[typeof n === 'number' ? n : Number.parseInt(n, 10)])).slice(
+  return distinctValues(parseLlmList(reply).map(n => meetings[Number.parseInt(String(n), 10)])).slice(
     0,
     limit,
   )

@@ -1,5 +1,6 @@
 import { normalizeVaultOp, type VaultOp } from '../../../common/identity/vault-op.ts'
-import { isRecord, ownValue, parseJson } from '../../../common/values.ts'
+import { parseLlmList } from '../../../common/model-json.ts'
+import { isRecord, ownValue } from '../../../common/values.ts'
 
 type Check = (value: unknown) => boolean
 
@@ -31,24 +32,17 @@ export const VAULT_OPS_EXAMPLE = [
 
 /** The well-formed operations of a reply that should be a JSON array; it may stand in a fence or in prose. */
 export function parseOpsArray(reply: string): VaultOp[] {
-  return modelOpsOf(jsonBetween(reply, '[', ']'))
+  return modelOpsOf(parseLlmList(reply))
 }
 
 /** Parts a home answer into what is shown and the operations of its "vault-ops" block. */
 export function splitVaultOps(answer: string): { display: string; ops: VaultOp[] } {
   const block = /```vault-ops([\s\S]*?)```/i.exec(answer)
   if (!block) return { display: answer.trim(), ops: [] }
-  return { display: answer.replace(block[0], '').trim(), ops: modelOpsOf(parseJson(block[1]!)) }
+  return { display: answer.replace(block[0], '').trim(), ops: modelOpsOf(parseLlmList(block[1])) }
 }
 
-/** The JSON from the first `open` to the last `close` of a reply, or of its first fenced block. */
-export function jsonBetween(reply: string, open: string, close: string): unknown {
-  const body = /```(?:json)?([\s\S]*?)```/i.exec(reply)?.[1] ?? reply
-  return parseJson(body.slice(body.indexOf(open), body.lastIndexOf(close) + 1))
-}
-
-function modelOpsOf(list: unknown): VaultOp[] {
-  if (!Array.isArray(list)) return []
+function modelOpsOf(list: unknown[]): VaultOp[] {
   return list.flatMap(entry => {
     const op = normalizeVaultOp(tidied(entry)) as Record<string, unknown> | null
     const fields = op && ownValue(MODEL_VAULT_OPS, op.op as string)

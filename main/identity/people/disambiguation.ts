@@ -1,7 +1,6 @@
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
-import { isRecord } from '../../../common/values.ts'
-import { jsonBetween } from '../model/model-ops.ts'
+import { parseLlmJson, trimClip } from '../../../common/model-json.ts'
 import { attributeText } from '../model/vault-digest.ts'
 
 export interface DisambiguationInput {
@@ -44,8 +43,7 @@ export function disambiguationPrompt({
 
 /** One of the ids, "new", or null when the reply says neither. */
 export function parseDisambiguationReply(reply: string, candidateIds: readonly string[]): string | null {
-  const parsed = jsonBetween(reply, '{', '}')
-  const chosen = isRecord(parsed) && typeof parsed.entityId === 'string' ? parsed.entityId.trim() : ''
+  const chosen = trimClip(parseLlmJson(reply)?.entityId) ?? ''
   if (candidateIds.includes(chosen)) return chosen
   return /\bnew\b/i.test(reply) ? 'new' : (candidateIds.find(id => reply.includes(id)) ?? null)
 }

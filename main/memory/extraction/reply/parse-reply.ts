@@ -1,6 +1,6 @@
 import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
+import { parseLlmJson, trimClip } from '../../../../common/model-json.ts'
 import { isRecord } from '../../../../common/values.ts'
-import { parseLlmJson, trimClip } from '../../prompts/llm-json.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import {
   type CommitmentMention,

@@ -1,13 +1,13 @@
+import { parseLlmJson, trimClip } from '../../../../common/model-json.ts'
 import { isValidIsoDate } from '../../../../common/notes/note-markup.ts'
-import { isRecord, parseEmbeddedJson } from '../../../../common/values.ts'
-import { trimClip } from '../../prompts/llm-json.ts'
+import { isRecord } from '../../../../common/values.ts'
 
 export type NoteSuggestionReply = NonNullable<ReturnType<typeof parseNoteSuggestionReply>>
 
 /** Null without a JSON object; fields of the wrong form are left out. */
 export function parseNoteSuggestionReply(text: string) {
-  const reply = parseEmbeddedJson(text)
-  if (!isRecord(reply)) return null
+  const reply = parseLlmJson(text)
+  if (!reply) return null
   const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
   const records = (value: unknown) => list(value).filter(isRecord)
   return {

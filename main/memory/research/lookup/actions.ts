@@ -1,5 +1,4 @@
-import { withoutCodeFences } from '../../../../common/meeting-notes/reply.ts'
-import { isRecord, parseEmbeddedJson } from '../../../../common/values.ts'
+import { parseLlmJson } from '../../../../common/model-json.ts'
 
 /** One reply of the model. An answer of null says that the quick answer was complete. */
 export type LookupAction =
@@ -9,8 +8,8 @@ export type LookupAction =
   | { action: 'answer'; answer: string | null }
 
 export function parseLookupAction(reply: string): LookupAction | null {
-  const value = parseEmbeddedJson(withoutCodeFences(reply))
-  if (!isRecord(value)) return null
+  const value = parseLlmJson(reply)
+  if (!value) return null
   const text = (field: unknown) => (typeof field === 'string' && field.trim()) || undefined
   const [query, meeting, answer] = [value.query, value.meeting, value.answer].map(text)
   switch (value.action) {

@@ -1,7 +1,7 @@
 import type { Passage } from '../../../../common/memory/search.ts'
+import { parseLlmJson, trimClip } from '../../../../common/model-json.ts'
 import { isRecord } from '../../../../common/values.ts'
 import { passageTokens } from '../../prompts/evidence-blocks.ts'
-import { parseLlmJson, trimClip } from '../../prompts/llm-json.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { exactDay, listOf } from './plan.ts'
 

@@ -1,6 +1,6 @@
 import type { QueryIntent, TimeRange } from '../../../../common/memory/search.ts'
+import { trimClip } from '../../../../common/model-json.ts'
 import { distinctValues, isRecord } from '../../../../common/values.ts'
-import { trimClip } from '../../prompts/llm-json.ts'
 import { classifyIntent } from '../../search/question/intents.ts'
 import { quotedPhrases } from '../../search/question/terms.ts'
 

@@ -1,30 +1,51 @@
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { isRecord, parseJson } from './values.ts'
 
-/** The JSON object in a model's text, also behind prose or a fence; of a reply that was cut off, the complete entries. */
+/**
+ * The JSON object in a model's reply, also behind prose or in a fence. A bare list is found under `items`. Of a reply
+ * that can't be parsed as a whole, the complete entries and texts.
+ */
 export function parseLlmJson(reply: string | null | undefined): Record<string, unknown> | null {
-  const text = withoutFence((reply ?? '').trim())
-  const brace = text.indexOf('{')
-  if (brace < 0) {
-    const bracket = text.indexOf('[')
-    if (bracket < 0) return null
-    return { items: parseJson(balancedJsonSlice(text, bracket) ?? '') ?? readJsonElements(text, bracket) }
+  const text = reply ?? ''
+  let list: unknown[] | null = null
+  for (let at = nextBracket(text, 0); at >= 0; ) {
+    const slice = balancedJsonSlice(text, at)
+    const value = parseJson(slice ?? '')
+    if (isRecord(value)) return value
+    if (Array.isArray(value)) {
+      // the shorter one is a citation in the prose
+      if (value.length >= (list?.length ?? 0)) list = value
+    } else {
+      const rest = salvage(slice ?? text.slice(at))
+      if (rest) return rest
+    }
+    at = slice ? nextBracket(text, at + slice.length) : -1
   }
-  const whole = parseJson(balancedJsonSlice(text, brace) ?? '')
-  return isRecord(whole) ? whole : salvage(text)
+  return list && { items: list }
 }
 
-function withoutFence(text: string): string {
-  const fenced = /```(?:json)?([\s\S]*?)(?:```|$)/i.exec(text)?.[1]?.trim()
-  return fenced?.startsWith('{') ? fenced : text
+/** The list in a model's reply, bare or as the first of an object; empty without one. */
+export function parseLlmList(reply: string | null | undefined): unknown[] {
+  return Object.values(parseLlmJson(reply) ?? {}).find(Array.isArray) ?? []
+}
+
+function nextBracket(text: string, from: number): number {
+  const offset = text.slice(from).search(/[{[]/)
+  return offset < 0 ? -1 : from + offset
 }
 
 function salvage(text: string): Record<string, unknown> | null {
+  if (text.startsWith('[')) {
+    const items = readJsonElements(text, 0)
+    return items.length ? { items } : null
+  }
   const lists = new Map<string, number>()
   for (const match of text.matchAll(/"([a-z_]+)"\s*:\s*\[/g))
     lists.set(match[1]!, match.index + match[0].length - 1)
   const found = new Map<string, unknown>([...lists].map(([key, at]) => [key, readJsonElements(text, at)]))
-  for (const [, key, value] of text.matchAll(/"([a-z_]+)"\s*:\s*"([^"]*)"/g)) {
-    if (!found.has(key!)) found.set(key!, value)
+  for (const [, key, value] of text.matchAll(/"([a-z_]+)"\s*:\s*"((?:[^"\\]|\\.)*)"/gs)) {
+    // models leave line breaks as they are
+    const parsed = parseJson(`"${value!.replaceAll('\n', '\\n')}"`)
+    if (!found.has(key!) && parsed !== undefined) found.set(key!, parsed)
   }
   return found.size ? Object.fromEntries(found) : null
 }

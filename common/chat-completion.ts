@@ -1,0 +1,23 @@
+import { isRecord } from './values.ts'
+
+/** A whole reply of a language model, or one event of a stream. */
+export interface Completion {
+  text: string
+  /** How the answer ended; null while it goes on. */
+  finish: string | null
+  /** The provider's error: it may fail after it has sent the status 200. */
+  error: unknown
+  usage: unknown
+}
+
+export function readCompletion(reply: Record<string, unknown>): Completion {
+  const choice = [reply.choices].flat()[0]
+  const { finish_reason, message, delta, error } = isRecord(choice) ? choice : {}
+  const { content } = isRecord(delta) ? delta : isRecord(message) ? message : {}
+  return {
+    text: typeof content === 'string' ? content : '',
+    finish: typeof finish_reason === 'string' && finish_reason ? finish_reason : null,
+    error: reply.error ?? error ?? (finish_reason === 'error' ? 'The answer broke off.' : null),
+    usage: reply.usage,
+  }
+}
