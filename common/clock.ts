@@ -12,3 +12,13 @@ export function formatClock(seconds: number | null | undefined): string {
   if (seconds == null || !Number.isFinite(seconds) || seconds < 0) return ''
   return formatElapsed(seconds).replace(/^0/, '')
 }
+
+/** "YYYY-MM-DD" by the computer's own clock. A text that is only a day stays as it is. */
+export function localDay(date: string | Date): string {
+  const time = new Date(date)
+  if (typeof date === 'string' && (date.length <= 10 || Number.isNaN(+time))) return date.slice(0, 10)
+  const [year, month, day] = [time.getFullYear(), time.getMonth() + 1, time.getDate()].map(part =>
+    String(part).padStart(2, '0'),
+  )
+  return `${year}-${month}-${day}`
+}

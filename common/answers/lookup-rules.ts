@@ -1,3 +1,4 @@
+import { localDay } from '../clock.ts'
 import { lookupMarker } from './lookup-marker.ts'
 
 /** The part of the meeting chat's prompt that says when to ask for a lookup in earlier meetings. */
@@ -26,7 +27,7 @@ export function earlierMeetingsBlock(meetings: readonly EarlierMeeting[]): strin
     "THE USER'S EARLIER MEETINGS (newest first; only their titles are here, not what was said in them):",
     ...meetings.map(({ title, date, people }) => {
       const company = people.length > 0 ? ` · with ${people.slice(0, 4).join(', ')}` : ''
-      return `- ${date.slice(0, 10)} · ${title}${company}`
+      return `- ${localDay(date)} · ${title}${company}`
     }),
   ].join('\n')
 }

@@ -85,3 +85,13 @@ export interface VaultStore {
 export function emptyVaultStore(updatedAt = new Date(0).toISOString()): VaultStore {
   return { version: 2, entities: {}, facts: {}, relationships: {}, audit: [], updatedAt }
 }
+
+/** Nobody has been recorded yet, and of the user at most a name, which may be a guess from their e-mail address. */
+export function isNewUser({ profile, entities }: VaultStore): boolean {
+  return (
+    !profile?.role &&
+    !profile?.org &&
+    !profile?.about &&
+    Object.values(entities).every(({ id, archived }) => id === SELF_ID || archived)
+  )
+}

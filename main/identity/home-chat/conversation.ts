@@ -1,3 +1,4 @@
+import { localDay } from '../../../common/clock.ts'
 import type { ChatMessage } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 
@@ -29,8 +30,5 @@ export function conversationKey({ messages, question }: VaultAskRequest): string
 
 /** "Monday, 2026-03-02", by the computer's own clock. */
 export function todayLabel(now: Date): string {
-  const date = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(part =>
-    String(part).padStart(2, '0'),
-  )
-  return `${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${date.join('-')}`
+  return `${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${localDay(now)}`
 }

@@ -1,4 +1,5 @@
 /** Instead of answering, the model may reply "<<OPEN: 2026-03-04 | title; …>>" to be given those meetings. */
+import { localDay } from '../../../common/clock.ts'
 
 const OPEN_REQUEST_LIMIT = 6
 
@@ -46,7 +47,7 @@ export function matchOpenRequests<M extends { title: string; date: string }>(
     const date = /\d{4}-\d{2}-\d{2}/.exec(item)?.[0] ?? ''
     const title = item.replace(date, '')
     const [best] = meetings
-      .filter(meeting => meeting.date.startsWith(date) && !chosen.includes(meeting))
+      .filter(meeting => localDay(meeting.date).startsWith(date) && !chosen.includes(meeting))
       .map(meeting => ({ meeting, overlap: wordOverlap(title, meeting.title) }))
       .sort((a, b) => b.overlap - a.overlap)
     if (best && (date || best.overlap > 0)) chosen.push(best.meeting)

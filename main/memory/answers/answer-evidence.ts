@@ -1,3 +1,4 @@
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, QueryEntity, SearchResult } from '../../../common/memory/search.ts'
@@ -12,9 +13,16 @@ import { type AnswerNote, numberPassages, oneLine, passageTokens } from '../prom
 import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { searchForAnswer } from './answer-search.ts'
+import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
+import { openableMeetings, openMeetings } from './opened-meetings.ts'
+import { askedPeriod } from './period-meetings.ts'
 
 const ANSWER_PASSAGE_BUDGET = 24_000
 const BRIEFS_BUDGET = 3_000
+const CONTACTS_BUDGET = 2_000
+const PERIOD_MEETINGS = 12
+const MOST_OPENABLE = 40
+const NEWEST_OPENABLE = 10
 const SAME_MOMENT_SEC = 0.001
 
 export interface AnswerEvidence
@@ -23,6 +31,9 @@ export interface AnswerEvidence
   notes: AnswerNote[]
   peopleRules: string[]
   briefsBlock: string
+  contactsBlock: string
+  /** Something that is recorded of a contact shares words with the question. */
+  hasContactMatch: boolean
   openableIndex: string
 }
 
@@ -38,18 +49,23 @@ export async function gatherAnswerEvidence(
   const { scope } = result
 
   const found = result.status === 'nothing_found' ? [] : result.passages
-  const passages = passagesWithinBudget(found)
+  const kept = passagesWithinBudget(found)
+  const openable = await openableMeetings(ctx)
+  const period = askedPeriod(question, openable, ctx.now())
+  const ofPeriod = period?.isGeneral ? await periodPassages(ctx, period.meetings, kept) : []
+  const passages = numberPassages([...kept, ...ofPeriod])
   const named = result.queryEntities.slice(0, 6)
+  const contacts = contactsForQuestion(knownContacts(ctx), question)
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
   return {
     passages,
     items: result.items.slice(0, 20),
     coverage: {
       ...result.coverage,
-      droppedForBudget: result.coverage.droppedForBudget + found.length - passages.length,
+      droppedForBudget: result.coverage.droppedForBudget + found.length - kept.length,
     },
-    status: result.status,
-    timeRange: result.timeRange,
+    status: ofPeriod.length > 0 ? 'found' : result.status,
+    timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.timeRange,
     scope,
     notes: retrieveNotesForAnswer(ctx.db, queryText(request), knownIds),
     peopleRules: [
@@ -59,8 +75,11 @@ export async function gatherAnswerEvidence(
     briefsBlock: briefsBlock(
       { ...read, lang: /[\u3040-\u30ff\u4e00-\u9fff]/.test(question) ? 'ja' : 'en' },
       named,
+      contacts.ranked,
     ),
-    openableIndex: openableIndex(passages),
+    contactsBlock: contactsBlock(contacts.ranked, named),
+    hasContactMatch: contacts.matches > 0,
+    openableIndex: openableIndex(openable, passages, period?.meetings ?? []),
   }
 }
 
@@ -96,7 +115,22 @@ export function itemPassageKeys(items: readonly MemoryItem[], passages: readonly
   })
 }
 
-function briefsBlock(read: ReadContext, entities: readonly QueryEntity[]): string {
+/** What was said in a period that the question asks about in general, newest meeting first. */
+async function periodPassages(
+  ctx: MemoryContext,
+  meetings: readonly MeetingIndexEntry[],
+  found: readonly Passage[],
+): Promise<Passage[]> {
+  const read = meetings.slice(0, PERIOD_MEETINGS)
+  const room = ANSWER_PASSAGE_BUDGET - found.reduce((sum, passage) => sum + passageTokens(passage), 0)
+  return openMeetings(ctx, read, found, Math.min(12_000, Math.floor(room / Math.max(1, read.length))))
+}
+
+function briefsBlock(
+  read: ReadContext,
+  entities: readonly QueryEntity[],
+  contacts: readonly KnownContact[],
+): string {
   const lines = entities
     .flatMap(({ candidates }) => candidates.slice(0, 3))
     .map(({ entityId, name, lastMetAt }) => {
@@ -105,15 +139,44 @@ function briefsBlock(read: ReadContext, entities: readonly QueryEntity[]): strin
         `- ${name}${identity ? `: ${identity}` : ''}`,
         relationToUser(read, entityId).line,
         lastMetAt && `last met ${dayOf(lastMetAt)}`,
+        contacts.find(({ id }) => id === entityId)?.details,
       ]
       return parts.filter(Boolean).join('; ')
     })
   return lines.length > 0 ? dataBlock('memory', 'briefs', trimToTokens(lines.join('\n'), BRIEFS_BUDGET)) : ''
 }
 
-function openableIndex(passages: readonly Passage[]): string {
-  return [...new Map(passages.map(passage => [passage.meetingId, passage])).values()]
-    .sort((a, b) => newestFirst(a.meetingDate, b.meetingDate))
-    .map(({ meetingDate, meetingTitle }) => `- ${dayOf(meetingDate)} | ${oneLine(meetingTitle)}`)
+/** The others, as far as they fit: "Who are our clients?" names nobody. */
+function contactsBlock(contacts: readonly KnownContact[], named: readonly QueryEntity[]): string {
+  const briefed = new Set(
+    named.flatMap(({ candidates }) => candidates.slice(0, 3).map(({ entityId }) => entityId)),
+  )
+  const lines = contacts
+    .filter(({ id }) => !briefed.has(id))
+    .map(({ name, details }) => `- ${name}: ${details}`)
+  return lines.length > 0
+    ? dataBlock('memory', 'contacts', trimToTokens(lines.join('\n'), CONTACTS_BUDGET))
+    : ''
+}
+
+/** The meetings of the passages and of the asked period, and the newest ones. */
+function openableIndex(
+  openable: readonly MeetingIndexEntry[],
+  passages: readonly Passage[],
+  ofPeriod: readonly MeetingIndexEntry[],
+): string {
+  const shown = new Set([
+    ...passages.map(({ meetingId }) => meetingId),
+    ...ofPeriod.slice(0, MOST_OPENABLE).map(({ id }) => id),
+    ...newestMeetings(openable)
+      .slice(0, NEWEST_OPENABLE)
+      .map(({ id }) => id),
+  ])
+  return newestMeetings(openable.filter(({ id }) => shown.has(id)))
+    .map(({ date, title }) => `- ${dayOf(date)} | ${oneLine(title)}`)
     .join('\n')
+}
+
+function newestMeetings(meetings: readonly MeetingIndexEntry[]): MeetingIndexEntry[] {
+  return meetings.toSorted((a, b) => newestFirst(a.date, b.date))
 }

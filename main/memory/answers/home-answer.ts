@@ -1,5 +1,6 @@
 import { buildCitations } from '../../../common/answers/citations.ts'
 import { researchMarkerFilter, takeResearchMarker } from '../../../common/answers/research-marker.ts'
+import { isNewUser } from '../../../common/identity/vault-store.ts'
 import type { HomeAnswerExtras, VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
@@ -15,7 +16,7 @@ import { type AnswerEvidence, gatherAnswerEvidence, itemPassageKeys } from './an
 import { citeNotes } from './answer-notes.ts'
 import { type AnswerScope, swapQuestionName } from './answer-scope.ts'
 import { withCitedUtterances } from './cited-utterances.ts'
-import { openMeetings } from './opened-meetings.ts'
+import { openRequested } from './opened-meetings.ts'
 
 const ANSWER_PROMPT_CAP = 60_000
 const MOST_CALLS = 3
@@ -38,10 +39,12 @@ export async function answerHomeQuestion(
     return { full: '', extras: { researchTaskId: task.id, citations: [] } }
   }
   const evidence = await gatherAnswerEvidence(ctx, request, signal)
-  const { reply, passages } = await converse(ctx, request, evidence, onDelta, signal)
+  const { reply, passages, status } = await converse(ctx, request, evidence, onDelta, signal)
   const marker = takeResearchMarker(reply)
   const { answer, citations } = buildCitations(marker.text, passagesByKey(passages))
   const { text, noteCitations } = citeNotes(answer, evidence.notes)
+  // below an answer from the notes or the contacts, "nothing found" would deny it
+  const isAnswered = status === 'nothing_found' && (noteCitations.length > 0 || evidence.hasContactMatch)
   const ownSuggestion = shouldSuggestResearch(question, { nowIso: ctx.nowIso() })
     ? question.slice(0, QUESTION_CHARS)
     : null
@@ -51,7 +54,7 @@ export async function answerHomeQuestion(
       citations: await withCitedUtterances(ctx, citations),
       noteCitations,
       coverage: evidence.coverage,
-      resultStatus: evidence.status,
+      resultStatus: isAnswered ? 'found' : status,
       researchTaskId: null,
       researchSuggestion: request.allowResearch ? (marker.question ?? ownSuggestion) : null,
       otherPerson: otherPersonOf(evidence.scope, question),
@@ -68,7 +71,7 @@ async function converse(
   signal: AbortSignal,
 ) {
   const history = lastTurns(request.messages, HISTORY_LENGTH)
-  let { passages } = evidence
+  let { passages, status } = evidence
   let system = answerPrompt(ctx, request, evidence, passages)
   for (let calls = 1; ; calls++) {
     signal.throwIfAborted()
@@ -90,16 +93,23 @@ async function converse(
       holder.release()
       filter.end()
     }
-    if (!items || calls === MOST_CALLS) return { reply, passages }
+    if (!items || calls === MOST_CALLS) return { reply, passages, status }
 
-    const opened = calls === 1 ? await openMeetings(ctx, items, passages) : []
+    const opened = calls === 1 ? await openRequested(ctx, items, passages) : []
     if (opened.length === 0) {
       system += `\n\n${calls === 1 ? NOTHING_TO_OPEN : STOP_ASKING}`
       continue
     }
+    if (status === 'nothing_found') status = 'found'
     const found = passages.length
     passages = numberPassages([...passages, ...opened])
-    system = answerPrompt(ctx, request, evidence, passages.slice(0, found), passages.slice(found))
+    system = answerPrompt(
+      ctx,
+      request,
+      { ...evidence, status },
+      passages.slice(0, found),
+      passages.slice(found),
+    )
   }
 }
 
@@ -119,6 +129,7 @@ function answerPrompt(
     today: todayLabel(ctx.now()),
     ownerName: profile?.name || null,
     profileBlock: ownerProfileBlock(profile),
+    isNewUser: isNewUser(ctx.identity.store),
     itemsBlock: memoryItemLines(evidence.items, itemPassageKeys(evidence.items, passages)),
     allowResearchDirective: Boolean(request.allowResearch),
   })

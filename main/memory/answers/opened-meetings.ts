@@ -15,21 +15,36 @@ export interface ExcerptLine {
   text: string
 }
 
-/** The meetings that the model asked for, each as one long passage. One that the user excluded stays closed. */
-export async function openMeetings(
+/** Every meeting but those that the user excluded. */
+export async function openableMeetings(ctx: MemoryContext): Promise<MeetingIndexEntry[]> {
+  const excluded = new Set(ctx.identity.store.excludedMeetingIds)
+  return (await ctx.meetings.list()).filter(({ id }) => !excluded.has(id))
+}
+
+/** The meetings that the model asked for. */
+export async function openRequested(
   ctx: MemoryContext,
   items: readonly string[],
   passages: readonly Passage[],
 ): Promise<Passage[]> {
-  const excluded = new Set(ctx.identity.store.excludedMeetingIds)
-  const openable = (await ctx.meetings.list()).filter(({ id }) => !excluded.has(id))
+  const requested = matchOpenRequests(items, await openableMeetings(ctx), OPEN_MEETINGS_PER_REQUEST)
+  return openMeetings(ctx, requested, passages)
+}
+
+/** Each meeting as one long passage, which keeps the lines around the passages that were found in it. */
+export async function openMeetings(
+  ctx: MemoryContext,
+  entries: readonly MeetingIndexEntry[],
+  passages: readonly Passage[],
+  budget = OPENED_EXCERPT_BUDGET,
+): Promise<Passage[]> {
   const opened: Array<Passage | null> = []
-  for (const entry of matchOpenRequests(items, openable, OPEN_MEETINGS_PER_REQUEST)) {
+  for (const entry of entries) {
     const meeting = await ctx.meetings.get(entry.id).catch(() => null)
     const hitTimes = passages
       .filter(({ meetingId }) => meetingId === entry.id)
       .map(({ startSec }) => startSec)
-    opened.push(meeting && openedPassage(entry, meeting, hitTimes))
+    opened.push(meeting && openedPassage(entry, meeting, hitTimes, budget))
   }
   return distinctValues(opened)
 }
@@ -78,6 +93,7 @@ function openedPassage(
   entry: MeetingIndexEntry,
   { metadata, utterances }: MeetingData,
   hitTimes: number[],
+  budget: number,
 ): Passage | null {
   const labels = new Map(metadata.speakers?.map(({ id, label }) => [id, label]))
   const lines = utterances
@@ -87,7 +103,7 @@ function openedPassage(
       start,
       text: `[${formatElapsed(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text.trim()}`,
     }))
-  const text = excerptTranscript(lines, hitTimes, OPENED_EXCERPT_BUDGET)
+  const text = excerptTranscript(lines, hitTimes, budget)
   const [first, last] = [lines[0], lines.at(-1)]
   if (!text || !first || !last) return null
   return {

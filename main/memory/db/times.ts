@@ -1,3 +1,5 @@
+import { localDay } from '../../../common/clock.ts'
+
 export const DAY_MS = 86_400_000
 
 /** The ISO time so many days later; earlier for a negative number. */
@@ -5,8 +7,11 @@ export function addDays(iso: string, days: number): string {
   return new Date(Date.parse(iso) + days * DAY_MS).toISOString()
 }
 
-/** "YYYY-MM-DD" in UTC. */
-export function dayOf(iso: string): string {
+/** The user's day, for everything that people or models read. */
+export const dayOf = localDay
+
+/** For limits and caps, which are counted alike on all devices. */
+export function utcDayOf(iso: string): string {
   return iso.slice(0, 10)
 }
 

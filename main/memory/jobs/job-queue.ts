@@ -2,7 +2,7 @@ import { isRecord, messageOf, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { yieldToEventLoop } from '../db/time-slices.ts'
-import { addDays, dayOf } from '../db/times.ts'
+import { addDays, utcDayOf } from '../db/times.ts'
 import { type Job, type JobKind, type JobPayloads, NETWORK_KINDS } from './job-kinds.ts'
 
 export interface JobQueueDeps {
@@ -219,7 +219,7 @@ export class JobQueue {
         id,
       )
     if (error instanceof Error && error.name === 'DailyBackgroundLimitError') {
-      this.#pausedUntil = addDays(dayOf(now), 1)
+      this.#pausedUntil = addDays(utcDayOf(now), 1)
       set('queued', attempts, this.#pausedUntil, 'daily_background')
       return
     }

@@ -59,7 +59,7 @@ export function memoryItemLines(
   saidIn: ReadonlyArray<readonly string[]> = [],
 ): string {
   const lines = items.map((item, i) => {
-    const date = item.evidence[0]?.meetingDate?.slice(0, 10) || item.validFrom
+    const date = dayOf(item.evidence[0]?.meetingDate || item.validFrom || '')
     const state =
       item.commitmentState === 'likely_done'
         ? LIKELY_DONE

@@ -1,4 +1,5 @@
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
+import { dayOf } from '../db/times.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
 export interface PromptSpeaker {
@@ -71,7 +72,7 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
   const part = windowCount > 1 ? ` (window ${windowIndex + 1} of ${windowCount})` : ''
   const commitments = input.openCommitments.slice(0, 30).map(commitmentLine).join('\n')
   const user = [
-    `MEETING: ${meetingTitle} on ${input.meetingDate.slice(0, 10)}${part}`,
+    `MEETING: ${meetingTitle} on ${dayOf(input.meetingDate)}${part}`,
     '',
     'SPEAKERS:',
     input.roster.map(speaker => speakerLine(speaker, input.ownerName)).join('\n') || '(no speakers)',
@@ -108,5 +109,5 @@ function projectLine({ name, aliases }: { name: string; aliases: string[] }): st
 }
 
 function commitmentLine({ key, date, owner, counterparty, statement, due }: PromptCommitment): string {
-  return `${key} (${date.slice(0, 10)}) ${owner} to ${counterparty ?? 'someone'}: ${statement}${due ? ` (due ${due})` : ''}`
+  return `${key} (${dayOf(date)}) ${owner} to ${counterparty ?? 'someone'}: ${statement}${due ? ` (due ${due})` : ''}`
 }

@@ -1,4 +1,5 @@
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
+import { dayOf } from '../db/times.ts'
 
 interface Contact {
   id: string
@@ -42,7 +43,7 @@ export function buildNoteSuggestionPrompt(input: {
     'Leave out a field when nothing fits. Never invent a key or a fact. Write every text in the language of the note.',
     section('CONTACTS', keys.people, contactLine),
     section('PROJECTS', keys.projects, contactLine),
-    section('RECENT MEETINGS', keys.meetings, ({ date, title }) => `${date.slice(0, 10)} ${title}`),
+    section('RECENT MEETINGS', keys.meetings, ({ date, title }) => `${dayOf(date)} ${title}`),
   ].join('\n')
   const text = `Title: ${note.title || '(none)'}\n${note.markdown.slice(0, 12_000)}`
   return { system, user: `${dataBlock('note', 'note', text)}\nSuggest for this note. JSON only.`, keys }

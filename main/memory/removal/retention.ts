@@ -1,6 +1,6 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceTarget } from '../db/row-types.ts'
-import { DAY_MS, dayOf } from '../db/times.ts'
+import { DAY_MS, utcDayOf } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 
@@ -8,7 +8,7 @@ import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 export function retentionSweep(db: MemoryDb, retentionDays: number | null, now: string): Removal {
   if (!retentionDays || retentionDays <= 0)
     return { removedItems: 0, removedRelations: 0, staleSummaries: [] }
-  const cutoff = dayOf(new Date(Math.max(0, Date.parse(now) - retentionDays * DAY_MS)).toISOString())
+  const cutoff = utcDayOf(new Date(Math.max(0, Date.parse(now) - retentionDays * DAY_MS)).toISOString())
   const agedOut = (type: EvidenceTarget) =>
     db.column(
       `SELECT id FROM ${type}s target WHERE ${AUTOMATIC} AND ? > (

@@ -1,4 +1,4 @@
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { isNewUser, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Bullets, SectionLabel } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -13,7 +13,7 @@ export function Welcome({
   onStart: (text: string) => void
 }) {
   const t = useTranslate()
-  if (store && (store.profile || Object.keys(store.entities).length > 0))
+  if (store && !isNewUser(store))
     return (
       <div className={styles.welcome}>
         <SectionLabel>{t('vault.tryHeader')}</SectionLabel>

@@ -24,6 +24,12 @@ export interface MeetingFilter {
   limit: number
 }
 
+/** The user's day as a time that compares with stored dates; null for what is no day. */
+function startOfDay(day = '', later = 0): string | null {
+  const [, year, month, date] = /^(\d{4})-(\d{2})-(\d{2})/.exec(day) ?? []
+  return year ? new Date(Number(year), Number(month) - 1, Number(date) + later).toISOString() : null
+}
+
 /** Newest first. */
 export function listMeetingsForLookup(
   db: MemoryDb,
@@ -34,15 +40,15 @@ export function listMeetingsForLookup(
     `SELECT id, title, date, duration_sec, participants_json FROM meetings
      WHERE excluded = 0 AND id IS NOT ?1
        AND (?2 IS NULL OR title LIKE ?2 ESCAPE '\\')
-       AND (?3 IS NULL OR date >= ?3) AND (?4 IS NULL OR substr(date, 1, 10) <= ?4)
+       AND (?3 IS NULL OR date >= ?3) AND (?4 IS NULL OR date < ?4)
        AND (?5 IS NULL OR participants_json LIKE ?5 ESCAPE '\\' OR id IN (
          SELECT meeting_id FROM meeting_entities WHERE entity_id IN (
            SELECT id FROM entity_index WHERE name LIKE ?5 ESCAPE '\\' OR aliases_json LIKE ?5 ESCAPE '\\')))
      ORDER BY date DESC LIMIT ?6`,
     excludeId,
     containing(title),
-    from || null,
-    to || null,
+    startOfDay(from),
+    startOfDay(to, 1),
     containing(person),
     limit,
   )

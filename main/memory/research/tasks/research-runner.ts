@@ -7,7 +7,7 @@ import { inBackground } from '../../../basics/in-background.ts'
 import { newId } from '../../db/ids.ts'
 import { type MemoryDb, placeholders } from '../../db/memory-db.ts'
 import { deviceId } from '../../db/meta.ts'
-import { dayOf } from '../../db/times.ts'
+import { utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
 import { insertRow } from '../../rows/write-row.ts'
 import { HOUR_MS, RateLimitError } from '../rate-limit.ts'
@@ -163,7 +163,7 @@ export class ResearchRunner {
     const since = (mark: string) =>
       this.#db.scalar('SELECT COUNT(*) FROM research_tasks WHERE created_at >= ?', mark) ?? 0
     const inHour = since(new Date(Date.parse(now) - HOUR_MS).toISOString())
-    if (inHour >= RESEARCH_MAX_PER_HOUR || since(`${dayOf(now)}T00:00:00.000Z`) >= RESEARCH_MAX_PER_DAY)
+    if (inHour >= RESEARCH_MAX_PER_HOUR || since(`${utcDayOf(now)}T00:00:00.000Z`) >= RESEARCH_MAX_PER_DAY)
       throw new RateLimitError()
   }
 

@@ -1,0 +1,84 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { applyLegacyMemoryOps } from '../legacy/apply-ops.ts'
+import { splitLegacyOps } from '../legacy/split-ops.ts'
+import { scriptedModel } from '../research/test-model.ts'
+import { openTestMemory } from '../test-memory.ts'
+import { answerHomeQuestion } from './home-answer.ts'
+
+const RECORDED: VaultOp[] = [
+  {
+    op: 'upsertEntity',
+    kind: 'person',
+    name: 'Dana Whitlock',
+    attributes: { role: 'CFO', email: 'dana@norvale.com' },
+  },
+  { op: 'upsertEntity', kind: 'org', name: 'Norvale' },
+  { op: 'upsertEntity', kind: 'org', name: 'Lumo', attributes: { industry: 'logistics software' } },
+  { op: 'addRelationship', from: 'Dana Whitlock', to: 'Norvale', type: 'works_at' },
+  { op: 'addRelationship', from: 'Norvale', to: 'self', type: 'client_of' },
+]
+
+async function openHome() {
+  const model = scriptedModel({ home_answer: () => 'Yes [S1].' })
+  const memory = await openTestMemory({ llm: model.llm })
+  const meeting = (id: string, title: string, date: string, line: string) =>
+    memory.saveMeeting({ id, title, date, lines: [['Ben', line]] })
+  meeting('m1', 'Pricing', '2026-03-05T09:00:00Z', 'The retainer is 4,000 a month.')
+  meeting('m2', 'Offsite', '2026-03-09T23:30:00Z', 'We travel to Lisbon.')
+  meeting('m3', 'Harbour', '2026-01-09T09:00:00Z', 'We sell the boat.')
+  await memory.runJobs()
+  const ask = async (question: string) => {
+    const request = { requestId: 'r1', question, messages: [] }
+    const { extras } = await answerHomeQuestion(memory.ctx, request, () => {}, new AbortController().signal)
+    return { prompt: String(model.asked('home_answer').at(-1)!.system), extras }
+  }
+  return { ...memory, ask }
+}
+
+test.each([
+  ["What is Dana Whitlock's email?", 'email: dana@norvale.com'],
+  ['Who is Dana Whitlock?', 'CFO'],
+  ['Who works at Norvale?', 'Dana Whitlock (works at Norvale)'],
+  ['Who are our clients?', 'client of the user'],
+  ['What does Lumo do?', 'industry: logistics software'],
+])('"%s" is answered from the contacts', async (question, fact) => {
+  const { ctx, ask } = await openHome()
+  const { identityOps, memoryOps } = splitLegacyOps(ctx.identity.store, RECORDED)
+  applyLegacyMemoryOps(ctx, await ctx.identity.applyOps(identityOps, 'chat'), memoryOps, 'chat')
+  const { prompt, extras } = await ask(question)
+  expect(prompt).toContain(fact)
+  expect(extras.resultStatus).toBe('found')
+})
+
+test.each([
+  ['What happened this week across my meetings?', ['Lisbon', 'retainer']],
+  ['今週の会議ではどんなことがあった？', ['Lisbon', 'retainer']],
+  ['Summarize my last meeting', ['Lisbon']],
+])('"%s" is answered from the meetings of that time', async (question, words) => {
+  const { ask } = await openHome()
+  const { prompt, extras } = await ask(question)
+  expect(['Lisbon', 'retainer', 'boat'].filter(word => prompt.includes(word))).toEqual(words)
+  expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm2' }] })
+})
+
+test('a question of a period that no passage answers can open its meetings', async () => {
+  const { ask } = await openHome()
+  const { prompt, extras } = await ask('Did zebras come up in January 2026?')
+  expect(prompt).toContain('- 2026-01-09 | Harbour')
+  expect(extras.resultStatus).toBe('nothing_found')
+})
+
+test("meetings are dated by the user's clock", async () => {
+  const zone = process.env.TZ
+  process.env.TZ = 'Asia/Tokyo'
+  onTestFinished(() => {
+    if (zone === undefined) delete process.env.TZ
+    else process.env.TZ = zone
+  })
+  const { ask } = await openHome()
+  const { prompt } = await ask('What happened today?')
+  expect(prompt).toContain('TODAY IS Tuesday, 2026-03-10')
+  expect(prompt).toContain('[S1] 2026-03-10 | Offsite')
+  expect(prompt).not.toContain('retainer')
+})
