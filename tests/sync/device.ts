@@ -13,6 +13,7 @@ import { VaultManager } from '../../main/identity/vault-manager.ts'
 import { createLibrary } from '../../main/library/library-subsystem.ts'
 import { openMemoryDb } from '../../main/memory/db/open.ts'
 import { getNoteRow, insertNote, updateNoteRow } from '../../main/memory/rows/notes.ts'
+import { addTombstone, removeTombstones } from '../../main/memory/rows/tombstones.ts'
 import { BlobClient } from '../../main/sync/blobs/blob-client.ts'
 import { MeetingCloudSync } from '../../main/sync/meetings/meeting-cloud-sync.ts'
 import type { MeetingSyncDeps } from '../../main/sync/meetings/session.ts'
@@ -59,11 +60,18 @@ export function openDevice(
   )
   const events: Array<[channel: string, payload: unknown]> = []
   const blobs = new BlobClient(hosts)
+  const db = openMemoryDb(join(userData, `memory-${userId}.sqlite`))
+  // what the memory service does with these events
+  recordings.subscribeMeetingEvents((kind, ref) => {
+    if (kind === 'deleted') addTombstone(db, { kind: 'meeting', ref, now: new Date().toISOString() })
+    if (kind === 'restored') removeTombstones(db, 'meeting', ref)
+  })
   const sync = new MeetingCloudSync({
     ...{ userData, recordings, trash, keys, blobs, getSupabaseBearer },
     getClient: () => client,
     transcribeBytes: async () => null,
-    tombstonedAt: () => null,
+    tombstonedAt: id =>
+      db.scalar<string>(`SELECT created_at FROM tombstones WHERE kind = 'meeting' AND ref = ?`, id) ?? null,
     onOverwritten: (change, id) => events.push([change, id]),
     revokeShare: async id => void events.push(['revoked', id]),
     notify: ((channel: string, payload: unknown) => void events.push([channel, payload])) as Push,
@@ -78,7 +86,6 @@ export function openDevice(
   const scope = { ...account.current(), userId }
   const vault = new VaultManager({ userData, account: account.current })
   const chats = new ChatHistoryStore(userData, account.current)
-  const db = openMemoryDb(join(userData, `memory-${userId}.sqlite`))
   const memory = new MemorySyncHost({
     ...{ userId, userDataDir: userData, db },
     identity: { ...syncedIdentity(vault, scope), filePath: () => vault.vaultPath(scope) },

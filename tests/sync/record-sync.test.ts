@@ -1,13 +1,13 @@
-import { readdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { cpSync, readdirSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import { getMeta, setMeta } from '../../main/memory/db/meta.ts'
 import { purgeNotes } from '../../main/memory/rows/notes.ts'
 import { addTombstone } from '../../main/memory/rows/tombstones.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
-import { markOutbox, withSyncApplying } from '../../main/sync/records/outbox.ts'
-import type { Device } from './device.ts'
+import { withSyncApplying } from '../../main/sync/records/outbox.ts'
+import type { Device, DeviceOptions } from './device.ts'
 import { backendWithDevices, nextMillisecond } from './devices.ts'
 
 const RPC = '/backend/rest/v1/rpc'
@@ -163,10 +163,10 @@ test('a record that is too large, swapped or unknown holds up no other', async (
   expect(b.db.column('SELECT reason FROM sync_pending ORDER BY 1')).toEqual(['decrypt', 'unknown_kind'])
 })
 
-test('an edit from a clock that is behind is refused by the server, and kept as a copy', async () => {
+test('an edit that the server refuses is kept as a copy', async () => {
   const { a } = await twoDevices()
   a.writeNote('n1', 'behind')
-  markOutbox(a.db, 'note', 'n1', '2001-01-01T00:00:00.000Z')
+  a.db.run(`UPDATE sync_outbox SET changed_at = '2001-01-01T00:00:00.000Z'`)
   expect(await a.memory.engine.sync()).toMatchObject({ rejected: 1, conflicts: 1 })
   expect(notes(a).map(({ text }) => text)).toEqual(['behind', 'first'])
 })
@@ -233,4 +233,173 @@ test('an undo takes back its own step, not what other devices did since', async 
     'person:mia',
     'person:noor',
   ])
+})
+
+/** Acts on a device whose clock is so many minutes ahead. */
+async function ahead(minutes: number, { db }: Device, act: () => unknown): Promise<void> {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 60_000 })
+  db.run('INSERT OR REPLACE INTO sync_clock VALUES (1, ?)', new Date().toISOString())
+  try {
+    await act()
+  } finally {
+    vi.useRealTimers()
+    db.run('DELETE FROM sync_clock')
+  }
+}
+
+const conversation = (title: string) => ({
+  ...{ id: 'c1', title, createdAt: '2026-01-01', updatedAt: '2026-01-01', messages: [] },
+})
+
+test('what is done on top of a version from a clock that is ahead is not taken back', async () => {
+  const { a, b } = await twoDevices()
+  const chatsOf = ({ chats, account }: Device) => chats.syncedConversations(account.current())
+  await ahead(10, a, async () => {
+    a.writeNote('n1', 'ahead')
+    a.writeNote('n2', 'to be deleted')
+    await a.editContacts(person('Maria', { attributes: { role: 'CFO' } }))
+    await chatsOf(a).write(conversation('Old'))
+    a.memory.noteConversation('c1')
+    await inTurn(a)
+  })
+  await inTurn(b)
+  b.writeNote('n1', 'corrected')
+  purgeNotes(b.db, ['n2'])
+  await b.editContacts(person('Maria', { attributes: { role: 'CEO' } }))
+  await chatsOf(b).write(conversation('New'))
+  b.memory.noteConversation('c1')
+  await inTurn(b, a, b)
+  for (const each of [a, b]) {
+    expect(notes(each)).toEqual([{ title: null, text: 'corrected' }])
+    expect((await each.vault.getStore()).entities['person:maria']?.attributes.role).toBe('CEO')
+    expect(await each.chats.list()).toMatchObject([{ title: 'New' }])
+  }
+})
+
+test('a server that was put back to an older copy gets everything again, deletions too', async () => {
+  const { a, b, device, database } = await twoDevices()
+  a.writeNote('n2', 'deleted later')
+  await inTurn(a, b)
+  database.exec('CREATE TABLE older AS SELECT * FROM memory_records')
+  purgeNotes(b.db, ['n2'])
+  a.writeNote('n3', 'since')
+  await a.editContacts(person('Noor'))
+  await inTurn(b, a, b)
+  database.exec('DELETE FROM memory_records; INSERT INTO memory_records SELECT * FROM older')
+  a.writeNote('n4', 'from a')
+  b.writeNote('n5', 'from b')
+  await b.editContacts(person('Maria', { attributes: { city: 'Oslo' } }))
+  await inTurn(a, b, a, b)
+  const c = device('c')
+  await inTurn(c)
+  for (const each of [a, b, c]) {
+    expect(notes(each).map(({ text }) => text)).toEqual(['first', 'from a', 'from b', 'since'])
+    expect((await each.vault.getStore()).entities).toMatchObject({
+      'person:noor': {},
+      'person:maria': { attributes: { city: 'Oslo' } },
+    })
+  }
+  for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0, pulled: 0 })
+})
+
+/** Starts the device anew; `meanwhile` runs while its first push is on the way. */
+async function restartedWithPush(
+  { userData, close }: Device,
+  device: (name: string, options: DeviceOptions) => Device,
+  meanwhile: (device: Device, when: 'before' | 'after') => unknown,
+): Promise<Device> {
+  await close()
+  let isFirst = true
+  const restarted: Device = device(basename(userData), {
+    fetch: async (url, init) => {
+      const isWatched = isFirst && String(url).endsWith('memory_push')
+      if (isWatched) isFirst = false
+      if (isWatched) await meanwhile(restarted, 'before')
+      const response = await fetch(url, init)
+      if (isWatched) await meanwhile(restarted, 'after')
+      return response
+    },
+  })
+  return restarted
+}
+
+test('a push that just missed another one is united with it', async () => {
+  const { a, b, device } = await twoDevices()
+  a.writeNote('n1', 'from a')
+  await a.editContacts(person('Maria', { attributes: { role: 'CFO' } }))
+  await nextMillisecond()
+  const late = await restartedWithPush(b, device, (_, when) => when === 'before' && inTurn(a))
+  late.writeNote('n1', 'from b')
+  await late.editContacts(person('Maria', { attributes: { city: 'Oslo' } }))
+  await inTurn(late, a, late)
+  for (const each of [a, late]) {
+    expect(notes(each).map(({ text }) => text)).toEqual(['from a', 'from b'])
+    expect((await each.vault.getStore()).entities['person:maria']?.attributes).toEqual({
+      role: 'CFO',
+      city: 'Oslo',
+    })
+  }
+})
+
+test('a contact change that was undone before it could be sent stays undone after a restart', async () => {
+  const { a, b, device, router } = await twoDevices()
+  router.faults.push({ path: '*', status: 503, times: 100 })
+  await b.memory.engine.sync()
+  b.vault.keepUndoSnapshot(await b.vault.getStore(), b.account.current())
+  await b.editContacts(person('Maria', { notes: 'Mistake' }), person('Wrong'))
+  const undone = await b.vault.undoLast()
+  b.memory.noteIdentity(undone!)
+  await b.close()
+  router.faults.length = 0
+  const restarted = device('b')
+  await restarted.memory.engine.restoreIdentity()
+  await inTurn(restarted, a)
+  for (const { vault } of [restarted, a]) {
+    const { entities } = await vault.getStore()
+    expect(Object.keys(entities)).toEqual(['person:maria', 'person:mia'])
+    expect(entities['person:maria']?.notes).toBe('')
+  }
+})
+
+test.each([
+  ['has heard of it', 'ab'],
+  ['has sent a later edit', 'ba'],
+])('a contact that was deleted for good stays deleted when the other device %s', async (_, order) => {
+  const { a, b } = await twoDevices()
+  addTombstone(a.db, { kind: 'entity', ref: 'person:maria', now: new Date().toISOString() })
+  await a.editContacts({ op: 'syncRemoveEntity', entity: 'person:maria' })
+  await nextMillisecond()
+  await b.editContacts(person('Maria', { attributes: { email: 'maria@example.com' } }))
+  await (order === 'ab' ? inTurn(a, b, a, b) : inTurn(b, a, b, a))
+  for (const { vault } of [a, b])
+    expect(Object.keys((await vault.getStore()).entities)).toEqual(['person:mia'])
+
+  // the same name may come back by the user's own hand
+  await a.editContacts(person('Maria'))
+  await inTurn(a, b, a)
+  for (const { vault } of [a, b]) expect(Object.keys((await vault.getStore()).entities)).toHaveLength(2)
+})
+
+test('two computers with a copied profile keep both versions of a note', async () => {
+  const { a, device } = await twoDevices()
+  await a.close()
+  cpSync(a.userData, `${a.userData}-copy`, { recursive: true })
+  const [original, copy] = [device('a'), device('a-copy')]
+  original.writeNote('n1', 'here')
+  await nextMillisecond()
+  copy.writeNote('n1', 'there')
+  await inTurn(original, copy, original)
+  for (const each of [original, copy]) expect(notes(each).map(({ text }) => text)).toEqual(['here', 'there'])
+})
+
+test('an edit made while its note is being sent is sent too', async () => {
+  const { a, b, device } = await twoDevices()
+  const busy = await restartedWithPush(
+    a,
+    device,
+    (self, when) => when === 'after' && self.writeNote('n1', 'while sending'),
+  )
+  busy.writeNote('n1', 'sent')
+  await inTurn(busy, b)
+  expect(notes(b)).toEqual([{ title: null, text: 'while sending' }])
 })

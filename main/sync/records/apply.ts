@@ -2,9 +2,10 @@ import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { type ExternalRecordAdapter, TABLE_ADAPTERS, type TableAdapter } from './adapters.ts'
 import { forgetConflicts, isKnown, markKnown, park, unpark, wireIdOf, writeConflict } from './bookkeeping.ts'
 import { type Cycle, countApplied } from './cycle.ts'
-import { applyIdentity } from './identity/apply-identity.ts'
+import { applyIdentity, removeErased } from './identity/apply-identity.ts'
 import {
   forgetIdentityHash,
+  forgetSyncedVersion,
   hasIdentityHash,
   MERGE_HASH,
   mergePairs,
@@ -13,6 +14,7 @@ import {
 import { rewireRemoteMerges, unwireRemoteMerge } from './identity/rewire.ts'
 import { APPLY_ORDER, IDENTITY_KINDS, referencedEntityIds, splitLocalId, UNKNOWN_RANK } from './kinds.ts'
 import { isLocalNewer, markOutbox, outboxEntry, removeOutboxEntry, withSyncApplying } from './outbox.ts'
+import { isSeenVersion, isSetBack, overlooksOwnVersion, replaceSetBack, sendAgain } from './versions.ts'
 import { openWireRecord, type RemoteRecord, type ServerRecord } from './wire.ts'
 
 export interface ApplyOptions {
@@ -40,6 +42,10 @@ export async function applyRecords(
   }
   const others = opened.filter(({ kind }) => !IDENTITY_KINDS.includes(kind) && !cycle.external.has(kind))
   if (others.length) applyTableRecords(cycle, others, await cycle.identity.getStore(), options)
+  const erased = others.flatMap(({ kind, payload }) =>
+    kind === 'tombstone' && payload?.kind === 'entity' ? String(payload.ref) : [],
+  )
+  if (erased.length) await removeErased(cycle, erased)
 }
 
 async function openRecords(
@@ -60,15 +66,20 @@ async function openRecords(
       ? await openWireRecord(cycle.crypto, wire, (...local) => wireIdOf(cycle, ...local))
       : 'unknown_kind'
     if (typeof record === 'string') park(cycle, wire, record)
-    else if (!ignoreKnown && isOwnEcho(cycle, record)) markKnown(cycle, record.id, wire)
-    else opened.push(record)
+    else if (!ignoreKnown && isSetBack(cycle, record)) replaceSetBack(cycle, record.id, wire)
+    else if (!ignoreKnown && isSeenVersion(cycle, record)) markKnown(cycle, record.id, wire)
+    else {
+      if (overlooksOwnVersion(cycle, record)) reopenConflict(cycle, record)
+      opened.push(record)
+    }
   }
   return opened
 }
 
-/** A push whose answer was lost. Its record is still queued, and must not come into conflict with itself. */
-function isOwnEcho({ db, deviceId }: Cycle, { kind, id, wire }: RemoteRecord): boolean {
-  return wire.device_id === deviceId && outboxEntry(db, kind, id) !== undefined
+/** The version that this device sent counts as unsent again, so that it is united with the one that ignored it. */
+function reopenConflict(cycle: Cycle, { kind, id, payload }: RemoteRecord): void {
+  sendAgain(cycle, 'kind = ? AND id = ?', kind, id)
+  if (payload) forgetSyncedVersion(cycle.db, kind, id)
 }
 
 /** In one transaction without any waiting, so that no other writer comes in between. */
@@ -130,7 +141,9 @@ function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): bo
     remoteUpdatedAt: wire.updated_at,
     winner: isRemote ? 'remote' : 'local',
   } as const
-  const kept = (local && conflictHook?.(kind, { ...conflict, local })) || {}
+  // a record that says what it was made on has been found to follow the local version
+  const mayConflict = localChangedAt !== null || !record.ancestry
+  const kept = (mayConflict && local && conflictHook?.(kind, { ...conflict, local })) || {}
   if (kept.copy) {
     adapter.write(db, kept.copy.id, kept.copy.payload)
     markOutbox(db, kind, kept.copy.id, cycle.nowIso())

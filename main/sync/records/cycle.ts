@@ -57,6 +57,8 @@ export interface Cycle {
   external: ReadonlyMap<string, ExternalRecordAdapter>
   conflictHook?: ConflictHook
   limits: typeof DEFAULT_LIMITS
+  /** How many known records each pull looks for again. */
+  landmarks: number
   nowIso: () => string
   report: SyncReport
   /** In the order in which they were first applied. */

@@ -15,6 +15,9 @@ import { installSyncSchema } from './schema.ts'
 import { type MemorySyncTransport, SyncDisabledError } from './transport.ts'
 import type { RecordCrypto } from './wire.ts'
 
+const ABSENCE_MS = 120_000
+const LANDMARKS_AFTER_ABSENCE = 20
+
 export interface EngineOptions extends Pick<Cycle, 'db' | 'identity' | 'external' | 'conflictHook'> {
   transport: MemorySyncTransport
   /** Null while the keys are locked. */
@@ -97,6 +100,11 @@ export class RecordSyncEngine {
     markOutbox(this.#db, kind, id, this.#nowIso())
   }
 
+  /** Others may have written much since, so that one record alone no longer tells whether the server was put back. */
+  #wasAway(): boolean {
+    return this.#now().getTime() - Date.parse(this.#lastSyncAt ?? '1970') > ABSENCE_MS
+  }
+
   #nowIso = () => this.#now().toISOString()
 
   async #cycle(): Promise<SyncReport> {
@@ -121,6 +129,7 @@ export class RecordSyncEngine {
         deviceId: deviceId(this.#db),
         crypto,
         limits,
+        landmarks: this.#wasAway() ? LANDMARKS_AFTER_ABSENCE : 1,
         nowIso: this.#nowIso,
         report,
         appliedKinds,

@@ -12,6 +12,7 @@ import type { ExternalRecordAdapter } from './adapters.ts'
 import { backUpMemory, removeMemoryBackups } from './backup.ts'
 import type { SyncedIdentity } from './cycle.ts'
 import { RecordSyncEngine } from './engine.ts'
+import { forgetSyncedVersion } from './identity/fingerprints.ts'
 import { noteConflictHook } from './note-conflict-hook.ts'
 import { MemorySyncTransport } from './transport.ts'
 import { recordCrypto } from './wire.ts'
@@ -114,7 +115,7 @@ export class MemorySyncHost implements RecordSync {
       JSON.stringify(entityId),
     )
     // the row stays until the deletion is pushed, but its fingerprint is the whole contact
-    db.run(`UPDATE sync_identity SET hash = '' WHERE kind = 'entity' AND id = ?`, entityId)
+    forgetSyncedVersion(db, 'entity', entityId)
     db.run('DELETE FROM sync_gists WHERE entity_id = ?', entityId)
     await removeMemoryBackups(userDataDir, userId)
   }

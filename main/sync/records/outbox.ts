@@ -17,6 +17,12 @@ export function withSyncApplying(db: MemoryDb, block: () => void): void {
   })
 }
 
+/** A change is later than the version that it was made on, also when this clock is behind that of its device. */
+export function stampSql(kind: string, id: string, now: string): string {
+  const next = `strftime('%Y-%m-%dT%H:%M:%fZ', updated_at, '+0.001 seconds')`
+  return `max(${now}, COALESCE((SELECT ${next} FROM sync_records WHERE kind = ${kind} AND id = ${id}), ''))`
+}
+
 export function markOutbox(
   db: MemoryDb,
   kind: string,
@@ -25,7 +31,7 @@ export function markOutbox(
   { onlyIfAbsent = false } = {},
 ): boolean {
   const otherwise = onlyIfAbsent ? 'NOTHING' : 'UPDATE SET changed_at = excluded.changed_at, rev = rev + 1'
-  const sql = `INSERT INTO sync_outbox (kind, id, changed_at) VALUES (?, ?, ?) ON CONFLICT (kind, id) DO ${otherwise}`
+  const sql = `INSERT INTO sync_outbox (kind, id, changed_at) VALUES (?1, ?2, ${stampSql('?1', '?2', '?3')}) ON CONFLICT (kind, id) DO ${otherwise}`
   return db.run(sql, kind, id, changedAt).changes > 0
 }
 

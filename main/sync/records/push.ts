@@ -8,6 +8,7 @@ import { forgetIdentityHash, mergePairs, profileRecord, rememberPushed } from '.
 import { normalisedTime } from './kinds.ts'
 import { nextOutboxBatch, type OutboxEntry, outboxEntry, removeOutboxEntry } from './outbox.ts'
 import { SyncTransportError } from './transport.ts'
+import { ancestryOf, forgetEarlierSent, noteSent } from './versions.ts'
 import { buildWireRecord, type WireRecord } from './wire.ts'
 
 interface Outgoing {
@@ -53,7 +54,8 @@ async function sealBatch(
       forgetIdentityHash(db, kind, id)
       continue
     }
-    const version = { kind, id, updated_at: normalisedTime(entry.changed_at), payload }
+    const ancestry = ancestryOf(db, kind, id)
+    const version = { kind, id, updated_at: normalisedTime(entry.changed_at), payload, ancestry }
     const wire = await buildWireRecord(crypto, version, wireIdOf(cycle, kind, id)).catch(error => {
       unsealable.set(keyOf(entry), error)
     })
@@ -78,6 +80,9 @@ async function payloadReader({ db, identity, external }: Cycle) {
 
 async function sendBatch(cycle: Cycle, batch: Outgoing[], rejectedBefore: Set<string>): Promise<void> {
   const { db, transport, deviceId, report } = cycle
+  db.tx(() => {
+    for (const { entry, wire } of batch) noteSent(db, entry.id, wire)
+  })
   const answer = await transport.push(
     batch.map(({ wire }) => wire),
     deviceId,
@@ -96,6 +101,7 @@ async function sendBatch(cycle: Cycle, batch: Outgoing[], rejectedBefore: Set<st
     for (const { entry, payload, wire, version } of accepted) {
       removeOutboxEntry(db, entry)
       markKnown(cycle, entry.id, { ...version, deleted_at: wire.deleted_at })
+      forgetEarlierSent(db, entry, wire.updated_at)
       rememberPushed(db, entry.kind, entry.id, payload)
     }
   })

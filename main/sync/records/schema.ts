@@ -1,5 +1,6 @@
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { localIdSql, SYNC_KINDS, type TableKind } from './kinds.ts'
+import { stampSql } from './outbox.ts'
 
 const TABLES = `
 -- Local changes that the server hasn't accepted; rev rises with every further change
@@ -23,6 +24,11 @@ CREATE TABLE IF NOT EXISTS sync_pending (
 );
 CREATE TABLE IF NOT EXISTS sync_wire (kind TEXT NOT NULL, wid TEXT NOT NULL, id TEXT NOT NULL, PRIMARY KEY (kind, wid));
 CREATE UNIQUE INDEX IF NOT EXISTS sync_wire_id ON sync_wire (kind, id);
+-- What this device sent last of each record, how it was sealed, and the version of another device it was made on
+CREATE TABLE IF NOT EXISTS sync_sent (
+  kind TEXT NOT NULL, id TEXT NOT NULL, updated_at TEXT NOT NULL, seal TEXT NOT NULL, made_on TEXT NOT NULL,
+  PRIMARY KEY (kind, id, updated_at)
+);
 -- The versions that lost
 CREATE TABLE IF NOT EXISTS sync_conflicts (
   rid INTEGER PRIMARY KEY, kind TEXT NOT NULL, id TEXT NOT NULL, lost_json TEXT NOT NULL,
@@ -44,7 +50,7 @@ const syncClockNowSql = `COALESCE((SELECT now FROM sync_clock), strftime('%Y-%m-
 const NOT_APPLYING = 'NOT EXISTS (SELECT 1 FROM sync_applying)'
 
 function queueSql(kind: string, id: string, where = 'true'): string {
-  return `INSERT INTO sync_outbox (kind, id, changed_at) SELECT '${kind}', ${id}, ${syncClockNowSql} WHERE ${where}
+  return `INSERT INTO sync_outbox (kind, id, changed_at) SELECT '${kind}', ${id}, ${stampSql(`'${kind}'`, id, syncClockNowSql)} WHERE ${where}
     ON CONFLICT (kind, id) DO UPDATE SET changed_at = excluded.changed_at, rev = rev + 1;`
 }
 

@@ -1,7 +1,8 @@
 import { isRecord } from '../../../common/values.ts'
 import { blindRecordId, deriveMemoryIdKey, deriveMemoryKey } from '../../accounts/sealing/key-derivation.ts'
 import { openMemoryRecord, type SealedString, sealMemoryRecord } from '../../accounts/sealing/sealed.ts'
-import type { Payload } from './kinds.ts'
+import { normalisedTime, type Payload } from './kinds.ts'
+import type { Ancestry } from './versions.ts'
 
 /** What is sealed: the body's version, the local id, the time, and the payload or null for a deletion. */
 export interface SyncRecordBody {
@@ -9,6 +10,8 @@ export interface SyncRecordBody {
   i: string
   a: string
   d: object | null
+  /** Older builds neither write nor read it. */
+  on?: Ancestry
 }
 
 export interface WireRecord {
@@ -32,6 +35,7 @@ export interface RemoteRecord {
   id: string
   payload: Payload | null
   wire: ServerRecord
+  ancestry?: Ancestry
 }
 
 export interface RecordCrypto {
@@ -52,10 +56,17 @@ export function recordCrypto(masterKey: Uint8Array): RecordCrypto {
 
 export async function buildWireRecord(
   crypto: RecordCrypto,
-  { kind, id, updated_at, payload }: { kind: string; id: string; updated_at: string; payload: object | null },
-  wireId = crypto.wireId(kind, id),
+  version: { kind: string; id: string; updated_at: string; payload: object | null; ancestry?: Ancestry },
+  wireId = crypto.wireId(version.kind, version.id),
 ): Promise<WireRecord> {
-  const enc_blob = await crypto.encrypt(kind, wireId, { w: 1, i: id, a: updated_at, d: payload })
+  const { kind, id, updated_at, payload, ancestry } = version
+  const enc_blob = await crypto.encrypt(kind, wireId, {
+    w: 1,
+    i: id,
+    a: updated_at,
+    d: payload,
+    on: ancestry,
+  })
   return { kind, id: wireId, updated_at, deleted_at: payload ? null : updated_at, v: 1, enc_blob }
 }
 
@@ -71,5 +82,10 @@ export async function openWireRecord(
   if (!isRecord(body) || body.w !== 1 || typeof body.i !== 'string') return 'decrypt'
   const payload = body.d
   if ((payload !== null && !isRecord(payload)) || wireIdOf(kind, body.i) !== id) return 'decrypt'
-  return (payload === null) === Boolean(deleted_at) ? { kind, id: body.i, payload, wire } : 'mismatch'
+  if ((payload === null) !== Boolean(deleted_at)) return 'mismatch'
+  return { kind, id: body.i, payload, wire, ancestry: isRecord(body.on) ? ancestryFrom(body.on) : undefined }
+}
+
+function ancestryFrom({ previous, foreign }: Record<string, unknown>): Ancestry {
+  return { previous: normalisedTime(previous), foreign: normalisedTime(foreign) }
 }

@@ -7,6 +7,7 @@ import { canonicalJson } from '../canonical-json.ts'
 import { type Cycle, countApplied } from '../cycle.ts'
 import { EPOCH, instant } from '../kinds.ts'
 import { isLocalNewer, markOutbox, type OutboxEntry, outboxEntry, removeOutboxEntry } from '../outbox.ts'
+import { knownVersion } from '../versions.ts'
 import type { RemoteRecord } from '../wire.ts'
 import {
   forgetIdentityHash,
@@ -14,6 +15,7 @@ import {
   type ProfileRecord,
   profileRecord,
   rememberIdentityHash,
+  syncedEntity,
 } from './fingerprints.ts'
 import { foldEntity, mergeEntityVersions, mergeProfiles } from './merge-versions.ts'
 import { scanIdentity } from './scan.ts'
@@ -32,6 +34,23 @@ export async function applyIdentity(cycle: Cycle, records: RemoteRecord[]): Prom
   db.tx(() => {
     for (const step of afterwards) step()
     for (const { id, wire } of records) markKnown(cycle, id, wire)
+    syncEntityIndex(db, store)
+  })
+}
+
+/** A later edit keeps a contact alive, but not when its deletion turns out to be one for good. */
+export async function removeErased(cycle: Cycle, ids: string[]): Promise<void> {
+  const { db, identity } = cycle
+  const { entities } = await identity.getStore()
+  const erased = ids.filter(id => Object.hasOwn(entities, id) && knownVersion(db, 'entity', id)?.deleted)
+  if (erased.length === 0) return
+  const store = await identity.applyPlanned(() => erased.map(entity => ({ op: 'syncRemoveEntity', entity })))
+  db.tx(() => {
+    for (const id of erased) {
+      db.run(`DELETE FROM sync_outbox WHERE kind = 'entity' AND id = ?`, id)
+      forgetIdentityHash(db, 'entity', id)
+      countApplied(cycle, 'entity')
+    }
     syncEntityIndex(db, store)
   })
 }
@@ -89,6 +108,10 @@ class IdentityPlan {
     const { id, wire } = record
     const local = this.#entities.get(id)
     const entry = this.#entry('entity', id)
+    if (!local && this.#isErased(record, incoming)) {
+      this.#requeue('entity', id, record)
+      return false
+    }
     const absorber = local ? undefined : this.#absorberOf(id)
     if (absorber) {
       const folded = foldEntity(absorber, incoming)
@@ -110,7 +133,8 @@ class IdentityPlan {
 
     let result = incoming
     if (entry && local) {
-      result = mergeEntityVersions(this.#isGuessedSelf(id) ? { ...local, updatedAt: EPOCH } : local, incoming)
+      const own = this.#isGuessedSelf(id) ? { ...local, updatedAt: EPOCH } : local
+      result = mergeEntityVersions(own, incoming, syncedEntity(this.#cycle.db, id))
       this.#localLost(record, entry, local)
     } else this.#dropEntry(id)
     for (const { id: formerId } of result.mergedFrom ?? []) {
@@ -125,6 +149,19 @@ class IdentityPlan {
     // not the result's: whatever the merge added must still look unsent
     this.#remember(record, incoming)
     return true
+  }
+
+  /** Deleted for good by somebody whom the device that changed it hadn't heard of; it may also have been made anew. */
+  #isErased({ id, ancestry }: RemoteRecord, { createdAt }: VaultEntity): boolean {
+    const { db } = this.#cycle
+    const erasedAt = db.scalar<string>(
+      `SELECT created_at FROM tombstones WHERE kind = 'entity' AND ref = ?`,
+      id,
+    )
+    if (!erasedAt) return false
+    if (!ancestry) return instant(createdAt) <= instant(erasedAt)
+    const known = knownVersion(db, 'entity', id)
+    return !known?.deleted || instant(ancestry.previous) < instant(known.updated_at)
   }
 
   /** A new device names the user after the e-mail address, which must not beat the name that the account has. */

@@ -1,4 +1,5 @@
 import type { VaultEntity, VaultProfile, VaultStore } from '../../../../common/identity/vault-store.ts'
+import { isRecord, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../../memory/db/memory-db.ts'
 import { canonicalJson } from '../canonical-json.ts'
 import { IDENTITY_KINDS } from '../kinds.ts'
@@ -46,6 +47,18 @@ export function hasIdentityHash(db: MemoryDb, kind: string, id: string): boolean
 export function rememberIdentityHash(db: MemoryDb, kind: string, id: string, hash: string): void {
   forgetIdentityHash(db, kind, id)
   db.run('INSERT INTO sync_identity VALUES (?, ?, ?)', kind, id, hash)
+}
+
+/** The version last synchronised, if it is still known. */
+export function syncedEntity(db: MemoryDb, id: string): VaultEntity | undefined {
+  const sql = `SELECT hash FROM sync_identity WHERE kind = 'entity' AND id = ?`
+  const entity = parseJson(db.scalar<string>(sql, id) ?? '')
+  return isRecord(entity) ? (entity as unknown as VaultEntity) : undefined
+}
+
+/** The record stays known as synchronised, whatever it looked like. */
+export function forgetSyncedVersion(db: MemoryDb, kind: string, id: string): void {
+  db.run(`UPDATE sync_identity SET hash = '' WHERE kind = ? AND id = ?`, kind, id)
 }
 
 export function forgetIdentityHash(db: MemoryDb, kind: string, id: string): void {

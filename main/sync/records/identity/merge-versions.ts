@@ -1,3 +1,4 @@
+import { threeWayEntity } from '../../../../common/identity/merge/three-way.ts'
 import type { VaultEntity } from '../../../../common/identity/vault-store.ts'
 import { deepCopy, ownValue } from '../../../../common/values.ts'
 import { canonicalJson } from '../canonical-json.ts'
@@ -11,12 +12,21 @@ const OPTIONAL_LISTS = [
   'confirmedSelfAliases',
 ] as const
 
+/** What an entity from elsewhere may lack. */
+const EMPTY = { aliases: [], attributes: {}, notes: '', meetingIds: [] }
+
 const union = (first: string[] = [], second: string[] = []) => [...new Set([...first, ...second])]
 
-/** Keeps what either device added. The order of the two makes no difference, or devices would never agree. */
-export function mergeEntityVersions(a: VaultEntity, b: VaultEntity): VaultEntity {
+/**
+ * Keeps what either device added. The order of the two makes no difference, or devices would never agree. With the
+ * version that both were made from, the newer one wins only what it changed, and what either removed stays away.
+ */
+export function mergeEntityVersions(a: VaultEntity, b: VaultEntity, origin?: VaultEntity): VaultEntity {
   const lead = instant(a.updatedAt) - instant(b.updatedAt)
-  const [newer, older] = (lead ? lead > 0 : canonicalJson(a) > canonicalJson(b)) ? [a, b] : [b, a]
+  const ordered = (lead ? lead > 0 : canonicalJson(a) > canonicalJson(b)) ? [a, b] : [b, a]
+  const [newer, older] = origin
+    ? [takeUnchanged(ordered[0]!, origin, ordered[1]!), takeUnchanged(ordered[1]!, origin, ordered[0]!)]
+    : (ordered as [VaultEntity, VaultEntity])
   const formerIds = new Set(newer.mergedFrom?.map(({ id }) => id))
   const mergedFrom = [
     ...(newer.mergedFrom ?? []),
@@ -37,6 +47,13 @@ export function mergeEntityVersions(a: VaultEntity, b: VaultEntity): VaultEntity
   for (const list of OPTIONAL_LISTS)
     if (newer[list] || older[list]) merged[list] = union(newer[list], older[list])
   return deepCopy(merged)
+}
+
+/** A version with what it left as it was taken from the other one. */
+function takeUnchanged(version: VaultEntity, origin: VaultEntity, other: VaultEntity): VaultEntity {
+  const whole = (entity: VaultEntity) => ({ ...EMPTY, ...entity })
+  const { archived } = version.archived === origin.archived ? other : version
+  return { ...threeWayEntity(whole(other), whole(origin), whole(version), version.id), archived }
 }
 
 /** What the user said outranks what was heard in a meeting, however old it is. */

@@ -36,7 +36,9 @@ export function scanIdentity(
       const key = `${kind}|${id}`
       const isSynced = unmet.get(key) === hash
       unmet.delete(key)
-      if (isSynced || queued.get(key) === hash) return
+      if (!isSynced && queued.get(key) === hash) return void queued.delete(key)
+      if (isSynced) return
+      queued.delete(key)
       db.run('INSERT OR REPLACE INTO sync_scan VALUES (?, ?, ?)', kind, id, hash)
       markOutbox(db, kind, id, seed ? normalisedTime(seedTime) : now, { onlyIfAbsent: seed })
       if (hash === DELETED_HASH) forgetConflicts({ db }, kind, id)
@@ -55,6 +57,9 @@ export function scanIdentity(
     for (const [id, { into }] of mergePairs(store))
       meet('merge', id, MERGE_HASH, store.entities[into]?.updatedAt)
     for (const key of [...unmet.keys()]) meet(...splitLocalId(key), DELETED_HASH, now)
+    // taken back before they were sent; whoever restores a lost contacts file must not find them
+    for (const key of queued.keys())
+      db.run('DELETE FROM sync_scan WHERE kind = ? AND id = ?', ...splitLocalId(key))
     return count
   })
 }
