@@ -7,6 +7,8 @@ const known = { id: 'old', status: 'active', sticky: false, validFrom: '2025-06'
 
 test.each([
   [{ dedupeKey: 'ceo' }, { status: 'superseded' }, { action: 'corroborate', targetId: 'old' }],
+  [{ dedupeKey: 'ceo' }, { status: 'superseded', validTo: '2026-03-10' }, { action: 'corroborate' }],
+  [{ dedupeKey: 'ceo' }, { status: 'superseded', validTo: '2026-01-31' }, { action: 'propose_return' }],
   [{ dedupeKey: 'ceo' }, { status: 'retracted' }, { action: 'blocked' }],
   [{ dedupeKey: 'ceo' }, { status: 'pending' }, { action: 'insert' }],
   [{ predicate: 'interest' }, {}, { action: 'insert' }],
@@ -16,6 +18,17 @@ test.each([
 ])('the fact %j against %j', (candidate, existing, decision) => {
   const fact = { dedupeKey: 'cto', predicate: 'role', observedAt, ...candidate }
   expect(reconcileFact(fact, [{ ...known, dedupeKey: 'ceo', ...existing }])).toMatchObject(decision)
+})
+
+test('a value that was replaced and is heard again later would replace the current one', () => {
+  const values = [
+    { ...known, id: 'first', dedupeKey: '4000', status: 'superseded', validTo: '2025-09-01' },
+    { ...known, dedupeKey: '3500', validFrom: '2025-09-01' },
+  ]
+  const heard = (observedAt: string) =>
+    reconcileFact({ dedupeKey: '4000', predicate: 'price:retainer', observedAt }, values)
+  expect(heard('2025-11-01')).toEqual({ action: 'propose_supersede', targetId: 'old' })
+  expect(heard('2025-08-01')).toEqual({ action: 'corroborate', targetId: 'first' })
 })
 
 test.each([

@@ -17,6 +17,8 @@ export interface ExistingFact extends Dated {
   status: string
   sticky: boolean
   dedupeKey: string
+  /** When a value that no longer holds ended. */
+  validTo?: string | null
   conflictGroup?: string | null
 }
 
@@ -24,6 +26,7 @@ export type FactDecision =
   | { action: 'corroborate'; targetId: string }
   | { action: 'blocked'; reason: 'retracted' }
   | { action: 'insert' }
+  | { action: 'propose_return' }
   | { action: 'conflict_with_sticky'; targetId: string; conflictGroup: string }
   | { action: 'insert_history'; validTo: string; supersededBy: string }
   | { action: 'propose_supersede'; targetId: string }
@@ -51,13 +54,16 @@ export function reconcileFact(candidate: FactCandidate, existing: readonly Exist
   const same = existing.filter(
     ({ dedupeKey, status }) => dedupeKey === candidate.dedupeKey && status !== 'pending',
   )
-  const standing = same.find(({ status }) => status !== 'retracted')
-  if (standing) return { action: 'corroborate', targetId: standing.id }
-  if (same.length > 0) return { action: 'blocked', reason: 'retracted' }
-
-  const rivals = existing.filter(({ status }) => status === 'active')
+  const standing =
+    same.find(({ status }) => status === 'active') ?? same.find(({ status }) => status !== 'retracted')
+  const rivals = isSingleValuedPredicate(candidate.predicate)
+    ? existing.filter(({ status, dedupeKey }) => status === 'active' && dedupeKey !== candidate.dedupeKey)
+    : []
   const newest = newestOf(rivals)
-  if (!newest || !isSingleValuedPredicate(candidate.predicate)) return { action: 'insert' }
+  if (standing && !hasReturned(candidate, standing, newest))
+    return { action: 'corroborate', targetId: standing.id }
+  if (!standing && same.length > 0) return { action: 'blocked', reason: 'retracted' }
+  if (!newest) return { action: standing ? 'propose_return' : 'insert' }
   const sticky = rivals.find(rival => rival.sticky)
   if (sticky) {
     return {
@@ -69,6 +75,18 @@ export function reconcileFact(candidate: FactCandidate, existing: readonly Exist
   if (dateOf(candidate) < dateOf(newest))
     return { action: 'insert_history', validTo: startOf(newest), supersededBy: newest.id }
   return { action: 'propose_supersede', targetId: newest.id }
+}
+
+/** A value that was replaced or ended, and is heard again later, is news and no proof of the old statement. */
+function hasReturned(
+  candidate: FactCandidate,
+  { status, validTo }: ExistingFact,
+  current: ExistingFact | undefined,
+): boolean {
+  if (status === 'active') return false
+  const [day, since] = [dateOf(candidate), current ? dateOf(current) : validTo]
+  if (!since) return false
+  return day === since && current ? candidate.observedAt > current.observedAt : day > since
 }
 
 export function reconcileRelation(

@@ -20,6 +20,14 @@ export function itemDedupeKey(
   return `${subjectId}|${(predicate ?? '').toLowerCase()}|${hash64(normalizeStatement(text))}`
 }
 
+/** Stands in an evidence key for whatever a line says of the subject under that predicate, in any words. */
+export function wordlessKey(
+  subjectId: string,
+  { kind, predicate }: { kind: string; predicate?: string },
+): string {
+  return `${subjectId}|${kind === 'commitment' ? kind : (predicate ?? kind).toLowerCase()}|`
+}
+
 /** `sourceId` is the transcript line, else the note. */
 export function evidenceKey(
   meetingId: string | null | undefined,

@@ -61,7 +61,7 @@ export function updateItem(ctx: MemoryContext, { id, patch }: { id: string; patc
     objectText || (patch.statement ?? before.statement),
   )
   const row = db.tx(() => {
-    const row = rewriteItem(ctx, before, { ...patch, ...USER_STATED, dedupeKey })
+    const row = rewriteItem(ctx, before, { ...endOf(patch, now), ...patch, ...USER_STATED, dedupeKey })
     insertAudit(db, {
       ...auditOf(row, 'update_item', now),
       before,
@@ -71,6 +71,12 @@ export function updateItem(ctx: MemoryContext, { id, patch }: { id: string; patc
     return row
   })
   return announced(ctx, row, before.subject_id)
+}
+
+/** From the day on which a promise was kept, the same promise is a new one. */
+function endOf({ status }: ItemPatch, now: string): ItemPatch {
+  if (!status) return {}
+  return { validTo: status === 'active' ? null : dayOf(now) }
 }
 
 export function retractItem(

@@ -5,10 +5,16 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
+import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
-import { relationTombstoneRef, removeTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import {
+  clearItemTombstones,
+  relationTombstoneRef,
+  removeTombstones,
+  tombstoneItemEvidence,
+} from '../rows/tombstones.ts'
 import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { rewriteItem } from './items.ts'
@@ -48,7 +54,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     case 'restore_item': {
       const row = getItemRow(db, payload.row.id)
       const restored = row && rewriteItem(ctx, row, itemPatchOf(afterMerges(ctx, payload.row)))
-      removeTombstones(db, 'item', payload.row.id)
+      clearItemTombstones(db, payload.row, evidenceForTarget(db, 'item', payload.row.id))
       return [row?.subject_id, restored?.subject_id]
     }
     case 'restore_deleted_item': {
@@ -58,11 +64,12 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
       if (restored) {
         reindexItemFts(db, restored, ctx.names().name(restored.subject_id))
         restoreEvidence(db, payload.evidence)
+        clearItemTombstones(db, payload.row, payload.evidence)
       }
       return [row.subject_id]
     }
     case 'restore_item_status':
-      updateItemRow(db, payload.id, { status: payload.status }, now)
+      updateItemRow(db, payload.id, { status: payload.status, validTo: null }, now)
       return []
     case 'delete_relation': {
       const row = getRelationRow(db, payload.id)

@@ -11,14 +11,16 @@ import { finalUtterances, transcriptContentHash } from '../indexing/segments.ts'
 import { BACKFILL_OPEN, backfillLedger, countBackfilled, recordBackfillSpend } from '../jobs/backfill.ts'
 import { FRESH_PRIORITY, priorityFor, queueIndex, queueItemEmbedding } from '../jobs/queue-work.ts'
 import { resetMeetingEvidence } from '../removal/meeting-memory.ts'
+import { repointEntity } from '../review/repoint.ts'
+import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { applyExtraction } from './apply/apply-extraction.ts'
+import { earlierItems } from './apply/earlier-reading.ts'
 import type { ApplyContext, SourceMeeting } from './apply/run.ts'
 import { EXTRACT_AGAIN, ExtractionLease, PIPELINE_VERSION, reopenExtraction } from './lease.ts'
 import { linkMeetingProjects } from './project-links.ts'
-import { keepingProposalTargets } from './proposal-targets.ts'
 import { readMeeting } from './read-meeting.ts'
 import type { ExtractionReply } from './reply/reply.ts'
 import { rosterFor } from './roster.ts'
@@ -105,7 +107,7 @@ function storeReading(
   ctx: MemoryContext,
   row: MeetingRow,
   reply: ExtractionReply,
-  { source, meeting }: { source: ApplyContext['source']; meeting: SourceMeeting },
+  { source, meeting }: { source: ApplyContext['source']; meeting: Omit<SourceMeeting, 'earlier'> },
 ): { touchedEntities: Set<string>; projectIds: string[] } {
   const { db, names, nowIso: now, lang } = ctx.readCtx()
   const { id: meetingId, title } = meeting
@@ -113,26 +115,26 @@ function storeReading(
   const selfName = ctx.identity.store.profile?.name || null
   const autoApply = ctx.settings.autoApplyLowRisk
   return db.tx(() => {
-    const result = keepingProposalTargets(db, meetingId, () => {
-      resetMeetingEvidence(db, meetingId)
-      return applyExtraction(
-        {
-          db,
-          names,
-          now,
-          lang,
-          selfName,
-          autoApply,
-          source,
-          meeting,
-          attendees,
-          mergedInto: holdersOfFormerIds(ctx.identity.store),
-          noteId: null,
-          noteEntityId: null,
-        },
-        reply,
-      )
-    })
+    settleSpeakers(db, meeting, now)
+    const earlier = earlierItems(db, meeting)
+    resetMeetingEvidence(db, meetingId)
+    const result = applyExtraction(
+      {
+        db,
+        names,
+        now,
+        lang,
+        selfName,
+        autoApply,
+        source,
+        meeting: { ...meeting, earlier },
+        attendees,
+        mergedInto: holdersOfFormerIds(ctx.identity.store),
+        noteId: null,
+        noteEntityId: null,
+      },
+      reply,
+    )
     const text = meeting.utterances
       .map(line => line.text)
       .join('\n')
@@ -158,6 +160,20 @@ function storeReading(
     })
     return { touchedEntities: result.touchedEntities, projectIds: [...linked, ...result.touchedProjects] }
   })
+}
+
+/** What was stored or proposed for an unnamed speaker belongs to the contact who it turned out to be. */
+function settleSpeakers(
+  db: MemoryDb,
+  { id, roster }: Pick<SourceMeeting, 'id' | 'roster'>,
+  now: string,
+): void {
+  for (const { speakerId, entityId } of roster) {
+    if (!entityId || isPlaceholderId(entityId)) continue
+    const placeholder = `speaker:${id}:${speakerId}`
+    repointEntity(db, placeholder, entityId, now)
+    replaceIdInWaitingChanges(db, placeholder, entityId)
+  }
 }
 
 function isStillWanted(db: MemoryDb, { id, content_hash }: MeetingRow): boolean {

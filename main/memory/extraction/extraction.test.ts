@@ -1,6 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import type { ProposalAction, ProposalDecision } from '../../../common/memory/proposals.ts'
-import type { LlmUsage } from '../../ai/llm-usage.ts'
 import { merge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context.ts'
 import type { ItemRow } from '../db/row-types.ts'
@@ -11,75 +9,13 @@ import { deleteEntity } from '../removal/contact-deletion.ts'
 import { decideProposal, listProposals } from '../review/proposals.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { getMeetingRow, meetingProjectIds } from '../rows/meetings.ts'
-import { isUndecided, pendingCompletionIds } from '../rows/proposals.ts'
+import { pendingCompletionIds } from '../rows/proposals.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
-import { openTestMemory, TEST_NOW, type TestMemoryOptions } from '../test-memory.ts'
+import { TEST_NOW } from '../test-memory.ts'
 import { runExtract } from './extract-meeting.ts'
-import type { ExtractionReply } from './reply/reply.ts'
-
-type Said = readonly [speaker: string, words: string, list?: keyof ExtractionReply, entry?: object]
-
-const fact = (subject: string, predicate: string, object: string, more = {}) =>
-  [
-    'items',
-    { kind: 'fact', subject, predicate, object, statement: `${subject}: ${object}`, ...more },
-  ] as const
-const promise = (owner: string, statement: string, more = {}) =>
-  ['items', { kind: 'commitment', subject: owner, owner, statement, ...more }] as const
-
-/** A memory whose model reports, for each line of a meeting, the entry that the test wrote beside it. */
-async function scripted(options: TestMemoryOptions = {}) {
-  const replies = new Map<string, string>()
-  const model = { calls: 0, meanwhile: () => {} }
-  const memory = await openTestMemory({
-    ...options,
-    llm: {
-      async complete({ task, ref }) {
-        if (task === 'extraction') model.calls++
-        model.meanwhile()
-        return { text: replies.get(ref ?? '') ?? replies.get(task) ?? '', usage: { usd: 0 } as LlmUsage }
-      },
-    },
-  })
-  const { ctx, db } = memory
-  const pending = () =>
-    listProposals(ctx).flatMap(({ id, changes }) =>
-      changes.filter(isUndecided).map(change => ({ ...change, proposalId: id })),
-    )
-  return {
-    ...memory,
-    model,
-    replies,
-    pending,
-    summaries: () =>
-      pending()
-        .map(({ summary }) => summary)
-        .sort(),
-    items: () =>
-      db.column(
-        `SELECT subject_id || ' ' || predicate || ' ' || COALESCE(object_text, statement) FROM items WHERE status = 'active' ORDER BY 1`,
-      ),
-    async hold(id: string, day: number, ...said: Said[]) {
-      const reply: Record<string, object[]> = {}
-      said.forEach(([, quote, list, entry], i) => {
-        if (list) reply[list] = [...(reply[list] ?? []), { ...entry, evidence: [{ u: i + 1, quote }] }]
-      })
-      replies.set(id, JSON.stringify(reply))
-      memory.saveMeeting({
-        id,
-        date: `2026-03-0${day}T10:00:00.000Z`,
-        lines: said.map(([speaker, words]) => [speaker, words]),
-      })
-      await memory.runJobs()
-    },
-    decide(action: ProposalAction, decision: Omit<ProposalDecision, 'changeId'> = { action: 'accept' }) {
-      const { proposalId, changeId } = pending().find(change => change.action === action)!
-      return decideProposal(ctx, { proposalId, decisions: [{ changeId, ...decision }] })
-    },
-  }
-}
+import { fact, promise, type Said, scripted } from './test-readings.ts'
 
 test('hearsay about the user is dropped, a past job is no current one, and a person has no status', async () => {
   const { hold, items } = await scripted()

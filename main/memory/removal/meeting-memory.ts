@@ -1,11 +1,12 @@
 /** Takes back what was learned from one meeting. What the user stated or confirmed always stays. */
+import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { EvidenceTarget } from '../db/row-types.ts'
+import type { EvidenceTarget, ProposalRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { deleteItemRows } from '../rows/items.ts'
 import { clearMeetingSegments } from '../rows/meetings.ts'
-import { AWAITS_REVIEW } from '../rows/proposals.ts'
+import { AWAITS_REVIEW, changesOf, isUndecided } from '../rows/proposals.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 
@@ -16,15 +17,19 @@ export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
 const ENDED_BY_USER = `status = 'superseded' AND (superseded_by IS NULL
   OR EXISTS (SELECT 1 FROM items newer WHERE newer.id = target.superseded_by AND newer.sticky))`
 
-/** Before a meeting is extracted again. Items that the user retracted or ended stay, or they would return as current. */
+/**
+ * Before a meeting is extracted again. Items that the user retracted or ended stay, or they would return as current.
+ * So does what another meeting's waiting change is about: accepting it must still do something.
+ */
 export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
   const resettableItem = `${AUTOMATIC} AND status != 'retracted' AND NOT (${ENDED_BY_USER})`
   db.tx(() => {
+    const awaited = targetsOfOtherProposals(db, meetingId)
     const items = [
-      ...deleteEvidence(db, meetingId, 'item', resettableItem),
+      ...deleteEvidence(db, meetingId, 'item', resettableItem, awaited),
       ...db.column('SELECT id FROM items WHERE source_meeting_id = ?', meetingId),
     ]
-    const relations = deleteEvidence(db, meetingId, 'relation', AUTOMATIC)
+    const relations = deleteEvidence(db, meetingId, 'relation', AUTOMATIC, awaited)
     deleteItemRows(db, withoutEvidence(db, 'item', items, resettableItem))
     deleteRelationRows(
       db,
@@ -37,6 +42,14 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
     db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin = 'auto'`, meetingId)
     db.run('DELETE FROM entity_candidates WHERE meeting_id = ?', meetingId)
   })
+}
+
+function targetsOfOtherProposals(db: MemoryDb, meetingId: string): string[] {
+  return db
+    .all<ProposalRow>(`SELECT * FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref IS NOT ?`, meetingId)
+    .flatMap(changesOf)
+    .filter(isUndecided)
+    .flatMap(({ targetItemId, targetRelationId }) => distinctValues([targetItemId, targetRelationId]))
 }
 
 export interface Removal {
@@ -107,13 +120,20 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
 }
 
 /** The meeting's evidence for the targets that meet `condition`; returns the ids of those targets. */
-function deleteEvidence(db: MemoryDb, meetingId: string, type: EvidenceTarget, condition: string): string[] {
+function deleteEvidence(
+  db: MemoryDb,
+  meetingId: string,
+  type: EvidenceTarget,
+  condition: string,
+  exceptIds: readonly string[] = [],
+): string[] {
   return db.column(
-    `DELETE FROM evidence WHERE meeting_id = ? AND +target_type = ?
+    `DELETE FROM evidence WHERE meeting_id = ? AND +target_type = ? AND target_id NOT IN ${ID_LIST}
      AND EXISTS (SELECT 1 FROM ${type}s target WHERE target.id = evidence.target_id AND ${condition})
      RETURNING target_id`,
     meetingId,
     type,
+    idList(exceptIds),
   )
 }
 

@@ -1,7 +1,8 @@
-import { evidenceKey, itemDedupeKey } from '../../../common/memory/keys.ts'
+import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
+import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { addTombstone } from '../rows/tombstones.ts'
@@ -69,7 +70,7 @@ export function acceptCompleteItem(decided: Decided): void {
   const item = getItemRow(db, change.targetItemId ?? '')
   if (!item) return
   const { id, status } = item
-  updateItemRow(db, id, { status: 'completed', sticky: true }, now)
+  updateItemRow(db, id, { status: 'completed', sticky: true, validTo: deliveryDay(decided, item) }, now)
   addItemEvidence(db, item, change.evidence, now)
   result.appliedItemIds.push(id)
   result.touched.add(item.subject_id)
@@ -82,14 +83,22 @@ export function acceptCompleteItem(decided: Decided): void {
   })
 }
 
+/** The day when it was heard, which may be long before the user confirms it. */
+function deliveryDay({ db, now, names, change }: Decided, commitment: ItemRow): string {
+  const heard = change.evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()[0]
+  return dayOf(heard ?? findCompletionEvent({ db, names, selfName: null }, commitment)?.observed_at ?? now)
+}
+
 /** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
 export function rejectItem({ db, now, change: { item, evidence, targetItemId } }: Decided): void {
   if (!item) return
   const keyFor = (subjectId: string) =>
     itemDedupeKey(subjectId, item.predicate, item.objectText ?? item.statement)
-  const dedupeKey = keyFor(item.subjectId ?? `name:${item.subjectName ?? ''}`)
+  const subjectId = item.subjectId ?? `name:${item.subjectName ?? ''}`
   for (const { meetingId, utteranceId, noteId } of evidence) {
-    addTombstone(db, { kind: 'evidence', ref: evidenceKey(meetingId, utteranceId ?? noteId, dedupeKey), now })
+    const keys = [keyFor(subjectId), ...(utteranceId ? [wordlessKey(subjectId, item)] : [])]
+    for (const key of keys)
+      addTombstone(db, { kind: 'evidence', ref: evidenceKey(meetingId, utteranceId ?? noteId, key), now })
   }
   const target = getItemRow(db, targetItemId ?? '')
   if (!target?.conflict_group) return

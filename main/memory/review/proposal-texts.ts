@@ -54,6 +54,10 @@ export const ProposalTexts = {
     lang === 'ja'
       ? `あなたの入力: ${short(entered)}／${day(date)}のミーティング: ${short(heard)}`
       : `You said ${short(entered)}; the meeting on ${day(date)} says ${short(heard)}`,
+  newDueDate: (statement: string, before: string | null, after: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `${short(statement)}の期限: ${before ? `${before}から${after}に変更` : after}`
+      : `${short(statement)}: due ${after}${before ? ` (was ${before})` : ''}`,
   complete: (statement: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
   createRelation: (from: string, type: string, label: string | null, to: string, lang: MemoryLanguage) =>

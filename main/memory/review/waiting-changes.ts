@@ -18,30 +18,6 @@ export function waitingChanges(db: MemoryDb, text: string): ProposalChange[] {
   return waitingProposals(db, text).flatMap(changesOf).filter(isUndecided)
 }
 
-/** A second reading of a meeting doesn't ask again what the user has answered, or began to answer, for it. */
-export function notAskedYet(
-  db: MemoryDb,
-  meetingId: string | undefined,
-  changes: ProposalChange[],
-): ProposalChange[] {
-  if (!meetingId || changes.length === 0) return changes
-  const asked = db
-    .all<ProposalRow>(
-      `SELECT * FROM proposals WHERE source <> 'note_suggestion' AND (source_ref = ? OR instr(changes_json, ?))`,
-      meetingId,
-      quotedId(meetingId),
-    )
-    .flatMap(row =>
-      changesOf(row).filter(
-        ({ evidence }) =>
-          row.source_ref === meetingId || evidence.some(entry => entry.meetingId === meetingId),
-      ),
-    )
-  return changes.filter(
-    change => !asked.some(other => other.action === change.action && other.summary === change.summary),
-  )
-}
-
 /** Adds evidence to a change that waits already, so that the user isn't asked twice. False when there is none. */
 export function corroborateWaitingChange(
   db: MemoryDb,

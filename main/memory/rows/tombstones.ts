@@ -1,8 +1,8 @@
 /** Markers that keep what the user removed from being learned again. */
 import { hash64 } from '../../../common/memory/hash64.ts'
-import { evidenceKey, relationKey } from '../../../common/memory/keys.ts'
+import { evidenceKey, relationKey, wordlessKey } from '../../../common/memory/keys.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { evidenceForTarget } from './evidence.ts'
 
 /** `ref` is an evidence key for "evidence", a `relationKey` for "relation", and otherwise the thing's id. */
@@ -68,16 +68,27 @@ export function isEvidenceTombstoned(db: MemoryDb, key: string): boolean {
 }
 
 /** The item isn't learned again from any line that it came from. */
-export function tombstoneItemEvidence(
-  db: MemoryDb,
-  item: Pick<ItemRow, 'id' | 'dedupe_key'>,
-  now: string,
-): void {
-  for (const row of evidenceForTarget(db, 'item', item.id)) {
-    const key = evidenceKey(row.meeting_id, row.utterance_id ?? row.note_id, item.dedupe_key)
-    // After a rewording the two differ, and extraction would still arrive at the one that it stored.
-    for (const ref of new Set([key, row.evidence_key])) addTombstone(db, { kind: 'evidence', ref, now })
-  }
+export function tombstoneItemEvidence(db: MemoryDb, item: ItemRow, now: string): void {
+  for (const ref of evidenceTombstones(item, evidenceForTarget(db, 'item', item.id)))
+    addTombstone(db, { kind: 'evidence', ref, now })
+}
+
+/** After the removal was undone. */
+export function clearItemTombstones(db: MemoryDb, item: ItemRow, evidence: readonly EvidenceRow[]): void {
+  removeTombstones(db, 'item', item.id)
+  for (const ref of evidenceTombstones(item, evidence)) removeTombstones(db, 'evidence', ref)
+}
+
+function evidenceTombstones(item: ItemRow, evidence: readonly EvidenceRow[]): Set<string> {
+  const wordless = [item.subject_id, item.original_subject_id].map(id => wordlessKey(id, item))
+  return new Set(
+    evidence.flatMap(({ meeting_id, utterance_id, note_id, evidence_key }) => [
+      evidenceKey(meeting_id, utterance_id ?? note_id, item.dedupe_key),
+      // After a rewording the two differ, and extraction would still arrive at the one that it stored.
+      evidence_key,
+      ...(utterance_id ? wordless.map(key => evidenceKey(meeting_id, utterance_id, key)) : []),
+    ]),
+  )
 }
 
 export function relationTombstoneRef(row: Pick<RelationRow, 'from_id' | 'type' | 'to_id'>): string {

@@ -37,9 +37,10 @@ export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
 
 /** By item id; an item without such a passage is left out. */
 export function deliveryPassages(
-  { db }: MemoryContext,
+  ctx: MemoryContext,
   itemIds: readonly string[],
 ): Map<string, DeliveryPassage> {
+  const { db } = ctx
   const completions = waitingChanges(db, '"action":"complete_item"').filter(
     ({ action }) => action === 'complete_item',
   )
@@ -51,7 +52,7 @@ export function deliveryPassages(
       .flatMap(change => (change.targetItemId === id ? change.evidence : []))
       .filter(hasMoment)
     const fromSource = ({ meetingId }: EvidenceRef) => Number(meetingId === item.source_meeting_id)
-    const delivery = (proposed.length ? proposed : completionEventEvidence(db, item))
+    const delivery = (proposed.length ? proposed : completionEventEvidence(ctx, item))
       .sort((a, b) => fromSource(a) - fromSource(b) || newestFirst(a.meetingDate, b.meetingDate))
       .map(evidence => deliveryAt(db, evidence))
       .find(Boolean)
@@ -62,8 +63,9 @@ export function deliveryPassages(
 
 const hasMoment = ({ meetingId, startSec }: EvidenceRef) => Boolean(meetingId) && typeof startSec === 'number'
 
-function completionEventEvidence(db: MemoryDb, commitment: ItemRow): EvidenceRef[] {
-  const event = findCompletionEvent(db, commitment)
+function completionEventEvidence(ctx: MemoryContext, commitment: ItemRow): EvidenceRef[] {
+  const { db } = ctx
+  const event = findCompletionEvent({ db, names: ctx.names(), selfName: ctx.ownerDisplayName() }, commitment)
   return event ? evidenceViews(db, evidenceForTarget(db, 'item', event.id)).filter(hasMoment) : []
 }
 

@@ -1,11 +1,11 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { notAskedYet } from '../../review/waiting-changes.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
-import { applyCompletion, applyReminder } from './commitments.ts'
+import { notAskedYet } from './asked-before.ts'
+import { applyCompletion, applyReminder, noteKeptPromises } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
-import { applyItem } from './items.ts'
+import { applyItems } from './items.ts'
 import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
 import { applyRelation } from './relations.ts'
 import {
@@ -30,7 +30,8 @@ export function applyExtraction(context: ApplyContext, reply: ExtractionReply): 
       if (outcome) result[outcome]++
     }
   }
-  phase(reply.items, applyItem)
+  noteKeptPromises(run, reply.completions)
+  for (const outcome of applyItems(run, reply.items)) if (outcome) result[outcome]++
   phase(reply.relations, applyRelation)
   noteListedNames(run, reply)
   proposeNewEntities(run)
@@ -55,7 +56,7 @@ function storeGist(run: ApplyRun, { speaker, gist }: ExtractionReply['gists'][nu
 
 function writeProposal(run: ApplyRun): string[] {
   const { db, meeting, noteId, noteEntityId, lang, now } = run
-  const changes = notAskedYet(db, meeting?.id, run.changes)
+  const changes = notAskedYet(run, run.changes)
   if (changes.length === 0) return []
   const about = meeting
     ? ({

@@ -1,9 +1,13 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import type { ProposedItem } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../../common/values.ts'
+import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { replaceIdInWaitingChanges } from '../../review/waiting-changes.ts'
-import { moveEvidence } from '../../rows/add-evidence.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { newChange, replaceIdInWaitingChanges } from '../../review/waiting-changes.ts'
+import { addItemEvidence, moveEvidence } from '../../rows/add-evidence.ts'
 import { updateItemRow } from '../../rows/items.ts'
 import {
   jaccardScore,
@@ -13,6 +17,7 @@ import {
   sharesStrongTerm,
   withoutNameTokens,
 } from '../rules/promise-terms.ts'
+import { mayBeSamePromise, type Promised, wordingOf } from '../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN } from '../rules/statements.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
@@ -35,6 +40,8 @@ export interface CommitmentCache {
   later?: LaterMention[]
   /** Items that were absorbed since. */
   removed: Set<string>
+  /** Commitments that this reading gave evidence to. */
+  repeated: Set<string>
 }
 
 export interface MatchOptions {
@@ -48,14 +55,23 @@ export interface MatchOptions {
 const MOST_READ = 4_000
 const MOST_COMPARED = 200
 
-const textOf = (row: ItemRow) => `${row.statement} ${row.object_text ?? ''}`
+const textOf = (row: ItemRow) => wordingOf(row.statement, row.object_text)
 export const isOwedBy = (row: ItemRow, id: string) => row.owner_id === id || row.subject_id === id
 const differ = (a: string | null | undefined, b: string | null | undefined) => Boolean(a && b && a !== b)
 
-/** The promise of an earlier meeting that this text repeats or chases; of equals the newest. */
-export function matchOpenCommitment(run: ApplyRun, text: string, options: MatchOptions): ItemRow | undefined {
+/** What somebody said about a promise. */
+export interface PromiseMention extends Promised {
+  evidence: readonly EvidenceRef[]
+}
+
+/** The promise of an earlier meeting that was open then and that this repeats or chases; of equals the newest. */
+export function matchOpenCommitment(
+  run: ApplyRun,
+  mention: PromiseMention,
+  options: MatchOptions,
+): ItemRow | undefined {
   const { mode, ownerId, counterpartyId, ignoredNames = [] } = options
-  const said = promiseTerms(text, ignoredNames)
+  const said = promiseTerms(mention.text, ignoredNames)
   if (said.length === 0) return
   const candidates = openCommitmentIndex(run)
     .filter(({ row }) => !ownerId || isUnsettledId(ownerId) || isOwedBy(row, ownerId))
@@ -63,20 +79,104 @@ export function matchOpenCommitment(run: ApplyRun, text: string, options: MatchO
   let best: { row: ItemRow; score: number } | undefined
   for (const { row, terms, nameTokens } of candidates) {
     if (row.source_meeting_id === run.meeting?.id) continue
-    if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
+    if (mode === 'commitment' && (differ(row.counterparty_id, counterpartyId) || isKeptNow(run, row.id)))
+      continue
+    if (!mayBeSamePromise(promisedBy(row), mode === 'mention' ? { text: mention.text } : mention)) continue
     const own = withoutNameTokens(said, nameTokens)
     const score = (mode === 'mention' ? tokenOverlap : jaccardScore)(own, terms)
     if (score < SAME_PROMISE || score <= (best?.score ?? 0) || !sharesStrongTerm(own, terms)) continue
-    if (!hasEvidenceFromMeeting(run, row.id)) best = { row, score }
+    if (!hasOtherEvidenceFromMeeting(run, row.id, mention.evidence)) best = { row, score }
   }
   return best?.row
 }
 
-/** When an older meeting is read after newer ones, their repeats and chases of its promise become its evidence. */
-export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow): number {
+/** A finished one has the day on which it was kept; before, only the time of its last change was known. */
+export const wasOpenAt = ({ status, valid_to, updated_at }: ItemRow, time: string) =>
+  status === 'active' || (valid_to ?? updated_at) > time
+
+export const isKeptNow = ({ kept }: ApplyRun, id: string) => [...kept.values()].some(row => row.id === id)
+
+/** What is said again about a promise becomes its evidence, and may give it a date. */
+export function repeatCommitment(
+  run: ApplyRun,
+  commitment: ItemRow,
+  evidence: readonly EvidenceRef[],
+  dueDate: string | null,
+): void {
+  run.commitmentCache.repeated.add(commitment.id)
+  if (commitment.status === 'retracted') return
+  if (dueDate) moveDueDate(run, commitment, dueDate, evidence)
+  addItemEvidence(run.db, commitment, evidence, run.now)
+  run.result.touchedEntities.add(commitment.subject_id)
+}
+
+/** The latest meeting that spoke of the promise has the last word, and the user has it before any meeting. */
+function moveDueDate(
+  run: ApplyRun,
+  commitment: ItemRow,
+  dueDate: string,
+  evidence: readonly EvidenceRef[],
+): void {
+  const { db, now, lang, observedAt } = run
+  const { id, due_date: before, statement } = commitment
+  const heardLater = db.get(
+    `SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ?`,
+    id,
+    observedAt,
+  )
+  if (commitment.status !== 'active' || before === dueDate || (before && heardLater)) return
+  if (!commitment.sticky) {
+    updateItemRow(db, id, { dueDate }, now)
+    return
+  }
+  run.changes.push(
+    newChange({
+      action: 'supersede_item',
+      summary: ProposalTexts.newDueDate(statement, before, dueDate, lang),
+      reason: ProposalTexts.reasonConflict(lang),
+      consequential: true,
+      item: { ...proposedItemOf(commitment), dueDate },
+      targetItemId: id,
+      evidence: [...evidence],
+    }),
+  )
+}
+
+function proposedItemOf(row: ItemRow): ProposedItem {
+  return {
+    kind: row.kind,
+    epistemic: row.epistemic,
+    subjectId: row.subject_id,
+    predicate: row.predicate,
+    statement: row.statement,
+    objectText: row.object_text,
+    objectEntityId: row.object_entity_id,
+    contextProjectId: row.context_project_id,
+    contextOrgId: row.context_org_id,
+    validFrom: row.valid_from,
+    ownerId: row.owner_id,
+    counterpartyId: row.counterparty_id,
+    confidence: row.confidence,
+  }
+}
+
+export const promisedBy = (row: ItemRow): Promised => ({ text: textOf(row), dueDate: row.due_date })
+
+/** When an older meeting is read after newer ones, what they say of its promise until it was kept becomes its evidence. */
+export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?: string): number {
   const { terms, nameTokens } = withTerms(run, commitment)
   const absorbed = laterMentions(run).filter(mention => {
     if (mention.row.id === commitment.id || !sharesStrongTerm(terms, mention.terms)) return false
+    if (keptAt && mention.row.observed_at >= keptAt) return false
+    const isRepeat = mention.row.kind === 'commitment' && !mention.chasing
+    if (
+      !mayBeSamePromise(
+        promisedBy(commitment),
+        isRepeat ? promisedBy(mention.row) : { text: textOf(mention.row) },
+      )
+    )
+      return false
     return isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) })
   })
   const ids = absorbed.map(({ row }) => row.id)
@@ -85,9 +185,8 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow): number 
     run.commitmentCache.removed.add(id)
     replaceIdInWaitingChanges(run.db, id, commitment.id)
   }
-  const dueDate = absorbed.find(({ row, chasing }) => row.kind === 'commitment' && !chasing && row.due_date)
-    ?.row.due_date
-  if (dueDate && !commitment.due_date) updateItemRow(run.db, commitment.id, { dueDate }, run.now)
+  const dueDate = absorbed.findLast(({ row, chasing }) => !chasing && row.due_date)?.row.due_date
+  if (dueDate) updateItemRow(run.db, commitment.id, { dueDate }, run.now)
   return ids.length
 }
 
@@ -104,7 +203,10 @@ function isAbout(commitment: ItemRow, promised: string[], { row, terms, chasing 
         jaccardScore(terms, promised) >= SAME_PROMISE
 }
 
-function withTerms({ names, selfName }: ApplyRun, row: ItemRow): OpenCommitment {
+export function withTerms(
+  { names, selfName }: Pick<ApplyRun, 'names' | 'selfName'>,
+  row: ItemRow,
+): OpenCommitment {
   const ids = [row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id]
   const commitmentNames = distinctValues([...ids.map(id => names.name(id)), selfName])
   return { row, terms: promiseTerms(textOf(row), commitmentNames), nameTokens: nameTokenSet(commitmentNames) }
@@ -114,7 +216,8 @@ function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {
   const cache = run.commitmentCache
   cache.open ??= run.db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND observed_at <= ?
+      `SELECT * FROM items WHERE kind = 'commitment' AND observed_at <= ?1
+       AND status <> 'pending' AND (status = 'active' OR COALESCE(valid_to, updated_at) > ?1)
        ORDER BY observed_at DESC LIMIT ${MOST_READ}`,
       run.observedAt,
     )
@@ -142,12 +245,20 @@ function laterMentions(run: ApplyRun): LaterMention[] {
   return cache.later.filter(({ row }) => !cache.removed.has(row.id))
 }
 
-function hasEvidenceFromMeeting({ db, meeting }: ApplyRun, itemId: string): boolean {
+/** From this reading, or from other lines in an earlier one: then the meeting speaks of two promises. */
+function hasOtherEvidenceFromMeeting(
+  { db, meeting, commitmentCache }: ApplyRun,
+  itemId: string,
+  evidence: readonly EvidenceRef[],
+): boolean {
+  if (commitmentCache.repeated.has(itemId)) return true
+  const lines = idList(distinctValues(evidence.map(({ utteranceId }) => utteranceId)))
   return Boolean(
     db.get(
-      `SELECT 1 FROM evidence WHERE target_type = 'item' AND target_id = ? AND meeting_id = ?`,
+      `SELECT 1 FROM evidence WHERE target_type = 'item' AND target_id = ? AND meeting_id = ? AND utterance_id NOT IN ${ID_LIST}`,
       itemId,
       meeting?.id,
+      lines,
     ),
   )
 }

@@ -4,57 +4,70 @@ import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { newChange, waitingChanges } from '../../review/waiting-changes.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import type { CommitmentMention } from '../reply/reply.ts'
-import { deliveryScore } from '../rules/promise-terms.ts'
-import { mentionsDelivery } from '../rules/statements.ts'
-import { absorbLaterMentions, matchOpenCommitment } from './commitment-matching.ts'
-import { bestDelivery, findCompletionEvent } from './completion-events.ts'
+import { partialDay } from '../rules/same-promise.ts'
+import { deniesDelivery } from '../rules/statements.ts'
+import { absorbLaterMentions, matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
+import { bestDelivery, findCompletionEvent, fitOfDelivery } from './completion-events.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** A promise that was just stored may have been repeated, chased or kept in meetings that were read before it. */
 export function followUpNewCommitment(run: ApplyRun, commitment: ItemRow): void {
-  absorbLaterMentions(run, commitment)
-  const event = findCompletionEvent(run.db, commitment)
+  const event = findCompletionEvent(run, commitment)
+  absorbLaterMentions(run, commitment, event?.observed_at)
   if (event) proposeCompletion(run, commitment, ProposalTexts.fromMeeting(event.observed_at, run.lang), [])
+}
+
+/** Before the items are applied: a promise that was kept here isn't repeated by the next one of its kind. */
+export function noteKeptPromises(run: ApplyRun, completions: readonly CommitmentMention[]): void {
+  for (const completion of completions) {
+    const commitment = isDenied(run, completion) ? undefined : keptCommitment(run, completion)
+    if (commitment) run.kept.set(completion, commitment)
+  }
 }
 
 /** Only the user marks a promise as done; a delivery without a known promise is kept as an event. */
 export function applyCompletion(run: ApplyRun, completion: CommitmentMention): Outcome {
-  if (run.meeting && !mentionsDelivery(completion.evidence.map(({ quote }) => quote))) return 'skipped'
-  const ownerId = realId(resolveMention(run, completion.owner))
+  if (isDenied(run, completion)) return 'skipped'
   const evidence = evidenceEntries(run, completion.evidence)
-  const byKey = commitmentByRef(run, completion.ref)
-  if (!byKey && isConfirmedDelivery(run.db, evidence)) return 'corroborated'
-  const commitment = byKey ?? deliveredCommitment(run, completion.statement, ownerId)
+  if (!commitmentByRef(run, completion.ref) && isConfirmedDelivery(run.db, evidence)) return 'corroborated'
+  const commitment = run.kept.get(completion) ?? keptCommitment(run, completion)
   if (commitment) proposeCompletion(run, commitment, sourceLine(run), evidence)
-  else if (run.meeting) recordEvent(run, 'completion', ownerId ?? SELF_ID, completion.statement, evidence)
+  else if (run.meeting) {
+    const ownerId = realId(resolveMention(run, completion.owner))
+    recordEvent(run, 'completion', ownerId ?? SELF_ID, completion, evidence)
+  }
 }
 
-export function applyReminder(
-  run: ApplyRun,
-  { ref, owner, statement, evidence: quotes }: CommitmentMention,
-): Outcome {
+const isDenied = ({ meeting }: ApplyRun, { evidence }: CommitmentMention) =>
+  meeting !== null && deniesDelivery(evidence.map(({ quote }) => quote))
+
+function keptCommitment(run: ApplyRun, { ref, owner, statement }: CommitmentMention): ItemRow | undefined {
+  return commitmentByRef(run, ref) ?? deliveredCommitment(run, statement, realId(resolveMention(run, owner)))
+}
+
+export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outcome {
   if (!run.meeting) return
+  const { ref, owner, statement, evidence: quotes } = reminder
   const ownerId = realId(resolveMention(run, owner))
   const evidence = evidenceEntries(run, quotes)
+  const said = { text: statement, evidence }
   const commitment =
     commitmentByRef(run, ref) ??
-    matchOpenCommitment(run, statement, { mode: 'mention', ownerId }) ??
-    matchOpenCommitment(run, statement, { mode: 'mention' })
+    matchOpenCommitment(run, said, { mode: 'mention', ownerId }) ??
+    matchOpenCommitment(run, said, { mode: 'mention' })
   if (commitment) {
-    addItemEvidence(run.db, commitment, evidence, run.now)
-    run.result.touchedEntities.add(commitment.subject_id)
+    repeatCommitment(run, commitment, evidence, partialDay(reminder.due))
     return 'corroborated'
   }
-  recordEvent(run, 'reminder', ownerId ?? SELF_ID, statement, evidence)
+  recordEvent(run, 'reminder', ownerId ?? SELF_ID, reminder, evidence)
 }
 
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {
@@ -75,18 +88,14 @@ function isConfirmedDelivery(db: MemoryDb, evidence: readonly EvidenceRef[]): bo
   )
 }
 
-function deliveredCommitment(
-  { db, observedAt }: ApplyRun,
-  statement: string,
-  ownerId: string | null,
-): ItemRow | undefined {
-  const open = db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND (? IS NULL OR ? IN (owner_id, subject_id))`,
-    ownerId,
+function deliveredCommitment(run: ApplyRun, statement: string, ownerId: string | null): ItemRow | undefined {
+  const open = run.db.all<ItemRow>(
+    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND observed_at <= ?1
+     AND (?2 IS NULL OR ?2 IN (owner_id, subject_id))`,
+    run.observedAt,
     ownerId,
   )
-  const best = bestDelivery(open, commitment => deliveryScore(statement, commitment))
-  return best && dayOf(best.observed_at) <= dayOf(observedAt) ? best : undefined
+  return bestDelivery(open, commitment => fitOfDelivery(run, statement, commitment))
 }
 
 function proposeCompletion(
@@ -109,7 +118,7 @@ function recordEvent(
   run: ApplyRun,
   predicate: 'completion' | 'reminder',
   subjectId: string,
-  statement: string,
+  { statement, due }: CommitmentMention,
   evidence: EvidenceRef[],
 ): void {
   const { db, now, observedAt } = run
@@ -117,7 +126,11 @@ function recordEvent(
   if (isBlockedSubject(run, subjectId) || matchesDeletedMemory(run, [statement], evidence)) return
   if (wasRejected(db, dedupeKey, evidence)) return
   const event =
-    db.get<ItemRow>('SELECT * FROM items WHERE dedupe_key = ?', dedupeKey) ??
+    db.get<ItemRow>(
+      'SELECT * FROM items WHERE dedupe_key = ? AND source_meeting_id IS ?',
+      dedupeKey,
+      run.meeting?.id,
+    ) ??
     insertItem(
       db,
       {
@@ -130,6 +143,7 @@ function recordEvent(
         predicate,
         statement,
         observedAt,
+        dueDate: partialDay(due),
         confidence: 0.8,
         dedupeKey,
         sourceMeetingId: run.meeting?.id,

@@ -1,6 +1,6 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import { evidenceKey } from '../../../../common/memory/keys.ts'
+import { evidenceKey, wordlessKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { getEntityRow, rowAliases } from '../../rows/entities.ts'
@@ -69,14 +69,17 @@ export function wasRejected(db: MemoryDb, dedupeKey: string, evidence: readonly 
   )
 }
 
-/** The user corrected what one of these lines gave: the quote still has the key of the statement as it was read. */
-export function wasCorrected(db: MemoryDb, dedupeKey: string, evidence: readonly EvidenceRef[]): boolean {
-  return evidence.some(entry =>
-    db.get(
-      `SELECT 1 FROM evidence e JOIN items i ON i.id = e.target_id
-       WHERE e.evidence_key = ? AND i.sticky AND i.dedupe_key <> ?`,
-      evidenceKey(entry.meetingId, entry.utteranceId ?? entry.noteId, dedupeKey),
-      dedupeKey,
+/** The user rejected or deleted what this line said of the subject, in whatever words it was put then. */
+export function wasRemovedFromLine(
+  db: MemoryDb,
+  item: { kind: string; predicate: string },
+  subjectIds: readonly string[],
+  evidence: readonly EvidenceRef[],
+): boolean {
+  return subjectIds.some(id =>
+    evidence.some(
+      ({ meetingId, utteranceId }) =>
+        utteranceId && isEvidenceTombstoned(db, evidenceKey(meetingId, utteranceId, wordlessKey(id, item))),
     ),
   )
 }

@@ -1,19 +1,22 @@
 import { itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
+import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
-import { updateItemRow } from '../../rows/items.ts'
+import { getItemRow } from '../../rows/items.ts'
 import type { ExtractedItem } from '../reply/reply.ts'
 import { classifyEmploymentTense, EMPLOYMENT_PREDICATES } from '../rules/employment-tense.ts'
+import { mayBeSamePromise, partialDay, wordingOf } from '../rules/same-promise.ts'
 import { isStatusPhrase, NOT_RECEIVED_PATTERN, replaceSelfWord } from '../rules/statements.ts'
-import { matchOpenCommitment } from './commitment-matching.ts'
+import { matchOpenCommitment, promisedBy, repeatCommitment } from './commitment-matching.ts'
+import { type ReadItem, recogniseItems } from './earlier-reading.ts'
 import {
   idsOverTime,
   isBlockedSubject,
   isHearsayAboutUser,
   matchesDeletedMemory,
-  wasCorrected,
   wasRejected,
+  wasRemovedFromLine,
 } from './gates.ts'
 import { noteMentionedName, noteUnknownProject } from './new-names.ts'
 import { reconcileItem } from './reconcile-item.ts'
@@ -26,33 +29,74 @@ import {
 } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
 
-/** Takes one extracted item through the gates; what passes is weighed against what is known. */
-export function applyItem(run: ApplyRun, extracted: ExtractedItem): Outcome {
+/** An item whose subject is settled, before the gates. */
+interface MentionedItem extends ReadItem {
+  item: ExtractedItem
+  subject: MentionResolution
+  counterparty: MentionResolution | null
+}
+
+export function applyItems(run: ApplyRun, extracted: readonly ExtractedItem[]): Outcome[] {
+  const mentioned = extracted.flatMap(item => mentionedItem(run, item) ?? [])
+  const wanted = mentioned.filter(({ item, subjectIds }) => {
+    const evidence = evidenceEntries(run, item.evidence)
+    return !dedupeKeys(item, subjectIds).some(key => wasRejected(run.db, key, evidence))
+  })
+  const recognised = recogniseItems(wanted, run.meeting?.earlier ?? [])
+  return mentioned.map(each =>
+    wanted.includes(each) ? applyItem(run, each, recognised.get(each)?.row) : 'skipped',
+  )
+}
+
+function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem | null {
   const isCommitment = extracted.kind === 'commitment'
   const written = (isCommitment && extracted.owner) || extracted.subject
   const subject = resolveMention(run, written)
-  if (!subject) return
+  if (!subject) return null
   const item = interpret(extracted, subject.id, run.selfName)
-  const counterparty = isCommitment ? resolveMention(run, item.counterparty) : null
+  return {
+    ...item,
+    item,
+    subject,
+    subjectIds: idsOverTime(run, subject.id, written),
+    counterparty: isCommitment ? resolveMention(run, item.counterparty) : null,
+    lines: item.evidence.map(({ utteranceId }) => utteranceId),
+  }
+}
+
+const dedupeKeys = ({ predicate, object, statement }: ExtractedItem, subjectIds: readonly string[]) =>
+  subjectIds.map(id => itemDedupeKey(id, predicate, object ?? statement))
+
+/** Takes one item through the gates; what passes is weighed against what is known. `earlier`: the same, as it was read before. */
+function applyItem(
+  run: ApplyRun,
+  { item, subject, subjectIds, counterparty }: MentionedItem,
+  earlier: ItemRow | undefined,
+): Outcome {
+  const isCommitment = item.kind === 'commitment'
   const evidence = evidenceEntries(run, item.evidence)
   if (
     [subject, counterparty].some(mention => mention && isBlockedSubject(run, mention.id)) ||
     matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
-    (!isCommitment && isHearsayAboutUser(run, subject.id, evidence))
+    (!isCommitment && isHearsayAboutUser(run, subject.id, evidence)) ||
+    (!earlier && wasRemovedFromLine(run.db, item, subjectIds, evidence))
   ) {
     return 'skipped'
   }
 
   const contextProjectId = projectIdByName(run, item.project)
   if (item.project && !contextProjectId) noteUnknownProject(run, item.project, evidence)
+  const kept = earlier && getItemRow(run.db, earlier.id)
+  if (kept && (isUsersWord(kept) || isStill(kept, item))) {
+    if (kept.status === 'retracted') return 'skipped'
+    addItemEvidence(run.db, kept, evidence, run.now)
+    run.result.touchedEntities.add(kept.subject_id)
+    return 'corroborated'
+  }
   if (run.meeting && addToOpenCommitment(run, item, subject, counterparty, evidence)) return 'corroborated'
   noteMentionedName(run, subject, evidence)
   noteMentionedName(run, counterparty, evidence, true)
 
-  const keyFor = (id: string) => itemDedupeKey(id, item.predicate, item.object ?? item.statement)
-  const keys = idsOverTime(run, subject.id, written).map(keyFor)
-  if (keys.some(key => wasRejected(run.db, key, evidence) || wasCorrected(run.db, key, evidence)))
-    return 'skipped'
   const proposed = {
     kind: item.kind,
     epistemic: item.epistemic,
@@ -65,13 +109,28 @@ export function applyItem(run: ApplyRun, extracted: ExtractedItem): Outcome {
     validFrom: item.validFrom === 'now' ? null : item.validFrom,
     ownerId: isCommitment && !isUnsettledId(subject.id) ? subject.id : null,
     counterpartyId: realId(counterparty),
-    dueDate: dueDateOf(item),
+    dueDate: partialDay(item.due),
     confidence: item.confidence,
   }
   run.result.touchedEntities.add(subject.id)
   if (contextProjectId) run.result.touchedProjects.add(contextProjectId)
-  return reconcileItem(run, { subjectId: subject.id, proposed, dedupeKey: keyFor(subject.id), evidence })
+  const [dedupeKey = ''] = dedupeKeys(item, [subject.id])
+  return reconcileItem(run, {
+    id: earlier && !kept ? earlier.id : undefined,
+    subjectId: subject.id,
+    proposed,
+    dedupeKey,
+    evidence,
+  })
 }
+
+/** Other numbers mean that the line was corrected. */
+function isStill(row: ItemRow, { statement, object }: ExtractedItem): boolean {
+  return mayBeSamePromise({ text: promisedBy(row).text }, { text: wordingOf(statement, object) })
+}
+
+/** Stated, confirmed, corrected or ended by the user. */
+const isUsersWord = ({ sticky, status }: ItemRow) => Boolean(sticky) || status !== 'active'
 
 /** Corrects what models often get wrong: "self" as a name, a status for a person, a past job as the current one. */
 function interpret(item: ExtractedItem, subjectId: string, selfName: string | null): ExtractedItem {
@@ -92,8 +151,6 @@ function interpret(item: ExtractedItem, subjectId: string, selfName: string | nu
   return { ...item, kind, predicate, statement }
 }
 
-const dueDateOf = ({ due }: ExtractedItem) => (due && /^\d{4}-\d\d/.test(due) ? due : null)
-
 /** A promise that is chased or repeated is evidence for the one that is open, not a new item. */
 function addToOpenCommitment(
   run: ApplyRun,
@@ -102,26 +159,24 @@ function addToOpenCommitment(
   counterparty: MentionResolution | null,
   evidence: EvidenceRef[],
 ): boolean {
-  const text = `${item.statement} ${item.object ?? ''}`
+  const dueDate = partialDay(item.due)
+  const said = { text: wordingOf(item.statement, item.object), dueDate, evidence }
   const chased =
     NOT_RECEIVED_PATTERN.test(item.statement) &&
-    matchOpenCommitment(run, text, {
+    matchOpenCommitment(run, said, {
       mode: 'mention',
       ignoredNames: [run.names.name(subject.id), item.subject],
     })
   const open =
     chased ||
     (item.kind === 'commitment' &&
-      matchOpenCommitment(run, text, {
+      matchOpenCommitment(run, said, {
         mode: 'commitment',
         ownerId: subject.id,
         counterpartyId: realId(counterparty),
         ignoredNames: distinctValues([item.counterparty, item.owner]),
       }))
   if (!open) return false
-  addItemEvidence(run.db, open, evidence, run.now)
-  const dueDate = dueDateOf(item)
-  if (!chased && dueDate && !open.due_date) updateItemRow(run.db, open.id, { dueDate }, run.now)
-  run.result.touchedEntities.add(open.subject_id)
+  repeatCommitment(run, open, evidence, chased || open.due_date ? null : dueDate)
   return true
 }

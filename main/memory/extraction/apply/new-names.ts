@@ -2,12 +2,13 @@ import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { corroborateWaitingChange, newChange, notAskedYet } from '../../review/waiting-changes.ts'
+import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import { nameTombstone } from '../../rows/tombstones.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { looksLikePersonName } from '../rules/plausible-names.ts'
+import { notAskedYet } from './asked-before.ts'
 import { gateNewName, type NameCandidate } from './name-gate.ts'
 import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type PendingName, sourceLine } from './run.ts'
@@ -82,7 +83,7 @@ export function askWhoIsMeant(run: ApplyRun): string[] {
       entity: { kind: 'person', name },
       evidence,
     })
-    if (notAskedYet(db, run.meeting?.id, [question]).length === 0) return []
+    if (notAskedYet(run, [question]).length === 0) return []
     const title = ProposalTexts.identityTitle(name, lang)
     return insertProposal(db, {
       source: 'identity',

@@ -1,5 +1,4 @@
 import { type ExistingFact, type FactDecision, reconcileFact } from '../../../../common/identity/reconcile.ts'
-import { itemDedupeKey, normalizeStatement } from '../../../../common/memory/keys.ts'
 import {
   combineConfidence,
   isSingleValued,
@@ -8,19 +7,23 @@ import {
 } from '../../../../common/memory/predicates.ts'
 import type { ProposalChange, ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
-import type { MemoryDb } from '../../db/memory-db.ts'
+import { isSameValue } from '../../../../common/memory/same-value.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
+import { mayBeSamePromise, wordingOf } from '../rules/same-promise.ts'
+import { isKeptNow, promisedBy, wasOpenAt } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** An item that passed the gates. */
 export interface ItemCandidate {
+  /** What the item was stored under when the meeting was read before. */
+  id?: string
   /** Also when it is a placeholder. */
   subjectId: string
   proposed: ProposedItem & { predicate: string; confidence: number }
@@ -88,35 +91,36 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     }
     case 'propose_supersede':
       return proposeSupersede(run, candidate, getItemRow(db, decision.targetId)!)
+    case 'propose_return':
+      proposeNewItem(run, candidate)
+      return
     case 'insert':
       return addNewItem(run, candidate)
   }
 }
 
-function decide(
-  { db, observedAt }: ApplyRun,
-  { subjectId, proposed, dedupeKey }: ItemCandidate,
-): FactDecision {
+function decide(run: ApplyRun, candidate: ItemCandidate): FactDecision {
+  const { db, observedAt, meeting } = run
+  const { proposed, dedupeKey } = candidate
   const { predicate, validFrom } = proposed
-  const existing = matchingItems(db, subjectId, predicate, dedupeKey)
+  const existing = matchingItems(run, candidate)
   const decision = reconcileFact({ dedupeKey, predicate, validFrom, observedAt }, existing)
   if (decision.action !== 'conflict_with_sticky') return decision
-  // A value from before one that the user accepted from a later meeting is history, not a disagreement.
+  // A note says what the user wants, so there is no disagreement to keep beside the value that they entered.
+  if (!meeting) return { action: 'propose_supersede', targetId: decision.targetId }
+  // A value that the user accepted from another meeting is no word of their own against this one.
   const accepted = getItemRow(db, decision.targetId)!
+  if (!accepted.source_meeting_id) return decision
   const since = validityDate(accepted.valid_from, accepted.observed_at)
   const earlier = validityDate(validFrom, observedAt) <= since && observedAt < accepted.observed_at
-  return accepted.source_meeting_id && earlier
+  return earlier
     ? { action: 'insert_history', validTo: since, supersededBy: accepted.id }
-    : decision
+    : { action: 'propose_supersede', targetId: accepted.id }
 }
 
-function matchingItems(
-  db: MemoryDb,
-  subjectId: string,
-  predicate: string,
-  dedupeKey: string,
-): ExistingFact[] {
-  return db
+function matchingItems(run: ApplyRun, { subjectId, proposed, dedupeKey }: ItemCandidate): ExistingFact[] {
+  const { predicate } = proposed
+  return run.db
     .all<ItemRow>(
       `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status <> 'pending' AND (? OR dedupe_key = ?)`,
       subjectId,
@@ -124,17 +128,30 @@ function matchingItems(
       isSingleValuedPredicate(predicate),
       dedupeKey,
     )
+    .filter(row => row.kind !== 'commitment' || isRepeated(run, row, proposed))
     .map(row => ({
       id: row.id,
       status: row.status,
       sticky: Boolean(row.sticky),
-      // a merged or re-pointed item keeps the key of its old subject, but is the same statement
-      dedupeKey:
-        itemDedupeKey(subjectId, predicate, rowValue(row)) === dedupeKey ? dedupeKey : row.dedupe_key,
+      // The key has the subject of its day, and neither points nor commas, so that 1.5 and 15 have the same one.
+      dedupeKey: isSameValue(rowValue(row), proposedValue(proposed)) ? dedupeKey : `other:${row.id}`,
       validFrom: row.valid_from,
+      validTo: row.valid_to,
       observedAt: row.observed_at,
       conflictGroup: row.conflict_group,
     }))
+}
+
+/** A promise that was kept before, or is for another day, is no proof of the one that is made now. */
+function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem): boolean {
+  return (
+    wasOpenAt(row, run.observedAt) &&
+    !isKeptNow(run, row.id) &&
+    mayBeSamePromise(promisedBy(row), {
+      text: wordingOf(proposed.statement, proposed.objectText),
+      dueDate: proposed.dueDate,
+    })
+  )
 }
 
 function proposeSupersede(
@@ -146,7 +163,8 @@ function proposeSupersede(
   const isSame = ({ action, targetItemId, item }: ProposalChange) =>
     action === 'supersede_item' &&
     targetItemId === current.id &&
-    normalizeStatement(item && proposedValue(item)) === normalizeStatement(value)
+    item !== undefined &&
+    isSameValue(proposedValue(item), value)
   if (run.meeting && corroborateWaitingChange(run.db, quotedId(current.id), isSame, evidence))
     return 'corroborated'
   if (run.changes.some(isSame)) return
@@ -171,8 +189,7 @@ function proposeSupersede(
 }
 
 function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
-  const { subjectId, proposed, evidence } = candidate
-  const { predicate, kind, statement } = proposed
+  const { predicate, kind, statement } = candidate.proposed
   const consequential = isSingleValued(predicate, kind)
   const lowRisk = !consequential || (run.source === 'meeting' && isSingleValuedPredicate(predicate))
   if (run.meeting && run.autoApply && lowRisk) {
@@ -189,12 +206,16 @@ function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
     if (kind === 'commitment') followUpNewCommitment(run, row)
     return
   }
+  proposeNewItem(run, candidate)
+}
+
+function proposeNewItem(run: ApplyRun, { subjectId, proposed, evidence }: ItemCandidate): void {
   run.changes.push(
     newChange({
       action: 'create_item',
-      summary: ProposalTexts.addItem(statement),
+      summary: ProposalTexts.addItem(proposed.statement),
       reason: subjectId.startsWith('ambiguous:') ? ProposalTexts.reasonAmbiguous(run.lang) : sourceLine(run),
-      consequential,
+      consequential: isSingleValued(proposed.predicate, proposed.kind),
       ambiguous: isUnsettledId(subjectId),
       item: proposed,
       evidence,
@@ -204,13 +225,13 @@ function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
 
 function insertExtractedItem(
   run: ApplyRun,
-  { subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
+  { id, subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
   standing: Pick<NewItem, 'status' | 'validTo' | 'supersededBy' | 'conflictGroup'>,
 ): ItemRow {
   const source = { ...provenance(run), observedAt: run.observedAt, sourceMeetingId: run.meeting?.id }
   const row = insertItem(
     run.db,
-    { ...proposed, ...standing, ...source, subjectId, dedupeKey },
+    { ...proposed, ...standing, ...source, id, subjectId, dedupeKey },
     run.names.name(subjectId),
   )
   addItemEvidence(run.db, row, evidence, run.now)

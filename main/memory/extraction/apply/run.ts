@@ -3,11 +3,13 @@ import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef, MemoryLanguage } from '../../../../common/memory/records.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
+import type { ItemRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertAudit, type NewAudit } from '../../rows/audit.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import type { VerifiedQuote } from '../reply/reply.ts'
+import type { CommitmentMention, VerifiedQuote } from '../reply/reply.ts'
 import type { CommitmentCache } from './commitment-matching.ts'
+import type { EarlierItem } from './earlier-reading.ts'
 
 export interface SpeakerRosterEntry {
   speakerId: number
@@ -22,9 +24,11 @@ export interface SourceMeeting {
   date: string
   createdAt: string | null
   roster: readonly SpeakerRosterEntry[]
-  utterances: ReadonlyArray<{ speakerId: number; text: string }>
+  utterances: ReadonlyArray<{ id: string; speakerId: number; text: string }>
   /** The keys under which the model was shown open commitments, and their item ids. */
   commitmentRefs: ReadonlyMap<string, string>
+  /** What the last reading of this meeting stored. */
+  earlier: readonly EarlierItem[]
 }
 
 /** What a reply is applied to, and where it came from: a meeting or a note. */
@@ -80,6 +84,8 @@ export interface ApplyRun extends ApplyContext {
   /** Names that fit several people, by name key. */
   identityQuestions: Map<string, { candidates: PersonCandidate[]; evidence: EvidenceRef[] }>
   commitmentCache: CommitmentCache
+  /** What this reply reports as kept: a like promise beside it is a new one. */
+  kept: Map<CommitmentMention, ItemRow>
 }
 
 export function startRun(context: ApplyContext): ApplyRun {
@@ -99,7 +105,8 @@ export function startRun(context: ApplyContext): ApplyRun {
     pendingNames: new Map(),
     pendingProjects: new Map(),
     identityQuestions: new Map(),
-    commitmentCache: { removed: new Set() },
+    commitmentCache: { removed: new Set(), repeated: new Set() },
+    kept: new Map(),
   }
 }
 

@@ -119,7 +119,12 @@ function readPerson(entry: Entry): Omit<ExtractedPerson, 'evidence'> | null {
 function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
   const statement = trimClip(entry.statement, 400)
   if (!statement) return null
-  return { statement, owner: trimClip(entry.owner, 120), ref: normalizeCommitmentRef(entry.commitment) }
+  return {
+    statement,
+    owner: trimClip(entry.owner, 120),
+    ref: normalizeCommitmentRef(entry.commitment),
+    due: normalizePartialDate(entry.due),
+  }
 }
 
 function firstEntries(list: unknown, most: number): Entry[] {

@@ -50,6 +50,8 @@ export interface CommitmentMention {
   owner: string | null
   /** The key under which the prompt showed the promise: "C3". */
   ref: string | null
+  /** The new date of a promise that was moved. */
+  due: string | null
   evidence: VerifiedQuote[]
 }
 

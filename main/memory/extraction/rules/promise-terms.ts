@@ -39,14 +39,7 @@ export function jaccardScore(a: readonly string[], b: readonly string[]): number
   return shared && shared / (a.length + b.length - shared)
 }
 
-/** How well the report of a delivery fits a promise, from 0 to 1. */
-export function deliveryScore(
-  delivery: string,
-  promise: { statement: string; object_text: string | null },
-): number {
-  const delivered = tokenize(delivery)
-  return Math.max(
-    tokenOverlap(delivered, tokenize(`${promise.statement} ${promise.object_text ?? ''}`)),
-    tokenOverlap(tokenize(promise.object_text ?? promise.statement), delivered),
-  )
+/** How well the report of a delivery fits a promise, from 0 to 1. Both without names and the words that every promise has. */
+export function deliveryScore(delivered: readonly string[], promised: readonly string[]): number {
+  return Math.max(tokenOverlap(delivered, promised), tokenOverlap(promised, delivered))
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { classifyEmploymentTense } from './employment-tense.ts'
 import { isPlausibleEntityName } from './plausible-names.ts'
-import { mentionsDelivery, replaceSelfWord } from './statements.ts'
+import { mayBeSamePromise } from './same-promise.ts'
+import { deniesDelivery, replaceSelfWord } from './statements.ts'
 
 test.each([
   ['I used to be at Mizuho and now I run Harbor Labs', 'Harbor Labs', 'present'],
@@ -16,14 +17,26 @@ test.each([
 })
 
 test.each([
-  ['I sent it yesterday', true],
-  ['Thanks for the slides', true],
-  ['資料を送りました', true],
-  ['I will send it over tomorrow', false],
-  ['It is not sent yet', false],
-  ["I haven't received it", false],
-])('"%s" tells of a delivery: %s', (line, delivered) => {
-  expect(mentionsDelivery([line])).toBe(delivered)
+  [['I emailed you the proposal'], false],
+  [['見積書、拝受しました'], false],
+  [['I will send it over tomorrow', 'Fine'], true],
+  [['It is not sent yet'], true],
+  [["I haven't received it"], true],
+  [["I haven't received it", 'I sent it this morning'], false],
+])('%j denies a delivery: %s', (quotes, denied) => {
+  expect(deniesDelivery(quotes)).toBe(denied)
+})
+
+test.each([
+  ['the sales report for October', 'the November sales report', false],
+  ['10月の売上レポート', '11月の売上レポート', false],
+  ['invoice 1042', 'invoice 1043', false],
+  ['the first draft', 'the second draft', false],
+  ['the draft', 'the second draft', true],
+  ['the report for May by June 3', 'the report for May', true],
+  ['the slides, as I may have said', 'the slides from March', true],
+])('"%s" and "%s" may be one promise: %s', (a, b, same) => {
+  expect(mayBeSamePromise({ text: a, dueDate: '2026-06-03' }, { text: b })).toBe(same)
 })
 
 test.each([

@@ -38,8 +38,10 @@ const STATUS_PHRASE_PATTERN = phraseList(
   '進行中, 順調, 保留, 中止, 停止, 完了, 終了, 締結, 契約済, 交渉中, 延長, 開始, 遅延, 保守, 運用中, 承認, 検討中, 計画中, 安定',
 )
 
-export function mentionsDelivery(lines: readonly string[]): boolean {
-  return lines.some(line => DELIVERY_PATTERN.test(line) && !NOT_DELIVERED_PATTERN.test(line))
+/** The quotes say that it is still to come. A delivery that no listed phrase tells of may be one all the same. */
+export function deniesDelivery(lines: readonly string[]): boolean {
+  const denied = lines.filter(line => NOT_DELIVERED_PATTERN.test(line))
+  return denied.length > 0 && !lines.some(line => DELIVERY_PATTERN.test(line) && !denied.includes(line))
 }
 
 export function isStatusPhrase(text: string): boolean {

@@ -1,0 +1,91 @@
+import { numbersIn } from '../../../../common/memory/same-value.ts'
+import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
+import { quoteFoundIn } from '../../prompts/quotes.ts'
+import type { SourceMeeting } from './run.ts'
+
+/**
+ * A model words things differently each time. So what an earlier reading of the same meeting stored is known again
+ * by the lines that it quotes, and keeps its id and what the user made of it.
+ */
+export interface EarlierItem {
+  row: ItemRow
+  /** Ids of the quoted lines, but for those whose words have changed since. */
+  lines: ReadonlySet<string>
+}
+
+/** An item of the new reading, with every id that its subject had. */
+export interface ReadItem {
+  subjectIds: readonly string[]
+  kind: string
+  predicate: string
+  statement: string
+  object: string | null
+  lines: readonly string[]
+}
+
+/** From this share of common words on, two wordings are taken for one statement. */
+const LIKE_WORDING = 0.6
+
+export function earlierItems(
+  db: MemoryDb,
+  { id, utterances }: Pick<SourceMeeting, 'id' | 'utterances'>,
+): EarlierItem[] {
+  const textOf = new Map(utterances.map(line => [line.id, line.text]))
+  const quotes = Map.groupBy(
+    db.all<EvidenceRow>(`SELECT * FROM evidence WHERE meeting_id = ? AND target_type = 'item'`, id),
+    ({ target_id }) => target_id,
+  )
+  return db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE source_meeting_id = ?1
+       OR (sticky AND status = 'active' AND kind <> 'commitment' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?1 AND target_type = 'item'))`,
+      id,
+    )
+    .map(row => {
+      const standing = (quotes.get(row.id) ?? []).filter(({ utterance_id, quote }) =>
+        quoteFoundIn(quote, textOf.get(utterance_id ?? '') ?? ''),
+      )
+      return { row, lines: new Set(standing.map(({ utterance_id }) => utterance_id!)) }
+    })
+}
+
+/** Pairs what was read now with what was stored, the likest first, each at most once. */
+export function recogniseItems<Item extends ReadItem>(
+  items: readonly Item[],
+  earlier: readonly EarlierItem[],
+): Map<Item, EarlierItem> {
+  const pairs = items
+    .flatMap(item => earlier.map(known => ({ item, known, likeness: likeness(item, known) })))
+    .filter(pair => pair.likeness > 0)
+    .sort((a, b) => b.likeness - a.likeness)
+  const recognised = new Map<Item, EarlierItem>()
+  const taken = new Set<EarlierItem>()
+  for (const { item, known } of pairs) {
+    if (recognised.has(item) || taken.has(known)) continue
+    recognised.set(item, known)
+    taken.add(known)
+  }
+  return recognised
+}
+
+function likeness(item: ReadItem, { row, lines }: EarlierItem): number {
+  if (!item.subjectIds.includes(row.subject_id) && !item.subjectIds.includes(row.original_subject_id))
+    return 0
+  if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
+  const sameLine = item.lines.some(line => lines.has(line))
+  const samePredicate = item.kind === 'commitment' || item.predicate === row.predicate
+  const wording = Math.max(
+    likeWords(item.object ?? item.statement, row.object_text ?? row.statement),
+    likeWords(item.statement, row.statement),
+  )
+  if (sameLine ? !samePredicate && wording < LIKE_WORDING : !samePredicate || wording < LIKE_WORDING) return 0
+  return Number(sameLine) * 2 + Number(samePredicate) + wording
+}
+
+function likeWords(a: string, b: string): number {
+  const [first, second] = [tokenize(a), tokenize(b)]
+  const sameNumbers = numbersIn(a).join() === numbersIn(b).join()
+  return ((tokenOverlap(first, second) + tokenOverlap(second, first)) / 2) * (sameNumbers ? 1 : 0.5)
+}

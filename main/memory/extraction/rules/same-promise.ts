@@ -1,0 +1,72 @@
+import { numbersIn } from '../../../../common/memory/same-value.ts'
+
+/** What tells apart two promises in like words: the report for May isn't the one for June. */
+
+export interface Promised {
+  text: string
+  dueDate?: string | null
+}
+
+const monthNames = (language: string, month: 'long' | 'short') => {
+  const format = new Intl.DateTimeFormat(language, { month, timeZone: 'UTC' })
+  return Array.from(
+    { length: 12 },
+    (_, i) => [format.format(Date.UTC(2026, i)).toLowerCase(), i + 1] as const,
+  )
+}
+const MONTHS = new Map([
+  ...monthNames('en', 'short'),
+  ...['de', 'fr', 'es', 'it', 'pt', 'nl', 'en'].flatMap(language => monthNames(language, 'long')),
+])
+/** Verbs, but for a capital. */
+const VERBS = new Set(['may', 'march'])
+const NOT_MONTHS = new Set(['mar', 'mars', 'jan'])
+const ORDINALS = new Map(['first', 'second', 'third', 'fourth', 'fifth'].map((word, i) => [word, i + 1]))
+
+export const wordingOf = (statement: string, object: string | null | undefined) =>
+  `${statement} ${object ?? ''}`
+
+/** A date as a reply gives it, when it says at least the month. */
+export const partialDay = (date: string | null) => (date && /^\d{4}-\d\d/.test(date) ? date : null)
+
+/** Two dates, two months or two numbers mean two promises. One that names none may still be the other. */
+export function mayBeSamePromise(a: Promised, b: Promised): boolean {
+  if (a.dueDate && b.dueDate && !a.dueDate.startsWith(b.dueDate) && !b.dueDate.startsWith(a.dueDate))
+    return false
+  const [first, second] = [marksOf(a), marksOf(b)]
+  return !differ(first.months, second.months) && !differ(first.numbers, second.numbers)
+}
+
+const differ = (a: readonly number[], b: readonly number[]) =>
+  a.some(mark => !b.includes(mark)) && b.some(mark => !a.includes(mark))
+
+function marksOf({ text, dueDate }: Promised): { months: number[]; numbers: number[] } {
+  const plain = text.normalize('NFKC')
+  const words = plain.match(/\p{L}+/gu) ?? []
+  const months = [
+    ...words.flatMap(word => monthOf(word) ?? []),
+    ...[...plain.matchAll(/(\d{1,2})月/g)].map(([, month]) => Number(month)),
+  ]
+  const numbers = [
+    ...numbersIn(plain.replace(/\d{1,2}月/g, ' ').replace(/(?<=\d)(?:st|nd|rd|th)\b/gi, ' ')),
+    ...words.flatMap(word => ORDINALS.get(word.toLowerCase()) ?? []),
+  ]
+  // "by December 30" says when, not what
+  const [year = 0, month = 0, day = 0] = (dueDate ?? '').split('-').map(Number)
+  if (takeOut(numbers, day)) {
+    takeOut(months, month)
+    takeOut(numbers, year)
+  }
+  return { months, numbers }
+}
+
+function monthOf(word: string): number | undefined {
+  const lower = word.toLowerCase()
+  return NOT_MONTHS.has(lower) || (VERBS.has(lower) && word === lower) ? undefined : MONTHS.get(lower)
+}
+
+function takeOut(marks: number[], mark: number): boolean {
+  const at = marks.indexOf(mark)
+  if (at >= 0) marks.splice(at, 1)
+  return at >= 0
+}

@@ -1,0 +1,80 @@
+/** For tests: a memory whose model reports what the test wrote. */
+import type { ProposalAction, ProposalDecision } from '../../../common/memory/proposals.ts'
+import type { LlmUsage } from '../../ai/llm-usage.ts'
+import { decideProposal, listProposals } from '../review/proposals.ts'
+import { isUndecided } from '../rows/proposals.ts'
+import { openTestMemory, type TestMemoryOptions } from '../test-memory.ts'
+import { runExtract } from './extract-meeting.ts'
+import type { ExtractionReply } from './reply/reply.ts'
+
+/** A line, and what the model reports for it. */
+export type Said = readonly [speaker: string, words: string, list?: keyof ExtractionReply, entry?: object]
+
+export const fact = (subject: string, predicate: string, object: string, more = {}) =>
+  [
+    'items',
+    { kind: 'fact', subject, predicate, object, statement: `${subject}: ${object}`, ...more },
+  ] as const
+export const promise = (owner: string, statement: string, more = {}) =>
+  ['items', { kind: 'commitment', subject: owner, owner, statement, ...more }] as const
+
+/** A memory whose model reports, for each line of a meeting, the entry that the test wrote beside it. */
+export async function scripted(options: TestMemoryOptions = {}) {
+  const replies = new Map<string, string>()
+  const model = { calls: 0, meanwhile: () => {} }
+  const memory = await openTestMemory({
+    ...options,
+    llm: {
+      async complete({ task, ref }) {
+        if (task === 'extraction') model.calls++
+        model.meanwhile()
+        return { text: replies.get(ref ?? '') ?? replies.get(task) ?? '', usage: { usd: 0 } as LlmUsage }
+      },
+    },
+  })
+  const { ctx, db } = memory
+  const answer = (id: string, said: Said[]) => {
+    const reply: Record<string, object[]> = { items: [] }
+    said.forEach(([, quote, list, entry], i) => {
+      if (list) reply[list] = [...(reply[list] ?? []), { ...entry, evidence: [{ u: i + 1, quote }] }]
+    })
+    replies.set(id, JSON.stringify(reply))
+  }
+  const pending = () =>
+    listProposals(ctx).flatMap(({ id, changes }) =>
+      changes.filter(isUndecided).map(change => ({ ...change, proposalId: id })),
+    )
+  return {
+    ...memory,
+    model,
+    replies,
+    pending,
+    summaries: () =>
+      pending()
+        .map(({ summary }) => summary)
+        .sort(),
+    items: () =>
+      db.column(
+        `SELECT subject_id || ' ' || predicate || ' ' || COALESCE(object_text, statement) FROM items WHERE status = 'active' ORDER BY 1`,
+      ),
+    /** `day`: of March, or the whole date. */
+    async hold(id: string, day: number | string, ...said: Said[]) {
+      answer(id, said)
+      memory.saveMeeting({
+        id,
+        date: typeof day === 'string' ? `${day}T10:00:00.000Z` : `2026-03-0${day}T10:00:00.000Z`,
+        lines: said.map(([speaker, words]) => [speaker, words]),
+      })
+      await memory.runJobs()
+    },
+    /** The same meeting, for which the model now reports something else. */
+    async readAgain(id: string, ...said: Said[]) {
+      answer(id, said)
+      await runExtract(ctx, id)
+    },
+    decide(action: ProposalAction, decision: Omit<ProposalDecision, 'changeId'> = { action: 'accept' }) {
+      const { proposalId, changeId } = pending().find(change => change.action === action)!
+      return decideProposal(ctx, { proposalId, decisions: [{ changeId, ...decision }] })
+    },
+  }
+}
