@@ -6,6 +6,7 @@ test.each([
   ['[2, 7]', ['line 2', 'line 7']],
   ['[0][1-2-3]', []],
   ['**Yes**[S4][8]`x`', ['bold Yes', 'passage S4', 'line 8', 'code x']],
+  ['**Ship in May [3][S1] soon**', ['bold Ship in May ', 'line 3', 'passage S1', 'bold  soon']],
   ['<script>[a](b)', ['text <script>[a](b)']],
 ])('%s', (line, pieces) => {
   expect(parseAnswerLine(line, true).map(({ type, text }) => `${type} ${text}`)).toEqual(pieces)

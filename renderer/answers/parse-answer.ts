@@ -54,20 +54,20 @@ export function groupByKind(items: readonly ListItem[]): ListItem[][] {
   return groups
 }
 
-const PASSAGE_KEY = /\[([SHN]\d{1,3})\]/
-const TOKEN = /(\*\*[^*]+\*\*|`[^`]+`|\[\d{1,4}(?:\s*[-–,]\s*\d{1,4})*\])/
+const TOKEN = /(\*\*[^*]+\*\*|`[^`]+`|\[[SHN]\d{1,3}\]|\[\d{1,4}(?:\s*[-–,]\s*\d{1,4})*\])/
 
 export function parseAnswerLine(text: string, withPassages: boolean): AnswerPiece[] {
   // splitting at a pattern with one group puts the matches at the odd places
-  if (withPassages) {
-    return text
-      .split(PASSAGE_KEY)
-      .flatMap((part, i) => (i % 2 ? [{ type: 'passage', text: part }] : parseAnswerLine(part, false)))
-  }
   return text.split(TOKEN).flatMap((part, i): AnswerPiece[] => {
     if (i % 2 === 0) return part ? [{ type: 'text', text: part }] : []
-    if (part.startsWith('*')) return [{ type: 'bold', text: part.slice(2, -2) }]
+    if (part.startsWith('*')) {
+      return parseAnswerLine(part.slice(2, -2), withPassages).map(piece =>
+        piece.type === 'text' ? { ...piece, type: 'bold' } : piece,
+      )
+    }
     if (part.startsWith('`')) return [{ type: 'code', text: part.slice(1, -1) }]
+    if (/[SHN]/.test(part))
+      return [withPassages ? { type: 'passage', text: part.slice(1, -1) } : { type: 'text', text: part }]
     return part.slice(1, -1).split(',').flatMap(lineCitation)
   })
 }
