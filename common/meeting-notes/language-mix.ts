@@ -1,7 +1,7 @@
 import { baseLanguage, languageName } from '../languages.ts'
 import type { StoredLine } from '../meeting.ts'
 
-/** What the notes' language switch always offers, and shows first. */
+/** What notes are written in when nothing else is known, and what they can always be had in. */
 export const BASE_LANGUAGE = 'en'
 
 export interface LanguageShare {
@@ -54,11 +54,11 @@ const MIN_SHARE = 0.1
 const MIN_SECONDS = 30
 const TOLERANCE = 1e-9
 
-/** The language beside English that was spoken enough for the notes to be offered in it. */
-export function secondaryLanguage(mix: readonly LanguageShare[]): string | null {
+/** The language beside that of the notes that was spoken enough for them to be translated into it. */
+export function secondaryLanguage(mix: readonly LanguageShare[], primary = BASE_LANGUAGE): string | null {
   const second = mix.find(
     ({ code, share, seconds }) =>
-      code && code !== BASE_LANGUAGE && share >= MIN_SHARE - TOLERANCE && seconds >= MIN_SECONDS - TOLERANCE,
+      code && code !== primary && share >= MIN_SHARE - TOLERANCE && seconds >= MIN_SECONDS - TOLERANCE,
   )
   return second?.code ?? null
 }

@@ -17,9 +17,30 @@ test.each([
   ['- ACTION @me: Send it', { ownerId: 0 }],
   ['- **ACTION @Sam:** Send it', { owner: 'Sam', text: 'Send it' }],
   ['* **DECISION**: Ship [3].', { kind: 'decision', text: 'Ship', cite: 3 }],
+  [
+    '- ACTION @Anna Berg：明日10:00までに計画を送る【7】',
+    { kind: 'action', ownerId: 1, text: '明日10:00までに計画を送る', cite: 7 },
+  ],
+  ['・DECISION：予算は150万円', { kind: 'decision', text: '予算は150万円' }],
+  ['- **QUESTION：** 誰が払う？', { kind: 'question', text: '誰が払う？' }],
   ['\t- Part [4, 5]', { kind: 'point', depth: 1, cite: 4 }],
 ])('the bullet %j', (line, bullet) => {
   expect(parse(`## Plan\n${line}`)?.topics[0]?.bullets[0]).toMatchObject(bullet)
+})
+
+test('headlines and titles may be bold or end in a full-width colon', () => {
+  for (const headline of ['**HEADLINE:** Plan', '**HEADLINE**: Plan', 'HEADLINE：Plan'])
+    expect(parse(`${headline}\n## **Next steps**\n- a`)).toMatchObject({
+      headline: 'Plan',
+      topics: [{ title: 'Next steps' }],
+    })
+})
+
+test('a long topic loses plain points, but nothing that was decided, promised or asked', () => {
+  const points = Array.from({ length: 9 }, (_, i) => `- point ${i}`)
+  const bullets = parse(['## A', ...points, '- ACTION @Anna: Pay', '- DECISION: Ship'].join('\n'))?.topics[0]
+    ?.bullets
+  expect(bullets?.map(({ text }) => text).slice(6)).toEqual(['point 6', 'Pay', 'Ship'])
 })
 
 test.each(['', 'Sure, here you go!', 'NO CHANGE\nreally', '## A title without bullets', '- no topic'])(
@@ -51,4 +72,13 @@ test.each([
 ])('%i s of English and %i s of Japanese (detected %j) offer %s', (en, ja, detected, second) => {
   const line = (language: string, end: number) => ({ speaker_id: 0, text: 'x', start: 0, end, language })
   expect(secondaryLanguage(languageMix([line('en', en), line('ja', ja)], detected))).toBe(second)
+})
+
+test('notes in another language than English are offered in what else was spoken', () => {
+  const mix = [
+    { code: 'ja', seconds: 540, share: 0.9 },
+    { code: 'en', seconds: 60, share: 0.1 },
+  ]
+  expect(secondaryLanguage(mix, 'ja')).toBe('en')
+  expect(secondaryLanguage(mix.slice(0, 1), 'ja')).toBeNull()
 })

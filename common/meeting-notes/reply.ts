@@ -59,16 +59,18 @@ export function parseNotesReply(
   let headline: string | null = null
   const opened: NotesTopicEdit[] = []
   for (const line of text.split(/\r?\n/)) {
-    const newHeadline = /^\s*HEADLINE\s*:(.*)$/i.exec(line)
+    const newHeadline = /^\s*(?:\*\*)?HEADLINE(?:\*\*)?\s*[:：](.*)$/i.exec(line)
     const heading = /^\s*#{1,3}\s+(.*)$/.exec(line)
-    const item = /^(\s*)[-*•]\s+(.+)$/.exec(line)
+    const item = /^(\s*)(?:[-*•]\s|・)\s*(.+)$/.exec(line)
     if (newHeadline)
       headline = clipAtWord(newHeadline[1]!.replaceAll('**', ''), MAX_HEADLINE_CHARS) || headline
-    else if (heading) opened.push(parseHeading(heading[1]!.trim()))
+    else if (heading) opened.push(parseHeading(heading[1]!.replaceAll('**', '').trim()))
     else if (item) {
       const bullet = parseNotesBullet(item[1]!, item[2]!, speakers, selfName)
       const bullets = opened.at(-1)?.bullets
-      if (bullet && bullets && bullets.length < NOTES_LIMITS.MAX_BULLETS_PER_TOPIC) bullets.push(bullet)
+      // a long topic loses plain points, never what somebody decided, owes or asked
+      const hasRoom = (bullets?.length ?? 0) < NOTES_LIMITS.MAX_BULLETS_PER_TOPIC
+      if (bullet && (hasRoom || bullet.kind !== 'point')) bullets?.push(bullet)
     }
   }
   const topics = opened.filter(topic => topic.deleted || topic.bullets.length > 0)
@@ -76,8 +78,8 @@ export function parseNotesReply(
 }
 
 function parseHeading(heading: string): NotesTopicEdit {
-  const edit = /^(S\d+(?:\s*\+\s*S\d+)*)\s*\|\s*(.*)$/i.exec(heading)
-  if (!edit) return { replaces: null, title: cleanTitle(heading.replace(/^NEW\s*\|/i, '')), bullets: [] }
+  const edit = /^(S\d+(?:\s*[+＋]\s*S\d+)*)\s*[|｜]\s*(.*)$/i.exec(heading)
+  if (!edit) return { replaces: null, title: cleanTitle(heading.replace(/^NEW\s*[|｜]/i, '')), bullets: [] }
   const [replaces, ...removes] = edit[1]!.match(/\d+/g)!.map(number => Number(number) - 1)
   return {
     replaces: replaces!,
@@ -90,11 +92,14 @@ function parseHeading(heading: string): NotesTopicEdit {
 
 function cleanTitle(title: string): string {
   const words = squeezeSpaces(title.replace(/^[#\s]+/, '')).split(' ')
-  return words.slice(0, NOTES_LIMITS.MAX_TITLE_WORDS).join(' ').replace(/[:.]$/, '')
+  return words
+    .slice(0, NOTES_LIMITS.MAX_TITLE_WORDS)
+    .join(' ')
+    .replace(/[:：.。]$/, '')
 }
 
-const CITATIONS = /(?:\[(?:\d{1,5}\s*[,，、-]\s*)*\d{1,5}\]\s*)+[.。]?$/
-const MARKER = /^(?:\*\*)?(DECISION|QUESTION|ACTION)(?:\*\*)?\s*(?:@([^:]*))?:(?:\*\*)?/i
+const CITATIONS = /(?:[[［【](?:\d{1,5}\s*[,，、-]\s*)*\d{1,5}[\]］】]\s*)+[.。]?$/
+const MARKER = /^(?:\*\*)?(DECISION|QUESTION|ACTION)(?:\*\*)?\s*(?:[@＠]([^:：]*))?[:：](?:\*\*)?/i
 
 function parseNotesBullet(
   indentation: string,

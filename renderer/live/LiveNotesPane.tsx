@@ -1,5 +1,5 @@
 import { useCallback, useMemo } from 'react'
-import { BASE_LANGUAGE, languageMix } from '../../common/meeting-notes/language-mix.ts'
+import { languageMix } from '../../common/meeting-notes/language-mix.ts'
 import { useLiveNotes } from '../meeting-notes/live-notes.ts'
 import { NotesLanguageToggle } from '../meeting-notes/NotesLanguageToggle.tsx'
 import { NotesPanel } from '../meeting-notes/NotesPanel.tsx'
@@ -17,12 +17,18 @@ export function LiveNotesPane({ shown, onCite }: { shown: boolean; onCite: (line
   const rangeLabel = useCallback((from: string, to: string) => t('notes.range', { from, to }), [t])
   const notes = useLiveNotes({ getContext: liveMeetingContext, transcriptLength, paused, rangeLabel })
   const mix = useMemo(() => languageMix(useMeetingStore.getState().utterances), [transcriptLength])
-  const translation = useNotesTranslation({ meetingId, sections: notes.sections, mix, live: true })
+  const translation = useNotesTranslation({
+    meetingId,
+    sections: notes.sections,
+    primary: notes.language,
+    mix,
+    live: true,
+  })
   if (!shown) return null
   return (
     <NotesPanel
       sections={translation.view}
-      headline={translation.language === BASE_LANGUAGE ? notes.headline : null}
+      headline={translation.language === translation.primary ? notes.headline : null}
       generating={notes.generating}
       mode={notes.mode}
       onRetry={notes.retry}

@@ -1,5 +1,4 @@
 import { languageDisplayName } from '../../common/languages.ts'
-import { BASE_LANGUAGE } from '../../common/meeting-notes/language-mix.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { ToggleButtons } from '../kit/ToggleButtons.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -8,6 +7,7 @@ import type { NotesTranslation } from './notes-translation.ts'
 
 export function NotesLanguageToggle({
   language,
+  primary,
   secondary,
   translating,
   error,
@@ -23,7 +23,7 @@ export function NotesLanguageToggle({
         value={language}
         onChange={setLanguage}
         options={[
-          { value: BASE_LANGUAGE, label: languageDisplayName(BASE_LANGUAGE, lang) },
+          { value: primary, label: languageDisplayName(primary, lang) },
           {
             value: secondary,
             label: languageDisplayName(secondary, lang),

@@ -29,7 +29,7 @@ export function useLiveNotes({ getContext, transcriptLength, paused, rangeLabel 
     }
     return new RollingNotes({ notes: bridge()?.notes, getContext: withUser })
   })
-  const { sections, headline, generating, mode } = useStore(rolling.state)
+  const { sections, headline, language, generating, mode } = useStore(rolling.state)
 
   const tick = useEffectEvent((setting: string | undefined, signal: AbortSignal) => {
     const language = () => notesLanguage(setting, mostWrittenLanguage(useMeetingStore.getState().utterances))
@@ -54,7 +54,7 @@ export function useLiveNotes({ getContext, transcriptLength, paused, rangeLabel 
     return buildFallbackSections(utterances, duration_seconds, rangeLabel)
   }, [mode, getContext, transcriptLength, rangeLabel])
 
-  return { sections: highlights ?? sections, headline, generating, mode, retry: rolling.retry }
+  return { sections: highlights ?? sections, headline, language, generating, mode, retry: rolling.retry }
 }
 
 async function readSettings() {

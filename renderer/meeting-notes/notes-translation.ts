@@ -16,6 +16,8 @@ const LIVE_REFRESH_MS = 25_000
 interface NotesTranslationOptions {
   meetingId: string | null
   sections: NotesSection[]
+  /** The language that the notes are written in. */
+  primary?: string
   mix: readonly LanguageShare[]
   stored?: MeetingNotes['renderings']
   live: boolean
@@ -23,24 +25,32 @@ interface NotesTranslationOptions {
 
 export type NotesTranslation = ReturnType<typeof useNotesTranslation>
 
-/** Offers the notes in the meeting's second language. Its caller is mounted anew for each meeting. */
-export function useNotesTranslation({ meetingId, sections, mix, stored, live }: NotesTranslationOptions) {
-  const [language, setShown] = useState(BASE_LANGUAGE)
-  const [fetched, setFetched] = useState<NotesSection[]>()
+/** Offers the notes in a second language. Its caller is mounted anew for each meeting. */
+export function useNotesTranslation(options: NotesTranslationOptions) {
+  const { meetingId, sections, primary = BASE_LANGUAGE, mix, stored, live } = options
+  const [chosen, setChosen] = useState<string | null>(null)
+  const [fetched, setFetched] = useState<{ language: string; sections: NotesSection[] }>()
   const [status, setStatus] = useState<'idle' | 'translating' | 'failed'>('idle')
   const requestedAt = useRef(0)
 
   // once offered it stays, or the switch would come and go with the shares
-  const [secondary, setSecondary] = useState<string | null>(null)
+  const [offered, setOffered] = useState<string | null>(null)
   const hasEnoughTalk = !live || mix.reduce((sum, { seconds }) => sum + seconds, 0) >= MIN_LIVE_TALK_SEC
-  const candidate = hasEnoughTalk ? secondaryLanguage(mix) : null
-  if (candidate && !secondary) setSecondary(candidate)
+  const candidate = hasEnoughTalk
+    ? (secondaryLanguage(mix, primary) ?? (primary === BASE_LANGUAGE ? null : BASE_LANGUAGE))
+    : null
+  const secondary = offered === primary ? candidate : (offered ?? candidate)
+  if (secondary !== offered) setOffered(secondary)
 
   // saved notes may have been written anew since they were translated
   const fits = (each?: NotesSection[]) =>
     each?.length && (live || untranslatedItems(sections, each).length === 0)
-  const rendering = [fetched, stored?.[secondary ?? '']].find(fits)
-  const isShown = language !== BASE_LANGUAGE
+  const rendering = [
+    fetched?.language === secondary ? fetched?.sections : undefined,
+    stored?.[secondary ?? ''],
+  ].find(fits)
+  const language = chosen === secondary && secondary ? secondary : primary
+  const isShown = language !== primary
 
   const request = useEffectEvent(async () => {
     if (!meetingId) return
@@ -49,8 +59,8 @@ export function useNotesTranslation({ meetingId, sections, mix, stored, live }: 
     const result = await resultOf(bridge()?.notes.translate(meetingId, language, live ? sections : undefined))
     const translated = result.success ? result.data?.renderings?.[language] : undefined
     setStatus(translated?.length ? 'idle' : 'failed')
-    if (translated?.length) setFetched(translated)
-    else setShown(BASE_LANGUAGE)
+    if (translated?.length) setFetched({ language, sections: translated })
+    else setChosen(null)
   })
   const isMissing = isShown && !rendering
   const isBehind = isShown && rendering !== undefined && untranslatedItems(sections, rendering).length > 0
@@ -65,13 +75,14 @@ export function useNotesTranslation({ meetingId, sections, mix, stored, live }: 
 
   return {
     language,
+    primary,
     secondary,
     offer: secondary !== null,
     view: (isShown && rendering) || sections,
     translating: status === 'translating',
     error: status === 'failed',
     setLanguage(code: string) {
-      setShown(code)
+      setChosen(code)
       setStatus(now => (now === 'failed' ? 'idle' : now))
     },
   }

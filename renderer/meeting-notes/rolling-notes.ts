@@ -19,6 +19,8 @@ export type LiveNotesMode = 'live' | 'fallback' | 'disabled'
 interface RollingNotesState {
   sections: NotesSection[]
   headline: string | null
+  /** The one that they were last written in. */
+  language: string
   generating: boolean
   mode: LiveNotesMode
 }
@@ -33,6 +35,7 @@ export class RollingNotes {
   readonly state = createStore<RollingNotesState>(() => ({
     sections: [],
     headline: null,
+    language: BASE_LANGUAGE,
     generating: false,
     mode: 'live',
   }))
@@ -108,7 +111,7 @@ export class RollingNotes {
     // not the reply itself: logs are exported, and it holds what was said
     if (!reply) throw new Error(`reply did not parse (${text.length} characters)`)
     const merged = applyNotesReply(sections, headline, reply, Date.now())
-    this.state.setState(merged)
+    this.state.setState({ ...merged, ...(!reply.noChange && { language }) })
     this.#linesCovered = utterances.length
     this.#updatesDone += 1
     if (reply.noChange || !meetingId) return
@@ -118,7 +121,7 @@ export class RollingNotes {
         meeting_id: meetingId,
         generated_at: new Date().toISOString(),
         source: 'live',
-        primary_language: BASE_LANGUAGE,
+        primary_language: language,
         ...merged,
       }),
     )

@@ -1,6 +1,5 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { NotesSection } from '../../common/meeting.ts'
-import { BASE_LANGUAGE } from '../../common/meeting-notes/language-mix.ts'
 import type { MeetingText } from '../../common/meeting-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
@@ -29,6 +28,7 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
   const translation = useNotesTranslation({
     meetingId,
     sections,
+    primary: notes?.primary_language,
     mix: languageMix,
     stored: notes?.renderings,
     live: false,
@@ -55,7 +55,7 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
           <div className={styles.notes}>
             <NotesPanel
               sections={translation.view}
-              headline={(translation.language === BASE_LANGUAGE && notes?.headline) || null}
+              headline={(translation.language === translation.primary && notes?.headline) || null}
               generating={false}
               mode="live"
               onRetry={regenerate}
@@ -74,7 +74,7 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
           </Button>
         </div>
       )}
-      {state === 'failed' && <Message kind="error">{t('review.notesFailed')}</Message>}
+      {typeof state === 'object' && <Message kind="error">{state.error}</Message>}
       <NoteMentions meetingId={meetingId} className={styles.notes} />
     </section>
   )

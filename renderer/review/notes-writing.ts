@@ -4,10 +4,11 @@ import { NOTES_MIN_CHARS } from '../../common/meeting-notes/reply.ts'
 import { accountGuard, resetOnAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { refusalText } from '../texts/refusal.ts'
 import { updateCopy } from './reviewed-meeting.ts'
 
 /** By meeting: one's notes may still be written while the user reads another. */
-export const useNotesWriting = create<Record<string, 'writing' | 'failed' | undefined>>()(() => ({}))
+export const useNotesWriting = create<Record<string, 'writing' | { error: string } | undefined>>()(() => ({}))
 resetOnAccountChange(useNotesWriting)
 
 /** Without `force`, notes that have had their final pass come back as they are. */
@@ -19,7 +20,9 @@ export async function generateMeetingNotes(meetingId: string, force = false): Pr
   if (!isSameAccount()) return
   const notes = result.success && result.data
   if (notes) updateCopy(meetingId, () => ({ notes }))
-  useNotesWriting.setState({ [meetingId]: notes ? undefined : 'failed' })
+  useNotesWriting.setState({
+    [meetingId]: notes ? undefined : { error: refusalText('review.notesFailed', result) },
+  })
 }
 
 /** A meeting without notes that is long enough to deserve them unasked. */

@@ -1,4 +1,5 @@
 import type { RollingNotesRequest } from '../../../bridge/notes.ts'
+import type { FailureCode } from '../../../common/failure-codes.ts'
 import type { MeetingData, MeetingNotes } from '../../../common/meeting.ts'
 import {
   languageMix,
@@ -112,10 +113,11 @@ export class MeetingNotesGenerator {
     // a model can spend its whole budget on thinking
     for (const reasoning of [{ effort: 'medium', exclude: true }, { enabled: false }] as const) {
       const options = { max_tokens: NOTES_LIMITS.FINAL_MAX_TOKENS, temperature: 0.3, reasoning }
-      const reply = parseNotesReply(await this.#deps.ask({ ...prompt, ...options }), speakers, selfName)
+      const text = await this.#deps.ask({ ...prompt, ...options }, { mayBeEmpty: true })
+      const reply = parseNotesReply(text, speakers, selfName)
       const written = reply && applyNotesReply([], null, reply, Date.now())
       if (written?.sections.length) return written
     }
-    return null
+    throw new CodedError('llm_incomplete' satisfies FailureCode, 'The reply held no notes.')
   }
 }

@@ -28,11 +28,12 @@ export class NotesTranslator {
     this.#cache.delete(meetingId)
   }
 
-  /** Translates fresh final notes into the meeting's second language, when it has one. */
+  /** Translates fresh final notes into the meeting's other language, when it has one. */
   async ensureSecondary(meetingId: string): Promise<void> {
     const meeting = await this.#deps.library.getMeetingData(meetingId)
     if (!meeting?.notes?.sections.length) return
-    const language = secondaryLanguage(languageMix(meeting.utterances, meeting.metadata.languages_detected))
+    const mix = languageMix(meeting.utterances, meeting.metadata.languages_detected)
+    const language = secondaryLanguage(mix, meeting.notes.primary_language)
     if (language) await this.translate(meetingId, language)
   }
 
@@ -42,7 +43,7 @@ export class NotesTranslator {
     const { signal } = account()
     const code = baseLanguage(language)
     const stored = await library.loadNotes(meetingId)
-    if (!code || code === BASE_LANGUAGE) {
+    if (!code || code === (stored?.primary_language ?? BASE_LANGUAGE)) {
       if (!stored) throw new Error(mainText('errors.notesNone'))
       return stored
     }

@@ -44,6 +44,14 @@ test('after a failed batch only the rest is asked for', async () => {
   expect(disk.notes.renderings?.ja?.every(({ title }) => title === 'TOPIC')).toBe(true)
 })
 
+test('Japanese notes can be had in English, and are not translated into Japanese', async () => {
+  const { translator, disk, batches } = notesTranslator(topics(1), () => {})
+  disk.notes = { ...disk.notes, primary_language: 'ja' }
+  await translator.translate('m', 'ja')
+  expect(batches).toEqual([])
+  expect((await translator.translate('m', 'en')).renderings?.en?.[0]?.title).toBe('TOPIC')
+})
+
 test('a translation of live notes does not overwrite the final notes that came meanwhile', async () => {
   const final = { version: 1, source: 'consolidated', sections: topics(1, 'final') } as MeetingNotes
   const { translator, disk } = notesTranslator(topics(1), () => {
