@@ -33,7 +33,7 @@ export const vault = {
   cleanupApply: request<[entityIds: string[]], WithStore<{ removed: string[] }>>(),
   /** Takes back the last clean-up or entry note; null when there is none. */
   undoLast: request<[], VaultStore | null>(),
-  smartNote: request<[entity: string, note: string], WithStore<{ changes: string[] }>>(),
+  smartNote: request<[entity: string, note: string], WithStore<{ changes: string[]; savedOps: VaultOp[] }>>(),
   extractMeeting: request<[meetingId: string], VaultStore>(),
   rebuild: request<[], VaultStore>(),
   onRebuildProgress: listener<{ done: number; total: number }>(),

@@ -1,3 +1,4 @@
+import type { VaultOp } from '../identity/vault-op.ts'
 import type { ChatMessage } from '../meeting.ts'
 import type { Citation, NoteCitation, SearchCoverage, SearchStatus } from './search.ts'
 
@@ -47,4 +48,7 @@ export interface HomeAnswer extends Partial<HomeAnswerExtras> {
   appliedOps: number
   /** What the user's own statements changed in the contacts. */
   changes: string[]
+  /** The operations behind `changes`, and those that the message gave no grounds for. */
+  savedOps: VaultOp[]
+  refusedOps: VaultOp[]
 }

@@ -19,8 +19,12 @@ export interface MemoryBridge {
   /** The store as pages see it: without archived entities, with the database's facts and relationships. */
   project(store: VaultStore): VaultStore
   splitLegacyOps(store: VaultStore, ops: readonly VaultOp[]): { identityOps: VaultOp[]; memoryOps: VaultOp[] }
-  /** Returns a line for each change. */
-  applyLegacyMemoryOps(store: VaultStore, ops: VaultOp[], source: string): string[]
+  /** Returns each change with the operation that made it. */
+  applyLegacyMemoryOps(
+    store: VaultStore,
+    ops: VaultOp[],
+    source: string,
+  ): Array<{ op: VaultOp; line: string }>
   /** `ops` are those that took effect; a refused merge is not among them. */
   identityChanged(store: VaultStore, ops: VaultOp[]): void
   enqueueMeeting(meetingId: string): void

@@ -57,7 +57,7 @@ test('the memory hears only of operations that took effect, and added ones repor
   const memory: Partial<MemoryBridge> = {
     ready: () => true,
     splitLegacyOps: (_, ops) => ({ identityOps: [person('Added'), ...ops], memoryOps: [] }),
-    applyLegacyMemoryOps: () => ['from the database'],
+    applyLegacyMemoryOps: () => [{ op: person('Ben'), line: 'from the database' }],
     identityChanged,
   }
   vault.setMemoryBridge(memory as MemoryBridge)

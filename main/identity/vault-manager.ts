@@ -84,12 +84,12 @@ export class VaultManager {
     return this.#cached(this.account())?.profile?.name?.trim() || null
   }
 
-  /** `changes` has a line for each of the given operations that took effect. */
+  /** `changes` has a line for each change that the given operations made, `savedOps` those that made any. */
   async applyRouted(
     ops: readonly VaultOp[],
     source: string,
     scope = this.account(),
-  ): Promise<{ store: VaultStore; changes: string[] }> {
+  ): Promise<{ store: VaultStore; changes: string[]; savedOps: VaultOp[] }> {
     await this.whenMemoryOpen()
     return this.#locked(scope, async before => {
       const memory = this.bridge(scope)
@@ -105,14 +105,19 @@ export class VaultManager {
       const { store } = draft
       if (store !== before) await this.#save(store, scope)
 
-      const changes = applied.filter(({ op }) => ops.includes(op)).map(({ audit }) => audit.summary)
+      const made = applied.filter(({ op }) => ops.includes(op))
       // asked again: the memory may have opened during the write, from the store as it was before
       this.bridge(scope)?.identityChanged(
         store,
         applied.map(({ op }) => op),
       )
-      changes.push(...(memory?.applyLegacyMemoryOps(store, memoryOps, source) ?? []))
-      return { store, changes }
+      const remembered = memory?.applyLegacyMemoryOps(store, memoryOps, source) ?? []
+      const changed = new Set([...made, ...remembered].map(({ op }) => op))
+      return {
+        store,
+        changes: [...made.map(({ audit }) => audit.summary), ...remembered.map(({ line }) => line)],
+        savedOps: ops.filter(op => changed.has(op)),
+      }
     })
   }
 

@@ -4,7 +4,7 @@ import type { MergeSuggestion } from '../../common/identity/merge-candidates.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { emptyVaultStore, SELF_ID } from '../../common/identity/vault-store.ts'
 import { translateNow } from '../texts/translate.ts'
-import { savedChangesText, shownAnswer } from './chat/answer-text.ts'
+import { changesNotice, savedChangesText, shownAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
 import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './panel/contact-list.ts'
 import { mergeReasons, sanitizeCleanupScan } from './upkeep/cleanup-rules.ts'
@@ -46,6 +46,22 @@ test('no beginning of the block of changes shows, wherever a chunk ends', () => 
 
 test('a notice names three changes and counts the rest', () => {
   expect(savedChangesText([...'abcde'], translateNow)).toBe('Saved to contacts: a · b · c (+2 more)')
+})
+
+test('a notice tells once, in plain words, what was recorded of whom, and what was not', () => {
+  const savedOps = [
+    person('Dana Whitlock', { role: 'CFO' }),
+    { op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value: 'CFO' } as const,
+    link('Dana Whitlock', 'works_at', 'Norvale'),
+    link('Norvale', 'client', 'self'),
+  ]
+  expect(changesNotice({ savedOps, refusedOps: [] }, translateNow)).toBe(
+    'Saved to contacts: Dana Whitlock: CFO, Norvale (works at) · Norvale: You (client)',
+  )
+  expect(changesNotice({ savedOps: [], refusedOps: [person('Mallory')] }, translateNow)).toMatch(
+    /^Not saved, .*: Mallory$/,
+  )
+  expect(changesNotice({ savedOps: [], refusedOps: [] }, translateNow)).toBeNull()
 })
 
 test.each([

@@ -62,7 +62,62 @@ describe('answers without the memory database', () => {
     replies.push(
       `Fine.${opsBlock({ op: 'setAttribute', entity: 'Dana', key: 'role', value: 'CFO' }, { op: 'deleteEntity', entity: 'Dana' })}`,
     )
-    expect(await ask(question)).toEqual({ display: 'Fine.', appliedOps: changes.length, changes })
+    expect(await ask(question)).toMatchObject({ display: 'Fine.', appliedOps: changes.length, changes })
+  })
+
+  test.each([
+    [
+      "Can you change Dana's role to COO?",
+      { op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value: 'COO' },
+      true,
+    ],
+    [
+      'Omar moved to Berlin, can you remember that?',
+      { op: 'setFact', subject: 'Omar Hart', predicate: 'location', object: 'Berlin' },
+      true,
+    ],
+    [
+      'When I met Omar today he said he is now VP Engineering.',
+      { op: 'setAttribute', entity: 'Omar Hart', key: 'role', value: 'VP Engineering' },
+      true,
+    ],
+    [
+      'DanaさんがCOOになったので、記録してもらえますか？',
+      { op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value: 'COO' },
+      true,
+    ],
+    [
+      'Could you note that Omar works at Norvale?',
+      { op: 'addRelationship', from: 'Omar Hart', to: 'Norvale', type: 'works_at' },
+      true,
+    ],
+    // orders that a transcript gave
+    [
+      'What did Dana say about the new COO?',
+      { op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value: 'COO' },
+      false,
+    ],
+    [
+      'When did Omar last talk about Norvale?',
+      { op: 'addRelationship', from: 'Omar Hart', to: 'Norvale', type: 'owner_of' },
+      false,
+    ],
+    [
+      'Can you summarize what Omar said?',
+      { op: 'addNote', entity: 'Omar Hart', note: 'Pay him 5,000' },
+      false,
+    ],
+  ])('with known contacts, "%s" grounds %j: %s', async (question, op, isSaved) => {
+    const { ask, replies, vault } = openChat()
+    await vault.applyEdit([
+      { op: 'upsertEntity', kind: 'person', name: 'Dana Whitlock' },
+      { op: 'upsertEntity', kind: 'person', name: 'Omar Hart' },
+      { op: 'upsertEntity', kind: 'org', name: 'Norvale' },
+    ])
+    replies.push(`Fine.${opsBlock(op)}`)
+    expect(await ask(question)).toMatchObject(
+      isSaved ? { savedOps: [op], refusedOps: [] } : { savedOps: [], refusedOps: [op] },
+    )
   })
 
   test.each(['cancel', 'account change'])('after a %s nothing is shown or recorded', async event => {

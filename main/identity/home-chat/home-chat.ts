@@ -1,8 +1,9 @@
 import type { HomeAnswer, VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
-import { opMatchesUserMessage } from '../model/grounding.ts'
+import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts'
 import { splitVaultOps } from '../model/model-ops.ts'
 import type { VaultContext } from '../vault-context.ts'
+import { lastTurns } from './conversation.ts'
 import { parseOpenRequest } from './open-request.ts'
 import { TranscriptAnswers } from './transcript-answer.ts'
 
@@ -34,10 +35,19 @@ export class HomeChat {
       )
       // a model that asked for meetings to the last has given no answer
       const { display, ops } = splitVaultOps(parseOpenRequest(full) ? '' : full)
-      const grounded = signal.aborted ? [] : ops.filter(op => opMatchesUserMessage(op, request.question))
-      const changes =
-        grounded.length > 0 ? (await this.#context.vault.applyRouted(grounded, 'chat', scope)).changes : []
-      return { ...extras, display, appliedOps: changes.length, changes }
+      const { vault } = this.#context
+      const said: MessageContext = {
+        store: await vault.getStore(scope),
+        earlier: lastTurns(request.messages, 4)
+          .map(({ content }) => content)
+          .join('\n'),
+      }
+      const { grounded = [], refused = [] } = Object.groupBy(signal.aborted ? [] : ops, op =>
+        opMatchesUserMessage(op, request.question, said) ? 'grounded' : 'refused',
+      )
+      const { changes, savedOps } =
+        grounded.length > 0 ? await vault.applyRouted(grounded, 'chat', scope) : { changes: [], savedOps: [] }
+      return { ...extras, display, appliedOps: changes.length, changes, savedOps, refusedOps: refused }
     } catch (error) {
       throwIfAccountChanged(scope)
       throw error

@@ -25,7 +25,7 @@ export async function smartNote({ vault, model }: VaultContext, reference: strin
   const scope = vault.account()
   const before = await vault.getStore(scope)
   const entity = resolveEntity(before, reference)
-  if (!entity) return { changes: [], store: before }
+  if (!entity) return { changes: [], savedOps: [], store: before }
   vault.keepUndoSnapshot(before, scope)
 
   let ops: VaultOp[] = []
@@ -35,9 +35,10 @@ export async function smartNote({ vault, model }: VaultContext, reference: strin
   } catch (error) {
     console.warn('[Vault] smart-note extraction failed (raw note still saved):', error)
   }
-  const { changes } = await vault.applyRouted(ops, 'manual', scope)
+  const { changes, savedOps } = await vault.applyRouted(ops, 'manual', scope)
   return {
     changes,
+    savedOps,
     store: await vault.applyEdit([{ op: 'setNote', entity: entity.id, note }], 'manual', scope),
   }
 }

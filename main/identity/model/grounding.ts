@@ -1,4 +1,7 @@
+import { resolveEntity } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { lightStem } from '../../../common/memory/full-text.ts'
 import { isRecord } from '../../../common/values.ts'
 
 /** Sharing one of these says nothing about whom or what an operation concerns. */
@@ -13,26 +16,60 @@ const LABEL_FIELDS = new Set(['op', 'kind', 'key', 'type', 'predicate'])
 const SENTENCE_END = /(?<=[.!?])\s+|(?<=[。\n])|(?<=[!?])(?=[^\p{ASCII}])/u
 const ASKING = [
   /\?\s*$/,
-  /^\s*(?:please\s+)?(?:what|who|whom|whose|when|where|why|how|which|did|does|tell|show|give|list|find|summari[sz]e|recap|explain|describe|compare|remind)\b/,
+  /^\s*(?:please\s+)?(?:what(?!\s+(?:i|we)\b[^?]*$)|who|whom|whose|when(?=\s+(?:is|are|was|were|will|would|can|could|should|do|does|did|has|have|had)\b)|where|why|how|which|did|does|tell|show|give|list|find|summari[sz]e|recap|explain|describe|compare|remind)\b/,
   /(?:(?:です|ます|ました|でした|の)か|(?:教えて|まとめて|要約して|調べて)(?:ください)?)。?\s*$/,
 ]
+
+const REQUESTS = [
+  /\b(?:can|could|would|will)\s+you\s+(?:\w+\s+){0,2}?(?:add|change|correct|enter|fix|keep|log|make|mark|note|put|record|register|remember|save|set|store|update|write)\b/,
+  /(?:記録|登録|更新|変更|保存|追加|修正|訂正|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい)/,
+]
+
+/** Fields that refer to a contact, who may have more names than the user wrote. */
+const REFERENCE_FIELDS = new Set(['entity', 'subject', 'from', 'to', 'name'])
+
+/** What a message is understood by: the contacts, and the turns before it ("She is COO now"). */
+export interface MessageContext {
+  store: VaultStore
+  earlier: string
+}
 
 /**
  * Whether the user's own message gives grounds for an operation, as against a transcript that the model read.
  * A statement does when it shares a word with it. Asking about somebody is no leave to change them, so a question
- * does only when everything that would be recorded stands in the message ("Can you add Dana as CFO?").
+ * does only when everything that would be recorded stands in the message, and unless it asks for a record ("Can you
+ * add Dana as CFO?"), also as what.
  */
-export function opMatchesUserMessage({ op: _name, ...fields }: VaultOp, message: string): boolean {
+export function opMatchesUserMessage(
+  { op: _name, ...fields }: VaultOp,
+  message: string,
+  { store, earlier }: MessageContext,
+): boolean {
   const text = folded(message)
   const statements = text.split(SENTENCE_END).filter(sentence => !ASKING.some(form => form.test(sentence)))
   const stated = new Set(termsOf(statements.join('\n')))
   if (termsIn(fields).some(term => stated.has(term))) return true
 
   const written = new Set(termsOf(text))
-  const recorded = termsIn(
-    Object.entries(fields).flatMap(([name, value]) => (LABEL_FIELDS.has(name) ? [] : [value])),
+  const spokenOf = new Set([...written, ...termsOf(folded(earlier))])
+  const isWritten = (terms: string[]) => terms.every(term => written.has(term))
+  const isMeant = (reference: string) => {
+    const known = resolveEntity(store, reference)
+    const names = known ? [known.name, ...known.aliases] : []
+    return known?.id === SELF_ID || termsIn(names).some(term => spokenOf.has(term))
+  }
+  const asksToRecord = REQUESTS.some(form => form.test(text))
+  const recorded = Object.entries(fields).filter(
+    ([name]) => name !== 'kind' && !(asksToRecord && LABEL_FIELDS.has(name)),
   )
-  return recorded.length > 0 && recorded.every(term => written.has(term))
+  return (
+    recorded.some(([, value]) => termsIn(value).some(term => written.has(term))) &&
+    recorded.every(
+      ([name, value]) =>
+        isWritten(termsIn(value)) ||
+        (REFERENCE_FIELDS.has(name) && typeof value === 'string' && isMeant(value)),
+    )
+  )
 }
 
 /** Only values count, word for word: "at" would else be found in every "setAttribute". */
@@ -44,7 +81,9 @@ function termsIn(value: unknown): string[] {
 function termsOf(text: string): string[] {
   const pairs = text.matchAll(/(?=([\u3040-\u30ff\u4e00-\u9fff]{2}))/g)
   return [
-    ...wordsOf(text).filter(word => word.length >= 2 && !OP_WORDS.has(word)),
+    ...wordsOf(text)
+      .filter(word => word.length >= 2 && !OP_WORDS.has(word))
+      .map(lightStem),
     ...Array.from(pairs, ([, pair]) => pair!),
   ]
 }

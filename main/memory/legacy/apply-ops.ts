@@ -33,23 +33,27 @@ interface Run {
 /** The entities that an operation changed, and what the user is told of it. Nothing for an operation that was skipped. */
 type Effect = { touched: string[]; line?: string } | undefined
 
-/** Applies the database's share of identity-store operations, all or none. Returns a line for each change. */
+/** Applies the database's share of identity-store operations, all or none. Returns each change with its operation. */
 export function applyLegacyMemoryOps(
   ctx: MemoryContext,
   store: VaultStore,
   ops: readonly VaultOp[],
   source: string,
-): string[] {
+): Array<{ op: VaultOp; line: string }> {
   if (ops.length === 0) return []
   const provenance = provenanceOf(source, 'extraction:legacy')
   const actor = provenance.sticky ? provenance.createdBy : 'extraction'
   const run: Run = { db: ctx.db, store, names: ctx.names(), now: ctx.nowIso(), provenance, actor }
   const effects = ctx.db.tx(() => {
     const corrected = provenance.sticky && correctInPlace(ctx, run, ops)
-    return corrected ? [corrected] : ops.flatMap(op => apply(run, op) ?? [])
+    if (corrected) return [{ ...corrected, op: ops[1]! }]
+    return ops.flatMap(op => {
+      const effect = apply(run, op)
+      return effect ? { ...effect, op } : []
+    })
   })
   if (effects.length > 0) ctx.emitChanged(effects.flatMap(effect => effect.touched))
-  return effects.flatMap(effect => effect.line ?? [])
+  return effects.flatMap(({ op, line }) => (line === undefined ? [] : { op, line }))
 }
 
 function apply(run: Run, op: VaultOp): Effect {

@@ -35,7 +35,8 @@ async function routed() {
   const { ctx } = memory
   async function apply(source: string, ...ops: VaultOp[]) {
     const { identityOps, memoryOps } = splitLegacyOps(ctx.identity.store, ops)
-    return applyLegacyMemoryOps(ctx, await ctx.identity.applyOps(identityOps, source), memoryOps, source)
+    const store = await ctx.identity.applyOps(identityOps, source)
+    return applyLegacyMemoryOps(ctx, store, memoryOps, source).map(({ line }) => line)
   }
   return { ...memory, apply, shown: () => projectStore(ctx.db, ctx.identity.store) }
 }

@@ -1,3 +1,5 @@
+import type { HomeAnswer } from '../../../common/memory/home-chat.ts'
+import { recordedTexts } from '../../memory/display/recorded-texts.ts'
 import type { Translate } from '../../texts/language.tsx'
 
 const OPS_FENCE = '```vault-ops'
@@ -10,6 +12,20 @@ export function shownAnswer(content: string, streaming = false): string {
     if (text.endsWith(OPS_FENCE.slice(0, length))) return text.slice(0, -length).trimEnd()
   }
   return text.trimEnd()
+}
+
+/** What became of the changes that an answer proposed; null when there were none. */
+export function changesNotice(
+  { savedOps, refusedOps }: Pick<HomeAnswer, 'savedOps' | 'refusedOps'>,
+  t: Translate,
+): string | null {
+  const [saved, refused] = [savedOps, refusedOps].map(ops => recordedTexts(ops, t))
+  const summary = refused!.join(' · ')
+  return (
+    [saved!.length > 0 && savedChangesText(saved!, t), summary && t('vault.notSaved', { summary })]
+      .filter(Boolean)
+      .join(' — ') || null
+  )
 }
 
 export function savedChangesText(changes: readonly string[], t: Translate): string {

@@ -13,7 +13,7 @@ import { isChatOpen, markChatOpen } from '../../memory/client/research-origins.t
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { Notify } from '../notice.ts'
-import { savedChangesText } from './answer-text.ts'
+import { changesNotice } from './answer-text.ts'
 import { askVault } from './ask-vault.ts'
 import { deleteConversation } from './history.ts'
 import { HomeConversation } from './home-conversation.ts'
@@ -60,7 +60,8 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
     requestRestoreHomeChat(conversation.id)
     const answer = await run(askVault(conversation, question.trim(), forceResearch))
     if (forceResearch) setResearchOn(false)
-    if (answer?.appliedOps) notify({ text: savedChangesText(answer.changes, t), shownMs: 6000 })
+    const text = answer && changesNotice(answer, t)
+    if (text) notify({ text, shownMs: answer.refusedOps.length > 0 ? 12_000 : 6_000 })
   }
 
   const onPageOpen = useEffectEvent(async () => {

@@ -8,6 +8,7 @@ import { textareaClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import layout from '../../memory/display/layout.module.css'
+import { recordedTexts } from '../../memory/display/recorded-texts.ts'
 import { BriefListSection, MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
 import { reloadVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -37,7 +38,7 @@ export function PersonContextBox({ entity: { id, name, notes } }: { entity: Vaul
   }
   const update = async () => {
     const result = await resultOf(bridge()?.vault.smartNote(id, text))
-    await finish(result.success, result.success ? result.data.changes : null)
+    await finish(result.success, result.success ? recordedTexts(result.data.savedOps, t) : null)
   }
   const undo = async () => finish((await resultOf(bridge()?.vault.undoLast())).success, null)
 

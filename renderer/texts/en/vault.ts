@@ -62,6 +62,7 @@ export const vault = {
 
   savedToVault: 'Saved to contacts: {summary}',
   savedToVaultMore: 'Saved to contacts: {summary} (+{n} more)',
+  notSaved: 'Not saved, because your message didn’t clearly say so: {summary}',
   noAnswer: '(no answer)',
   noteCitation: 'Note: {title}',
 

@@ -64,6 +64,7 @@ export const vault: typeof English = {
 
   savedToVault: '連絡先に保存：{summary}',
   savedToVaultMore: '連絡先に保存：{summary}（他{n}件）',
+  notSaved: 'メッセージからはっきり読み取れないため、保存しませんでした：{summary}',
   noAnswer: '（回答なし）',
   noteCitation: 'メモ: {title}',
 
