@@ -4,7 +4,10 @@ import { isRecord, parseJson } from './values.ts'
  * The JSON object in a model's reply, also behind prose or in a fence. A bare list is found under `items`. Of a reply
  * that can't be parsed as a whole, the complete entries and texts.
  */
-export function parseLlmJson(reply: string | null | undefined): Record<string, unknown> | null {
+export function parseLlmJson(
+  reply: string | null | undefined,
+  { whole = false } = {},
+): Record<string, unknown> | null {
   const text = reply ?? ''
   let list: unknown[] | null = null
   for (let at = nextBracket(text, 0); at >= 0; ) {
@@ -14,7 +17,7 @@ export function parseLlmJson(reply: string | null | undefined): Record<string, u
     if (Array.isArray(value)) {
       // the shorter one is a citation in the prose
       if (value.length >= (list?.length ?? 0)) list = value
-    } else {
+    } else if (!whole) {
       const rest = salvage(slice ?? text.slice(at))
       if (rest) return rest
     }

@@ -367,12 +367,24 @@ test('what was rejected is not asked again from the same meeting', async () => {
   expect(summaries()).toEqual([])
 })
 
-test('a reply that is no JSON takes nothing away from an earlier reading', async () => {
-  const { ctx, hold, items, replies } = await scripted()
+test.each([
+  ['a refusal', 'Sorry, I cannot process this [request].', false],
+  ['an error', '{"error":{"code":502}}', false],
+  ['nothing', '', false],
+  ['a list that is cut off', '{"items":[{"kind":"fact","subject":"Bo', false],
+  ['an empty list', '{"items":[]}', true],
+])('of a reply that is %s, only a whole one counts as a reading', async (_, reply, counts) => {
+  const { ctx, db, hold, items, replies, saveMeeting, runJobs } = await scripted()
   await hold('m', 1, role('CTO'))
-  replies.set('m', 'Sorry, I cannot help with that.')
-  await expect(runExtract(ctx, 'm')).rejects.toThrow('could not be read')
-  expect(items()).toEqual([`${BO} role CTO`])
+  replies.set('m', reply)
+  const again = runExtract(ctx, 'm')
+  await (counts ? again : expect(again).rejects.toThrow('could not be read'))
+  expect(items()).toEqual(counts ? [] : [`${BO} role CTO`])
+
+  replies.set('new', reply)
+  saveMeeting({ id: 'new', lines: [['Me', 'Hello']] })
+  await runJobs()
+  expect(needsExtraction(getMeetingRow(db, 'new')!)).toBe(!counts)
 })
 
 test.each(['oldest', 'newest'])(

@@ -1,5 +1,4 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { parseLlmJson } from '../../../common/model-json.ts'
 import { distinctValues, isRecord, parseJson } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
@@ -14,7 +13,7 @@ import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
 import { mergeExtractionWindows } from './reply/merge-windows.ts'
-import { parseExtraction } from './reply/parse-reply.ts'
+import { readExtraction } from './reply/parse-reply.ts'
 import type { ExtractionReply } from './reply/reply.ts'
 import { extractionWindows } from './reply/windows.ts'
 
@@ -80,10 +79,7 @@ export async function readMeeting(
     })
     if (!db.isOpen) return null
     if (backfill) recordBackfillSpend(db, usage.usd, 0)
-    // Taken for an empty reply, it would wipe out what an earlier reading learned; the job is tried again instead.
-    if (!parseLlmJson(text) && db.get('SELECT 1 FROM evidence WHERE meeting_id = ?', meeting.id))
-      throw new Error('The reply of the language model could not be read')
-    replies.push(parseExtraction(text, window))
+    replies.push(readExtraction(text, window))
   }
   return {
     reply: mergeExtractionWindows(replies),

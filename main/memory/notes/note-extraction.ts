@@ -6,7 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { dayOf } from '../db/times.ts'
 import { applyExtraction } from '../extraction/apply/apply-extraction.ts'
-import { parseExtraction } from '../extraction/reply/parse-reply.ts'
+import { readExtraction } from '../extraction/reply/parse-reply.ts'
 import { buildNoteExtractionPrompt } from '../prompts/note-extraction-prompt.ts'
 import { listEntityRows } from '../rows/entities.ts'
 import { getNoteRow } from '../rows/notes.ts'
@@ -52,7 +52,7 @@ export async function proposeFromNote(
     signal: ctx.signal,
   })
   if (!isCurrent(db, noteId, noteText)) return null
-  const reply = parseExtraction(answer.text, {
+  const reply = readExtraction(answer.text, {
     utterances: [{ id: noteId, speakerId: -1, label: 'Note', text: noteText, start: 0, end: 0 }],
   })
   const { names, nowIso: now, lang } = ctx.readCtx()

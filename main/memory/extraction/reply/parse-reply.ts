@@ -16,6 +16,21 @@ import type { ExtractionWindow } from './windows.ts'
 type Entry = Record<string, unknown>
 type Lines = Pick<ExtractionWindow, 'utterances'>
 
+const LISTS = ['items', 'relations', 'people', 'projects', 'completions', 'reminders', 'gists'] as const
+
+/**
+ * For what replaces an earlier reading: fails unless the reply is a whole one. A refusal, an error or the beginning of
+ * an answer would otherwise count as "nothing to remember". A reply that lists nothing is a good one.
+ */
+export function readExtraction(text: string, window: Lines): ExtractionReply {
+  const reply = parseLlmJson(text, { whole: true })
+  const lists = LISTS.map(name => reply?.[name]).filter(Array.isArray)
+  const isEmpty = reply && Object.keys(reply).length === 0
+  if (!isEmpty && !lists.some(list => list.length === 0 || list.some(isRecord)))
+    throw new Error('The reply of the language model could not be read')
+  return parseExtraction(text, window)
+}
+
 /** Keeps the entries of a reply that are well-formed and quote the window truly. Never fails, never repairs. */
 export function parseExtraction(text: string, window: Lines): ExtractionReply {
   const reply = parseLlmJson(text) ?? {}
