@@ -168,6 +168,8 @@ export interface ResearchChatMarker {
   citations?: Citation[]
   coverage?: SearchCoverage | null
   resultStatus?: SearchStatus | null
+  /** The code of its failure. */
+  error?: string | null
 }
 
 /** "chat.json" of a meeting folder. */

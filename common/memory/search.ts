@@ -89,6 +89,8 @@ export interface SearchCoverage {
   excludedMeetings: number
   droppedForBudget: number
   semantic: 'off' | 'partial' | 'complete'
+  /** What research found but couldn't read, and the code of the failure. */
+  unread?: { passages: number; reason: string }
 }
 
 /** "incomplete": nothing was found, but the search couldn't look everywhere. */

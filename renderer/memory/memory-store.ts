@@ -5,9 +5,12 @@ import type { ResearchStartRequest, ResearchTask } from '../../common/memory/res
 import type { MemoryStatus } from '../../common/memory/status.ts'
 import type { MemoryHub } from '../../common/memory/views.ts'
 import { dataForAccount, resetOnAccountChange } from '../bridge/account.ts'
+import { showToast } from '../kit/toast.ts'
+import { translateNow } from '../texts/translate.ts'
 import { MemoryApi, ResearchApi } from './client/api.ts'
 import { isChatOpen, researchOriginOf } from './client/research-origins.ts'
 import { isTaskActive } from './client/research-status.ts'
+import { researchFailureText } from './display/texts.ts'
 
 /** A question that waits for the home chat. */
 export interface PendingAsk {
@@ -106,7 +109,13 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
     })
   },
   startResearch: async request => {
-    const task = await dataForAccount(ResearchApi.start(request))
+    const response = ResearchApi.start(request)
+    const task = await dataForAccount(response)
+    const result = await response
+    if (!result.success) {
+      const reason = researchFailureText(result.code ?? result.error, translateNow)
+      showToast(reason ?? translateNow('chat.somethingWrong'), 'error')
+    }
     // an update that overtook the response is newer
     if (task && !get().tasks[task.id]) get().upsertTask(task)
     return task

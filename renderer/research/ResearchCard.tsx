@@ -13,21 +13,19 @@ import { isTaskActive } from '../memory/client/research-status.ts'
 import layout from '../memory/display/layout.module.css'
 import { useIsLiveMeetingOnScreen } from '../memory/display/live-context.ts'
 import { MutedNote } from '../memory/display/Sections.tsx'
-import { formatResearchElapsed, formatUsd, researchStatusText } from '../memory/display/texts.ts'
+import {
+  formatResearchElapsed,
+  formatUsd,
+  researchFailureText,
+  researchStatusText,
+} from '../memory/display/texts.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import type { AppView } from '../store/meeting-store.ts'
-import type { TextKey } from '../texts/dictionary.ts'
-import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { openResearchOrigin } from './open-origin.ts'
 import styles from './ResearchCard.module.css'
 import { Elapsed, ResearchProgress } from './ResearchProgress.tsx'
 import { ResearchAnswer } from './ResearchTurn.tsx'
-
-const FAILURE_REASONS = new Map<string | null, TextKey>([
-  ['limit', 'memory.research.rateLimited'],
-  ['busy', 'company.errors.llm_unavailable'],
-  ['offline', 'company.errors.network'],
-])
 
 interface ResearchCardProps {
   task: ResearchTask
@@ -69,6 +67,7 @@ export const ResearchCard = memo(function ResearchCard({
 function CardBody({ task, origin }: Omit<ResearchCardProps, 'defaultOpen'>) {
   const t = useTranslate()
   const live = useIsLiveMeetingOnScreen()
+  const failure = task.status === 'failed' && researchFailureText(task.error, t)
   const { id, status, title, question, answer, progress } = task
   const searched =
     progress.meetingsTotal > 0
@@ -88,17 +87,10 @@ function CardBody({ task, origin }: Omit<ResearchCardProps, 'defaultOpen'>) {
         />
       )}
       {task.redacted && <MutedNote>{t('memory.research.redacted')}</MutedNote>}
-      {(status === 'failed' || status === 'interrupted') && (
-        <p className={layout.warning}>{failureText(task, t)}</p>
-      )}
+      {failure && <p className={layout.warning}>{failure}</p>}
       {isTaskActive(task) ? <ResearchProgress taskId={id} percent={searched} /> : <CardActions task={task} />}
     </div>
   )
-}
-
-function failureText(task: ResearchTask, t: Translate): string {
-  const reason = FAILURE_REASONS.get(task.error)
-  return reason ? t(reason) : researchStatusText(task, t)
 }
 
 function CardActions({ task }: { task: ResearchTask }) {

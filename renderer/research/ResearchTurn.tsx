@@ -15,6 +15,7 @@ import { MutedNote } from '../memory/display/Sections.tsx'
 import {
   coverageMessage,
   formatTurnElapsed,
+  researchFailureText,
   researchProgressPercent,
   researchStatusText,
 } from '../memory/display/texts.ts'
@@ -48,6 +49,7 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
   const task = useTask(settled ? null : marker.taskId, onMissing)
   const status = (settled ? marker.status : task?.status) ?? 'queued'
   const outcome = settled ? { ...marker, answer: content } : task
+  const failure = status === 'failed' && researchFailureText(outcome?.error, t)
   return (
     <div className={styles.turn} data-testid="research-turn">
       <div className={styles.head}>
@@ -75,6 +77,7 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
       {task && isTaskActive(task) && (
         <ResearchProgress taskId={task.id} percent={researchProgressPercent(task)} />
       )}
+      {failure && <MutedNote>{failure}</MutedNote>}
       {status === 'done' &&
         (outcome?.answer ? (
           <ResearchAnswer {...outcome} answer={outcome.answer} {...options} />

@@ -38,6 +38,7 @@ export function fillResearchAnswer<Message extends ChatMessage>(
       citations: done?.citations ?? [],
       coverage: done?.coverage ?? null,
       resultStatus: done?.resultStatus ?? null,
+      ...(task.error && { error: task.error }),
     },
   })
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { ResearchTask } from '../../common/memory/research.ts'
+import type { SearchCoverage } from '../../common/memory/search.ts'
 import { needsProjectChooser } from '../memory/display/live-context.ts'
-import { formatResearchElapsed, formatTurnElapsed } from '../memory/display/texts.ts'
+import { coverageMessage, formatResearchElapsed, formatTurnElapsed } from '../memory/display/texts.ts'
 import {
   fillResearchAnswer,
   historyForModel,
@@ -39,6 +40,16 @@ test.each([
   expect([formatResearchElapsed, formatTurnElapsed].map(format => format(times, seconds * 1000))).toEqual(
     texts,
   )
+})
+
+test('a search that could not read everything says why, and one without meetings says nothing', () => {
+  const coverage = { totalMeetings: 4, meetingsInScope: 4, indexedInScope: 4 } as SearchCoverage
+  const told = (given: Partial<SearchCoverage>) => coverageMessage({ ...coverage, ...given }, 'incomplete')
+  expect(told({ unread: { passages: 7, reason: 'llm_no_credit' } })).toMatchObject({
+    key: 'memory.coverage.unread',
+    params: { n: 7, reason: expect.stringContaining('no credit') },
+  })
+  expect(told({ totalMeetings: 0, meetingsInScope: 0, indexedInScope: 0 })).toBeNull()
 })
 
 test('a project a full tenth ahead needs no chooser', () => {

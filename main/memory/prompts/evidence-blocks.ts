@@ -97,6 +97,8 @@ export function buildCoverageBlock(
     timeRange && `Date range searched: ${timeRange.from || 'start'} to ${timeRange.to || 'now'}`,
     excludedMeetings && `Excluded by the user: ${excludedMeetings} meetings`,
     droppedForBudget && `Not shown for length: ${droppedForBudget} further passages`,
+    coverage.unread &&
+      `Found but not read, because the language model service failed: ${coverage.unread.passages} passages`,
   ]
     .filter(Boolean)
     .join('\n')

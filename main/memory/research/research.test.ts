@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ResearchStartRequest, ResearchStatus } from '../../../common/memory/research.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { setMeta } from '../db/meta.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
 import { openTestMemory } from '../test-memory.ts'
@@ -85,6 +86,34 @@ describe('a run', () => {
   ] as const)('when %s fails with "%s"', async (task, message, outcome) => {
     const { start, reaches } = await openResearch({ [task]: () => Promise.reject(new Error(message)) })
     expect(await reaches(start(), outcome.status)).toMatchObject({ ...outcome, cost: { calls: 2 } })
+  })
+
+  test('a part that was not read makes the result incomplete and tells the reason', async () => {
+    const replies = [CLAIMS, null, 'LLM error'].map(claims => () => {
+      if (claims === null) return ''
+      if (typeof claims === 'string') throw new CodedError('llm_unavailable', claims)
+      return JSON.stringify({ claims })
+    })
+    const { start, reaches, asked, saveMeeting, runJobs } = await openResearch({
+      research_read: () => replies.shift()!(),
+    })
+    const words = 'The retainer is discussed at length. '.repeat(60)
+    for (let i = 0; i < 24; i++)
+      saveMeeting({ id: `long${i}`, date: '2026-03-06T09:00:00Z', lines: [['Ben', `${words}${i}`]] })
+    await runJobs()
+    const task = await reaches(start(), 'done')
+    expect(task).toMatchObject({
+      resultStatus: 'incomplete',
+      coverage: { unread: { passages: expect.any(Number), reason: 'llm_incomplete' } },
+    })
+    expect(asked('research_synthesis')[0]?.user).toMatch(/SEARCH INCOMPLETE[\s\S]*Found but not read/)
+  })
+
+  test('a provider without credit is named as the reason', async () => {
+    const { start, reaches } = await openResearch({
+      research_synthesis: () => Promise.reject(new CodedError('llm_no_credit', 'LLM error 402: limit')),
+    })
+    expect((await reaches(start(), 'failed')).error).toBe('llm_no_credit')
   })
 
   test.each(['planning', 'searching', 'reading', 'writing'] as const)(

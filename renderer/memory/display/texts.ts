@@ -4,7 +4,9 @@ import type { SearchCoverage, SearchStatus } from '../../../common/memory/search
 import type { TextParams, UiLanguage } from '../../../common/text-lookup.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
+import { failureReason } from '../../texts/refusal.ts'
 import { formatShortDate } from '../../texts/short-date.ts'
+import { translateNow } from '../../texts/translate.ts'
 
 export interface TextWithParams {
   key: TextKey
@@ -42,9 +44,17 @@ export function coverageMessage(
   coverage: SearchCoverage | null | undefined,
   resultStatus?: SearchStatus | null,
 ): TextWithParams | null {
-  if (!coverage) return null
+  // before the first meeting there is nothing to search
+  if (!coverage?.totalMeetings) return null
   const n = coverage.meetingsInScope || coverage.totalMeetings
   const k = coverage.meetingsInScope - coverage.indexedInScope
+  if (coverage.unread) {
+    const { passages, reason } = coverage.unread
+    return {
+      key: 'memory.coverage.unread',
+      params: { n: passages, reason: researchFailureText(reason, translateNow) ?? '' },
+    }
+  }
   if (k > 0) return { key: 'memory.coverage.incomplete', params: { k, n } }
   if (resultStatus === 'incomplete') return { key: 'memory.coverage.incompleteGeneric', params: { n } }
   return {
@@ -54,6 +64,19 @@ export function coverageMessage(
 }
 
 type TaskProgress = Pick<ResearchTask, 'status' | 'progress'>
+
+const RESEARCH_FAILURES = new Map<string | undefined, TextKey>([
+  ['limit', 'memory.research.rateLimited'],
+  ['rate-limited', 'memory.research.rateLimited'],
+  ['busy', 'company.errors.llm_unavailable'],
+  ['offline', 'company.errors.network'],
+])
+
+/** Why a search failed or couldn't start; null when nobody knows. */
+export function researchFailureText(code: string | null | undefined, t: Translate): string | null {
+  const known = RESEARCH_FAILURES.get(code ?? undefined)
+  return known ? t(known) : failureReason({ code: code ?? undefined }) || null
+}
 
 export function researchStatusText({ status, progress }: TaskProgress, t: Translate): string {
   return t(`memory.research.status.${status}`, {

@@ -38,6 +38,7 @@ export const memory = {
     nothingFound: 'Nothing found in {n} meetings.',
     incomplete: 'Search incomplete: {k} of {n} meetings are still being prepared.',
     incompleteGeneric: 'Search incomplete. Part of your history is still being prepared.',
+    unread: 'Search incomplete: {n} passages were found but could not be read. {reason}',
     locked: 'Search incomplete. Unlock your meetings to search all of them.',
   },
   hub: {

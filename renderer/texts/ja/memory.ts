@@ -40,6 +40,7 @@ export const memory: typeof English = {
     nothingFound: '{n}件の会議を検索しましたが、見つかりませんでした。',
     incomplete: '検索は完了していません。{n}件中{k}件のミーティングはまだ準備中です。',
     incompleteGeneric: '検索は完了していません。履歴の一部はまだ準備中です。',
+    unread: '検索は完了していません。見つかった発言のうち{n}件を読み取れませんでした。{reason}',
     locked: '検索は完了していません。すべて検索するには、会議のロックを解除してください。',
   },
   hub: {

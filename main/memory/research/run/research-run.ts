@@ -1,9 +1,11 @@
 import { buildCitations } from '../../../../common/answers/citations.ts'
 import type { ResearchCost, ResearchProgress, ResearchStatus } from '../../../../common/memory/research.ts'
+import type { SearchCoverage } from '../../../../common/memory/search.ts'
 import { estimateTokens } from '../../../../common/memory/token-budget.ts'
 import { parseLlmJson } from '../../../../common/model-json.ts'
 import { messageOf } from '../../../../common/values.ts'
 import { DailyBackgroundLimitError, type LlmClient, type LlmRequest } from '../../../ai/llm-client.ts'
+import { CodedError } from '../../../basics/requests.ts'
 import { dayOf } from '../../db/times.ts'
 import { passagesByKey } from '../../prompts/evidence-blocks.ts'
 import { withCall } from '../model-cost.ts'
@@ -57,8 +59,9 @@ export class ResearchRun {
     try {
       const plan = await this.#plan()
       const evidence = await this.#search(plan)
-      const { claims, isUnread } = await this.#read(evidence)
-      await this.#write(plan, isUnread ? { ...evidence, status: 'incomplete' } : evidence, claims)
+      const { claims, unread } = await this.#read(evidence)
+      const coverage = { ...evidence.coverage, unread }
+      await this.#write(plan, unread ? { ...evidence, coverage, status: 'incomplete' } : evidence, claims)
     } catch (error) {
       const outcome: TaskChange = this.#task.signal.aborted
         ? { status: 'cancelled' }
@@ -102,27 +105,32 @@ export class ResearchRun {
     return evidence
   }
 
-  /** `isUnread`: there were passages, but every call to read them failed. */
-  async #read({ widened }: Evidence): Promise<{ claims: ResearchClaim[]; isUnread: boolean }> {
+  /** A part that can't be read leaves the rest of use, but the answer must say so. */
+  async #read({ widened }: Evidence): Promise<{ claims: ResearchClaim[]; unread: SearchCoverage['unread'] }> {
     const { question, anchor } = this.#task
     this.#enter('reading')
     const chunks = readingChunks(widened)
-    const replies: Array<string | null> = []
-    for (let end = RESEARCH_READ_PARALLEL; replies.length < chunks.length; end += RESEARCH_READ_PARALLEL) {
-      const batch = chunks.slice(replies.length, end).map(chunk => {
+    const byKey = passagesByKey(widened)
+    const read: Array<{ claims: ResearchClaim[]; failure?: string }> = []
+    for (let end = RESEARCH_READ_PARALLEL; read.length < chunks.length; end += RESEARCH_READ_PARALLEL) {
+      const batch = chunks.slice(read.length, end).map(async chunk => {
         const prompt = buildResearchReadPrompt(question, chunk, this.#deps.sources.ownerName(), anchor)
-        return this.#askOrNull({ task: 'research_read', ...prompt, maxTokens: 1_500, effort: 'low' })
+        try {
+          const reply = await this.#ask({ task: 'research_read', ...prompt, maxTokens: 1_500, effort: 'low' })
+          if (!parseLlmJson(reply)) return { claims: [], failure: 'llm_incomplete' }
+          return { claims: parseResearchClaims(reply, byKey) }
+        } catch (error) {
+          return { claims: [], failure: researchErrorCode(error) }
+        }
       })
-      replies.push(...(await Promise.all(batch)))
+      read.push(...(await Promise.all(batch)))
       const meetings = new Set(chunks.slice(0, end).flatMap(chunk => chunk.map(({ meetingId }) => meetingId)))
       this.#progress = { ...this.#progress, meetingsRead: meetings.size }
       this.#report()
     }
-    const byKey = passagesByKey(widened)
-    return {
-      claims: replies.flatMap(reply => parseResearchClaims(reply ?? '', byKey)),
-      isUnread: replies.length > 0 && replies.every(reply => reply === null),
-    }
+    const reason = read.find(({ failure }) => failure)?.failure
+    const passages = chunks.filter((_, i) => read[i]?.failure).flat().length
+    return { claims: read.flatMap(({ claims }) => claims), unread: reason ? { passages, reason } : undefined }
   }
 
   async #write(plan: ResearchPlan, evidence: Evidence, claims: ResearchClaim[]): Promise<void> {
@@ -152,6 +160,7 @@ export class ResearchRun {
       answer,
       citations_json: cited,
       result_status: evidence.status,
+      coverage_json: evidence.coverage,
       finished_at: nowIso(),
       error: null,
     })
@@ -192,9 +201,12 @@ function fittedSynthesisPrompt(input: SynthesisInput) {
   return fittedSynthesisPrompt({ ...input, claims: claims.slice(0, Math.floor(claims.length * 0.8)) })
 }
 
-export function researchErrorCode(error: unknown): 'limit' | 'busy' | 'offline' | 'failed' {
+/** The code of the failure itself, for which the pages have a sentence; else what its message tells. */
+export function researchErrorCode(error: unknown): string {
   const message = messageOf(error)
-  if (error instanceof DailyBackgroundLimitError || /402|limit/i.test(message)) return 'limit'
+  if (error instanceof DailyBackgroundLimitError) return 'limit'
+  if (error instanceof CodedError && error.code) return error.code
+  if (/402|limit/i.test(message)) return 'limit'
   if (message.includes('429')) return 'busy'
   return /fetch|network|ENOTFOUND|ECONN/i.test(message) ? 'offline' : 'failed'
 }
