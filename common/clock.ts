@@ -22,3 +22,8 @@ export function localDay(date: string | Date): string {
   )
   return `${year}-${month}-${day}`
 }
+
+/** "Monday", for prompts. */
+export function weekdayOf(date: string | Date): string {
+  return new Date(localDay(date)).toLocaleDateString('en-US', { weekday: 'long', timeZone: 'UTC' })
+}

@@ -1,4 +1,4 @@
-import { localDay } from '../../../common/clock.ts'
+import { localDay, weekdayOf } from '../../../common/clock.ts'
 import type { ChatMessage } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 
@@ -30,5 +30,5 @@ export function conversationKey({ messages, question }: VaultAskRequest): string
 
 /** "Monday, 2026-03-02", by the computer's own clock. */
 export function todayLabel(now: Date): string {
-  return `${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${localDay(now)}`
+  return `${weekdayOf(now)}, ${localDay(now)}`
 }

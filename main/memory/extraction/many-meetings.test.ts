@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import type { ItemRow } from '../db/row-types.ts'
-import { retractItem, updateItem } from '../edits/items.ts'
+import { createItem, retractItem, updateItem } from '../edits/items.ts'
+import { undo } from '../edits/undo.ts'
+import { deleteNote, submitNote } from '../notes/notes.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
-import { fact, promise, scripted } from './test-readings.ts'
+import { runExtract } from './extract-meeting.ts'
+import { fact, promise, type Said, scripted } from './test-readings.ts'
 
 const ANNA = 'person:anna-berg'
 
@@ -83,4 +86,165 @@ test("the user's word holds when the model finds other words", async () => {
   )
   expect(promises()).toEqual(['signed contract done'])
   expect(items()).toEqual([`${ANNA} interest tea, the green kind`])
+})
+
+test('accepting a change still does something after its promise was read again', async () => {
+  const { ctx, hold, readAgain, promises, decide, library } = await follow()
+  const line = 'I will send the contract'
+  await hold('one', 1, ['Speaker 2', line, ...sends('the contract', undefined, 'Speaker 2')])
+  await hold('two', 2, ['Me', 'The contract has come', 'completions', { statement: 'The contract arrived' }])
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  library.get('one')!.metadata.speakers[1]!.entityId = ANNA
+  await readAgain('one', ['Speaker 2', line, ...sends('the signed paper', undefined, 'Anna Berg')])
+  await decide('complete_item')
+  expect(promises()).toEqual(['the contract done'])
+})
+
+test('accepting a new price ends the old one, which was learned before its project was accepted', async () => {
+  const { ctx, hold, readAgain, items, decide, pending } = await follow()
+  const price = (value: string) => fact('Atlas Rollout', 'price:licence', value, { project: 'Atlas Rollout' })
+  const first = ['Me', 'The Atlas Rollout licence is 900', ...price('900 euros')] as const
+  await hold('one', 1, first, ['Anna Berg', 'Atlas Rollout it is', 'projects', { name: 'Atlas Rollout' }])
+  await hold('two', 2, ['Me', 'The Atlas Rollout licence is 700', ...price('700 euros')])
+  await decide('create_entity')
+  await readAgain('one', ['Me', first[1], ...price('EUR 900 in all')])
+  while (pending().some(({ action }) => action === 'supersede_item')) await decide('supersede_item')
+  expect(items()).toEqual(['project:atlas-rollout price:licence 700 euros'])
+  expect(ctx.identity.store.entities['project:atlas-rollout']).toBeDefined()
+})
+
+test('the delivery of one thing is no delivery of another between the same people', async () => {
+  const { hold, promises, summaries } = await follow()
+  await hold('one', 1, [
+    'Anna Berg',
+    'I will send the signed contract',
+    ...promise('Anna Berg', 'Anna Berg will send Ada Lovelace the signed contract', {
+      object: 'the signed contract',
+      counterparty: 'self',
+    }),
+  ])
+  await hold('two', 2, [
+    'Anna Berg',
+    'I sent you the brand guidelines; the contract is still with legal',
+    'completions',
+    { statement: 'Anna Berg sent Ada Lovelace the brand guidelines', owner: 'Anna Berg', commitment: null },
+  ])
+  expect([promises(), summaries()]).toEqual([['the signed contract open'], []])
+})
+
+test('what no listed phrase tells of waits for review', async () => {
+  const { ctx, hold, summaries } = await follow()
+  await ctx.identity.applyOps(
+    ['Brightwater Foods', '青葉商事'].map(name => ({ op: 'upsertEntity', kind: 'org', name })),
+  )
+  await hold('one', 1, ['Anna Berg', 'I will send the proposal', ...sends('the proposal')])
+  await hold(
+    'two',
+    2,
+    [
+      'Anna Berg',
+      'I emailed you it',
+      'completions',
+      { commitment: 'C1', statement: 'The proposal was emailed' },
+    ],
+    [
+      'Anna Berg',
+      'Anna from Brightwater Foods, I look after finance',
+      'relations',
+      { from: 'Anna Berg', to: 'Brightwater Foods', type: 'works_at' },
+    ],
+    [
+      '佐藤健',
+      '青葉商事で経理を担当しております',
+      'relations',
+      { from: '佐藤健', to: '青葉商事', type: 'works_at' },
+    ],
+  )
+  expect(summaries()).toEqual([
+    'Anna Berg works at Brightwater Foods',
+    'Mark done: Anna Berg will send the proposal',
+    '佐藤健 works at 青葉商事',
+  ])
+})
+
+test('a gist goes to the speaker whose number the prompt shows', async () => {
+  const { ctx, db, clock, prompts, replies, saveMeeting, runJobs } = await follow()
+  clock.ms = Date.parse('2026-03-04T10:00:00.000Z')
+  const speakers = ['Me', 'Anna Berg', 'Tom Okafor']
+  saveMeeting({ id: 'm', date: ctx.nowIso(), lines: speakers.map(name => [name, 'Hello']) })
+  replies.set('m', '{}')
+  await runJobs()
+  const numberOf = (label: string) =>
+    Number(new RegExp(`^- ${label} = .*\\[(\\d+)\\]$`, 'm').exec(prompts[0]!)?.[1])
+  expect(prompts[0]).toContain('on 2026-03-04\nWEEKDAY: Wednesday\n')
+  const gists = speakers.map(label => ({ speaker: numberOf(label), gist: `Of ${label}` }))
+  replies.set('m', JSON.stringify({ gists }))
+  await runExtract(ctx, 'm')
+  expect(db.column('SELECT gist FROM meeting_entities WHERE gist IS NOT NULL ORDER BY entity_id')).toEqual([
+    'Of Anna Berg',
+    'Of Tom Okafor',
+  ])
+})
+
+test('a promise that is moved keeps its latest date, whatever is read again', async () => {
+  const { ctx, hold, promises, itemId, summaries, decide } = await follow()
+  const moved = (words: string, due: string) =>
+    ['Anna Berg', words, 'reminders', { commitment: 'C1', statement: 'The contract moves', due }] as const
+  await hold('one', 1, ['Anna Berg', 'I will send the contract', ...sends('the contract', '2026-11-06')])
+  await hold('two', 2, moved('It moves to December 18', '2026-12-18'))
+  expect(promises()).toEqual(['the contract open 2026-12-18'])
+  await hold('three', 3, moved('It moves to January 8', '2027-01-08'))
+  for (const id of ['one', 'two', 'three']) await runExtract(ctx, id)
+  expect(promises()).toEqual(['the contract open 2027-01-08'])
+
+  updateItem(ctx, { id: itemId('the contract'), patch: { dueDate: '2027-01-11' } })
+  await hold('four', 4, moved('It moves to February 1', '2027-02-01'))
+  expect(promises()).toEqual(['the contract open 2027-01-11'])
+  expect(summaries()).toEqual(['Anna Berg will send the contract: due 2027-02-01 (was 2027-01-11)'])
+  await decide('supersede_item')
+  expect(promises()).toEqual(['the contract cancelled 2027-01-11', 'the contract open 2027-02-01'])
+})
+
+test.each([false, true])(
+  'where people work is an organisation, in any order (reversed: %s)',
+  async reversed => {
+    const { ctx, db, hold, pending, decide } = await follow()
+    const said: Said[] = [
+      [
+        'Me',
+        'Brightwater Foods is our client',
+        'relations',
+        { from: 'Brightwater Foods', to: 'self', type: 'client_of' },
+      ],
+      [
+        'Anna Berg',
+        'I work at Brightwater Foods',
+        'relations',
+        { from: 'Anna Berg', to: 'Brightwater Foods', type: 'works_at' },
+      ],
+    ]
+    await hold('m', 1, ...(reversed ? said.reverse() : said))
+    expect(pending().map(({ summary }) => summary)).toContain('New organization: Brightwater Foods')
+    for (const { action } of pending()) await decide(action)
+    expect(Object.keys(ctx.identity.store.entities)).toContain('org:brightwater-foods')
+    expect(db.column(`SELECT from_id || ' ' || type || ' ' || to_id FROM relations ORDER BY type`)).toEqual([
+      'org:brightwater-foods client_of person:self',
+      `${ANNA} works_at org:brightwater-foods`,
+    ])
+  },
+)
+
+test('a note that changes what the user entered only proposes, and takes that along when it is deleted', async () => {
+  const { ctx, replies, items, summaries } = await follow()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const item = { kind: 'fact', epistemic: 'fact', subjectId: ANNA, predicate: 'role' } as const
+  await createItem(ctx, { item: { ...item, statement: 'Anna is an analyst', objectText: 'Analyst' } })
+  const evidence = [{ u: 1, quote: 'is CFO' }]
+  replies.set('note_extraction', JSON.stringify({ items: [{ ...fact('she', 'role', 'CFO')[1], evidence }] }))
+  const { note } = await submitNote(ctx, { entityId: ANNA, text: 'She is CFO now.' })
+  expect([items(), summaries()]).toEqual([[`${ANNA} role Analyst`], ['Anna Berg role: CFO (was Analyst)']])
+  const undoable = deleteNote(ctx, note.id)
+  expect(summaries()).toEqual([])
+  await undo(ctx, undoable)
+  expect(summaries()).toHaveLength(1)
 })

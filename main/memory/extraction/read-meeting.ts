@@ -45,7 +45,8 @@ export async function readMeeting(
     ownerName,
     meetingTitle: meeting.title,
     meetingDate: meeting.date,
-    roster: roster.map(({ label, entityId, self }) => ({
+    roster: roster.map(({ speakerId, label, entityId, self }) => ({
+      number: speakerId + 1,
       label,
       entityId,
       self,

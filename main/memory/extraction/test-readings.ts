@@ -21,11 +21,13 @@ export const promise = (owner: string, statement: string, more = {}) =>
 /** A memory whose model reports, for each line of a meeting, the entry that the test wrote beside it. */
 export async function scripted(options: TestMemoryOptions = {}) {
   const replies = new Map<string, string>()
+  const prompts: string[] = []
   const model = { calls: 0, meanwhile: () => {} }
   const memory = await openTestMemory({
     ...options,
     llm: {
-      async complete({ task, ref }) {
+      async complete({ task, ref, user }) {
+        prompts.push(user)
         if (task === 'extraction') model.calls++
         model.meanwhile()
         return { text: replies.get(ref ?? '') ?? replies.get(task) ?? '', usage: { usd: 0 } as LlmUsage }
@@ -41,13 +43,16 @@ export async function scripted(options: TestMemoryOptions = {}) {
     replies.set(id, JSON.stringify(reply))
   }
   const pending = () =>
-    listProposals(ctx).flatMap(({ id, changes }) =>
-      changes.filter(isUndecided).map(change => ({ ...change, proposalId: id })),
-    )
+    listProposals(ctx)
+      .filter(({ status }) => status !== 'expired')
+      .flatMap(({ id, changes }) =>
+        changes.filter(isUndecided).map(change => ({ ...change, proposalId: id })),
+      )
   return {
     ...memory,
     model,
     replies,
+    prompts,
     pending,
     summaries: () =>
       pending()

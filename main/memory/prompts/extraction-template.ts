@@ -18,6 +18,6 @@ export const replyTemplateLines = [
   ` "people":[{"name":"full name","speaker":2,"org":"organization or null",${evidence(20)}}],`,
   ` "projects":[{"name":"project name",${evidence(3)}}],`,
   ` "completions":[{${COMMITMENT_KEY},"statement":"what was delivered","owner":"name",${evidence(8)}}],`,
-  ` "reminders":[{${COMMITMENT_KEY},"statement":"the earlier promise that is still not done","owner":"who promised it",${evidence(5)}}],`,
+  ` "reminders":[{${COMMITMENT_KEY},"statement":"the earlier promise that is still not done","owner":"who promised it","due":"its new date when it was moved, or null",${evidence(5)}}],`,
   ' "gists":[{"speaker":2,"gist":"one line of what this person cared about in this window"}]}',
 ]

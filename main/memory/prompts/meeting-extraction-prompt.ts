@@ -1,8 +1,11 @@
+import { weekdayOf } from '../../../common/clock.ts'
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { dayOf } from '../db/times.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
 export interface PromptSpeaker {
+  /** By which gists name the speaker. */
+  number: number
   label: string
   self: boolean
   name: string | null
@@ -47,13 +50,14 @@ const SYSTEM = [
   '- A person who meets the user socially on a regular basis, or is called a friend, gets friend_of with self; quote that line.',
   '- People who are introduced by name, with their organization, and the names of projects that are discussed.',
   '- Completions: something promised earlier was delivered or received; quote the line that says so. A thank-you or a reaction to the thing counts; planning or discussing it does not.',
-  '- Reminders: someone chases or repeats an earlier promise that is still not done. The re-mention is evidence on the earlier promise: never output it as a new objection, concern, status or commitment. A renewed promise to finally do it is also a reminder.',
+  '- Reminders: someone chases or repeats an earlier promise that is still not done. The re-mention is evidence on the earlier promise: never output it as a new objection, concern, status or commitment. A renewed promise to finally do it is also a reminder, and so is a new date for it: put that into due.',
   '- When the promise of a completion or reminder is listed under OPEN COMMITMENTS, put its C key into "commitment".',
+  "- The next thing of its kind is a new commitment and no reminder: next month's report, or another version after the last one was delivered.",
   '',
   'RULES:',
   '- Every item needs at least one evidence entry: the line number u and a VERBATIM quote of at most 200 characters copied from that line. Items without a verbatim quote are discarded.',
   '- Mark the epistemic status honestly: a guess is an assumption, a forecast a prediction, an idea a suggestion, a judgment an opinion. Only plain statements are facts.',
-  '- Use the names of the SPEAKERS block. Write a speaker without a name by its label, such as "Speaker 3". The user is "self". Never invent a full name.',
+  '- Use the names of the SPEAKERS block. Write a speaker without a name by its label, such as "Speaker 3". The user is "self". Never invent a full name. Where a number is asked for ("speaker"), give the one in brackets after the speaker.',
   '- Commitments are promises to deliver or do something for someone (send, share, prepare, introduce, decide). Small-talk plans and attending a call or an event are not commitments.',
   '- status is ONLY the lifecycle state of a project, deal or contract, as a short value: active, on hold, paused, signed, launched, in maintenance, cancelled, completed, under negotiation. Progress, results, numbers and moods are facts or events. A person never gets a status.',
   '- people lists only human beings with a personal name. Companies, funds, clubs, meetups, teams, products, places, pilots and projects never go in people: projects go in projects, companies are relation targets.',
@@ -73,6 +77,7 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
   const commitments = input.openCommitments.slice(0, 30).map(commitmentLine).join('\n')
   const user = [
     `MEETING: ${meetingTitle} on ${dayOf(input.meetingDate)}${part}`,
+    `WEEKDAY: ${weekdayOf(input.meetingDate)}`,
     '',
     'SPEAKERS:',
     input.roster.map(speaker => speakerLine(speaker, input.ownerName)).join('\n') || '(no speakers)',
@@ -92,16 +97,16 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
 }
 
 function speakerLine(
-  { label, self, name, entityId, disambiguator }: PromptSpeaker,
+  { number, label, self, name, entityId, disambiguator }: PromptSpeaker,
   ownerName: string | null,
 ): string {
   if (self) {
     const named = ownerName ? ` (${ownerName})` : ''
-    return `- ${label} = the user${named}; use subject "self" and write the user as "${ownerName || 'the user'}" in statements`
+    return `- ${label} = the user${named}; use subject "self" and write the user as "${ownerName || 'the user'}" in statements [${number}]`
   }
-  if (!name) return `- ${label} = unknown person`
+  if (!name) return `- ${label} = unknown person [${number}]`
   const known = disambiguator ? `, known before this meeting as: ${disambiguator}` : ''
-  return `- ${label} = ${name}${entityId ? ` (${entityId})` : ''}${known}`
+  return `- ${label} = ${name}${entityId ? ` (${entityId})` : ''}${known} [${number}]`
 }
 
 function projectLine({ name, aliases }: { name: string; aliases: string[] }): string {

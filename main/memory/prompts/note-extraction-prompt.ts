@@ -1,3 +1,4 @@
+import { weekdayOf } from '../../../common/clock.ts'
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
@@ -25,6 +26,7 @@ export function buildNoteExtractionPrompt(input: NotePromptInput): { system: str
   const known = input.knownEntities.slice(0, 120).map(({ id, name, kind }) => `- ${name} (${kind}; ${id})`)
   const user = [
     `TODAY: ${input.today}`,
+    `WEEKDAY: ${weekdayOf(input.today)}`,
     ownerName && `THE USER: ${ownerName}`,
     entityName
       ? `THE NOTE IS ABOUT: ${entityName}${entityId ? ` (${entityId})` : ''}. Pronouns like he, she, they refer to this person.`

@@ -3,6 +3,7 @@ import type { EntityNote } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
+import { AWAITS_REVIEW } from './proposals.ts'
 import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
 export interface NewNote {
@@ -70,11 +71,24 @@ export function updateNoteText(db: MemoryDb, id: string, text: string, now: stri
   return updateNoteRow(db, id, { text }, now)
 }
 
+/** What waits for review from the note goes with it. */
 export function softDeleteNote(db: MemoryDb, id: string, now: string): NoteRow | undefined {
+  db.run(
+    `UPDATE proposals SET status = 'expired', decided_at = ? WHERE source = 'note' AND source_ref = ? AND ${AWAITS_REVIEW}`,
+    now,
+    id,
+  )
   return updateNoteRow(db, id, { deletedAt: now }, now)
 }
 
 export function restoreNote(db: MemoryDb, id: string, now: string): NoteRow | undefined {
+  db.run(
+    `UPDATE proposals SET decided_at = NULL,
+       status = CASE WHEN changes_json GLOB '*"decision":"[are]*' THEN 'partial' ELSE 'pending' END
+     WHERE source = 'note' AND source_ref = ?1 AND status = 'expired'
+     AND decided_at = (SELECT deleted_at FROM notes WHERE id = ?1)`,
+    id,
+  )
   return updateNoteRow(db, id, { deletedAt: null }, now)
 }
 

@@ -42,9 +42,9 @@ export function applyExtraction(context: ApplyContext, reply: ExtractionReply): 
   return result
 }
 
-/** The model's number may be the speaker's id, or that of the label, which counts from 1. */
+/** The prompt numbers the speakers from 1, as their labels do. */
 function storeGist(run: ApplyRun, { speaker, gist }: ExtractionReply['gists'][number]): Outcome {
-  const entityId = rosterEntityId(run, speaker) ?? rosterEntityId(run, speaker - 1)
+  const entityId = rosterEntityId(run, speaker - 1)
   if (!entityId || entityId === SELF_ID || isBlockedSubject(run, entityId)) return
   run.db.run(
     `UPDATE meeting_entities SET gist = ? WHERE meeting_id = ? AND entity_id = ? AND role = 'attendee'`,

@@ -5,6 +5,7 @@ import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { newChange, replaceIdInWaitingChanges } from '../../review/waiting-changes.ts'
 import { addItemEvidence, moveEvidence } from '../../rows/add-evidence.ts'
@@ -92,7 +93,7 @@ export function matchOpenCommitment(
 
 /** A finished one has the day on which it was kept; before, only the time of its last change was known. */
 export const wasOpenAt = ({ status, valid_to, updated_at }: ItemRow, time: string) =>
-  status === 'active' || (valid_to ?? updated_at) > time
+  status === 'active' || dayOf(valid_to ?? updated_at) > dayOf(time)
 
 export const isKeptNow = ({ kept }: ApplyRun, id: string) => [...kept.values()].some(row => row.id === id)
 
@@ -217,10 +218,11 @@ function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {
   cache.open ??= run.db
     .all<ItemRow>(
       `SELECT * FROM items WHERE kind = 'commitment' AND observed_at <= ?1
-       AND status <> 'pending' AND (status = 'active' OR COALESCE(valid_to, updated_at) > ?1)
+       AND status <> 'pending' AND (status = 'active' OR COALESCE(valid_to, updated_at) > date(?1, '-1 day'))
        ORDER BY observed_at DESC LIMIT ${MOST_READ}`,
       run.observedAt,
     )
+    .filter(row => wasOpenAt(row, run.observedAt))
     .map(row => withTerms(run, row))
   return cache.open.filter(({ row }) => !cache.removed.has(row.id))
 }

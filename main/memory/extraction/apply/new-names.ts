@@ -33,10 +33,15 @@ export function noteMentionedName(
   }
 }
 
-export function noteUnknownOrganisation(run: ApplyRun, name: string, evidence: EvidenceRef[]): void {
+/** `certain`: people work there. A client or a partner may be a person after all. */
+export function noteUnknownOrganisation(
+  run: ApplyRun,
+  name: string,
+  evidence: EvidenceRef[],
+  certain: boolean,
+): void {
   const pending = pendingName(run, name, 'org', evidence.slice(0, 2))
-  // a name that was only the subject of an item so far is now known to be an organisation
-  if (!pending.strong) Object.assign(pending, { kind: 'org', strong: true })
+  if (certain || !pending.strong) Object.assign(pending, { kind: 'org', strong: true })
 }
 
 export function noteUnknownProject(run: ApplyRun, name: string, evidence: EvidenceRef[]): void {

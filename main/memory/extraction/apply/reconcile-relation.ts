@@ -22,7 +22,7 @@ export function weighRelation(
   written: { from: string; to: string },
 ): Outcome {
   const { db, observedAt, lang } = run
-  const { toId, proposed, ambiguous, evidence } = candidate
+  const { toId, proposed, ambiguous, uncertain, evidence } = candidate
   const { fromId, type, validFrom, validTo } = proposed
   const decision = reconcileRelation(
     { fromId, toId, type, validFrom, validTo, observedAt },
@@ -60,7 +60,7 @@ export function weighRelation(
   } else if (decision.action === 'insert_history') {
     const id = insertExtractedRelation(run, candidate, 'ended', decision.validTo)
     auditRun(run, { op: 'create_relation_history', targetType: 'relation', targetId: id, summary })
-  } else if (run.meeting && run.autoApply && !ambiguous) {
+  } else if (run.meeting && run.autoApply && !ambiguous && !uncertain) {
     const id = insertExtractedRelation(run, candidate, decision.status, validTo)
     auditRun(run, {
       op: 'create_relation',

@@ -16,6 +16,8 @@ export interface RelationToWeigh {
   toId: string
   proposed: ProposedRelation
   ambiguous: boolean
+  /** Nothing in the quotes says whether it still holds. */
+  uncertain: boolean
   evidence: EvidenceRef[]
 }
 
@@ -33,6 +35,7 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
     isHearsayAboutUser(run, from.id, evidence)
   )
     return 'skipped'
+  let uncertain = false
   let validTo = relation.validTo === 'now' ? dayOf(run.now) : relation.validTo
   if (run.meeting) {
     if (!couldBe(to, [toKind]) || !couldBe(from, ['person', 'org'])) return 'skipped'
@@ -41,13 +44,14 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
         evidence.map(({ quote }) => quote),
         relation.to,
       )
-      if (tense === 'unknown') return 'skipped'
+      uncertain = tense === 'unknown'
       if (tense === 'past') validTo = dayOf(run.observedAt)
     }
   }
 
   noteMentionedName(run, from, evidence, true)
-  if (to.unknownName && toKind === 'org') noteUnknownOrganisation(run, to.unknownName, evidence)
+  if (to.unknownName && toKind === 'org')
+    noteUnknownOrganisation(run, to.unknownName, evidence, type === 'works_at')
   else noteMentionedName(run, to, evidence, true)
   run.result.touchedEntities.add(from.id).add(to.id)
   const proposed: ProposedRelation = {
@@ -62,7 +66,7 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
   }
   return weighRelation(
     run,
-    { toId: to.id, proposed, ambiguous: from.placeholder || to.placeholder, evidence },
+    { toId: to.id, proposed, ambiguous: from.placeholder || to.placeholder, uncertain, evidence },
     relation,
   )
 }
