@@ -23,6 +23,8 @@ export type ReprocessArgs = [
   channelTimeline?: ChannelTimeline | null,
   /** The audio is an imported file. */
   imported?: { locale: string } | null,
+  /** The lines that the result is to replace: they tell which voices of a long recording are one person's. */
+  earlier?: StoredLine[] | null,
 ]
 
 export interface SplitRemotesRequest {

@@ -30,6 +30,7 @@ export function registerDiarizeHandlers(
       _,
       channelTimeline,
       imported,
+      earlier,
     ) => {
       const scope = account()
       const options = {
@@ -40,6 +41,7 @@ export function registerDiarizeHandlers(
         systemSamples,
         channelTimeline,
         imported,
+        earlier,
       }
       try {
         const { reprocess } = await import('./reprocess/reprocess.ts')

@@ -8,6 +8,9 @@ const CHUNK_SEC = Math.floor((MAX_RELAY_BYTES / (RELAY_KBPS * 125)) * 0.8)
 const OVERLAP_SEC = 8
 const SPEAKERS_PER_CHUNK = 100
 
+/** In which chunk a speaker was heard. */
+export const chunkOfSpeaker = (id: number) => Math.floor(id / SPEAKERS_PER_CHUNK)
+
 /** One chunk of a long recording. Its slice reaches into its neighbours, so that no word is cut in two. */
 export interface AudioChunkSpan {
   sliceStart: number

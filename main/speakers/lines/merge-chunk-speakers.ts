@@ -1,26 +1,41 @@
-import type { MeetingSpeaker, Utterance } from '../../../common/meeting.ts'
-import { cosineSimilarity } from '../../../common/speaker-continuity.ts'
+import type { MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
+import { cosineSimilarity, sharedSeconds } from '../../../common/speaker-continuity.ts'
 import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
 import type { Transcription } from '../../../common/speakers/diarization.ts'
-import { maxBy } from '../ranking.ts'
+import { chunkOfSpeaker } from '../batch/chunks.ts'
+import { maxBy, totals } from '../ranking.ts'
 import { sortedByStart } from '../segments/segment.ts'
 import { withSpeaker } from './word-groups.ts'
 
-/** A voice heard in two chunks of a long recording has two ids; this joins them. */
+type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end'>[]
+
+/** So much of what somebody said in a chunk before has to be one voice's now. */
+const CLEARLY_ONE = 0.8
+
+/**
+ * A voice heard in two chunks of a long recording has two ids. This joins those that sound alike, and those that
+ * talk when one speaker of the `earlier` lines did, and numbers the speakers from 0.
+ */
 export function mergeCrossChunkSpeakers(
   { utterances, speakers }: Transcription<Utterance>,
   threshold: number,
+  earlier: Lines = [],
 ): Transcription<Utterance> {
+  const known = earlierSpeakers(utterances, earlier)
   const representatives: MeetingSpeaker[] = []
   const representativeOf = new Map<number, MeetingSpeaker>()
   for (const speaker of speakers) {
     const similarity = (other: MeetingSpeaker) => cosineSimilarity(speaker.embedding, other.embedding)
     const closest = maxBy(representatives, similarity)
-    const joined = closest && similarity(closest) >= threshold ? closest : null
+    const before = known.get(speaker.id)
+    const sameBefore = speakers.find(({ id }) => known.get(id) === before && representativeOf.has(id))
+    const joined =
+      closest && similarity(closest) >= threshold
+        ? closest
+        : before !== undefined && sameBefore && representativeOf.get(sameBefore.id)
     if (!joined) representatives.push(speaker)
-    representativeOf.set(speaker.id, joined ?? speaker)
+    representativeOf.set(speaker.id, joined || speaker)
   }
-  if (representatives.length === speakers.length) return { utterances, speakers }
 
   const heard = sortedByStart(utterances).flatMap(line => representativeOf.get(line.speaker_id) ?? [])
   const order = [...new Set([...heard, ...representatives])]
@@ -33,4 +48,25 @@ export function mergeCrossChunkSpeakers(
       ...(embedding && { embedding }),
     })),
   }
+}
+
+/** Who each speaker was in the earlier lines, where one voice of the chunk has nearly all that this one said. */
+function earlierSpeakers(utterances: Lines, earlier: Lines): Map<number, number> {
+  const shared = sharedSeconds(earlier, utterances)
+  const pairs = [...shared].flatMap(([speaker, withOld]) =>
+    Array.from(withOld, ([before, seconds]) => ({
+      speaker,
+      before,
+      seconds,
+      chunk: `${chunkOfSpeaker(speaker)} ${before}`,
+    })),
+  )
+  const ofSpeaker = totals(pairs.map(({ speaker, seconds }) => [speaker, seconds]))
+  const inChunk = totals(pairs.map(({ chunk, seconds }) => [chunk, seconds]))
+  return new Map(
+    pairs
+      .filter(({ speaker, seconds }) => seconds > ofSpeaker.get(speaker)! / 2)
+      .filter(({ chunk, seconds }) => seconds >= CLEARLY_ONE * inChunk.get(chunk)!)
+      .map(({ speaker, before }) => [speaker, before]),
+  )
 }

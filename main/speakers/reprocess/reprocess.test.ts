@@ -73,7 +73,19 @@ test.each<[string, Case, string, number[]]>([
     'the same likeness is too little in Japanese',
     { cloud: turns(0, 1, 100), voices, language: 'ja' },
     'stt-async',
-    [0, 1, 100],
+    [0, 1, 2],
+  ],
+  [
+    'without voices, who spoke before joins the chunks',
+    { cloud: turns(0, 1, 100, 101, 200, 201), voices: [], earlier: turns(7, 5, 7, 5, 5, 7) },
+    'stt-async',
+    [0, 1, 0, 1, 1, 0],
+  ],
+  [
+    'two voices that were one speaker before stay apart',
+    { cloud: turns(0, 1, 100, 101), voices: [], earlier: turns(0, 0, 0, 0) },
+    'stt-async',
+    [0, 1, 2, 3],
   ],
   [
     'the microphone tells who the user is',

@@ -32,6 +32,8 @@ export interface ReprocessDeps {
 
 export interface ReprocessOptions extends RebuildOptions {
   imported?: { locale: string } | null
+  /** What the result is to replace. Only who spoke when counts: the words are heard anew. */
+  earlier?: StoredLine[] | null
 }
 
 /** The speech service first, the local models when it fails or finds too few; never worse than the live lines. */
@@ -71,9 +73,11 @@ async function cloudPass(
   })
   if (!batch) return null
   let result: Transcription<Utterance> = { utterances: batch.utterances, speakers: batch.speakers }
-  if (batch.needsSpeakerMerge && batch.speakers.length > 1) {
+  if (batch.needsSpeakerMerge) {
     const speakers = await withEmbeddings(models, samples, batch)
-    result = mergeCrossChunkSpeakers({ ...result, speakers }, matchThreshold('merge-cross-chunk', language))
+    const threshold = matchThreshold('merge-cross-chunk', language)
+    const earlier = options.earlier ?? options.liveUtterances
+    result = mergeCrossChunkSpeakers({ ...result, speakers }, threshold, earlier)
   }
   if (inPerson) return result
   const utterances = attributeChannels(result.utterances, options)
