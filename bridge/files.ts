@@ -40,12 +40,13 @@ export const files = {
   deleteMeeting: request<[meetingId: string]>(),
   updateMeetingTitle: request<[meetingId: string, title: string]>(),
   updateSpeakerLabel: request<[meetingId: string, speakerId: number, label: string]>(),
-  /**
-   * Refused with "no improvement found" when the new lines tell the speakers apart worse. A line without `words`
-   * keeps those that are stored in its place.
-   */
+  /** What the user corrected. A line without `words` keeps those that are stored in its place. */
   updateTranscript: request<ReplaceTranscript>(),
-  reprocessTranscript: request<ReplaceTranscript>(),
+  /**
+   * What a run found; the meeting's folder keeps a copy of the transcript before. Refused with "no improvement
+   * found" when the new lines tell the speakers apart worse, unless the user `accepted` that.
+   */
+  reprocessTranscript: request<[...ReplaceTranscript, accepted?: boolean]>(),
   generateMeetingId: request<[], string>(),
   createMergedMeeting: request<
     [meetingId: string, metadata: MeetingMetadata, utterances: StoredLine[], audioBytes?: Uint8Array | null],

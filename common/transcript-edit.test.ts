@@ -73,7 +73,7 @@ test('a replacement counts places and lines, shows the same beforehand and leave
   const lines = [line('Ann and Ann'), line('Bob'), line('ann', 1, { words: [] })]
   const { utterances, ...counts } = replaceInTranscript(lines, 'Ann', '$&a')
   expect(counts).toEqual({ replacements: 3, changed: 2 })
-  expect(utterances).toEqual([line('Anna and Anna'), lines[1], line('anna', 1, { words: [] })])
+  expect(utterances).toMatchObject([line('Anna and Anna'), lines[1], line('anna', 1, { words: [] })])
   expect(utterances[1]).toBe(lines[1])
   expect(previewTranscriptReplace(lines, 'Ann', '$&a')).toMatchObject([
     { before: 'Ann and Ann', after: 'Anna and Anna', matches: 2 },

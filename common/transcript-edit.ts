@@ -2,6 +2,11 @@ import type { MeetingSpeaker, StoredLine } from './meeting.ts'
 import { nextSpeakerId, nextSpeakerLabel } from './speaker-labels.ts'
 import { escapeRegExp } from './values.ts'
 
+/** Whether the user corrected the line, so that no run may replace it unasked. */
+export function isCorrected({ textEdited, speakerEdited }: StoredLine): boolean {
+  return Boolean(textEdited || speakerEdited)
+}
+
 /** The same list when there is no such line. */
 export function setLineText<Line extends StoredLine>(lines: Line[], index: number, text: string): Line[] {
   const line = lines[index]
@@ -131,7 +136,7 @@ export function replaceInTranscript<Line extends StoredLine>(
     if (matches === 0) return line
     replacements += matches
     changed += 1
-    return { ...line, text: line.text.replace(pattern, replacement) }
+    return { ...line, text: line.text.replace(pattern, replacement), textEdited: true }
   })
   return { utterances, replacements, changed }
 }

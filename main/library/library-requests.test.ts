@@ -78,17 +78,40 @@ test('a place that the user cancels means no save', async () => {
   await expect(files.saveMeetingAs!('m1', metadata('m1'), [])).rejects.toThrow('ENOENT')
 })
 
-test('a transcript is only replaced by one that is no worse, and only with success when it is stored', async () => {
+test('a run replaces a transcript only by one that is no worse, unless the user accepts it', async () => {
   const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0), line(1)])) as string
   const file = join(folder, 'transcript.json')
   const before = await readFile(file, 'utf8')
-  await expect(files.updateTranscript!('m1', [line(0)], [])).rejects.toThrow('no improvement found')
+  await expect(files.reprocessTranscript!('m1', [line(0)], [])).rejects.toThrow('no improvement found')
   expect(await readFile(file, 'utf8')).toBe(before)
-  await files.updateTranscript!('m1', [line(0, 'New'), line(1)], [])
-  expect(await readFile(file, 'utf8')).toContain('New')
+  await files.reprocessTranscript!('m1', [line(0)], [], {}, true)
+  expect(JSON.parse(await readFile(file, 'utf8')).utterances).toHaveLength(1)
   await writeFile(join(folder, 'metadata.json'), 'damaged')
   await expect(files.reprocessTranscript!('m1', [line(0), line(1)], [])).rejects.toThrow('Meeting not found.')
   await files.updateTranscript!('unknown', [line(0)], [])
+})
+
+test('a correction by hand may take a speaker the last line, and a run keeps what it replaces', async () => {
+  const linked = { id: 1, label: 'Anna', entityId: 'person:anna' }
+  const speakers = [{ id: 0, label: 'Me' }, linked]
+  const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, [
+    line(0),
+    line(1),
+  ])) as string
+  const read = async (name: string) => JSON.parse(await readFile(join(folder, name), 'utf8'))
+  const corrected = { ...line(0, 'Corrected'), textEdited: true }
+  // the page has not heard of the link
+  await files.updateTranscript!('m1', [corrected, line(0)], [speakers[0], { id: 1, label: 'Anna' }])
+  expect((await read('metadata.json')).speakers[1]).toEqual(linked)
+  for (const text of ['First run', 'Second run']) await files.reprocessTranscript!('m1', [line(0, text)], [])
+  const copies = ['', '-2', '-3'].map(
+    async n => (await read(`transcript.pre-reprocess${n}.json`)).utterances[0],
+  )
+  expect(await Promise.all(copies)).toMatchObject([
+    { text: line(0).text },
+    { text: 'Corrected', textEdited: true },
+    { text: 'First run' },
+  ])
 })
 
 test('corrections land in the order in which they were made, and unchanged lines keep the times of their words', async () => {

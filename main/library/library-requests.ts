@@ -63,26 +63,52 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     return folder
   }
 
+  /** What the user corrects by hand needs no check: only a run mistakes speakers. */
+  async function correctTranscript(
+    meetingId: string,
+    lines: StoredLine[],
+    shown: MeetingSpeaker[],
+    patch?: Partial<MeetingMetadata>,
+  ): Promise<void> {
+    const stored = await recordings.getMeetingData(meetingId)
+    // the page may not know yet whom a speaker was linked to
+    const isSame = (a: MeetingSpeaker, b: MeetingSpeaker) => a.id === b.id && a.label === b.label
+    const speakers = shown.map(
+      speaker => stored?.metadata.speakers?.find(known => isSame(known, speaker)) ?? speaker,
+    )
+    await recordings.backupTranscript(meetingId)
+    const corrected = withStoredWords(lines, stored?.utterances ?? [])
+    await recordings.updateTranscript(meetingId, corrected, speakers, patch)
+  }
+
   async function replaceTranscript(
     meetingId: string,
     lines: StoredLine[],
     speakers: MeetingSpeaker[],
     patch?: Partial<MeetingMetadata>,
+    isAccepted?: boolean,
   ): Promise<void> {
-    if (!Array.isArray(lines) || !Array.isArray(speakers)) throw new Error(mainText('errors.invalidRequest'))
     const before = (await recordings.getMeetingData(meetingId))?.utterances ?? []
-    if (replacementGuard(before, lines)) {
+    if (!isAccepted && replacementGuard(before, lines)) {
       const [old, refused] = [before, lines].map(
         each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
       )
       logError('files', `transcript replacement refused for ${meetingId}: ${old} -> ${refused}`)
       throw new CodedError('no_improvement', 'no improvement found')
     }
-    await recordings.backupTranscript(meetingId)
-    await recordings.updateTranscript(meetingId, withStoredWords(lines, before), speakers, patch)
+    if (before.length > 0) await recordings.keepTranscript(meetingId)
+    await recordings.updateTranscript(meetingId, lines, speakers, patch)
   }
-  const replaceLocked: typeof replaceTranscript = (meetingId, ...changed) =>
-    recordings.withCorrectionLock(meetingId, () => replaceTranscript(meetingId, ...changed))
+
+  const inTurn =
+    <More extends unknown[]>(
+      change: (id: string, lines: StoredLine[], speakers: MeetingSpeaker[], ...more: More) => Promise<void>,
+    ): typeof change =>
+    async (meetingId, lines, speakers, ...more) => {
+      if (!Array.isArray(lines) || !Array.isArray(speakers))
+        throw new Error(mainText('errors.invalidRequest'))
+      await recordings.withCorrectionLock(meetingId, () => change(meetingId, lines, speakers, ...more))
+    }
 
   handle('files', {
     saveMeeting: (...meeting) => save(meeting),
@@ -127,8 +153,8 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
         recordings.updateSpeakerLabel(meetingId, speakerId, name),
       )
     },
-    updateTranscript: replaceLocked,
-    reprocessTranscript: replaceLocked,
+    updateTranscript: inTurn(correctTranscript),
+    reprocessTranscript: inTurn(replaceTranscript),
     generateMeetingId: () => recordings.generateMeetingId(),
     createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {
       checkMeeting(metadata, lines)

@@ -63,9 +63,14 @@ export function transcriptFiles(
 
 function storedLine(line: StoredLine): StoredLine {
   const { speaker_id, channel, text, start, end, language, confidence, words, translation } = line
-  const { gapBefore, gapAfter } = line
+  const { gapBefore, gapAfter, textEdited, speakerEdited } = line
   const stored = { speaker_id, channel, text, start, end, language, confidence, words, gapBefore, gapAfter }
-  return translation ? { ...stored, translation } : stored
+  return {
+    ...stored,
+    ...(textEdited && { textEdited }),
+    ...(speakerEdited && { speakerEdited }),
+    ...(translation && { translation }),
+  }
 }
 
 /** A recording from a phone states its length before the upload ends; its last line knows better. */

@@ -270,18 +270,26 @@ export class RecordingService {
     if (await this.#register.edit(meetingId, plan)) this.#register.emit('transcriptChanged', meetingId)
   }
 
-  /** Keeps the transcript as it was before its first replacement; true when there is such a copy. */
+  /** Keeps the transcript as it was before its first correction; true when there is such a copy. */
   async backupTranscript(meetingId: string): Promise<boolean> {
     try {
       return await this.#register.edit(meetingId, async folder => {
-        const backup = join(folder, 'transcript.pre-reprocess.json')
-        if (await exists(backup)) return { files: [] }
-        return { files: [[backup, await readFile(join(folder, 'transcript.json'))]], isLocalOnly: true }
+        const backup = join(folder, transcriptCopyName(1))
+        return (await exists(backup)) ? { files: [] } : copyTranscript(folder, backup)
       })
     } catch (error) {
       console.error('[RecordingService] backupTranscript failed:', error)
       return false
     }
+  }
+
+  /** Keeps the transcript as it is now, beside all earlier copies. */
+  async keepTranscript(meetingId: string): Promise<void> {
+    await this.#register.edit(meetingId, async folder => {
+      let n = 1
+      while (await exists(join(folder, transcriptCopyName(n)))) n += 1
+      return copyTranscript(folder, join(folder, transcriptCopyName(n)))
+    })
   }
 
   // Leaving and coming back
@@ -492,6 +500,14 @@ export class RecordingService {
     const folder = await this.meetingFolder(meetingId)
     return folder ? join(folder, `${kind}.json`) : this.#partialSidePath(meetingId, kind)
   }
+}
+
+function transcriptCopyName(n: number): string {
+  return `transcript.pre-reprocess${n === 1 ? '' : `-${n}`}.json`
+}
+
+async function copyTranscript(folder: string, copy: string): Promise<Edit> {
+  return { files: [[copy, await readFile(join(folder, 'transcript.json'))]], isLocalOnly: true }
 }
 
 type SideFile = 'chat' | 'notes'

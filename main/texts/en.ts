@@ -104,7 +104,7 @@ export const MainTextsEn = {
     restoreUnavailable: 'Restore is unavailable right now.',
   },
   ultra: {
-    needsOnline: 'Zevar Adavova needs the online service.',
+    needsOnline: 'Ultra speaker detection needs the online service.',
     noAudio: 'There is no audio to process.',
     noResult: 'Transcription produced no usable result.',
   },

@@ -1,6 +1,7 @@
 import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
+import { isCorrected } from '../../common/transcript-edit.ts'
 import { classNames } from '../kit/class-names.ts'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -67,7 +68,7 @@ interface LineProps {
 
 function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
   const t = useTranslate()
-  const { id, text, translation, language, is_final, textEdited, speakerEdited } = line
+  const { id, text, translation, language, is_final } = line
   if (!is_final) {
     return (
       <span lang={language} className={classNames(styles.line, styles.unsure)}>
@@ -76,11 +77,11 @@ function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
     )
   }
 
-  const isCorrected = Boolean(textEdited || speakerEdited)
-  const isPending = showTranslation && !translation && !isCorrected
+  const corrected = isCorrected(line)
+  const isPending = showTranslation && !translation && !corrected
   const title = isPending
     ? t('meeting.translatingLine')
-    : t(isCorrected ? 'meeting.lineEdited' : 'meeting.editLiveLine')
+    : t(corrected ? 'meeting.lineEdited' : 'meeting.editLiveLine')
   return (
     // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
     <span
@@ -89,7 +90,7 @@ function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
       data-line={id}
       title={title}
       lang={showTranslation && translation ? undefined : language}
-      className={classNames(styles.line, isPending && styles.unsure, isCorrected && styles.corrected)}
+      className={classNames(styles.line, isPending && styles.unsure, corrected && styles.corrected)}
       onClick={() => {
         // who marks text to copy it ends with a click, too
         if (getSelection()?.isCollapsed !== false) onEdit(id)

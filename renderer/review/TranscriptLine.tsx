@@ -23,11 +23,12 @@ interface TranscriptLineProps extends SpeakerLook {
   cited: boolean
   /** Shown in place of the text. */
   translation: string | null
+  isLocked: boolean
 }
 
 export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLineProps) {
   const t = useTranslate()
-  const { line, number, label, color, cited, translation } = props
+  const { line, number, label, color, cited, translation, isLocked } = props
   const [corrected, setCorrected] = useState<StoredLine | null>(null)
   const edit = () => setCorrected(line)
   const focusBack = useFocusBack()
@@ -48,6 +49,10 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
         ) : translation ? (
           <span title={t('review.editOriginal')} className={styles.translation}>
             {translation}
+          </span>
+        ) : isLocked ? (
+          <span title={t('review.editLocked')} lang={line.language}>
+            {line.text}
           </span>
         ) : (
           // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied

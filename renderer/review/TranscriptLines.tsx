@@ -21,9 +21,18 @@ interface TranscriptLinesProps {
   /** The number of the marked line. */
   cited: number | null
   translated: boolean
+  /** A run will replace the lines. */
+  isLocked: boolean
 }
 
-export function TranscriptLines({ lines, lookOf, search, cited, translated }: TranscriptLinesProps) {
+export function TranscriptLines({
+  lines,
+  lookOf,
+  search,
+  cited,
+  translated,
+  isLocked,
+}: TranscriptLinesProps) {
   const t = useTranslate()
   const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
   useJump(cited)
@@ -48,6 +57,7 @@ export function TranscriptLines({ lines, lookOf, search, cited, translated }: Tr
             {...lookOf(line.speaker_id)}
             cited={number !== null && number === cited}
             translation={(translated && line.translation) || null}
+            isLocked={isLocked}
           />
         ))
       }

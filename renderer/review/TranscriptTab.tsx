@@ -10,7 +10,8 @@ import { speakerColor } from '../speakers/speaker-color.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
 import { ReprocessButtons } from './reprocess/ReprocessButtons.tsx'
-import { RunProgress } from './reprocess/RunProgress.tsx'
+import { RefusedRun, RunProgress } from './reprocess/RunProgress.tsx'
+import { useSpeakerRuns } from './reprocess/speaker-runs.ts'
 import { useReview } from './reviewed-meeting.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import { TranscriptLines } from './TranscriptLines.tsx'
@@ -30,6 +31,8 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
   const { metadata, utterances } = meeting
   const t = useTranslate()
   const outcome = useReview(review => review.outcome)
+  // what is corrected during a run would be gone after it
+  const isLocked = useSpeakerRuns(runs => runs[meetingId] !== undefined)
   const [search, setSearch] = useState('')
   const [finding, setFinding] = useState(false)
   const [translated, setTranslated] = useState(false)
@@ -65,6 +68,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
           </div>
         )}
         <RunProgress meetingId={meetingId} />
+        <RefusedRun meetingId={meetingId} />
         <SearchField
           label={t('review.searchTranscript')}
           value={search}
@@ -74,7 +78,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
         <Button
           variant="ghost"
           title={t('review.findReplaceTooltip')}
-          disabled={utterances.length === 0}
+          disabled={isLocked || utterances.length === 0}
           onClick={() => setFinding(true)}
         >
           <Replace size={16} aria-hidden />
@@ -97,6 +101,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
         search={search}
         cited={cited?.line ?? null}
         translated={translated}
+        isLocked={isLocked}
       />
       <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
     </section>

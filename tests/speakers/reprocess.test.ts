@@ -110,7 +110,7 @@ test('a named voice follows its speaker through re-processing, is suggested late
   await click('Re-process')
   await expect
     .poll(meeting.stored, { timeout: 20_000 })
-    .toEqual(['Speaker 2: Morning.', 'Kenji Sato: Hello.', 'Speaker 2: Begin.'])
+    .toEqual(['Speaker 1: Morning.', 'Kenji Sato: Hello.', 'Speaker 1: Begin.'])
 
   const later = await app.page.evaluate(
     ({ samples, lines }) =>
@@ -129,12 +129,52 @@ test('a named voice follows its speaker through re-processing, is suggested late
   expect(await voices()).toEqual([])
 })
 
+test('both runs ask before they replace a correction, and leave the user and the names who they were', async () => {
+  const lines = [1, 0, 1].map((speaker_id, i) => ({ ...liveLines[i]!, speaker_id }))
+  const meeting = await openNew({ lines })
+  const rename = async (from: string, to: string) => {
+    await click(from)
+    await app.page.keyboard.press('ControlOrMeta+a')
+    await app.page.keyboard.type(to)
+    await app.page.keyboard.press('Enter')
+  }
+  await rename('Speaker 1', 'Me')
+  await rename('Speaker 2', 'Bo Chen')
+  await click('live 2')
+  await app.page.getByRole('textbox', { name: 'Transcript' }).fill('Corrected')
+  await click('Save')
+  const people = () => meeting.metadata().speakers.map(({ id, label, entityId }) => [id, label, entityId])
+  const known = [
+    [0, 'Me', 'person:self'],
+    [1, 'Bo Chen', 'person:bo-chen'],
+  ]
+  await expect.poll(people).toEqual(known)
+
+  await script(['1', 'Hello.'], ['2', 'I will send it.'], ['1', 'Thanks.'])
+  await click('Re-process')
+  const dialog = app.page.getByRole('dialog')
+  await dialog.getByText('You have corrected lines').waitFor()
+  expect(meeting.stored()).toContain('Bo Chen: Corrected')
+  await dialog.getByRole('button', { name: 'Re-process' }).click()
+  await shows('Transcript re-processed from the audio.')
+  const heard = ['Bo Chen: Hello.', 'Me: I will send it.', 'Bo Chen: Thanks.']
+  expect([meeting.stored(), people()]).toEqual([heard, known])
+  const copy = readFileSync(join(meeting.folder, 'transcript.pre-reprocess-2.json'), 'utf8')
+  expect(copy).toContain('Corrected')
+
+  await script(['1', 'Hello.'], ['2', 'I will send it.'], ['1', 'Thanks.'])
+  await click('Ultra speaker detection')
+  await click('Run ultra speaker detection')
+  await shows('Ultra speaker detection finished')
+  expect([meeting.stored(), people()]).toEqual([heard, known])
+})
+
 test('the multi-pass run names who introduces themselves', async () => {
   const meeting = await openNew()
   await script(['1', 'Who is there?'], ['2', "Hi, I'm Maya."], ['1', 'Welcome.'])
-  await click('Zevar Adavova')
+  await click('Ultra speaker detection')
   await app.page.getByLabel("Who's in this meeting?").fill('Maya Lind: product manager')
-  await click('Run Zevar Adavova')
+  await click('Run ultra speaker detection')
   await shows('some speakers could not be confidently identified')
   expect(meeting.stored()).toEqual([
     'Speaker 1: Who is there?',
@@ -172,6 +212,15 @@ test.each<[string, () => Promise<unknown>, string]>([
   await app.page.getByRole('alert').filter({ hasText: message }).waitFor()
   await shows('live 1')
   expect(meeting.stored()).toEqual(['Speaker 1: live 0', 'Speaker 2: live 1', 'Speaker 1: live 2'])
+})
+
+test('the user may take a transcript with fewer speakers all the same', async () => {
+  const meeting = await openNew()
+  await script(['1', 'Only me.'])
+  await click('Re-process')
+  await click('Use it anyway')
+  await shows('Transcript re-processed')
+  expect(meeting.stored()).toEqual(['Speaker 1: Only me.'])
 })
 
 test("with the user's own key the file API is used, and keeps nothing", async () => {

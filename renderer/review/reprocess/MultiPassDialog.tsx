@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
+import { isCorrected } from '../../../common/transcript-edit.ts'
 import { Button } from '../../kit/Button.tsx'
 import { inputClass, labelClass, textareaClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
@@ -86,6 +87,7 @@ export function MultiPassDialog({
           onChange={event => setCount(Math.max(0, Number.parseInt(event.target.value, 10) || 0))}
         />
       </div>
+      {meeting.utterances.some(isCorrected) && <p>{t('review.replaceCorrected')}</p>}
       {audio === 'missing' && <Message kind="error">{t('review.reprocessNoAudio')}</Message>}
       <div className={styles.buttons}>
         <Button variant="ghost" disabled={busy} onClick={onClose}>

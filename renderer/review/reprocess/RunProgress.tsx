@@ -1,9 +1,11 @@
 import type { UltraProgress } from '../../../common/speakers/diarization.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './Reprocess.module.css'
-import { useSpeakerRuns } from './speaker-runs.ts'
+import { useRefusedRuns, useSpeakerRuns } from './speaker-runs.ts'
 
 const ultraStageTexts: Record<UltraProgress['key'], TextKey> = {
   transcribe: 'review.ultraStageTranscribe',
@@ -26,5 +28,23 @@ export function RunProgress({ meetingId }: { meetingId: string }) {
       {run.kind === 'reprocess' && t('review.reprocessing')}
       {run.kind === 'multiPass' && t('review.ultraRunning', { step, total, stage: t(ultraStageTexts[key]) })}
     </p>
+  )
+}
+
+/** A run found fewer speakers than there are. That may be a mistake of either, so the user decides. */
+export function RefusedRun({ meetingId }: { meetingId: string }) {
+  const t = useTranslate()
+  const accept = useRefusedRuns(refused => refused[meetingId])
+  if (!accept) return null
+  return (
+    <div className={styles.refused}>
+      <Message kind="error">{`${t('failures.newTranscript')} ${t('failures.speakersWorse')}`}</Message>
+      <Button variant="secondary" size="sm" onClick={accept}>
+        {t('review.useAnyway')}
+      </Button>
+      <Button variant="ghost" size="sm" onClick={() => useRefusedRuns.setState({ [meetingId]: undefined })}>
+        {t('review.keepPresent')}
+      </Button>
+    </div>
   )
 }

@@ -11,7 +11,7 @@ import {
   useSpeakerRuns,
 } from './speaker-runs.ts'
 
-/** Has the backend find and name the speakers; its names are taken as they come. */
+/** Has the backend find the speakers, and name those whom it can. */
 export function runMultiPassDiarization(
   meetingId: string,
   meeting: MeetingData,
@@ -29,11 +29,15 @@ export function runMultiPassDiarization(
     unsubscribe?.()
     if (!result.success || result.data.utterances.length === 0 || !isSameAccount())
       return failure('review.ultraFailed')
-    return replaceTranscript(
-      meetingId,
-      result.data,
-      { ultra_diarized_at: new Date().toISOString(), rediarized: true },
-      result.data.overallConfidence === 'low' ? 'review.ultraDoneLowConf' : 'review.ultraDone',
-    )
+    const { utterances, speakers, overallConfidence } = result.data
+    const count = new Set(utterances.map(line => line.speaker_id)).size
+    return replaceTranscript('multiPass', meetingId, {
+      utterances,
+      speakers,
+      patch: { ultra_diarized_at: new Date().toISOString(), rediarized: true },
+      done: overallConfidence === 'low' ? 'review.ultraDoneLowConf' : 'review.ultraDone',
+      doneUncertain: 'review.ultraDoneLowConf',
+      isAccepted: count === hints.numSpeakers,
+    })
   })
 }

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { IpcResult } from '../../../bridge/contract.ts'
 import type { MeetingData, MeetingMetadata } from '../../../common/meeting.ts'
 import type { MeetingText } from '../../../common/meeting-text.ts'
+import { carrySpeakersOver } from '../../../common/speaker-continuity.ts'
 import type { Transcription, UltraProgress } from '../../../common/speakers/diarization.ts'
 import { accountGuard, resetOnAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
@@ -31,6 +32,10 @@ export interface Outcome {
 export const useSpeakerRuns = create<Record<string, SpeakerRun | undefined>>()(() => ({}))
 resetOnAccountChange(useSpeakerRuns)
 
+/** By meeting: stores a transcript that was refused for its speakers, if the user wants it all the same. */
+export const useRefusedRuns = create<Record<string, (() => void) | undefined>>()(() => ({}))
+resetOnAccountChange(useRefusedRuns)
+
 /** `work` must write nothing once `isSameAccount` is false. Its outcome is shown wherever the user is by then. */
 export async function runOnce(
   meetingId: string,
@@ -40,6 +45,7 @@ export async function runOnce(
   if (useSpeakerRuns.getState()[meetingId]) return
   const isSameAccount = accountGuard()
   useSpeakerRuns.setState({ [meetingId]: { kind } })
+  useRefusedRuns.setState({ [meetingId]: undefined })
   showOutcome(meetingId, null)
   try {
     const outcome = await work(isSameAccount)
@@ -77,25 +83,49 @@ export async function storeTranscript(
   how: 'updateTranscript' | 'reprocessTranscript',
   { utterances, speakers }: Transcription,
   patch: Partial<MeetingMetadata>,
+  isAccepted = false,
 ): Promise<IpcResult> {
-  const request = bridge()?.files[how](meetingId, utterances, speakers, patch)
+  const files = bridge()?.files
+  const request =
+    how === 'updateTranscript'
+      ? files?.updateTranscript(meetingId, utterances, speakers, patch)
+      : files?.reprocessTranscript(meetingId, utterances, speakers, patch, isAccepted)
   const { meeting } = useReview.getState()
   if (!meeting || !isShown(meetingId)) return resultOf(request)
   return storeChange({ utterances, metadata: { ...meeting.metadata, ...patch, speakers } }, request)
 }
 
-/** Stores what a run found, and has summary and notes written again. */
+export interface FoundTranscript extends Transcription {
+  patch: Partial<MeetingMetadata>
+  done: TextKey
+  doneUncertain: TextKey
+  /** The user said that it may tell fewer speakers apart. */
+  isAccepted?: boolean
+}
+
+/** Stores what a run found under the names that the speakers had, and has summary and notes written again. */
 export async function replaceTranscript(
+  kind: SpeakerRun['kind'],
   meetingId: string,
-  found: Transcription,
-  patch: Partial<MeetingMetadata>,
-  done: TextKey,
-): Promise<Outcome> {
-  const stored = await storeTranscript(meetingId, 'reprocessTranscript', found, patch)
-  if (!stored.success) return { text: refusalText('failures.newTranscript', stored), failed: true }
+  found: FoundTranscript,
+): Promise<Outcome | null> {
+  // names may have been given while it ran
+  const current = await currentMeeting(meetingId)
+  if (!current) return failure('failures.newTranscript')
+  const { uncertain, ...carried } = carrySpeakersOver(current, found)
+  const { patch, done, doneUncertain, isAccepted } = found
+  const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, isAccepted)
+  if (!stored.success) {
+    const refused = { text: refusalText('failures.newTranscript', stored), failed: true }
+    if (stored.code !== 'no_improvement') return refused
+    const accept = () =>
+      void runOnce(meetingId, kind, () => replaceTranscript(kind, meetingId, { ...found, isAccepted: true }))
+    useRefusedRuns.setState({ [meetingId]: accept })
+    return isShown(meetingId) ? null : refused
+  }
   await reloadMeetings()
   void refreshSummaryAfterChange(meetingId, { withNotes: true })
-  return { text: translateNow(done), failed: false }
+  return { text: translateNow(uncertain ? doneUncertain : done), failed: false }
 }
 
 function isShown(meetingId: string): boolean {

@@ -10,7 +10,7 @@ export const failures = {
   correction: 'Could not save the correction.',
   /** Follows the sentence above. */
   speakersWorse:
-    'There was no improvement found: a speaker would lose the last line, or one would get far more of the talk than before. To move all lines of a speaker, change the speaker’s name.',
+    'There was no improvement found: it tells fewer speakers apart than the present one, or gives one of them far more of the talk.',
   modelIncomplete: 'The language model service gave no complete answer. Try again in a moment.',
   modelRefused: 'The language model service refused the request.',
   modelLimit: 'This account has used up its share of the language model for now.',

@@ -45,6 +45,11 @@ export const review = {
   reprocess: 'Re-process',
   reprocessTooltip: 'Re-transcribe from the audio to fix word spacing and re-detect speakers',
   reprocessing: 'Re-processing the transcript from the audio… fixing word spacing and speakers.',
+  replaceCorrectedTitle: 'Replace your corrections?',
+  replaceCorrected:
+    'You have corrected lines of this transcript, and the new transcript replaces them. A copy of the present one stays in the meeting’s folder.',
+  useAnyway: 'Use it anyway',
+  keepPresent: 'Keep the present one',
   reprocessDone: 'Transcript re-processed from the audio. Give the speaker names a quick check.',
   reprocessDoneUncertain:
     "Transcript re-processed, but a renamed speaker couldn't be confidently matched by voice, so it was left unnamed rather than guessed. Please re-check and rename.",
@@ -53,27 +58,28 @@ export const review = {
     'This meeting is too long to re-process online (roughly 18-19 minutes max). The original transcript is unchanged.',
   reprocessNoAudio: 'No audio is available for this meeting, so it cannot be re-processed.',
 
-  ultra: 'Zevar Adavova',
+  ultra: 'Ultra speaker detection',
   ultraTooltip:
     'The most accurate speaker detection: several transcription engines, then an AI pass that names each speaker',
-  ultraTitle: 'Zevar Adavova',
+  ultraTitle: 'Ultra speaker detection',
   ultraDesc:
     'Runs the recording through several transcription engines at once, then an AI pass works out who is speaking, using self-introductions and the attendee list below. Best for meetings with 3+ speakers.',
   ultraRosterLabel: "Who's in this meeting? (optional, one per line)",
   ultraRosterPlaceholder: 'e.g.\nMaya: product manager, English\nKenji: engineer, Japanese',
   ultraSpeakers: 'How many speakers?',
-  ultraRun: 'Run Zevar Adavova',
+  ultraRun: 'Run ultra speaker detection',
   ultraCancel: 'Cancel',
-  ultraRunning: 'Zevar Adavova… step {step} of {total}: {stage}',
+  ultraRunning: 'Ultra speaker detection… step {step} of {total}: {stage}',
   ultraStageTranscribe: 'transcribing',
   ultraStageProfile: 'profiling voices',
   ultraStageConsensus: 'cross-checking engines',
   ultraStageAttribute: 'matching speakers to names',
   ultraStageQa: 'final consistency check',
-  ultraDone: 'Zevar Adavova finished. Speakers were re-detected and named. Give them a quick check.',
+  ultraDone:
+    'Ultra speaker detection finished. Speakers were re-detected and named. Give them a quick check.',
   ultraDoneLowConf:
-    'Zevar Adavova finished, but some speakers could not be confidently identified. Please review the labels.',
-  ultraFailed: 'Zevar Adavova could not finish. The transcript was left unchanged.',
+    'Ultra speaker detection finished, but some speakers could not be confidently identified. Please review the labels.',
+  ultraFailed: 'Ultra speaker detection could not finish. The transcript was left unchanged.',
 
   speakersHint: 'Speakers, click a name to rename',
   speakerName: 'Speaker name',
@@ -99,6 +105,7 @@ export const review = {
 
   translating: 'Translating the transcript…',
   editOriginal: 'Switch to Original to edit this line',
+  editLocked: 'This line can be corrected once the new transcript is here',
   editLine: 'Click to correct this line',
   copyTranscript: 'Copy transcript to clipboard',
   noMatches: 'No matches found.',

@@ -10,8 +10,7 @@ export const failures: typeof English = {
   newTranscript: '新しい文字起こしは保存されませんでした。',
   forgetVoice: 'この声を削除できませんでした。',
   correction: '修正を保存できませんでした。',
-  speakersWorse:
-    '話者の最後の行がなくなるか、1人の発言が以前より大幅に増えてしまうためです。ある話者の行をすべて移すには、話者名を変更してください。',
+  speakersWorse: '今の文字起こしより話者の数が少ないか、1人の発言が大幅に増えているためです。',
   modelIncomplete:
     'AIモデルのサービスから完全な回答が得られませんでした。しばらくしてからもう一度お試しください。',
   modelRefused: 'AIモデルのサービスがリクエストを受け付けませんでした。',

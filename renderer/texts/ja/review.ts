@@ -48,6 +48,11 @@ export const review: typeof English = {
   reprocess: '再処理',
   reprocessTooltip: '録音から文字起こしをやり直し、単語の区切りと話者の検出を改善',
   reprocessing: '録音から文字起こしを再処理中… 単語の区切りと話者を修正しています。',
+  replaceCorrectedTitle: '修正した内容を置き換えますか？',
+  replaceCorrected:
+    'この文字起こしには修正した行があり、新しい文字起こしに置き換えられます。現在の文字起こしのコピーは、会議のフォルダに残ります。',
+  useAnyway: 'それでも使う',
+  keepPresent: '今のままにする',
   reprocessDone: '録音から文字起こしを再処理しました。念のため、話者名を確認してください。',
   reprocessDoneUncertain:
     '文字起こしを再処理しました。ただし、名前を付けた話者の中に声だけでは特定できない人がいたため、推測はせず名前なしに戻しました。確認して、名前を付け直してください。',
@@ -100,6 +105,7 @@ export const review: typeof English = {
 
   translating: '文字起こしを翻訳中…',
   editOriginal: 'この行を修正するには「原文」に切り替えてください',
+  editLocked: '新しい文字起こしができるまで、この行は修正できません',
   editLine: 'クリックしてこの行を修正',
   copyTranscript: '文字起こしをクリップボードにコピー',
   noMatches: '一致するものがありません。',
