@@ -5,7 +5,13 @@ export type LookupAction =
   | { action: 'meetings'; person?: string; title?: string; from?: string; to?: string }
   | { action: 'search'; query: string; meeting?: string }
   | { action: 'read'; meeting: string; at?: string; spanMinutes?: number }
-  | { action: 'answer'; answer: string | null }
+  | { action: 'answer'; answer: LookupAnswer | null }
+
+export interface LookupAnswer {
+  text: string
+  /** What it lists as its sources, besides those that it cites: "M3 1:02:05". */
+  sources: string[]
+}
 
 export function parseLookupAction(reply: string): LookupAction | null {
   const value = parseLlmJson(reply)
@@ -29,8 +35,12 @@ export function parseLookupAction(reply: string): LookupAction | null {
     }
     case 'answer':
       if (value.nothing_new === true) return { action: 'answer', answer: null }
-      return answer ? { action: 'answer', answer } : null
+      return answer ? { action: 'answer', answer: { text: answer, sources: sourcesOf(value.sources) } } : null
     default:
       return null
   }
+}
+
+function sourcesOf(list: unknown): string[] {
+  return Array.isArray(list) ? list.filter(source => typeof source === 'string') : []
 }

@@ -7,9 +7,9 @@ import { inBackground } from '../../../basics/in-background.ts'
 import { DAY_MS, dayOf } from '../../db/times.ts'
 import { NO_COST, withCall } from '../model-cost.ts'
 import { HOUR_MS, RateLimitError } from '../rate-limit.ts'
-import { parseLookupAction } from './actions.ts'
+import { type LookupAnswer, parseLookupAction } from './actions.ts'
 import { type LookupSources, LookupTools } from './lookup-tools.ts'
-import { parseLookupSources, rewriteLookupCitations } from './meeting-refs.ts'
+import { parseLookupSources, rewriteLookupCitations, separateCitations } from './meeting-refs.ts'
 import { LOOKUP_MAX_STEPS, lookupFirstMessage, lookupSystemPrompt } from './prompts.ts'
 
 const LOOKUP_MAX_PER_HOUR = 30
@@ -85,11 +85,14 @@ export class LookupAgent {
       )
       const answer = await this.#converse(lookup, tools)
       if (answer === null) return this.#send(lookup, { status: 'done' })
-      const cited = parseLookupSources(answer, tools.refs).map(source => tools.withQuote(source))
+      const text = separateCitations(answer.text)
+      const cited = parseLookupSources(text, tools.refs)
+      const listed = parseLookupSources(separateCitations(`[${answer.sources.join('; ')}]`), tools.refs)
+      const sources = [...cited, ...listed.filter(({ ref }) => !cited.some(source => source.ref === ref))]
       this.#send(lookup, {
         status: 'done',
-        answer: rewriteLookupCitations(answer, tools.refs),
-        sources: cited,
+        answer: rewriteLookupCitations(text, tools.refs, lookup.request.question),
+        sources: sources.map(source => tools.withQuote(source)),
       })
     } catch (error) {
       this.#send(
@@ -104,7 +107,7 @@ export class LookupAgent {
   }
 
   /** Null when the model has nothing to add to the quick answer. */
-  async #converse(lookup: Lookup, tools: LookupTools): Promise<string | null> {
+  async #converse(lookup: Lookup, tools: LookupTools): Promise<LookupAnswer | null> {
     const { llm, now, ownerName } = this.#deps
     const { id, request, signal } = lookup
     let history: Array<{ role: string; content: string }> = []

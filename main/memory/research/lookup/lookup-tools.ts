@@ -11,6 +11,7 @@ import {
   currentLinesWindow,
   fitLines,
   keywordLines,
+  linesAround,
   type MeetingLines,
   parseClockTime,
 } from './transcript-lines.ts'
@@ -28,6 +29,7 @@ type ActionOf<Name> = Extract<LookupAction, { action: Name }>
 
 const LOOKUP_READ_SPAN_MIN = 16
 const CURRENT_LINES = 4_000
+const QUOTED_LINES = 8
 
 /** Carries out the model's actions during one lookup. Each answers the model's next message. */
 export class LookupTools {
@@ -85,7 +87,7 @@ export class LookupTools {
     // whole segments come back, which may begin minutes before the cited line
     const around = this.#sources.readMeeting(source.meetingId, from, to)?.lines ?? []
     const { lines } = currentLinesWindow(around, from, to)
-    const quote = (lines.length > 0 ? lines : around).slice(0, 8).join('\n')
+    const quote = linesAround(lines.length > 0 ? lines : around, source.atSec, QUOTED_LINES).join('\n')
     return quote ? { ...source, quote } : source
   }
 

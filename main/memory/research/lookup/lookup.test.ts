@@ -4,8 +4,8 @@ import { openTestMemory } from '../../test-memory.ts'
 import { cancelLookup, startLookup } from '../lookups.ts'
 import { type Script, scriptedModel, untilAborted } from '../test-model.ts'
 import { listMeetingsForLookup, openableMeetings, readMeetingLines } from './meeting-reads.ts'
-import { MeetingRefs, rewriteLookupCitations } from './meeting-refs.ts'
-import { fitLines, keywordLines, parseClockTime, queryKeywords } from './transcript-lines.ts'
+import { MeetingRefs, rewriteLookupCitations, separateCitations } from './meeting-refs.ts'
+import { fitLines, keywordLines, linesAround, parseClockTime, queryKeywords } from './transcript-lines.ts'
 
 const REQUEST: LookupRequest = {
   requestId: 'r1',
@@ -117,13 +117,25 @@ test.each([
   ['It was 4,000 [M1 1:02:05] [M1].', 'It was 4,000 (1:02:05) .'],
   ['In M1, he agreed; M9 is a road.', 'In “Pricing”, he agreed; M9 is a road.'],
   ['In M1, Pricing he agreed.', 'In Pricing he agreed.'],
+  ['They want the M1 chip. The M1 meeting says so.', 'They want the M1 chip. The “Pricing” meeting says so.'],
 ])('refs are hidden in "%s"', (answer, shown) => {
   const refs = new MeetingRefs()
   refs.refOf({ meetingId: 'm1', title: 'Pricing', date: '2026-03-02' })
   expect(rewriteLookupCitations(answer, refs)).toBe(shown)
 })
 
+test.each([
+  ['a [M1 0:10, M2 0:00] b', 'a [M1 0:10][M2 0:00] b'],
+  ['[M1 0:10, 0:20 to 0:30; M2]', '[M1 0:10][M1 0:20 to 0:30][M2]'],
+  ['[M1 0:10] and [M1, as he said]', '[M1 0:10] and [M1, as he said]'],
+])('the citations in %j are written one by one', (answer, expected) => {
+  expect(separateCitations(answer)).toBe(expected)
+})
+
 test('rules over transcript lines', () => {
+  const spoken = Array.from({ length: 30 }, (_, i) => `[0:${String(i).padStart(2, '0')}] Me: Yeah.`)
+  const preview = (second: number) => linesAround(spoken, second, 8).map(line => Number(line.slice(3, 5)))
+  expect([preview(20), preview(0)[0], preview(99).at(-1)]).toEqual([[17, 18, 19, 20, 21, 22, 23, 24], 0, 29])
   expect(['1:02:05', '[62:05]', '3725', '1:1:02:05', ''].map(parseClockTime)).toEqual([
     3725,
     3725,

@@ -11,6 +11,18 @@ const CITATION = new RegExp(
   'g',
 )
 
+/** "[M1 0:10, 0:20; M2]" becomes "[M1 0:10][M1 0:20][M2]". */
+export function separateCitations(answer: string): string {
+  return answer.replace(/\[(M\d+[^\]\n]*)\]/g, (written, group: string) => {
+    let ref = ''
+    const citations = group.split(/[,;、]/).map(part => {
+      ref = /M\d+/.exec(part)?.[0] ?? ref
+      return `[${[ref, part.replace(ref, '').trim()].filter(Boolean).join(' ')}]`
+    })
+    return citations.every(citation => citation.replace(CITATION, '') === '') ? citations.join('') : written
+  })
+}
+
 /** The short names ("M3") under which the model knows meetings during one lookup. */
 export class MeetingRefs {
   readonly #refs = new Map<string, MeetingRef>()
@@ -45,8 +57,13 @@ export function parseLookupSources(answer: string, refs: MeetingRefs): LookupSou
   return [...sources.values()]
 }
 
+/** "The M2 chip" is none of our refs, but "the M2 meeting" is. */
+const OTHER_MEANING =
+  /\b(?:the|an?|this|that|new|our|your|my|his|her|their|its|\w+['’]s)\s+$|[\p{L}\p{N}-]$/iu
+const MEETING_WORD = /^\s*(?:meeting|call|transcript|conversation|session|discussion|会議|ミーティング)/i
+
 /** Refs mean nothing to the user: they become titles, dates and times. */
-export function rewriteLookupCitations(answer: string, refs: MeetingRefs): string {
+export function rewriteLookupCitations(answer: string, refs: MeetingRefs, question = ''): string {
   const cited = new Set([...answer.matchAll(CITATION)].map(([, ref]) => ref!).filter(ref => refs.find(ref)))
   const cite = (_: string, ref: string, clock?: string) => {
     const meeting = refs.find(ref)
@@ -57,7 +74,8 @@ export function rewriteLookupCitations(answer: string, refs: MeetingRefs): strin
   }
   const name = (written: string, ref: string, separator: string, at: number, text: string) => {
     const title = refs.find(ref)?.title
-    if (title === undefined) return written
+    const isOther = OTHER_MEANING.test(text.slice(0, at)) && !MEETING_WORD.test(text.slice(at + ref.length))
+    if (title === undefined || isOther || new RegExp(`\\b${ref}\\b`).test(question)) return written
     const near = text.slice(Math.max(0, at - title.length - 4), at + written.length + title.length + 16)
     return near.includes(title) ? '' : `“${title}”${separator}`
   }

@@ -20,8 +20,17 @@ export function parseClockTime(text: string | null | undefined): number | null {
   return clock.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0)
 }
 
+const timeOf = (line = '') => parseClockTime(LEADING_CLOCK.exec(line)?.[1])
+
+/** Up to so many lines, with the one of this moment in their middle. */
+export function linesAround(lines: readonly string[], second: number, most: number): string[] {
+  const distances = lines.map(line => Math.abs((timeOf(line) ?? Number.POSITIVE_INFINITY) - second))
+  const centre = Math.max(0, distances.indexOf(Math.min(...distances)))
+  const first = Math.max(0, Math.min(centre - Math.floor((most - 1) / 2), lines.length - most))
+  return lines.slice(first, first + most)
+}
+
 export function currentLinesWindow(lines: readonly string[], fromSec: number, toSec: number): MeetingLines {
-  const timeOf = (line = '') => parseClockTime(LEADING_CLOCK.exec(line)?.[1])
   const isInside = (at: number | null) => at !== null && at >= fromSec && at <= toSec
   return { lines: lines.filter(line => isInside(timeOf(line))), durationSec: timeOf(lines.at(-1)) }
 }
