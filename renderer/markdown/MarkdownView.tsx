@@ -2,7 +2,7 @@ import { Fragment, memo, type ReactNode } from 'react'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
 import styles from './MarkdownView.module.css'
-import { type Block, type Inline, isSafeAddress, type ListItem, parseMarkdown } from './parse-markdown.ts'
+import { type Block, type Inline, isSafeAddress, type List, parseMarkdown } from './parse-markdown.ts'
 
 interface Passages {
   /** With it, keys like "[S3]" and "[N12]" become buttons that answer the key. */
@@ -46,7 +46,9 @@ function drawBlock(block: Block, passages: Passages): ReactNode {
         </pre>
       )
     case 'list':
-      return drawList(block.ordered, block.items, passages)
+      return drawList(block, passages)
+    case 'table':
+      return drawTable(block.rows, passages)
     case 'heading': {
       const Heading = `h${block.level}` as 'h1'
       return <Heading>{drawInline(block.content, passages)}</Heading>
@@ -58,18 +60,44 @@ function drawBlock(block: Block, passages: Passages): ReactNode {
   }
 }
 
-function drawList(ordered: boolean, items: ListItem[], passages: Passages): ReactNode {
+function drawList({ ordered, start, items }: List, passages: Passages): ReactNode {
   const isChecklist = !ordered && items.some(({ checked }) => checked !== null)
-  const List = ordered ? 'ol' : 'ul'
+  const Tag = (ordered ? 'ol' : 'ul') as 'ol'
   return (
-    <List className={isChecklist ? styles.checklist : undefined}>
-      {inOrder(items, ({ checked, content }) => (
+    <Tag className={isChecklist ? styles.checklist : undefined} start={start ?? undefined}>
+      {inOrder(items, ({ checked, content, children }) => (
         <li>
           {isChecklist && <input type="checkbox" checked={checked === true} disabled readOnly />}
           <span>{drawInline(content, passages)}</span>
+          {inOrder(children, list => drawList(list, passages))}
         </li>
       ))}
-    </List>
+    </Tag>
+  )
+}
+
+function drawTable([head = [], ...rows]: Inline[][][], passages: Passages): ReactNode {
+  return (
+    <div className={styles.table}>
+      <table>
+        <thead>
+          <tr>
+            {inOrder(head, cell => (
+              <th>{drawInline(cell, passages)}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {inOrder(rows, cells => (
+            <tr>
+              {inOrder(cells, cell => (
+                <td>{drawInline(cell, passages)}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
   )
 }
 

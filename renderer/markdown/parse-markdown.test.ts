@@ -13,12 +13,17 @@ const inline = (nodes: Inline[]): string =>
 const short = (block: Block): string => {
   if (block.type === 'hr') return 'hr'
   if (block.type === 'code') return `code ${block.value}`
+  if (block.type === 'table') return block.rows.map(row => row.map(inline).join(' | ')).join(' // ')
   if (block.type !== 'list') {
     return `${block.type}${block.type === 'heading' ? block.level : ''} ${inline(block.content)}`
   }
   const box = (checked: boolean | null) => (checked === null ? '' : checked ? '[x] ' : '[ ] ')
-  const items = block.items.map(({ checked, content }) => box(checked) + inline(content))
-  return `${block.ordered ? 'ol' : 'ul'} ${items.join(' / ')}`
+  const items = block.items.map(
+    ({ checked, content, children }) =>
+      box(checked) + inline(content) + children.map(list => ` (${short(list)})`).join(''),
+  )
+  const start = block.start !== null && block.start !== 1 ? ` from ${block.start}` : ''
+  return `${block.ordered ? 'ol' : 'ul'}${start} ${items.join(' / ')}`
 }
 
 test.each([
@@ -31,6 +36,15 @@ test.each([
   ['```js\n# no\n~~~\n```\n~~~\nopen', ['code # no\n~~~', 'code open']],
   ['- a\n    deeper', ['ul a', 'paragraph deeper']],
   ['  \n', []],
+  [
+    '1. May\n   - a\n   - b\n\n2. June\n\n   * c\n     - d\n3. July',
+    ['ol May (ul a / b)', 'ol from 2 June (ul c (ul d)) / July'],
+  ],
+  [
+    'Sums\n| Who | Fee |\n|---|:-:|\n| Ben | **4** \\| 5 |\nafter',
+    ['paragraph Sums', 'Who | Fee // Ben | <strong 4> | 5', 'paragraph after'],
+  ],
+  ['a | b\n---', ['paragraph a | b', 'hr']],
 ])('%j', (source, blocks) => {
   expect(parseMarkdown(source).map(short)).toEqual(blocks)
 })

@@ -9,13 +9,25 @@ export interface ListItem {
   /** Null without a task box. */
   checked: boolean | null
   content: Inline[]
+  /** Indented lists below it. */
+  children: List[]
+}
+
+export interface List {
+  type: 'list'
+  ordered: boolean
+  /** The number that its first item was written with. */
+  start: number | null
+  items: ListItem[]
 }
 
 export type Block =
   | { type: 'heading'; level: number; content: Inline[] }
   | { type: 'hr' }
   | { type: 'blockquote'; content: Inline[] }
-  | { type: 'list'; ordered: boolean; items: ListItem[] }
+  | List
+  /** The first row is the heading. */
+  | { type: 'table'; rows: Inline[][][] }
   | { type: 'code'; value: string }
   | { type: 'paragraph'; content: Inline[] }
 
@@ -25,6 +37,10 @@ const HEADING = /^(#{1,6})\s+(.*)$/
 const QUOTE = /^\s{0,3}>\s?(.*)$/
 const BULLET = /^\s{0,3}[-*+]\s+(.*)$/
 const NUMBER = /^\s{0,3}\d+[.)]\s+(.*)$/
+const ITEM = /^(\s*)(?:[-*+]|(\d+)[.)])\s+(.*)$/
+/** An item that is indented by this much more belongs to the one above it. */
+const NESTED = 2
+const TABLE_RULE = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
 const TASK = /^\[([ xX])\]\s+(.*)$/
 
 /** The Markdown that language models write. What isn't recognised stays text; markup never passes through. */
@@ -42,6 +58,32 @@ export function parseMarkdown(source: string): Block[] {
     }
     return taken
   }
+
+  const itemAt = (i: number) => {
+    const [, indentation = '', number, text] = ITEM.exec(lines[i] ?? '') ?? []
+    return text === undefined
+      ? null
+      : { indent: indentation.replaceAll('\t', '    ').length, ordered: number !== undefined, number, text }
+  }
+  const takeList = (): List => {
+    const { indent, ordered, number } = itemAt(at)!
+    const items: ListItem[] = []
+    for (let item = itemAt(at); item; item = itemAt(at)) {
+      const parent = item.indent >= indent + NESTED && items.at(-1)
+      if (parent) parent.children.push(takeList())
+      else if (item.ordered !== ordered || item.indent <= indent - NESTED) break
+      else {
+        items.push(listItem(item.text))
+        at += 1
+      }
+      // models like to leave a blank line before the points of an item
+      let next = at
+      while (lines[next]?.trim() === '') next += 1
+      if ((itemAt(next)?.indent ?? 0) >= indent + NESTED) at = next
+    }
+    return { type: 'list', ordered, start: number === undefined ? null : Number(number), items }
+  }
+  const isTableAt = (i: number) => lines[i]?.includes('|') && isTableRule(lines[i + 1])
 
   while (at < lines.length) {
     const line = lines[at] ?? ''
@@ -74,15 +116,20 @@ export function parseMarkdown(source: string): Block[] {
       blocks.push({ type: 'blockquote', content: parseInline(quoted.join(' ')) })
       continue
     }
-    const bullets = takeWhile(BULLET)
-    const items = bullets.length ? bullets : takeWhile(NUMBER)
-    if (items.length) {
-      blocks.push({ type: 'list', ordered: bullets.length === 0, items: items.map(listItem) })
+    if (BULLET.test(line) || NUMBER.test(line)) {
+      blocks.push(takeList())
+      continue
+    }
+    if (isTableAt(at)) {
+      const rows = [tableCells(line)]
+      for (at += 2; lines[at]?.includes('|'); at++) rows.push(tableCells(lines[at]!))
+      blocks.push({ type: 'table', rows })
       continue
     }
     const paragraph = [line.trim()]
     at += 1
-    while (at < lines.length && !endsParagraph(lines[at] ?? '')) paragraph.push((lines[at++] ?? '').trim())
+    while (at < lines.length && !endsParagraph(lines[at] ?? '') && !isTableAt(at))
+      paragraph.push((lines[at++] ?? '').trim())
     blocks.push({ type: 'paragraph', content: parseInline(paragraph.join(' ')) })
   }
   return blocks
@@ -92,11 +139,25 @@ function endsParagraph(line: string): boolean {
   return !line.trim() || [FENCE, RULE, HEADING, QUOTE, BULLET, NUMBER].some(pattern => pattern.test(line))
 }
 
+/** One dash alone under a line with a bar in it may be anything. */
+function isTableRule(line = ''): boolean {
+  return line.includes('|') && TABLE_RULE.test(line)
+}
+
+function tableCells(row: string): Inline[][] {
+  return row
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map(cell => parseInline(cell.trim().replaceAll('\\|', '|')))
+}
+
 function listItem(text: string): ListItem {
   const task = TASK.exec(text)
   return {
     checked: task ? task[1] !== ' ' : null,
     content: parseInline((task?.[2] ?? text).trim()),
+    children: [],
   }
 }
 

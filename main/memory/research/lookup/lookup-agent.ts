@@ -88,11 +88,11 @@ export class LookupAgent {
       const text = separateCitations(answer.text)
       const cited = parseLookupSources(text, tools.refs)
       const listed = parseLookupSources(separateCitations(`[${answer.sources.join('; ')}]`), tools.refs)
-      const sources = [...cited, ...listed.filter(({ ref }) => !cited.some(source => source.ref === ref))]
+      const allSources = [...cited, ...listed.filter(({ ref }) => !cited.some(source => source.ref === ref))]
       this.#send(lookup, {
         status: 'done',
         answer: rewriteLookupCitations(text, tools.refs, lookup.request.question),
-        sources: sources.map(source => tools.withQuote(source)),
+        sources: allSources.map(source => tools.withQuote(source)),
       })
     } catch (error) {
       this.#send(
