@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo, Socket } from 'node:net'
+import { type AddressInfo, createServer as createPort, type Server as Port, type Socket } from 'node:net'
 import { unescape as decodeSegment } from 'node:querystring'
 import type { Duplex } from 'node:stream'
 import { Readable } from 'node:stream'
@@ -17,8 +17,6 @@ export interface RouteContext {
 export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   path: string
-  /** Refuses the other users of this computer. */
-  sameUserOnly?: boolean
   answer: (request: Request, context: RouteContext) => Response | Promise<Response>
 }
 
@@ -72,6 +70,7 @@ export class Router {
   readonly #logged: boolean
   readonly #socketRoutes: SocketRoute[]
   readonly #server: Server
+  readonly #port: Port = createPort({ noDelay: true }, socket => this.accept(socket))
   readonly #sockets = new WebSocketServer({ noServer: true })
 
   /** `logged`: keeps what came in, for tests; requests hold passwords and keys. */
@@ -88,22 +87,34 @@ export class Router {
     this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head))
   }
 
+  /** All that it answers to: "GET /path". */
+  get addresses(): string[] {
+    return [
+      ...this.#routes.map(({ method, path }) => `${method} ${path}`),
+      ...this.#socketRoutes.map(({ path }) => `GET ${path}`),
+    ]
+  }
+
   /** Returns the port; 0 asks for any free one. */
   async listen(wished = 0): Promise<number> {
     await new Promise<void>((resolve, reject) => {
-      this.#server.once('error', reject)
-      this.#server.listen(wished, '127.0.0.1', () => resolve())
+      this.#port.once('error', reject)
+      this.#port.listen(wished, '127.0.0.1', () => resolve())
     })
-    return (this.#server.address() as AddressInfo).port
+    return (this.#port.address() as AddressInfo).port
   }
 
-  /** Serves a connection that another process accepted. */
+  /** Serves a connection, also one that another process accepted. The other users of this computer get nothing. */
   accept(socket: Socket): void {
-    this.#server.emit('connection', socket)
+    socket.on('error', () => {})
+    isSameUser(socket).then(isOwn => {
+      if (isOwn) this.#server.emit('connection', socket)
+      else socket.destroy()
+    })
   }
 
   close(): void {
-    this.#server.close()
+    this.#port.close()
     this.#server.closeAllConnections()
   }
 
@@ -133,15 +144,15 @@ export class Router {
       return
     }
     const method = incoming.method ?? 'GET'
-    const chunks: Buffer[] = []
-    for await (const chunk of incoming) chunks.push(chunk)
-    const body = Buffer.concat(chunks)
-    if (this.#logged) this.#remember(method, url, incoming, body)
-
     const found = this.#routes
       .filter(route => route.method === method)
       .map(route => ({ route, params: matchPath(route.path, url.pathname) }))
       .find(({ params }) => params)
+    const chunks: Buffer[] = []
+    if (found || this.#logged) for await (const chunk of incoming) chunks.push(chunk)
+    const body = Buffer.concat(chunks)
+    if (this.#logged) this.#remember(method, url, incoming, body)
+
     const fault = this.#takeFault(found?.route.path ?? '')
     if (fault?.delayMs) await sleep(fault.delayMs)
     if (fault?.silent) return
@@ -152,10 +163,6 @@ export class Router {
     }
     if (!found?.params) {
       outgoing.writeHead(404).end()
-      return
-    }
-    if (found.route.sameUserOnly && !(await isSameUser(incoming.socket))) {
-      outgoing.writeHead(403).end()
       return
     }
     const request = new Request(url, {

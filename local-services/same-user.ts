@@ -1,31 +1,67 @@
 import { readFile } from 'node:fs/promises'
 import type { Socket } from 'node:net'
 
-const ESTABLISHED = '01'
+const READS = 3
+/** What the system puts before the address of an IPv6 socket that speaks IPv4. */
+const IPV4_IN_IPV6 = '0000000000000000FFFF0000'
+
+/** A sandbox may hide its sockets. Once one was listed, a missing one is a reason to refuse. */
+let hidesSockets = true
 
 /**
  * Whether the program at the other end of a loopback connection runs as this user. Only Linux lists who owns a
  * socket; elsewhere everybody passes.
  */
-export async function isSameUser({ remotePort, localPort }: Socket): Promise<boolean> {
+export async function isSameUser(socket: Socket): Promise<boolean> {
   if (process.platform !== 'linux') return true
-  const tables = await Promise.all(
-    ['/proc/net/tcp', '/proc/net/tcp6'].map(path => readFile(path, 'utf8').catch(() => '')),
-  )
-  // the ending also fits an IPv6 socket that speaks IPv4
-  const address = (port = 0) => `0100007F:${port.toString(16).toUpperCase().padStart(4, '0')}`
-  // not even our own port is listed: a sandbox that hides its sockets
-  if (!tables.some(table => table.includes(address(localPort)))) return true
-  return tables
-    .flatMap(table => table.split('\n'))
-    .some(line => {
-      const [, from, to, state, , , , uid] = line.trim().split(/\s+/)
-      // a socket that its program has closed is listed as root's
-      return (
-        state === ESTABLISHED &&
-        from?.endsWith(address(remotePort)) &&
-        to?.endsWith(address(localPort)) &&
-        Number(uid) === process.geteuid?.()
-      )
-    })
+  const here = endpoint(socket.localAddress, socket.localPort)
+  const there = endpoint(socket.remoteAddress, socket.remotePort)
+  // a peer that has hung up already has no address
+  if (!here || !there) return false
+  // the system lists in pieces, and may skip a socket when others end meanwhile
+  for (let i = 0; i < READS; i++) {
+    const sockets = await listSockets()
+    if (!sockets) return false
+    const peer = sockets.find(({ from, to }) => from === there && to === here)
+    if (peer) return peer.uid === process.geteuid?.()
+    if (sockets.some(({ from }) => from === here)) hidesSockets = false
+    if (hidesSockets) return true
+  }
+  return false
+}
+
+/** An address and port as the system lists them: the bytes of IPv4 in the order of this machine, in hex. */
+function endpoint(address: string | undefined, port: number | undefined): string | null {
+  if (!address || port === undefined) return null
+  const bytes = address.replace('::ffff:', '').split('.').map(Number)
+  const hex = (value: number, digits: number) => value.toString(16).toUpperCase().padStart(digits, '0')
+  return `${hex(new Uint32Array(Uint8Array.from(bytes).buffer)[0] ?? 0, 8)}:${hex(port, 4)}`
+}
+
+/** Null when they can't be read right now, as when somebody has used up all open files. */
+async function listSockets(): Promise<Array<{ from: string; to: string; uid: number }> | null> {
+  try {
+    const tables = await Promise.all(['/proc/net/tcp', '/proc/net/tcp6'].map(readTable))
+    return tables.flatMap(table =>
+      table.split('\n').flatMap(line => {
+        const [, from = '', to = '', , , , , uid, , inode] = line.trim().split(/\s+/)
+        // a socket that its program has closed is listed as root's, without a number of its own
+        return inode === '0'
+          ? []
+          : [{ from: from.replace(IPV4_IN_IPV6, ''), to: to.replace(IPV4_IN_IPV6, ''), uid: Number(uid) }]
+      }),
+    )
+  } catch {
+    return null
+  }
+}
+
+async function readTable(path: string): Promise<string> {
+  try {
+    return await readFile(path, 'utf8')
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (['ENOENT', 'EACCES', 'EPERM'].includes(code)) return ''
+    throw error
+  }
 }

@@ -38,8 +38,6 @@ export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
     {
       method: 'POST',
       path: `${BASE}/signup`,
-      // any account may spend the keys of the relay
-      sameUserOnly: true,
       answer: async request => {
         const { email = '', password = '' } = await fieldsOf(request)
         if (!ADDRESS.test(email.trim())) {
@@ -82,7 +80,9 @@ export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
       path: `${BASE}/verify`,
       answer: async request => {
         const { type, token_hash } = await fieldsOf(request)
-        const redeemed = type && token_hash && accounts.redeemToken(token_hash, type)
+        // the other purposes prove less than who somebody is
+        const opensSession = type === 'recovery' || type === 'magiclink'
+        const redeemed = opensSession && token_hash && accounts.redeemToken(token_hash, type)
         return redeemed
           ? json(accounts.openSession(redeemed.account))
           : refuse(403, 'otp_expired', 'Email link is invalid or has expired')
@@ -129,8 +129,6 @@ function authorizeRoutes(accounts: Accounts): Route[] {
     {
       method: 'POST',
       path,
-      // the ticket stands in the browser's command line, which every user can read
-      sameUserOnly: true,
       answer: async (request, { url }) => {
         const back = returnAddress(url)
         const email = String((await request.formData()).get('email') ?? '')

@@ -1,12 +1,11 @@
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
-import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { type App, launchApp } from './launch.ts'
 
 declare const pellwyn: Pellwyn
@@ -69,32 +68,41 @@ test.each([
   expect((await fetch(app.services + path, { method: 'POST', headers, body: '{}' })).status).toBe(status)
 })
 
-// only root can play another user
-test.runIf(process.getuid?.() === 0)('another user gets no account, even with a ticket', async () => {
-  const ticket = 'a'.repeat(48)
-  mkdirSync(join(app.profile, 'local-services', 'tickets'), { recursive: true })
-  writeFileSync(join(app.profile, 'local-services', 'tickets', ticket), '')
-  const query = new URLSearchParams({ ticket, redirect_to: `${APP_URL_SCHEME}://auth-callback` })
-  const statuses = (uid: number) =>
-    [
-      ['signup', '{"email":"eve@example.com","password":"a long password"}'],
-      [`authorize?${query}`, 'email=ben@example.com'],
-    ].map(([path, body]) => {
-      const request = [
-        `POST /backend/auth/v1/${path} HTTP/1.1`,
-        'Host: 127.0.0.1',
-        'apikey: local',
-        'Content-Type: application/x-www-form-urlencoded',
-        `Content-Length: ${body!.length}`,
-        `\r\n${body}`,
-      ].join('\r\n')
-      const send = `exec 3<>/dev/tcp/127.0.0.1/${new URL(app.services).port}; cat >&3; head -1 <&3`
-      return String(execFileSync('bash', ['--norc', '-c', send], { uid, cwd: '/', input: request })).split(
-        ' ',
-      )[1]
+/** What a program of the given user receives for each request that the local services know, and for upgrades. */
+async function repliesTo(uid: number, localAddress: string, localPort?: number): Promise<string[]> {
+  const routes = (await (await fetch(`${app.services}/control/routes`)).json()) as string[]
+  const script = `
+    const { connect } = require('node:net')
+    const ask = line => new Promise(resolve => {
+      let reply = ''
+      const socket = connect({ host: '127.0.0.1', port: ${new URL(app.services).port}, localAddress: '${localAddress}', localPort: ${localPort} })
+      socket.on('data', data => { reply += data; socket.destroy() })
+      socket.on('error', error => { reply += error.syscall === 'read' || error.syscall === 'write' ? '' : error.message })
+      socket.on('close', () => resolve(reply.split('\\r')[0]))
+      socket.write(line + ' HTTP/1.1\\r\\nHost: 127.0.0.1\\r\\napikey: local\\r\\nContent-Type: application/x-www-form-urlencoded\\r\\nContent-Length: 2\\r\\n' +
+        (line.includes('websocket') ? 'Connection: Upgrade\\r\\nUpgrade: websocket\\r\\n' : '') + '\\r\\n{}')
     })
-  expect(statuses(65_534)).toEqual(['403', '403'])
-  expect(statuses(0)).toEqual(['200', '303'])
+    Promise.all(${JSON.stringify(localPort ? routes.slice(0, 1) : routes)}.map(ask))
+      .then(replies => console.log(JSON.stringify(replies)))`
+  const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { uid, cwd: '/' })
+  return JSON.parse(stdout)
+}
+
+// only root can play another user
+test.runIf(process.getuid?.() === 0)('another user gets nothing from any address', async () => {
+  const own = await repliesTo(0, '127.0.0.1')
+  expect(own.length).toBeGreaterThan(100)
+  expect(own.filter(reply => !/^HTTP\/1\.1 \d{3}/.test(reply))).toEqual([])
+  const nothing = own.map(() => '')
+  expect(await repliesTo(65_534, '127.0.0.1')).toEqual(nothing)
+  expect(await repliesTo(65_534, '127.0.0.2')).toEqual(nothing)
+
+  // the port of a connection of ours, from another address
+  const ours = connect(Number(new URL(app.services).port), '127.0.0.1')
+  await once(ours, 'connect')
+  expect(await repliesTo(65_534, '127.0.0.2', ours.localPort)).toEqual([''])
+  expect(await repliesTo(0, '127.0.0.2', ours.localPort)).toEqual([expect.stringContaining('HTTP/1.1')])
+  ours.destroy()
 })
 
 test('the port of the local services is never free, also while they are down', async () => {
