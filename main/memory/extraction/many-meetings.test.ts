@@ -59,6 +59,16 @@ test('a price that returns is proposed like any other change', async () => {
   expect(items()).toEqual(['person:self price:retainer 4,000 euros a month again'])
 })
 
+test('a price that returned before its change was accepted stays', async () => {
+  const { hold, items, decide } = await follow()
+  const retainer = (value: string) => fact('self', 'price:retainer', value)
+  await hold('one', 1, ['Me', 'The retainer is 4,000 euros', ...retainer('4,000 euros')])
+  await hold('two', 2, ['Me', 'Make it 3,500 euros', ...retainer('3,500 euros')])
+  await hold('three', 3, ['Me', 'Back to 4,000', ...retainer('€4000')])
+  await decide('supersede_item')
+  expect(items()).toEqual(['person:self price:retainer 4,000 euros'])
+})
+
 test('a decimal point is no thousands separator', async () => {
   const { hold, summaries } = await follow()
   const budget = (value: string) => fact('self', 'budget:launch', value)

@@ -1,5 +1,6 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
@@ -27,7 +28,10 @@ export function acceptSupersedeItem(decided: Decided): void {
   if (!row) return
   const old = getItemRow(db, change.targetItemId!)
   if (old) {
-    if (old.status === 'active') supersede(decided, old, row)
+    const saidAgain =
+      old.status === 'active' && isSingleValuedPredicate(row.predicate) && heardAfter(db, old, row)
+    if (saidAgain) endValue(decided, row, old, saidAgain)
+    else if (old.status === 'active') supersede(decided, old, row)
     const rivals = db.column(
       `SELECT id FROM items WHERE conflict_group = ? AND origin <> 'user_stated'`,
       old.conflict_group,
@@ -44,13 +48,23 @@ export function acceptSupersedeItem(decided: Decided): void {
   })
 }
 
-function supersede({ db, now }: Decided, old: ItemRow, by: ItemRow): void {
-  updateItemRow(
-    db,
-    old.id,
-    { status: 'superseded', validTo: by.valid_from ?? dayOf(now), supersededBy: by.id },
-    now,
+function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
+  endValue(decided, old, by, by.valid_from ?? dayOf(decided.now))
+}
+
+function endValue({ db, now }: Decided, old: ItemRow, by: ItemRow, validTo: string): void {
+  updateItemRow(db, old.id, { status: 'superseded', validTo, supersededBy: by.id }, now)
+}
+
+/** The day when a value was heard again in a meeting after the one that changed it: by then it had returned. */
+function heardAfter(db: MemoryDb, value: ItemRow, change: ItemRow): string | undefined {
+  const date = db.scalar<string>(
+    `SELECT m.date FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ? ORDER BY m.date LIMIT 1`,
+    value.id,
+    change.observed_at,
   )
+  return date && dayOf(date)
 }
 
 /** Several new values of a role or a price may wait at once; in whatever order they are accepted, the newest holds. */
