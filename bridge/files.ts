@@ -54,7 +54,7 @@ export const files = {
   >(),
   /** The path of the meeting's recording, fetched from the cloud when it is only there; null without one. */
   ensureCloudAudio: request<[meetingId: string], string | null>(),
-  beginPartialTranscript: request<[meetingId: string, startedAt: string]>(),
+  beginPartialTranscript: request<[meetingId: string, startedAt: string, inPerson?: boolean]>(),
   /** Sent again whenever the line changes. */
   appendPartialUtterance: send<[meetingId: string, utterance: Utterance]>(),
   /** Sent again whenever somebody joins or gets a name. */

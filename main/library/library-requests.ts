@@ -169,8 +169,8 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       await cloud.downloadCloudRecordings({ id: meetingId, audio_url }, folder)
       return findAudioFile(folder)
     },
-    beginPartialTranscript: async (meetingId, startedAt) => {
-      await recordings.beginPartialTranscript(meetingId, startedAt)
+    beginPartialTranscript: async (meetingId, startedAt, inPerson) => {
+      await recordings.beginPartialTranscript(meetingId, startedAt, inPerson)
       liveRelay.start({ meetingId, source: 'desktop', startedAt })
     },
     appendPartialUtterance: (meetingId, line) => {

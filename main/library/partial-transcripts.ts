@@ -8,6 +8,13 @@ import { checkMeetingId, isValidMeetingId } from './meeting-id.ts'
 
 const LIVE_INTERIM_FLUSH_MS = 150
 
+/** What a recovery needs to know besides what was said. */
+export interface JournalFacts {
+  startedAt: string
+  ownerUserId: string | null
+  inPerson: boolean
+}
+
 interface Interims {
   bySpeaker: Map<number, Utterance>
   timer: NodeJS.Timeout | null
@@ -31,12 +38,12 @@ export class PartialTranscripts {
     return join(this.partialDir, `${checkMeetingId(meetingId)}.jsonl`)
   }
 
-  async beginPartialTranscript(meetingId: string, startedAt: string, ownerUserId: string | null) {
+  async beginPartialTranscript(meetingId: string, facts: JournalFacts): Promise<void> {
     await this.#journals.get(meetingId)?.close()
     const warn = (error: unknown) => console.warn('[Recovery] partial transcript write failed:', error)
     const journal = new GrowingFile(this.partialPath(meetingId), warn)
     this.#journals.set(meetingId, journal)
-    const written = journal.write(record({ type: 'meta', meetingId, startedAt, ownerUserId }))
+    const written = journal.write(record({ type: 'meta', meetingId, ...facts }))
     await journal.opened()
     await written
   }

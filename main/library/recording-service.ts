@@ -389,13 +389,13 @@ export class RecordingService {
 
   // While a meeting is recorded; none of these may disturb it
 
-  async beginPartialTranscript(meetingId: string, startedAt: string): Promise<void> {
+  async beginPartialTranscript(meetingId: string, startedAt: string, inPerson = false): Promise<void> {
     try {
       checkMeetingId(meetingId)
       const { userId } = this.#register
       this.#meetingOwners.set(meetingId, userId)
       this.#options.active.begin(meetingId)
-      await this.#partials.beginPartialTranscript(meetingId, startedAt, userId)
+      await this.#partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
     } catch (error) {
       console.warn('[Recovery] Failed to begin partial transcript:', error)
     }

@@ -4,10 +4,9 @@ import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { webmLengthMs } from '../../common/webm-duration.ts'
 import { mainText } from '../texts/main-text.ts'
+import type { JournalFacts } from './partial-transcripts.ts'
 
-export interface Journal {
-  startedAt?: string
-  ownerUserId?: string | null
+export interface Journal extends Partial<JournalFacts> {
   lines: StoredLine[]
   speakers?: MeetingSpeaker[]
 }
@@ -39,7 +38,7 @@ export async function readJournal(path: string, unfinished: StoredLine[]): Promi
 /** What a meeting is saved with when only a crash's leftovers tell of it. */
 export function recoveredMetadata(
   meetingId: string,
-  { startedAt, lines, speakers = [] }: Journal,
+  { startedAt, inPerson, lines, speakers = [] }: Journal,
   sound: Uint8Array | null,
   now: Date,
 ): MeetingMetadata {
@@ -51,6 +50,7 @@ export function recoveredMetadata(
       .filter(({ id, label }) => label !== defaultSpeakerLabel(id))
       .map(speaker => [speaker.id, speaker]),
   )
+  const labelOf = (id: number) => (id === 0 ? 'Me' : `Speaker ${id}`)
   const soundSeconds = ((sound && webmLengthMs(sound)) ?? 0) / 1000
   const languages = new Set(lines.map(line => line.language).filter(language => language !== undefined))
   languages.delete('')
@@ -63,7 +63,8 @@ export function recoveredMetadata(
     ),
     languages_detected: languages.size ? [...languages] : ['en'],
     speakers: [...(heard.size ? heard : [0])].map(
-      id => named.get(id) ?? { id, label: id === 0 ? 'Me' : `Speaker ${id}` },
+      id => named.get(id) ?? { id, label: inPerson ? defaultSpeakerLabel(id) : labelOf(id) },
     ),
+    ...(inPerson && { in_person: true }),
   }
 }

@@ -77,6 +77,17 @@ test('a journal gives each line once, in the order of the talk, and survives dam
   expect(await leftovers()).toEqual([])
 })
 
+test('whoever spoke first in one room is not taken for the user', async () => {
+  await library.recordings.beginPartialTranscript('m1', START, true)
+  for (const each of [line('a', 0, 'Hello'), line('b', 1, 'Hi', 1)])
+    await library.recordings.appendPartialUtterance('m1', each)
+  const recordings = await restart()
+  expect((await recordings.getMeetingData('m1'))?.metadata).toMatchObject({
+    in_person: true,
+    speakers: [{ label: 'Speaker 1' }, { label: 'Speaker 2' }],
+  })
+})
+
 test('what was still being said at the crash is kept, unless its line had become final', async () => {
   await record('m1', [line('a', 0, 'First.')])
   library.recordings.writeLiveInterim('m1', line('b', 5, 'and then we', 1))

@@ -46,7 +46,8 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     meetingId = id.data
     store().setMeetingId(meetingId)
     queueNextVisibility(meetingId)
-    await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, new Date().toISOString()))
+    const startedAt = new Date().toISOString()
+    await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, startedAt, inPerson))
     store().setDiarizationHints({ expectedSpeakers, inPerson })
     await resultOf(pellwyn?.stt.setInPerson(inPerson))
     await resultOf(pellwyn?.stt.setMaxSpeakers(expectedSpeakers))
