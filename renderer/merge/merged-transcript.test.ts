@@ -47,3 +47,19 @@ test('parts follow each other by date; only the user and equal names become one 
   expect(merged.utterances.map(line => line.speaker_id)).toEqual([0, 1, 2, 2, 3, 4, 1, 0, 5, 5])
   expect(merged.utterances[4]).toMatchObject({ start: 600.4, end: 601.4, words: [] })
 })
+
+test('the user is speaker 0 and nobody else, and contacts stay linked', () => {
+  const heard = part(1, [])
+  heard.meta.speakers = [
+    { id: 1, label: 'Bo', entityId: 'person:bo' },
+    { id: 2, label: 'Speaker 3' },
+  ]
+  const { speakers } = buildMergedTranscript([heard, part(2, ['Speaker 1'])], () => 'id')
+  expect(speakers).toEqual([
+    { id: 1, label: 'Bo', entityId: 'person:bo' },
+    { id: 2, label: 'Speaker 2' },
+    { id: 3, label: 'Speaker 3' },
+    { id: 0, label: 'Speaker 1', entityId: 'person:self' },
+    { id: 4, label: 'Speaker 4' },
+  ])
+})

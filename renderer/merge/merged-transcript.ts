@@ -1,5 +1,6 @@
+import { SELF_ID } from '../../common/identity/vault-store.ts'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
-import { isGenericSpeakerLabel } from '../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel, isUserSpeaker } from '../../common/speaker-labels.ts'
 import { distinctValues } from '../../common/values.ts'
 
 export interface MergePart {
@@ -60,27 +61,31 @@ export function buildMergedTranscript(parts: readonly MergePart[], makeId: () =>
 class MergedRoster {
   readonly speakers: MeetingSpeaker[] = []
   readonly #named = new Map<string, number>()
-  #userId: number | undefined
   #lastNumber = 1
+  /** 0 is kept for the user. */
+  #lastId = 0
 
-  idOf(speaker: MeetingSpeaker, { in_person }: MeetingMetadata): number {
+  idOf(speaker: MeetingSpeaker, meeting: MeetingMetadata): number {
+    const { entityId } = speaker
     const label = (speaker.label ?? '').trim()
-    const isGeneric = isGenericSpeakerLabel(label)
-    if (/^(?:me|myself)$/i.test(label) || (!in_person && speaker.id === 0 && isGeneric)) {
-      this.#userId ??= this.#add(label || 'Me')
-      return this.#userId
+    if (isUserSpeaker(speaker, meeting)) {
+      // in one room the number doesn't say who it is
+      if (!this.speakers.some(({ id }) => id === 0))
+        this.speakers.push({ id: 0, label: label || 'Me', entityId: SELF_ID })
+      return 0
     }
-    if (isGeneric) return this.addUnnamed()
-    const id = this.#named.get(label) ?? this.#add(label)
+    if (isGenericSpeakerLabel(label)) return this.addUnnamed()
+    const id = this.#named.get(label) ?? this.#add({ label, ...(entityId && { entityId }) })
     this.#named.set(label, id)
     return id
   }
 
   addUnnamed(): number {
-    return this.#add(`Speaker ${++this.#lastNumber}`)
+    return this.#add({ label: `Speaker ${++this.#lastNumber}` })
   }
 
-  #add(label: string): number {
-    return this.speakers.push({ id: this.speakers.length, label }) - 1
+  #add(speaker: Omit<MeetingSpeaker, 'id'>): number {
+    this.speakers.push({ id: ++this.#lastId, ...speaker })
+    return this.#lastId
   }
 }
