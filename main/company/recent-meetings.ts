@@ -2,6 +2,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecentMeetingGist } from '../../common/company/meetings.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { withNamedOwners } from '../../common/summary-owners.ts'
+import { readMetadata } from '../library/meeting-folder.ts'
 import { summaryFollowUps, summaryGist } from './summary-gist.ts'
 
 const RECENT_MEETINGS = 10
@@ -13,7 +15,8 @@ export async function recentMeetings(
   const entries = await listMeetings().catch(() => [])
   return Promise.all(
     entries.slice(0, RECENT_MEETINGS).map(async entry => {
-      const summary = await readFile(join(entry.folder_path, 'summary.md'), 'utf8').catch(() => null)
+      const written = await readFile(join(entry.folder_path, 'summary.md'), 'utf8').catch(() => null)
+      const summary = withNamedOwners(written, (await readMetadata(entry.folder_path))?.speakers)
       return {
         id: entry.id,
         title: entry.title,

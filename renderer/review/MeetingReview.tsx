@@ -1,5 +1,6 @@
 import { AudioLines, FileText, ListChecks, type LucideIcon, TextAlignStart } from 'lucide-react'
 import { Activity, useCallback, useEffect, useState } from 'react'
+import { withNamedOwners } from '../../common/summary-owners.ts'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -121,7 +122,12 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
           <Activity mode={tab === 'notes' ? 'visible' : 'hidden'}>
             <NotesTab meetingId={meetingId} meeting={meeting} onCite={jumpToLine} />
           </Activity>
-          {tab === 'summary' && <SummaryTab meetingId={meetingId} summary={meeting.summary} />}
+          {tab === 'summary' && (
+            <SummaryTab
+              meetingId={meetingId}
+              summary={withNamedOwners(meeting.summary, meeting.metadata.speakers)}
+            />
+          )}
           <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
             <TranscriptTab meetingId={meetingId} meeting={meeting} cited={cited} />
           </Activity>

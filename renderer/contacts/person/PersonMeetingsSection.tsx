@@ -2,6 +2,7 @@ import { useId, useMemo } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { withNamedOwners } from '../../../common/summary-owners.ts'
 import { useBridgeQuery } from '../../bridge/query.ts'
 import { Button } from '../../kit/Button.tsx'
 import { classNames } from '../../kit/class-names.ts'
@@ -112,7 +113,9 @@ function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: (
     ['files', 'summaryExcerpt', meeting],
     async ({ files }) => {
       const result = await files.getMeetingText(meeting.id)
-      return result.success ? { success: true, data: summaryExcerpt(result.data?.summary) } : result
+      if (!result.success) return result
+      const { summary = null, metadata } = result.data ?? {}
+      return { success: true, data: summaryExcerpt(withNamedOwners(summary, metadata?.speakers)) }
     },
   )
   return (
