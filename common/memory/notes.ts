@@ -74,6 +74,14 @@ export interface NoteFilter {
   limit?: number
 }
 
+/** Tells which of several texts from the same editor is the newest, whatever the clock says. */
+export interface NoteEdit {
+  session: string
+  number: number
+  /** Read from the page's storage at a start, where an older text may have outlasted a newer one. */
+  restored?: boolean
+}
+
 export interface NoteSaveRequest {
   id?: string
   markdown: string
@@ -83,6 +91,7 @@ export interface NoteSaveRequest {
   entityId?: string | null
   source?: NoteSource
   baseUpdatedAt?: string | null
+  edit?: NoteEdit
   /** Who wrote it: a save that arrives after a change of account is refused. */
   userId?: string
 }

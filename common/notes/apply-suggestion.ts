@@ -1,4 +1,5 @@
 import type { NoteSuggestionChip } from '../memory/notes.ts'
+import { escapeRegExp } from '../values.ts'
 import { parseNoteLine, serializeInline, serializeNoteLine } from './note-markup.ts'
 
 export interface SuggestedNote {
@@ -45,15 +46,27 @@ export function applySuggestionChip(note: SuggestedNote, chip: NoteSuggestionChi
   }
 }
 
+const LETTER = String.raw`[[\p{L}\p{N}]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}]]`
+
+/** "Ann" isn't meant by "Annual". Scripts that put no space between words have no such edges. */
+function wholeWords(words: string): RegExp {
+  const startsWord = new RegExp(`^${LETTER}`, 'v').test(words)
+  const endsWord = new RegExp(`${LETTER}$`, 'v').test(words)
+  const before = startsWord ? `(?<!${LETTER})` : ''
+  const after = endsWord ? `(?!${LETTER})` : ''
+  return new RegExp(before + escapeRegExp(words) + after, 'v')
+}
+
 /** Null when the words are nowhere outside a token. */
 export function mentionFirstOccurrence(markdown: string, words: string, id: string): string | null {
   if (!words.trim()) return null
+  const pattern = wholeWords(words)
   const lines = markdown.split('\n')
   for (const [i, source] of lines.entries()) {
     const line = parseNoteLine(source)
-    const part = line.inline.filter(part => part.t === 'text').find(({ text }) => text.includes(words))
+    const part = line.inline.filter(part => part.t === 'text').find(({ text }) => pattern.test(text))
     if (!part) continue
-    part.text = part.text.replace(words, () => mention(id, words))
+    part.text = part.text.replace(pattern, () => mention(id, words))
     return lines.with(i, serializeNoteLine(line)).join('\n')
   }
   return null

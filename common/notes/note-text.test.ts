@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { mentionFirstOccurrence } from './apply-suggestion.ts'
 import { conflictCopyTitle } from './note-conflict.ts'
 import { parseNoteDocument, serializeNoteDocument } from './note-markup.ts'
 import { noteMarkdownToPlainText, noteTitleFromMarkdown } from './note-text.ts'
@@ -13,6 +14,15 @@ test.each([
 ])('%j survives parsing, and reads as plain text', (markdown, plain) => {
   expect(serializeNoteDocument(parseNoteDocument(markdown))).toBe(markdown)
   expect(noteMarkdownToPlainText(markdown)).toBe(plain)
+})
+
+test.each([
+  ['Annual budget and Benefits: ask Ann and Ben', 'Annual budget and Benefits: ask @[person:x|Ann] and Ben'],
+  ['Anné, Ann', 'Anné, @[person:x|Ann]'],
+  ['Annさんに聞く', '@[person:x|Ann]さんに聞く'],
+  ['Anna', null],
+])('a mention takes the whole word: %s', (markdown, expected) => {
+  expect(mentionFirstOccurrence(markdown, 'Ann', 'person:x')).toBe(expected)
 })
 
 test('titles come from the first line that says something, and a copy is marked once', () => {

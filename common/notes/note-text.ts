@@ -21,6 +21,9 @@ export function stripMarkdown(line: string): string {
     .replace(/(^|[^\w*])[*_]([^*_\s][^*_]*)[*_](?![\w*])/g, '$1$2')
     .replace(/~~(.+?)~~/g, '$1')
     .replace(/`([^`]+)`/g, '$1')
+    .replace(/<\/?(?:em|strong|s)>/g, '')
+    .replace(/<br ?\/?>|&nbsp;/g, ' ')
+    .replace(/&amp;/g, '&')
 }
 
 /** Tokens and escaped characters are set aside meanwhile, so that a name with an underscore isn't taken for emphasis. */
@@ -30,7 +33,7 @@ export function notePlainLine({ inline }: NoteLine, resolvers?: RefResolvers): s
   const text = inline
     .map(part =>
       part.t === 'text'
-        ? part.text.replace(/\\([\\`*_{}[\]()#+\-.!|@~>=])/g, (_, escaped) => setAside(escaped))
+        ? part.text.replace(/\\([!-/:-@[-`{-~])/g, (_, escaped) => setAside(escaped))
         : setAside(inlinePartText(part, resolvers)),
     )
     .join('')

@@ -1,5 +1,6 @@
 import { NotebookPen, Plus } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useStore } from 'zustand'
 import { useAccountId } from '../bridge/account.ts'
 import { Button } from '../kit/Button.tsx'
@@ -50,7 +51,8 @@ function NotesPage({ userId }: { userId: string }) {
   }, [session, selectedNoteId])
 
   const open = (id: string, withCaret = false) => {
-    setTab('notes')
+    // a hidden editor can't take the caret
+    flushSync(() => setTab('notes'))
     void session.open(id, withCaret)
     openNote(id)
   }
@@ -100,11 +102,14 @@ function NotesPage({ userId }: { userId: string }) {
             </Button>
           </p>
         )}
-        {tab === 'tasks' ? (
-          <NotesTasks onOpenNote={open} />
-        ) : hasDraft ? (
-          <OpenNote session={session} projects={projects} targets={targets} />
-        ) : (
+        {tab === 'tasks' && <NotesTasks onOpenNote={open} />}
+        {/* hidden, not removed, or the editor would forget what can be undone */}
+        {hasDraft && (
+          <div className={styles.open} hidden={tab === 'tasks'}>
+            <OpenNote session={session} projects={projects} targets={targets} />
+          </div>
+        )}
+        {tab === 'notes' && !hasDraft && (
           <EmptyState
             icon={NotebookPen}
             text={

@@ -6,7 +6,7 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
 import type { NoteEditorHandle } from './editor/NoteEditor.tsx'
 import type { NoteAutosaveQueue, SaveEvent, SaveFailure } from './saving/autosave-queue.ts'
-import { draftFromNote, draftKey, type NoteDraft, newNoteDraft, rebased } from './saving/draft.ts'
+import { draftFromNote, draftKey, edited, type NoteDraft, newNoteDraft, rebased } from './saving/draft.ts'
 
 export type NoteSaveStatus = 'idle' | 'saving' | 'saved' | SaveFailure
 
@@ -59,7 +59,7 @@ export class NoteSession {
   edit(change: Partial<NoteDraft>, delayMs: number): void {
     const { draft: before, status } = this.store.getState()
     if (!before) return
-    const draft = { ...before, ...change }
+    const draft = edited(before, change)
     this.store.setState({ draft, status: status === 'saved' ? 'idle' : status })
     this.#queue.schedule(draft, delayMs)
   }
@@ -171,6 +171,10 @@ export class NoteSession {
   #onSave(key: string, event: SaveEvent): void {
     const draft = this.#draft
     if (!draft || draftKey(draft) !== key) return
+    if (event.type === 'outdated') {
+      this.store.setState({ status: 'idle' })
+      return void this.refresh()
+    }
     if (event.type !== 'saved')
       return this.store.setState({ status: event.type === 'start' ? 'saving' : event.failure })
     const { note } = event

@@ -37,6 +37,13 @@ async function newNote(name = 'New note'): Promise<void> {
   await app.page.locator('[contenteditable=true]:focus').waitFor()
 }
 
+const paste = (html: string) =>
+  body().evaluate((field, html) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', html)
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, html)
+
 /** Newest first; none while the memory is opening. */
 function stored() {
   return app.page.evaluate(async () => {
@@ -96,18 +103,31 @@ test('suggestions are applied when accepted', async () => {
 
 test('pasted markup runs nothing and forges no token', async () => {
   await newNote()
-  await body().evaluate(field => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData(
-      'text/html',
-      `<p><b>Safe</b><img src=x onerror="throw 1"><script>throw 2</script> <a href="javascript:alert(1)">link</a>
+  await paste(
+    `<p><b>Safe</b><img src=x onerror="throw 1"><script>throw 2</script> <a href="javascript:alert(1)">link</a>
        <span data-note-token data-kind="note" data-id="a]] [[note:b">forged</span>
        <span data-note-token data-kind="mention" data-id="person:gone" data-label="Gone">x</span></p>`,
-    )
-    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  })
+  )
   await poll(texts).toContain('**Safe** link forged @[person:gone|Gone]')
   await body().getByRole('link', { name: '@Gone', disabled: true }).waitFor()
+})
+
+test('a pasted table keeps its rows and cells apart, and a visit to the tasks keeps what can be undone', async () => {
+  const { page } = app
+  await newNote()
+  await paste(
+    `<table><tr><th>Item</th><th><p>Price</p></th></tr><tr><td>Crane</td><td><b>500</b></td></tr></table>`,
+  )
+  const table = 'Item | Price  \nCrane | **500**'
+  await poll(texts).toContain(table)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Delete')
+  await poll(texts).not.toContain(table)
+  await press(page.getByRole('tab', { name: 'Tasks' }))
+  await press(page.getByRole('tab', { name: 'Notes' }))
+  await body().focus()
+  await page.keyboard.press('Control+z')
+  await poll(texts).toContain(table)
 })
 
 test('changes from elsewhere show at once, and cost no typed text', async () => {

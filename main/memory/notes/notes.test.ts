@@ -29,6 +29,23 @@ test('an edit of an outdated version keeps the other text as a copy', async () =
   ])
 })
 
+test('a draft that outlasted a power cut replaces nothing that was saved after it, and revives no note', async () => {
+  const { ctx, db } = await openTestMemory()
+  const edit = { session: 'a', number: 1 }
+  const { id } = noteSave(ctx, { markdown: 'one', edit })
+  for (const number of [2, 3, 4]) noteSave(ctx, { id, markdown: `text ${number}`, edit: { ...edit, number } })
+  expect(db.scalar('SELECT COUNT(*) FROM audit WHERE target_id = ?', id)).toBe(2)
+  const restore = (number: number, ofNote?: string) =>
+    noteSave(ctx, { id: ofNote, markdown: 'older', edit: { ...edit, number, restored: true } })
+  expect(() => restore(3, id)).toThrow('note-outdated')
+  expect(() => restore(1)).toThrow('note-outdated')
+  expect(restore(5, id).markdown).toBe('older')
+  deleteNote(ctx, id)
+  expect(() => restore(5, id)).toThrow('note-outdated')
+  expect(() => restore(6, id)).toThrow('note-not-found')
+  expect(await notesList(ctx)).toEqual([])
+})
+
 test('an update of the list carries only the rows that changed', async () => {
   const { ctx, db, clock } = await openTestMemory()
   const [edited, filed, deleted] = ['a', 'b', 'c', 'd'].map(markdown => noteSave(ctx, { markdown }).id)

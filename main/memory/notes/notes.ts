@@ -1,5 +1,5 @@
 import type { Undoable } from '../../../common/memory/edits.ts'
-import type { SubmitNoteRequest, SubmittedNote } from '../../../common/memory/notes.ts'
+import type { NoteEdit, SubmitNoteRequest, SubmittedNote } from '../../../common/memory/notes.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
@@ -78,7 +78,10 @@ export function deleteNote(ctx: MemoryContext, id: string): Undoable {
   return { undoToken }
 }
 
-export function addNote(ctx: MemoryContext, fields: Omit<NewNote, 'now'>): NoteRow {
+export function addNote(
+  ctx: MemoryContext,
+  { edit, ...fields }: Omit<NewNote, 'now'> & { edit?: NoteEdit },
+): NoteRow {
   const { db } = ctx
   const now = ctx.nowIso()
   return db.tx(() => {
@@ -86,7 +89,7 @@ export function addNote(ctx: MemoryContext, fields: Omit<NewNote, 'now'>): NoteR
     const { id, text } = note
     insertAudit(db, {
       ...noteAudit('add_note', id, text, now),
-      after: { text },
+      after: { text, edit },
       undo: { kind: 'delete_note', payload: { id } },
     })
     return note

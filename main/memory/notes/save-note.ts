@@ -1,10 +1,11 @@
-import type { NoteDetail, NoteSaveRequest } from '../../../common/memory/notes.ts'
+import type { NoteDetail, NoteEdit, NoteSaveRequest } from '../../../common/memory/notes.ts'
 import { applySuggestionChip } from '../../../common/notes/apply-suggestion.ts'
 import { conflictCopyOf, noteVersion } from '../../../common/notes/note-conflict.ts'
 import { setTaskDone } from '../../../common/notes/note-tasks.ts'
 import { noteMarkdownToPlainText, sameNoteContent } from '../../../common/notes/note-text.ts'
 import type { MemoryContext } from '../context.ts'
-import type { NoteRow } from '../db/row-types.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { AuditRow, NoteRow } from '../db/row-types.ts'
 import { MemoryDbClosedError } from '../errors.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { updateNoteRow } from '../rows/notes.ts'
@@ -21,6 +22,7 @@ export function noteSave(ctx: MemoryContext, request: NoteSaveRequest): NoteDeta
   if (request.userId && request.userId !== ctx.userId) throw new MemoryDbClosedError()
   const markdown = typeof request.markdown === 'string' ? request.markdown : ''
   if (Buffer.byteLength(markdown) > MAX_NOTE_BYTES) throw new Error('note-too-large')
+  if (isOutdated(ctx.db, request)) throw new Error('note-outdated')
   if (request.id) {
     editNote(ctx, liveNoteRow(ctx.db, request.id), { ...request, markdown })
     return noteGet(ctx, request.id)
@@ -33,6 +35,7 @@ export function noteSave(ctx: MemoryContext, request: NoteSaveRequest): NoteDeta
     projectId: request.projectId,
     pinned: request.pinned,
     source: knownSource(request.source) ?? 'typed',
+    edit: request.edit,
   })
   noteWritten(ctx, id, [entity_id], { extract: text !== '' })
   return noteGet(ctx, id)
@@ -71,16 +74,52 @@ function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): v
     const copy = isConflict ? addConflictCopy(ctx, row) : null
     const patch = { text, markdown, title, projectId, pinned, entityId, baseUpdatedAt: row.updated_at }
     updateNoteRow(db, row.id, patch, now)
-    insertAudit(db, {
-      ...noteAudit('edit_note', row.id, text, now),
-      before: { text: row.text },
-      after: { text },
-    })
+    auditEdit(db, row, { text, edit: request.edit }, now)
     return copy
   })
   const entityIds = [row.entity_id, entityId]
   if (copy) noteWritten(ctx, copy.id, entityIds, { extract: false })
   noteWritten(ctx, row.id, entityIds, { extract: text !== '' && text !== row.text.trim() })
+}
+
+const SAME_EDITOR = `target_type = 'note' AND json_extract(after_json, '$.edit.session') = ?`
+
+/**
+ * The browser writes page storage to disk late, so after a power cut an older draft may come back as the newest, even
+ * of a note that was deleted since.
+ */
+function isOutdated(db: MemoryDb, { id, edit }: NoteSaveRequest): boolean {
+  if (!edit?.restored) return false
+  const later = `json_extract(after_json, '$.edit.number') >= ? AND (target_id = ? OR ? IS NULL)`
+  const row = db.get(
+    `SELECT 1 FROM audit WHERE ${SAME_EDITOR} AND ${later}`,
+    edit.session,
+    edit.number,
+    id ?? null,
+    id ?? null,
+  )
+  return row !== undefined
+}
+
+/** A note is saved while it is typed: one entry tells what it was before and what it became. */
+function auditEdit(db: MemoryDb, row: NoteRow, after: { text: string; edit?: NoteEdit }, now: string): void {
+  const entry = { ...noteAudit('edit_note', row.id, after.text, now), before: { text: row.text }, after }
+  const latest = db.get<AuditRow>(
+    `SELECT * FROM audit WHERE target_type = 'note' AND target_id = ? ORDER BY at DESC, id DESC LIMIT 1`,
+    row.id,
+  )
+  const isSame =
+    after.edit &&
+    latest?.op === 'edit_note' &&
+    db.get(`SELECT 1 FROM audit WHERE id = ? AND ${SAME_EDITOR}`, latest.id, after.edit.session)
+  if (!isSame) return void insertAudit(db, entry)
+  db.run(
+    'UPDATE audit SET at = ?, after_json = ?, summary = ? WHERE id = ?',
+    now,
+    JSON.stringify(after),
+    entry.summary,
+    latest!.id,
+  )
 }
 
 function addConflictCopy(ctx: MemoryContext, row: NoteRow): NoteRow {

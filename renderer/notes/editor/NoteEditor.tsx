@@ -5,13 +5,14 @@ import { EditorContent, ReactNodeViewRenderer } from '@tiptap/react'
 import { type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { isComposing } from '../../kit/composing.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { blockExtensions } from './markdown-dialect.ts'
 import type { SuggestionSources } from './menu-items.ts'
 import styles from './NoteEditor.module.css'
 import { NoteTokenView, ResolverContext } from './NoteTokenView.tsx'
 import { readNoteDocument } from './note-document.ts'
+import { blockExtensions } from './note-schema.ts'
 import { type MenuStore, noteSuggestions } from './note-suggestions.ts'
 import { NoteToken, type NoteTokenAttributes } from './note-token.ts'
+import { tablesAsLines } from './pasted-tables.ts'
 import { SuggestionMenu } from './SuggestionMenu.tsx'
 import type { NoteTokenResolver } from './token-resolver.ts'
 
@@ -55,6 +56,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
           'aria-multiline': 'true',
           'aria-label': placeholder,
         },
+        transformPastedHTML: tablesAsLines,
         handleKeyDown({ state: { selection } }, event) {
           const isToken = selection instanceof NodeSelection && selection.node.type.name === NoteToken.name
           if (!isToken || event.key !== 'Enter' || isComposing(event)) return false

@@ -1,12 +1,10 @@
-import { getSchema } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { Transform } from '@tiptap/pm/transform'
 import { expect, test } from 'vitest'
 import { noteMarkdownToPlainText } from '../../../common/notes/note-text.ts'
-import { blockExtensions } from './markdown-dialect.ts'
 import { readNoteDocument } from './note-document.ts'
-import { NoteToken } from './note-token.ts'
-
-const schema = getSchema([...blockExtensions, NoteToken])
+import { noteSchema as schema } from './note-schema.ts'
+import { formOf } from './same-document.ts'
 
 function open(markdown: string) {
   const note = readNoteDocument(markdown)
@@ -42,12 +40,37 @@ test.each([
   'x ![plan](floor_1_.png)',
   'これは**「重要」**です。*注意：*明日、~~済み。~~次',
   'x\r\n\r\nWindows\r\n',
+  'x see [docs][1] and a[0]',
+  'x one\ntwo',
+  'x | a | b |\n|---|---|\n| 1 | 2 |',
+  'x **Owner:**Ann *d* [`code`](https://example.com/a) **`code`**',
+  'x https://example.com/a_b <ann@example.com>',
 ])('an edited paragraph is written as it was read: %j', markdown => {
   expect(open(markdown).type('y')).toBe(`y${markdown}`)
 })
 
 test('an edited numbered list keeps its numbers', () => {
   expect(open('9. a\n10. b\n11. c').type('y', 3)).toBe('9. ya\n10. b\n11. c')
+})
+
+test.each([
+  ['steps with code', '1. Install\n\n   Run this:\n\n   ```sh\n   npm install\n   ```\n2. Start'],
+  ['tasks in a numbered list', '1. Agenda\n   - [ ] one\n   - [ ] two\n   - [ ] three'],
+  ['a list and a list', '1. \n   - topic\n\n   1. step'],
+  ['lines that end a word with a full stop', 'OK. We ship  \nPS. bring keys'],
+])('an edited block keeps its shape: %s', (_, markdown) => {
+  const { doc, type } = open(markdown)
+  const at = markdown.startsWith('OK') ? 1 : 3
+  const edited = type('y', at)
+  expect(formOf(open(edited).doc)).toBe(formOf(new Transform(doc).insert(at, schema.text('y')).doc))
+  expect(edited.replace('y', '')).toBe(markdown)
+})
+
+test('what would lose text as rich text is edited as the source that it is', () => {
+  const source = '[one](https://example.com)[two](https://example.com)'
+  const { doc, type } = open(`first\n\n${source}`)
+  expect(doc.child(1)).toMatchObject({ type: { name: 'noteSource' }, textContent: source })
+  expect(type('My ', 8)).toBe(`first\n\nMy ${source}`)
 })
 
 test('a fence inside edited code stays inside it', () => {
@@ -74,4 +97,134 @@ test.each([
 
 test.each(['10~20 or 30~40', '> 5 _a_ *b*', '[a](b)'])('titles and search see what was typed: %j', text => {
   expect(noteMarkdownToPlainText(open('').type(text))).toBe(text)
+})
+
+/** The same numbers for the same seed. */
+function randomFrom(seed: number) {
+  let state = seed
+  const next = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647
+    return state % below
+  }
+  const pick = <T>(values: readonly T[]): T => values[next(values.length)]!
+  const some = <T>(most: number, make: () => T): T[] => Array.from({ length: 1 + next(most) }, make)
+  return { next, pick, some }
+}
+
+const WORDS = [
+  ...[
+    'plan',
+    'Owner:',
+    'OK.',
+    'PS.',
+    '1.',
+    '12)',
+    '-',
+    '+',
+    '#',
+    '>',
+    '===',
+    '---',
+    'a*b',
+    '_a_',
+    '**',
+    '*',
+    '~~',
+    '~',
+    '`',
+  ],
+  ...[
+    '[x]',
+    '[a](b)',
+    '](',
+    '[',
+    '!',
+    '![',
+    '\\',
+    '<em>',
+    '<br>',
+    '</s>',
+    '&amp;',
+    '&',
+    '|',
+    '明日',
+    '「重要」',
+    '確認。',
+    '（',
+  ],
+  ...[
+    'https://example.com/a_b',
+    'ann@x.org',
+    'due:2026-01-31',
+    '[[note:a]]',
+    '@[person:a|A]',
+    '$5',
+    '```',
+    'é',
+    '😀',
+    '...',
+  ],
+]
+
+function randomDocument(seed: number) {
+  const { next, pick, some } = randomFrom(seed)
+  const { marks, nodes } = schema
+  const inline = () => {
+    if (next(12) === 0) return nodes.hardBreak!.create()
+    const { link, ...plain } = marks
+    const chosen = Object.values(plain).filter(() => next(4) === 0)
+    const href = pick(['https://example.com/a(b)', 'a b', 'https://example.com/a_b', 'x>y'])
+    const set = [...chosen.map(mark => mark.create()), ...(next(8) ? [] : [link!.create({ href })])]
+    if (next(12) === 0)
+      return nodes.noteToken!.create({ kind: 'note', id: 'a', label: pick([null, 'A ] b']) }, null, set)
+    return schema.text(
+      pick(['', '', ' ']) + some(3, () => pick(WORDS)).join(pick([' ', ' ', ''])) + pick(['', ' ']),
+      set,
+    )
+  }
+  const text = () => (next(8) === 0 ? [] : some(5, inline))
+  const paragraph = () => nodes.paragraph!.create(null, text())
+  const block = (depth: number): Node => {
+    const item = () => [paragraph(), ...(next(3) ? [] : some(2, () => block(depth + 1)))]
+    const kind = next(depth > 2 ? 4 : 10)
+    if (kind < 2) return paragraph()
+    if (kind === 2) return nodes.heading!.create({ level: 1 + next(6) }, text())
+    if (kind === 3) {
+      const code = some(3, () => pick(['```', '  x = 1', '', '\ty', '~~~', '</pre>'])).join('\n')
+      return nodes.codeBlock!.create({ language: pick([null, 'js', 'a`b']) }, code ? schema.text(code) : null)
+    }
+    if (kind === 4) return nodes.horizontalRule!.create()
+    if (kind === 5)
+      return nodes.blockquote!.create(
+        null,
+        some(3, () => block(depth + 1)),
+      )
+    if (kind < 8)
+      return nodes.bulletList!.create(
+        null,
+        some(3, () => nodes.listItem!.create(null, item())),
+      )
+    if (kind === 8)
+      return nodes.orderedList!.create(
+        { start: next(12) },
+        some(3, () => nodes.listItem!.create(null, item())),
+      )
+    return nodes.taskList!.create(
+      null,
+      some(3, () => nodes.taskItem!.create({ checked: next(2) === 0 }, item())),
+    )
+  }
+  return nodes.doc!.createChecked(
+    null,
+    some(5, () => block(0)),
+  )
+}
+
+test('whatever the editor can hold is read back as it was', () => {
+  const before = open('')
+  for (let seed = 1; seed <= 500; seed++) {
+    const doc = randomDocument(seed)
+    const markdown = before.serialize(doc)
+    expect(formOf(open(markdown).doc), `seed ${seed}:\n${markdown}`).toBe(formOf(doc))
+  }
 })

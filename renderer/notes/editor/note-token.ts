@@ -34,36 +34,26 @@ export const NoteToken = Node.create({
     return ['span', { ...data, class: 'note-token' }, `${kind === 'mention' ? '@' : ''}${label ?? id}`]
   },
   renderText: ({ node }) => node.attrs.label ?? node.attrs.id,
-
-  markdownTokenizer: {
-    name: 'noteToken',
-    level: 'inline',
-    start: findTokenStart,
-    tokenize(source) {
-      const token = readToken(source)
-      return token && { type: 'noteToken', ...token }
-    },
-  },
-  parseMarkdown: token => ({ type: 'noteToken', attrs: token.attributes }),
-  renderMarkdown: node => writeToken(node.attrs as NoteTokenAttributes),
 })
 
 function attribute(value: string | null) {
   return { default: value, rendered: false, parseHTML: () => null }
 }
 
-function findTokenStart(text: string): number {
-  return [...text.matchAll(/[[@](?=\[)/g)].find(({ index }) => parseInlineToken(text, index))?.index ?? -1
-}
-
-function readToken(text: string): { raw: string; attributes: NoteTokenAttributes } | undefined {
-  const token = parseInlineToken(text, 0)
+export function readToken(
+  text: string,
+  position = 0,
+): { raw: string; attributes: NoteTokenAttributes } | undefined {
+  const token = parseInlineToken(text, position)
   if (!token || !('id' in token.part)) return undefined
   const { part, length } = token
   const kind = part.t === 'link' ? part.kind : 'mention'
-  return { raw: text.slice(0, length), attributes: { kind, id: part.id, label: part.label } }
+  return {
+    raw: text.slice(position, position + length),
+    attributes: { kind, id: part.id, label: part.label },
+  }
 }
 
-function writeToken({ kind, id, label }: NoteTokenAttributes): string {
+export function writeToken({ kind, id, label }: NoteTokenAttributes): string {
   return serializeInline([kind === 'mention' ? { t: 'mention', id, label } : { t: 'link', kind, id, label }])
 }

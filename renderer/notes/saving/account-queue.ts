@@ -34,5 +34,5 @@ async function send(userId: string, { localKey: _, entityId, ...draft }: NoteDra
   const result = await MemoryApi.noteSave(request)
   if (result.success || result.error !== 'note-not-found') return result
   // deleted elsewhere meanwhile: the text becomes a new note
-  return MemoryApi.noteSave({ ...request, id: undefined })
+  return MemoryApi.noteSave({ ...request, id: undefined, edit: undefined })
 }

@@ -8,7 +8,11 @@ const RETRY_MS = 5_000
 export type SaveFailure = 'error' | 'tooLarge'
 
 export type SaveEvent =
-  { type: 'start' } | { type: 'saved'; note: NoteDetail } | { type: 'failed'; failure: SaveFailure }
+  | { type: 'start' }
+  | { type: 'saved'; note: NoteDetail }
+  | { type: 'failed'; failure: SaveFailure }
+  /** A later text of the same editor is stored already. */
+  | { type: 'outdated' }
 
 interface UnsavedDraft {
   draft: NoteDraft
@@ -97,6 +101,10 @@ export class NoteAutosaveQueue {
   async #saveOne(key: string, sent: UnsavedDraft): Promise<void> {
     this.#emit(key, { type: 'start' })
     const result = await resultOf(this.#deps.send(sent.draft))
+    if (!result.success && result.error === 'note-outdated') {
+      if (this.#unsaved.get(key) === sent) this.forget(key)
+      return this.#emit(key, { type: 'outdated' })
+    }
     if (!result.success) {
       sent.failure = result.error === 'note-too-large' ? 'tooLarge' : 'error'
       return this.#emit(key, { type: 'failed', failure: sent.failure })

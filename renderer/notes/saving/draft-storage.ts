@@ -7,9 +7,10 @@ const storageKey = (userId: string) => `tavrine.unsavedNotes.${userId}`
 
 export function readStoredDrafts(userId: string): NoteDraft[] {
   const drafts = parseJson(readStored(storageKey(userId)) ?? '')
-  return Array.isArray(drafts)
-    ? drafts.filter(draft => isRecord(draft) && typeof draft.markdown === 'string')
-    : []
+  if (!Array.isArray(drafts)) return []
+  return drafts
+    .filter(draft => isRecord(draft) && typeof draft.markdown === 'string')
+    .map(draft => ({ ...draft, edit: draft.edit && { ...draft.edit, restored: true } }))
 }
 
 export function storeDrafts(userId: string, drafts: NoteDraft[]): void {

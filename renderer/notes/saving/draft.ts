@@ -1,4 +1,4 @@
-import type { NoteDetail, NoteSource } from '../../../common/memory/notes.ts'
+import type { NoteDetail, NoteEdit, NoteSource } from '../../../common/memory/notes.ts'
 
 /** A note as the page edits it. */
 export interface NoteDraft {
@@ -13,6 +13,7 @@ export interface NoteDraft {
   /** Of the stored version that this draft was built on. */
   baseUpdatedAt?: string
   source: NoteSource
+  edit?: NoteEdit
 }
 
 export function draftKey(draft: NoteDraft): string {
@@ -21,12 +22,23 @@ export function draftKey(draft: NoteDraft): string {
 
 export function draftFromNote(note: NoteDetail): NoteDraft {
   const { id, markdown, title, pinned, projectId, entityId, source } = note
-  return { id, markdown, title, pinned, projectId, entityId, source, baseUpdatedAt: note.updatedAt }
+  return {
+    ...{ id, markdown, title, pinned, projectId, entityId, source },
+    ...{ baseUpdatedAt: note.updatedAt, edit: newEdit() },
+  }
 }
 
 export function newNoteDraft(projectId: string | null): NoteDraft {
   const localKey = `new:${crypto.randomUUID()}`
-  return { localKey, markdown: '', title: null, pinned: false, projectId, entityId: null, source: 'typed' }
+  const empty = { markdown: '', title: null, pinned: false, projectId, entityId: null }
+  return { ...empty, localKey, source: 'typed', edit: newEdit() }
+}
+
+const newEdit = (): NoteEdit => ({ session: crypto.randomUUID(), number: 0 })
+
+export function edited(draft: NoteDraft, change: Partial<NoteDraft>): NoteDraft {
+  const { session, number } = draft.edit ?? newEdit()
+  return { ...draft, ...change, edit: { session, number: number + 1 } }
 }
 
 /** The same text as an edit of the version that was just saved. */

@@ -1,0 +1,67 @@
+import { getSchema, Node } from '@tiptap/core'
+import { Code } from '@tiptap/extension-code'
+import { CodeBlock } from '@tiptap/extension-code-block'
+import { HardBreak } from '@tiptap/extension-hard-break'
+import { BulletList, OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
+import type { Node as DocumentNode, Mark } from '@tiptap/pm/model'
+import { StarterKit } from '@tiptap/starter-kit'
+import { NoteToken } from './note-token.ts'
+
+/** Remembered so that an edit elsewhere in the block doesn't change it, and never part of a page or the clipboard. */
+const kept = (fallback: string | boolean) => ({
+  default: fallback,
+  rendered: false,
+  parseHTML: () => fallback,
+})
+
+/** A block that couldn't be written back as it was read: shown and edited as the text that it is. */
+export const NoteSource = Node.create({
+  name: 'noteSource',
+  group: 'block',
+  content: 'text*',
+  marks: '',
+  code: true,
+  defining: true,
+  parseHTML: () => [{ tag: 'pre[data-note-source]', preserveWhitespace: 'full' }],
+  renderHTML: () => ['pre', { 'data-note-source': '' }, 0],
+})
+
+export const blockExtensions = [
+  // a trailing paragraph would be an edit that the user never made
+  StarterKit.configure({
+    link: { openOnClick: false },
+    underline: false,
+    trailingNode: false,
+    code: false,
+    codeBlock: false,
+    hardBreak: false,
+    bulletList: false,
+    orderedList: false,
+  }),
+  // code may be bold or a link
+  Code.extend({ excludes: '' }),
+  CodeBlock,
+  HardBreak.extend({ addAttributes: () => ({ soft: kept(false) }) }),
+  BulletList.extend({ addAttributes: () => ({ marker: kept('-') }) }),
+  // letters and Roman numbers have no form in Markdown, so pasted lists lose them while the user can see it
+  OrderedList.extend({
+    addAttributes() {
+      const { type: _, ...attributes } = (this.parent?.() ?? {}) as Record<string, object>
+      return { ...attributes, marker: kept('.') }
+    },
+  }),
+  TaskList.extend({ addAttributes: () => ({ marker: kept('-') }) }),
+  // the library's own label is English
+  TaskItem.configure({ nested: true, a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' } }),
+  NoteSource,
+]
+
+export const noteSchema = getSchema([...blockExtensions, NoteToken])
+
+/** Only text can be code, and a link to a meeting can't be part of another link. */
+export function writtenMarks({ isText, type, marks }: DocumentNode): readonly Mark[] {
+  if (isText) return marks
+  return marks.filter(
+    mark => mark.type.name !== 'code' && (mark.type.name !== 'link' || type.name !== NoteToken.name),
+  )
+}

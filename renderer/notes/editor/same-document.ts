@@ -1,0 +1,33 @@
+import type { Node } from '@tiptap/pm/model'
+import { writtenMarks } from './note-schema.ts'
+
+/** Space at the edge of a line, and whether a space is bold, say nothing and can't always be written. */
+export function isSameDocument(a: readonly Node[], b: readonly Node[]): boolean {
+  return a.length === b.length && a.every((node, i) => formOf(node) === formOf(b[i]!))
+}
+
+export function formOf(node: Node): string {
+  const { marker: _, soft: _soft, ...attrs } = node.attrs
+  const isText = node.isTextblock && !node.type.spec.code
+  const content = isText ? textForm(node) : node.isText ? node.text : node.children.map(formOf).join()
+  return `${node.type.name}${JSON.stringify(attrs)}(${content})`
+}
+
+function textForm(block: Node): string {
+  return block.children
+    .map(node => {
+      if (node.type.name === 'hardBreak') return '\n'
+      const isCode = node.isText && node.marks.some(({ type }) => type.name === 'code')
+      const marks = writtenMarks(node)
+        .map(({ type, attrs }) => [type.name, attrs.href, attrs.title].join(' '))
+        .sort()
+      const marked = (text: string) => `\u0001${marks}\u0002${text}`
+      if (!node.isText) return marked(formOf(node))
+      return isCode ? marked(node.text!) : node.text!.replace(/\S+/g, marked)
+    })
+    .join('')
+    .split('\n')
+    .map(line => line.trim())
+    .join('\n')
+    .trim()
+}

@@ -1,0 +1,247 @@
+import type { Mark, Node } from '@tiptap/pm/model'
+import { writtenMarks } from './note-schema.ts'
+import { type NoteTokenAttributes, readToken, writeToken } from './note-token.ts'
+
+/**
+ * `plain` is what people write. Where it would read as something else, `careful` escapes all punctuation and names the
+ * marks with tags, which are as good Markdown but no pleasure to read.
+ */
+export type Style = 'plain' | 'careful'
+
+const OTHER_MARKER: Record<string, string> = { '-': '*', '*': '-', '+': '-', '.': ')', ')': '.' }
+
+export function writeBlock(block: Node, style: Style, marker = block.attrs.marker as string): string {
+  switch (block.type.name) {
+    case 'paragraph':
+      return writeInline(block, style)
+    case 'heading': {
+      const text = writeInline(block, style).replace(/(?<=^|\s)(#+)$/, '\\$1')
+      return `${'#'.repeat(block.attrs.level)} ${text}`.trimEnd()
+    }
+    case 'blockquote':
+      return writeBlocks(block.children, style)
+        .replace(/^(?=.)/gm, '> ')
+        .replace(/^$/gm, '>')
+    case 'codeBlock':
+      return writeCode(block)
+    case 'horizontalRule':
+      return '---'
+    case 'noteSource':
+      return block.textContent
+    default:
+      return block.children.map((_, i) => writeItem(block, i, style, marker)).join('\n')
+  }
+}
+
+export function writeItem(list: Node, index: number, style: Style, marker: string): string {
+  const item = list.child(index)
+  const bullet = list.type.name === 'orderedList' ? `${list.attrs.start + index}${marker}` : marker
+  const box = item.type.name === 'taskItem' ? `[${item.attrs.checked ? 'x' : ' '}] ` : ''
+  const indent = ' '.repeat(bullet.length + 1)
+  return `${bullet} ${box}${writeBlocks(item.children, style, box ? 'task' : 'item').replace(/\n(?=.)/g, `\n${indent}`)}`
+}
+
+/** In an item or a quote, where blank lines can't stand for empty paragraphs. */
+function writeBlocks(blocks: readonly Node[], style: Style, container?: 'item' | 'task'): string {
+  let markdown = ''
+  let marker: string | undefined
+  for (const [i, block] of blocks.entries()) {
+    const above = blocks[i - 1]
+    marker = markerOf(block, above, marker)
+    const isEmpty = isBlank(block)
+    const opensItem = container && i === 0 && blocks[1]?.type.name !== 'paragraph'
+    const text = isEmpty ? (opensItem ? '' : '&nbsp;') : writeBlock(block, style, marker)
+    markdown +=
+      (i === 0 ? '' : canFollowDirectly(block, above!, container === 'item' && i === 1) ? '\n' : '\n\n') +
+      text
+  }
+  return markdown
+}
+
+/** Two lists in a row are told apart by their markers alone. */
+export function markerOf(block: Node, above?: Node, markerAbove?: string): string | undefined {
+  const { marker } = block.attrs
+  return above && isNumbered(above) === isNumbered(block) && marker === markerAbove
+    ? OTHER_MARKER[marker]
+    : marker
+}
+
+const isNumbered = ({ type }: Node) => type.name === 'orderedList'
+
+/** A list right below its item's text, as people write it. An item may not begin with two empty lines. */
+function canFollowDirectly(block: Node, above: Node, opensItem: boolean): boolean {
+  if (above.type.name !== 'paragraph') return false
+  if (isBlank(above) && opensItem) return block.type.name !== 'paragraph'
+  const first = block.attrs.marker && block.firstChild!.firstChild!
+  return first && !isBlank(first) && (!isNumbered(block) || block.attrs.start === 1)
+}
+
+export function isBlank(block: Node): boolean {
+  return (
+    block.type.name === 'paragraph' &&
+    block.children.every(node => node.type.name === 'hardBreak' || (node.isText && !node.text!.trim()))
+  )
+}
+
+function writeCode({ textContent: code, attrs }: Node): string {
+  const language = attrs.language ?? ''
+  const character = language.includes('`') ? '~' : '`'
+  let fence = character.repeat(3)
+  while (code.includes(fence)) fence += character
+  return `${fence}${language}\n${code}\n${fence}`
+}
+
+interface Piece {
+  node: Node
+  text: string
+  marks: readonly Mark[]
+}
+
+function writeInline(parent: Node, style: Style): string {
+  const pieces = splitInline(parent)
+  const lineBreak = (i: number) => {
+    if (parent.type.name === 'heading') return '<br>'
+    if (i === 0 || pieces[i - 1]!.node.type.name === 'hardBreak') return '\\\n'
+    return pieces[i]!.node.attrs.soft ? '\n' : '  \n'
+  }
+  const startsLine = (i: number) => i === 0 || pieces[i - 1]!.node.type.name === 'hardBreak'
+  const write = (from: number, to: number, open: readonly Mark[]): string => {
+    let markdown = ''
+    for (let i = from; i < to; ) {
+      const { node, text, marks } = pieces[i]!
+      // the mark that lasts longest goes outside, and code, whose text can't hold another, inside
+      const spans = marks
+        .filter(mark => !mark.isInSet(open))
+        .map(mark => ({ mark, end: endOf(pieces, mark, i, to) - (mark.type.name === 'code' ? to : 0) }))
+        .sort((a, b) => b.end - a.end)
+      const [span] = spans
+      if (span?.mark.type.name === 'code') {
+        markdown += writeCodeSpan(text)
+        i++
+      } else if (span) {
+        const isPlain = span.end === i + 1 && marks.length === open.length + 1
+        markdown +=
+          (isPlain && style === 'plain' && bareAddress(span.mark, text)) ||
+          wrap(span.mark, write(i, span.end, [...open, span.mark]), style)
+        i = span.end
+      } else {
+        const isLinkText = open.some(({ type }) => type.name === 'link')
+        if (node.type.name === 'hardBreak') markdown += lineBreak(i)
+        else if (!node.isText)
+          // a backslash before it would make it text
+          markdown = markdown.replace(/\\\\$/, '&#92;') + writeToken(node.attrs as NoteTokenAttributes)
+        else
+          markdown += escapeText(text, { style, isLinkText, startsLine: startsLine(i) && open.length === 0 })
+        i++
+      }
+    }
+    return markdown
+  }
+  return write(0, pieces.length, [])
+}
+
+function endOf(pieces: readonly Piece[], mark: Mark, from: number, to: number): number {
+  let end = from
+  while (end < to && mark.isInSet(pieces[end]!.marks)) end++
+  return end
+}
+
+/** Without the space at the edges of lines, which means nothing. */
+function splitInline(parent: Node): Piece[] {
+  const pieces = parent.children.flatMap((node): Piece[] => {
+    const marks = writtenMarks(node)
+    if (!node.isText || isCode(marks)) return [{ node, text: node.text ?? '', marks }]
+    const start = node.text!.length - node.text!.trimStart().length
+    const parts = [
+      node.text!.slice(0, start),
+      node.text!.trim(),
+      node.text!.slice(start).slice(node.text!.trim().length),
+    ]
+    return parts.flatMap(text => (text ? [{ node, text, marks }] : []))
+  })
+  const isBreak = (piece?: Piece) => !piece || piece.node.type.name === 'hardBreak'
+  const isSpace = (piece: Piece) => piece.node.isText && !isCode(piece.marks) && !piece.text.trim()
+  const isWord = (piece: Piece) => !isBreak(piece) && !isSpace(piece)
+  const words = pieces.slice(0, pieces.findLastIndex(isWord) + 1)
+  const trimmed = words.filter(
+    (piece, i) => !isSpace(piece) || (!isBreak(words[i - 1]) && !isBreak(words[i + 1])),
+  )
+  // space at the edge of a mark belongs outside it, so it has only the marks of both its neighbours
+  return trimmed.map((piece, i) => {
+    if (isWord(piece)) return piece
+    const before = trimmed.slice(0, i).findLast(isWord)?.marks ?? []
+    const after = trimmed.slice(i).find(isWord)?.marks ?? []
+    return { ...piece, marks: before.filter(mark => mark.isInSet(after) && mark.type.name !== 'code') }
+  })
+}
+
+const isCode = (marks: readonly Mark[]) => marks.some(({ type }) => type.name === 'code')
+
+const DELIMITERS: Record<string, [sign: string, tag: string]> = {
+  bold: ['**', 'strong'],
+  italic: ['*', 'em'],
+  strike: ['~~', 's'],
+}
+
+/** A link that shows its own address needs no other text. */
+function bareAddress({ attrs: { href, title } }: Mark, text: string): string | undefined {
+  if (title || (href !== text && href !== `mailto:${text}`) || /[\s<>]/.test(text)) return undefined
+  if (/^https?:[\w\-./?=%#]+[\w/]$/.test(text)) return text
+  return /^[a-z][a-z0-9+.-]*:|@/i.test(text) ? `<${text}>` : undefined
+}
+
+function wrap(mark: Mark, content: string, style: Style): string {
+  const [sign, tag] = DELIMITERS[mark.type.name] ?? []
+  if (sign) return style === 'plain' ? sign + content + sign : `<${tag}>${content}</${tag}>`
+  const { href, title } = mark.attrs as { href: string; title: string | null }
+  const address = /^[^\s<>()\\]+$/.test(href)
+    ? href
+    : `<${href.replace(/[<>\\]/g, '\\$&').replace(/\s/g, ' ')}>`
+  return `[${content}](${address}${title ? ` "${title.replace(/["\\]/g, '\\$&')}"` : ''})`
+}
+
+function writeCodeSpan(code: string): string {
+  const longest = Math.max(0, ...[...code.matchAll(/`+/g)].map(([run]) => run.length))
+  const fence = '`'.repeat(longest + 1)
+  const needsSpace = /^`|`$|^ .*\S.* $/s.test(code)
+  return needsSpace ? `${fence} ${code} ${fence}` : fence + code + fence
+}
+
+const SPECIAL = new RegExp(
+  [
+    // an image stays as it is
+    String.raw`(!\[[^[\]\n]*\]\([^()\n]*\))`,
+    String.raw`([[\]])`,
+    String.raw`\\(?=[!-/:-@[-\x60{-~]|$)`,
+    String.raw`[\x60*]`,
+    String.raw`(?<![\p{L}\d])_|_(?![\p{L}\d])`,
+    '~(?=~)|(?<=~)~',
+    String.raw`<(?=/?(?:em|strong|s)>|br ?/?>|[a-z][a-z0-9+.-]*:|[^\s<>]+@)`,
+  ].join('|'),
+  'giu',
+)
+
+interface TextPlace {
+  style: Style
+  isLinkText: boolean
+  startsLine: boolean
+}
+
+function escapeText(text: string, { style, isLinkText, startsLine }: TextPlace): string {
+  if (style === 'careful') return text.replace(/[!-/:-@[-`{-~]/g, '\\$&')
+  const isSpecial = (bracket: string, at: number) =>
+    isLinkText ||
+    (bracket === ']' ? text[at + 1] === '(' : Boolean(readToken(text, at) ?? readToken(text, at - 1)))
+  const escaped = text
+    .replace(SPECIAL, (match, image, bracket, at) =>
+      image || (bracket && !isSpecial(bracket, at)) ? match : `\\${match}`,
+    )
+    .replace(/&(?=#?\w+;)/g, '&amp;')
+  return startsLine ? escapeBlockMarker(escaped) : escaped
+}
+
+function escapeBlockMarker(line: string): string {
+  return line
+    .replace(/^(\s*)(?=(?:#{1,6}|\+|-+|=+)(?:\s|$)|>|- ?-|\[[ x]\](?:\s|$))/i, '$1\\')
+    .replace(/^(\s*\d+)(?=[.)](?:\s|$))/, '$1\\')
+}
