@@ -88,6 +88,12 @@ test('a question from the home screen is answered, its citation opens the line, 
   await page.locator('#rev-utt-1[class*=cited]').waitFor()
   await button('Back').click()
   await text('It is 4,000 euros').waitFor()
+  // the sources are kept with the conversation
+  await page.reload()
+  await go('vault')
+  await page.getByTestId('passage-cite-S1').click()
+  await page.locator('#rev-utt-1[class*=cited]').waitFor()
+  await button('Back').click()
 })
 
 test('an answer goes to the conversation where it was asked, or nowhere when that is deleted', async () => {

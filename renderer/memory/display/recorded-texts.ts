@@ -9,7 +9,7 @@ export function recordedTexts(ops: readonly VaultOp[], t: Translate): string[] {
   const record = (subject: string, ...details: unknown[]) => {
     const name = subject.toLowerCase() === 'self' ? t('vault.you') : subject
     const known = subjects.get(name) ?? new Set()
-    for (const detail of details) if (detail) known.add(String(detail))
+    for (const detail of details) if (detail) known.add(String(detail).replace(/[.。]$/, ''))
     subjects.set(name, known)
   }
   for (const op of ops) {
@@ -17,8 +17,10 @@ export function recordedTexts(ops: readonly VaultOp[], t: Translate): string[] {
     else if (op.op === 'setAttribute') record(op.entity, op.value)
     else if (op.op === 'setFact') record(op.subject, op.object)
     else if (op.op === 'addNote') record(op.entity, op.note)
-    else if (op.op === 'setProfile') record('self', ...Object.values(op.profile))
-    else if (op.op === 'addRelationship') {
+    else if (op.op === 'setProfile') {
+      const { name, role, org, about } = op.profile
+      record('self', name, role, org, !role && !org && about)
+    } else if (op.op === 'addRelationship') {
       const other = op.to.toLowerCase() === 'self' ? t('vault.you') : op.to
       record(op.from, `${other} (${relationLabelText(canonicalRelationType(op.type), t).toLowerCase()})`)
     }
