@@ -263,7 +263,8 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       return
     }
     this.#noteProgress(reply, connection)
-    if (reply.tokens.length) this.#takeTokens(reply, connection)
+    // also without tokens, which means that no guess is left; at the end, what was being said is kept
+    if (reply.tokens.length || !reply.finished) this.#takeTokens(reply, connection)
     if (reply.finished) {
       this.#sound.acknowledgeUntil(Number.POSITIVE_INFINITY)
       this.#finished()
@@ -277,8 +278,8 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     if (tokens.some(token => isSpoken(token) && token.text.trim())) this.#watch.foundWord()
   }
 
-  #takeTokens({ tokens }: SttReply, connection: Connection): void {
-    if (!connection.hasWorked) {
+  #takeTokens({ tokens, heardMs }: SttReply, connection: Connection): void {
+    if (tokens.length && !connection.hasWorked) {
       connection.hasWorked = true
       this.#refusals = 0
       if (this.#isPaused) this.emit('resumed')
@@ -288,7 +289,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
       start_ms === undefined ||
       end_ms === undefined ||
       connection.startSec + (start_ms + end_ms) / 2000 >= this.#writtenElsewhereSec
-    const { finals, interims } = connection.assembler.ingest(tokens.filter(isOurs))
+    const { finals, interims } = connection.assembler.ingest(tokens.filter(isOurs), heardMs)
     for (const line of finals) this.#emitFinal(line)
     for (const line of interims) this.emit('transcript', line)
   }

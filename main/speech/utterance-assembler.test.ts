@@ -84,15 +84,33 @@ test('somebody who never pauses gets a new line after a sentence, at worst after
   expect(texts(assembler().ingest(price).finals)).toEqual(['It costs 3.50.'])
 })
 
-test('an interim line is told when it changed, and again after its speaker was silent or got a final line', () => {
+test('an interim line is told when it changed, and again after it was given up or got a final line', () => {
   const lines = assembler()
   const told = (...tokens: SttToken[]) => texts(lines.ingest(tokens).interims)
   expect(told(said('1? Yes'), said('2? No'))).toEqual(['Yes', 'No'])
   expect(told(said('1? Yes'), said('2? No, no'))).toEqual(['No, no'])
-  expect(told(said('2? No, no'))).toEqual([])
-  expect(told(said('1? Yes'))).toEqual(['Yes'])
+  expect(told(said('2? No, no'))).toEqual([''])
+  expect(told(said('1? Yes'))).toEqual(['', 'Yes'])
   expect(told(said('1 Yes', 0, 100))).toEqual([])
   expect(told(said('1 Yes', 5000, 5100))).toEqual(['Yes'])
+})
+
+test('words that turn out to be somebody else’s leave no line of the first guess behind', () => {
+  const lines = assembler()
+  lines.ingest([said('1 We met.')])
+  const guess = lines.ingest([said('2?  We will ship in May', 100)]).interims[0]!
+  const settled = lines.ingest([said('1  We will not ship in May.', 100)]).interims
+  expect(settled[0]).toMatchObject({ id: guess.id, text: '', is_final: true })
+  expect(settled[1]).toMatchObject({ speaker_id: 0, text: 'We met. We will not ship in May.' })
+  expect(lines.ingest([said('2? Fine', 900)]).interims[0]?.id).not.toBe(guess.id)
+})
+
+test('a line is final after some silence, though nobody else speaks', () => {
+  const lines = assembler()
+  lines.ingest([said('1 Good bye.', 0, 1000)], 1200)
+  expect(lines.ingest([], 4000)).toEqual({ finals: [], interims: [] })
+  expect(lines.ingest([], 4001)).toMatchObject({ finals: [{ text: 'Good bye.' }], interims: [] })
+  expect(lines.ingest([], 9000)).toEqual({ finals: [], interims: [] })
 })
 
 test('marks, blanks and translations of the service are no lines', () => {

@@ -1,8 +1,17 @@
 import type { Utterance } from '../../common/meeting.ts'
-import { isSpoken, type LineContext, parseSpeakerIndex, type SttToken, tokensToLine } from './tokens.ts'
+import {
+  isSpoken,
+  type LineContext,
+  parseSpeakerIndex,
+  type SttToken,
+  tokensToLine,
+  withdrawn,
+} from './tokens.ts'
 
 /** A longer silence of the same speaker begins a new line. */
 const PAUSE_MS = 1200
+/** After so much without even a guess, the line is over though nobody else has spoken. */
+const SILENCE_MS = 3000
 /**
  * Every reply tells the open line anew, as a whole. So whoever never pauses gets a new one too: after a
  * sentence, at worst after a word.
@@ -30,8 +39,8 @@ export class UtteranceAssembler {
   #guess: SttToken[] = []
   /** Whoever spoke last: pieces without a speaker are theirs. */
   #speaker = 0
-  /** By speaker: the interim text that was answered last, and the id for lines with nothing settled yet. */
-  #shown = new Map<number, string>()
+  /** By speaker: the interim line that was answered last, and the id for lines with nothing settled yet. */
+  #shown = new Map<number, Utterance>()
   readonly #interimIds = new Map<number, string>()
 
   constructor(makeId: () => string, context: LineContext) {
@@ -39,11 +48,17 @@ export class UtteranceAssembler {
     this.#context = context
   }
 
-  /** Takes in one reply of the service; the final lines come first. */
-  ingest(tokens: readonly SttToken[]): { finals: Utterance[]; interims: Utterance[] } {
+  /**
+   * Takes in one reply of the service, which has heard so much by now; the final lines come first. Among the interim
+   * ones are empty lines in place of guesses that it has given up.
+   */
+  ingest(tokens: readonly SttToken[], heardMs = 0): { finals: Utterance[]; interims: Utterance[] } {
     const spoken = tokens.filter(isSpoken)
     const finals = spoken.filter(token => token.is_final).flatMap(token => this.#settle(token) ?? [])
     this.#guess = spoken.filter(token => !token.is_final)
+    const isSilent = this.#run && !this.hasGuess && heardMs - this.#run.endMs > SILENCE_MS
+    const ended = isSilent && this.#closeRun()
+    if (ended) finals.push(ended)
     return { finals, interims: this.#interims() }
   }
 
@@ -88,8 +103,14 @@ export class UtteranceAssembler {
   #interims(): Utterance[] {
     const interims = this.#openLines()
     const before = this.#shown
-    this.#shown = new Map(interims.map(line => [line.speaker_id, line.text]))
-    return interims.filter(line => before.get(line.speaker_id) !== line.text)
+    this.#shown = new Map(interims.map(line => [line.speaker_id, line]))
+    const open = new Set(interims.map(line => line.id))
+    const givenUp = [...before.values()].filter(line => !open.has(line.id))
+    for (const { speaker_id } of givenUp) this.#interimIds.delete(speaker_id)
+    return [
+      ...givenUp.map(withdrawn),
+      ...interims.filter(line => before.get(line.speaker_id)?.text !== line.text),
+    ]
   }
 
   /** One a speaker: what is settled and still open, followed by the service's guess. */

@@ -148,7 +148,8 @@ function withCorrections(state: LiveTranscript, given: Utterance): Utterance {
 
 function isDisplaced(present: Utterance, line: Utterance): boolean {
   if (present.id === line.id) return true
-  if (present.is_final) return false
+  // an empty line takes back a guess, and knows nothing of the speaker's others
+  if (present.is_final || !line.text.trim()) return false
   return present.speaker_id === line.speaker_id || isCovered(present, line)
 }
 
