@@ -45,10 +45,25 @@ test('whoever speaks first into the microphone is the user, again after each con
   expect([speakerOf(3, 0), speakerOf(1, 0)]).toEqual([0, 2])
 })
 
-test('the others are counted as they are heard and keep their numbers when the connection is made again', () => {
-  expect([speakerOf(0, 0), speakerOf(0, 1), speakerOf(1, 1)]).toEqual([0, 1, 2])
+test('in a call of two the other one is known again after a new connection; of several nobody is', () => {
+  const interim = { is_final: false }
+  expect([speakerOf(0, 0), speakerOf(1, 1)]).toEqual([0, 1])
   mapper.startSession()
-  expect([speakerOf(1, 1), speakerOf(0, 1)]).toEqual([2, 1])
+  expect([speakerOf(0, 1, interim), speakerOf(1, 1, interim)]).toEqual([1, 2])
+  expect([speakerOf(0, 1), speakerOf(1, 1), speakerOf(0, 1)]).toEqual([1, 2, 1])
+  mapper.startSession()
+  expect([speakerOf(0, 1, interim), speakerOf(0, 1), speakerOf(1, 1)]).toEqual([3, 3, 4])
+})
+
+test('in one room nobody is known again, unless there is only one', () => {
+  const inRoom = (speaker: number, expected = 2) => mapper.mapInRoom(line(speaker), expected).speaker_id
+  expect([inRoom(0), inRoom(1), inRoom(0)]).toEqual([0, 1, 0])
+  mapper.startSession()
+  expect([inRoom(0), inRoom(1), inRoom(0)]).toEqual([2, 3, 2])
+  mapper = new LiveLaneMapper(moved)
+  expect(inRoom(0, 1)).toBe(0)
+  mapper.startSession()
+  expect(inRoom(0, 1)).toBe(0)
 })
 
 test('what is still being said stands under whom the finished line will have, and takes no number', () => {

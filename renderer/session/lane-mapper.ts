@@ -19,8 +19,8 @@ const CLOCK_TOLERANCE_SECONDS = 2
 
 /**
  * The recogniser numbers the speakers anew with every connection and can't tell the user from the others. This
- * gives each speaker of each lane one number for the whole meeting; 0 is whoever speaks first into the
- * microphone after each connection.
+ * numbers them for the whole meeting; 0 is whoever speaks first into the microphone after each connection. The others
+ * of an earlier connection aren't known again, unless there was only one: nobody may inherit a name.
  */
 export class LiveLaneMapper {
   /** Whether the speaker model labels lines at the moment. */
@@ -32,6 +32,7 @@ export class LiveLaneMapper {
   readonly #beginning = new Map<number, Lane>()
   readonly #lastOnLane: [number | null, number | null] = [null, null]
   #next = 1
+  #nextInRoom = 0
   #session = 0
   #userHeardIn = -1
   #warnedOfClock = false
@@ -57,15 +58,21 @@ export class LiveLaneMapper {
   }
 
   map(line: Utterance, lane: Lane): Utterance {
-    const id = this.#speakerOf(line, lane)
-    if (line.speaker_id === id && line.channel === lane) return line
-    const words = line.words.map(word => ({ ...word, speaker: id }))
-    return { ...line, speaker_id: id, channel: lane, words }
+    return withSpeaker(line, this.#speakerOf(line, lane), lane)
+  }
+
+  /** In one room there are no lanes, and so no voice that is known to be the user's. */
+  mapInRoom(line: Utterance, expectedSpeakers: number): Utterance {
+    if (this.modelLabels) return line
+    const key = `room:${expectedSpeakers === 1 ? '' : `s${this.#session}:`}${line.speaker_id}`
+    const id = this.#ids.get(key) ?? this.#nextInRoom++
+    this.#ids.set(key, id)
+    return withSpeaker(line, id, line.channel)
   }
 
   #speakerOf(line: Utterance, lane: Lane): number {
     const isFromModel = this.modelLabels && line.speaker_id < MODEL_SPEAKERS
-    const key = this.#key(lane, line.speaker_id)
+    const key = this.#key(lane, line.speaker_id, isFromModel)
     const known = this.#ids.get(key)
     if (!line.is_final && !isFromModel) return known ?? this.#expectedId(line.speaker_id, lane)
     this.#beginning.clear()
@@ -86,7 +93,18 @@ export class LiveLaneMapper {
     const user = this.#isUser(0) ? beginning.find(([, lane]) => lane === 0)?.[0] : undefined
     if (speaker === user) return 0
     const others = beginning.filter(([other]) => other !== user)
-    return this.#next + others.findIndex(([other]) => other === speaker)
+    const only = this.#onlyOther()
+    const again = only === null ? undefined : others.find(([, lane]) => lane === 1)
+    if (only !== null && again?.[0] === speaker) return only
+    return this.#next + others.filter(other => other !== again).findIndex(([other]) => other === speaker)
+  }
+
+  /** The one person who was heard through the computer before this connection, and hasn't been heard in it. */
+  #onlyOther(): number | null {
+    const others = [...this.#ids].filter(([key]) => key.startsWith('1:'))
+    const isHeard = others.some(([key]) => key.startsWith(`1:s${this.#session}:`))
+    const ids = new Set(others.map(([, id]) => id))
+    return ids.size === 1 && !isHeard ? [...ids][0]! : null
   }
 
   #newSpeaker(line: Utterance, lane: Lane, key: string, isFromModel: boolean): number {
@@ -101,7 +119,8 @@ export class LiveLaneMapper {
       this.#ids.set(key, 0)
       return 0
     }
-    const id = this.#next++
+    const only = lane === 1 && !isFromModel ? this.#onlyOther() : null
+    const id = only ?? this.#next++
     this.#ids.set(key, id)
     if (isFromModel) this.#minted.set(id, { key, finalSeconds: 0, fallback: last, at: line.start })
     return id
@@ -133,8 +152,13 @@ export class LiveLaneMapper {
     return [...this.#ids].filter(([key]) => other.test(key) && key.endsWith(`:${line.speaker_id}`))
   }
 
-  /** Only the microphone's speakers start anew with each connection: its first one is the user again. */
-  #key(lane: Lane, speaker: number): string {
-    return lane === 0 ? `0:s${this.#session}:${speaker}` : `1:${speaker}`
+  /** The model knows a voice again after a new connection; only the user is found anew. */
+  #key(lane: Lane, speaker: number, isFromModel: boolean): string {
+    return lane === 1 && isFromModel ? `1:${speaker}` : `${lane}:s${this.#session}:${speaker}`
   }
+}
+
+function withSpeaker(line: Utterance, id: number, channel: Utterance['channel']): Utterance {
+  if (line.speaker_id === id && line.channel === channel) return line
+  return { ...line, speaker_id: id, channel, words: line.words.map(word => ({ ...word, speaker: id })) }
 }

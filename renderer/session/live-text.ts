@@ -35,8 +35,9 @@ export function setupTranscriptListeners(): void {
     stt.onTranslationTarget(({ target }) => store().setTranslationTarget(target)),
     stt.onStatus(status => {
       store().setSttConnected(status.connected)
-      if (status.connected) lanes.startSession()
-      else {
+      // the backup engine, which may write until the next connection, counts for itself too
+      lanes.startSession()
+      if (!status.connected) {
         console.warn(
           `[STT] Disconnected (code ${status.code ?? 'unknown'}, reason: ${status.reason || 'none'})`,
         )
@@ -95,10 +96,12 @@ function finalLine(id: string): Utterance | undefined {
   return store().utterances.findLast(line => line.is_final && line.id === id)
 }
 
-/** In one room everybody is heard through the microphone: there are no lanes to tell apart. */
 function onItsLane(lanes: LiveLaneMapper, line: Utterance): Utterance {
+  const { inPerson, expectedSpeakers } = store()
   const ring = currentLaneEnergyRing()
-  if (!ring || store().inPerson || !line.text) return line
+  if (!line.text) return line
+  if (inPerson) return lanes.mapInRoom(line, expectedSpeakers)
+  if (!ring) return line
   lanes.checkClock(line.start, newestLaneFrameTime(ring))
   return lanes.map(line, laneVote(ring, line.start, line.end) === 0 ? 0 : 1)
 }
