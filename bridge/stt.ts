@@ -1,3 +1,4 @@
+import type { FailureCode } from '../common/failure-codes.ts'
 import type { Utterance } from '../common/meeting.ts'
 import type { AudioBatch } from '../common/pcm.ts'
 import { asBytes, type ByteSource, listener, request, send, signal } from './contract.ts'
@@ -39,6 +40,8 @@ export const stt = {
   onTranscript: listener<TranscriptEvent>(),
   onTranslation: listener<TranslationUpdate>(),
   onTranslationTarget: listener<{ target: string }>(),
+  /** Nothing is translated until the user has put this right and chosen a language again. */
+  onTranslationFailed: listener<{ code: FailureCode }>(),
   /** Empty while nothing is translated. */
   getTranslationTarget: request<[], string>(),
   /** Returns the language now in force. */

@@ -98,7 +98,12 @@ export class LiveTranscription {
       settings.get('translationTargetLanguage'),
       settings.get('uiLanguage'),
     )
-    const translator = new LiveLineTranslator(llm, target, update => push('stt:translation', update))
+    const translator = new LiveLineTranslator(
+      llm,
+      target,
+      update => push('stt:translation', update),
+      code => push('stt:translationFailed', { code }),
+    )
     const labels = speakerLabeler.start({
       line: line => this.#deliver(line, translator, push),
       state: state => push('stt:speakerEngine', { state }),

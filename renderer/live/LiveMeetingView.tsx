@@ -48,6 +48,7 @@ function RunningMeeting() {
       />
       <SilenceWarning />
       <Notice />
+      {showTranslation && <TranslationProblem onBack={() => setShowTranslation(false)} />}
       <CameraPreview />
       <MeetingPanes pane={pane} onPane={setPane} showTranslation={showTranslation} />
     </div>
@@ -72,6 +73,17 @@ function Notice() {
   return (
     <Bar button={t('meeting.dismiss')} onClick={() => useMeetingStore.getState().setNotice(null)}>
       {notice}
+    </Bar>
+  )
+}
+
+function TranslationProblem({ onBack }: { onBack: () => void }) {
+  const t = useTranslate()
+  const problem = useMeetingStore(store => store.translationProblem)
+  if (!problem) return null
+  return (
+    <Bar button={t('meeting.showOriginal')} onClick={onBack}>
+      {problem}
     </Bar>
   )
 }

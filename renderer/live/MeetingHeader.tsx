@@ -83,8 +83,10 @@ function TranslationControls({ shown, onShow }: { shown: boolean; onShow: (show:
   const t = useTranslate()
   const target = useMeetingStore(store => store.translationTarget)
   const hasTranslation = useMeetingStore(store => store.utterances.some(line => line.translation))
+  const hasFailed = useMeetingStore(store => store.translationProblem !== null)
   const choose = (language: string) => {
     useMeetingStore.getState().setTranslationTarget(language)
+    useMeetingStore.getState().setTranslationProblem(null)
     onShow(true)
     void resultOrNull(bridge()?.stt.setTranslationTarget(language))
   }
@@ -101,7 +103,7 @@ function TranslationControls({ shown, onShow }: { shown: boolean; onShow: (show:
         aria-pressed={shown}
         title={hint}
         className={classNames(shown && styles.shown)}
-        onClick={() => onShow(!shown)}
+        onClick={() => (hasFailed && !shown ? choose(target) : onShow(!shown))}
       >
         <Languages size={16} strokeWidth={1.75} className={classNames(!hasTranslation && styles.waiting)} />
         <span className={styles.label}>{label}</span>

@@ -4,6 +4,7 @@ import type { Utterance } from '../../common/meeting.ts'
 import { isCorrected } from '../../common/transcript-edit.ts'
 import { classNames } from '../kit/class-names.ts'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { LiveLineEditor } from './LiveLineEditor.tsx'
 import type { Paragraph } from './passages.ts'
@@ -68,6 +69,7 @@ interface LineProps {
 
 function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
   const t = useTranslate()
+  const isTranslating = useMeetingStore(store => !store.translationProblem)
   const { id, text, translation, language, is_final } = line
   if (!is_final) {
     return (
@@ -78,7 +80,7 @@ function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
   }
 
   const corrected = isCorrected(line)
-  const isPending = showTranslation && !translation && !corrected
+  const isPending = showTranslation && isTranslating && !translation && !corrected
   const title = isPending
     ? t('meeting.translatingLine')
     : t(corrected ? 'meeting.lineEdited' : 'meeting.editLiveLine')

@@ -3,6 +3,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { currentLaneEnergyRing, laneVote, newestLaneFrameTime } from '../capture/lane-energy.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
+import { failureReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
 import { LiveLaneMapper } from './lane-mapper.ts'
 
@@ -32,6 +33,7 @@ export function setupTranscriptListeners(): void {
       const line = finalLine(translation.id)
       if (translation.lang === store().translationTarget && line?.translation) keepLine(line)
     }),
+    stt.onTranslationFailed(failure => store().setTranslationProblem(failureReason(failure))),
     stt.onTranslationTarget(({ target }) => store().setTranslationTarget(target)),
     stt.onStatus(status => {
       store().setSttConnected(status.connected)

@@ -70,6 +70,8 @@ interface CurrentMeeting extends Pick<LiveTranscript, 'utterances' | 'speakers' 
   highlightUtteranceId: string | null
   notice: string | null
   liveHeadline: string | null
+  /** Why nothing is translated, in the user's language. */
+  translationProblem: string | null
   expectedSpeakers: number
   inPerson: boolean
   isSttConnected: boolean
@@ -109,6 +111,7 @@ interface Actions {
   setAudioLevel: Setter<'audioLevel'>
   setNotice: Setter<'notice'>
   setLiveHeadline: Setter<'liveHeadline'>
+  setTranslationProblem: Setter<'translationProblem'>
   setHighlightUtteranceId: Setter<'highlightUtteranceId'>
   setSpeakers: Setter<'speakers'>
   setResolvedParticipants: Setter<'resolvedParticipants'>
@@ -183,6 +186,7 @@ function newMeeting(): CurrentMeeting {
     highlightUtteranceId: null,
     notice: null,
     liveHeadline: null,
+    translationProblem: null,
     expectedSpeakers: 2,
     inPerson: false,
     isSttConnected: false,
@@ -229,6 +233,7 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
     setAudioLevel: setter('audioLevel'),
     setNotice: setter('notice'),
     setLiveHeadline: setter('liveHeadline'),
+    setTranslationProblem: setter('translationProblem'),
     setHighlightUtteranceId: setter('highlightUtteranceId'),
     setSpeakers: setter('speakers'),
     setResolvedParticipants: setter('resolvedParticipants'),

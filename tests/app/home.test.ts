@@ -114,7 +114,7 @@ test('why a meeting could not start is said once, with what was chosen for it st
   await fetch(`${app.services}/control/faults`, { method: 'POST', body: JSON.stringify(fault) })
   await button('In person').click()
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
-  await page.getByRole('alert').filter({ hasText: '503' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'Could not connect' }).waitFor()
   expect(await button('In person').getAttribute('aria-pressed')).toBe('true')
   await button('Notes').click()
   await button('Meetings').click()

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DailyBackgroundLimitError } from '../../ai/llm-client.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { LiveLineTranslator } from './line-translator.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -15,8 +16,11 @@ function translating(
     batches.push(items.length)
     return { text: await reply(items), usage: null as never }
   }
-  const translator = new LiveLineTranslator({ complete }, 'ja', ({ lang, text }) =>
-    results.push(`${lang} ${text}`),
+  const translator = new LiveLineTranslator(
+    { complete },
+    'ja',
+    ({ lang, text }) => results.push(`${lang} ${text}`),
+    code => results.push(code),
   )
   const say = (id: string, text = id, language = 'de', is_final = true) =>
     translator.push({ id, text, language, is_final })
@@ -56,6 +60,21 @@ test('a target that comes back is served from the cache, and an outdated reply i
   }
   expect(results).toEqual(['ja NEW', 'en NEW', 'ja NEW'])
   expect(batches).toHaveLength(3)
+})
+
+test('what only the user can put right is told once, and tried again when they choose a language', async () => {
+  let error: Error | null = new CodedError('llm_needs_model')
+  const { translator, say, batches, results } = translating(() => (error ? Promise.reject(error) : '[1] B'))
+  for (const id of 'ab') {
+    say(id)
+    await vi.runAllTimersAsync()
+  }
+  await translator.drain()
+  expect([batches, results]).toEqual([[1], ['llm_needs_model']])
+  error = null
+  translator.setTarget('ja')
+  await vi.runAllTimersAsync()
+  expect(results).toContain('ja B')
 })
 
 test('the daily limit ends the requests, and a silent model holds the stop for six seconds only', async () => {

@@ -1,9 +1,11 @@
 import type { TranslationUpdate } from '../../../bridge/stt.ts'
+import type { FailureCode } from '../../../common/failure-codes.ts'
 import { baseLanguage } from '../../../common/languages.ts'
 import type { Utterance } from '../../../common/meeting.ts'
 import type { Settings } from '../../../common/settings.ts'
 import { messageOf } from '../../../common/values.ts'
 import { DailyBackgroundLimitError, type LlmClient } from '../../ai/llm-client.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { isAlreadyInTargetLanguage, liveTranslationPrompt, parseNumberedTranslations } from './live-prompt.ts'
 
 const BATCH_DELAY_MS = 250
@@ -12,6 +14,13 @@ const LIVE_TRANSLATE_MAX_IN_FLIGHT = 3
 const LIVE_TRANSLATE_MAX_ATTEMPTS = 3
 const LIVE_TRANSLATE_CONTEXT_LINES = 6
 const DRAIN_MS = 6000
+/** No other attempt helps until the user has done something. */
+const FOR_THE_USER: readonly string[] = [
+  'llm_needs_model',
+  'llm_key_refused',
+  'llm_no_credit',
+  'llm_unknown_model',
+] satisfies FailureCode[]
 
 /** One wording of a line: a new text is a new object, so a late reply can tell that it is out of date. */
 interface Line {
@@ -34,6 +43,7 @@ export function defaultTranslationTarget(
 export class LiveLineTranslator {
   readonly #llm: Pick<LlmClient, 'complete'>
   readonly #onResult: (update: TranslationUpdate) => void
+  readonly #onFailure: (code: FailureCode) => void
   readonly #lines = new Map<string, Line>()
   readonly #queue = new Set<string>()
   readonly #inFlight = new Set<Promise<void>>()
@@ -41,15 +51,18 @@ export class LiveLineTranslator {
   #target: string
   #timer?: NodeJS.Timeout
   #paused = false
+  #awaitsUser = false
 
   constructor(
     llm: Pick<LlmClient, 'complete'>,
     target: string,
     onResult: (update: TranslationUpdate) => void,
+    onFailure: (code: FailureCode) => void,
   ) {
     this.#llm = llm
     this.#target = target
     this.#onResult = onResult
+    this.#onFailure = onFailure
     console.log(`[LiveTranslate] meeting started, translating every line to ${target}`)
   }
 
@@ -63,8 +76,9 @@ export class LiveLineTranslator {
   }
 
   setTarget(target: string): void {
-    if (target === this.#target) return
+    if (target === this.#target && !this.#awaitsUser) return
     this.#target = target
+    this.#awaitsUser = false
     console.log(`[LiveTranslate] target is now ${target}`)
     this.#queue.clear()
     for (const line of this.#lines.values()) this.#want(line)
@@ -78,6 +92,7 @@ export class LiveLineTranslator {
     while (
       this.#inFlight.size > 0 &&
       !this.#paused &&
+      !this.#awaitsUser &&
       !(await Promise.race([deadline.promise, ...this.#inFlight]))
     )
     clearTimeout(timer)
@@ -110,7 +125,12 @@ export class LiveLineTranslator {
   }
 
   get #canSend(): boolean {
-    return !this.#paused && this.#queue.size > 0 && this.#inFlight.size < LIVE_TRANSLATE_MAX_IN_FLIGHT
+    return (
+      !this.#paused &&
+      !this.#awaitsUser &&
+      this.#queue.size > 0 &&
+      this.#inFlight.size < LIVE_TRANSLATE_MAX_IN_FLIGHT
+    )
   }
 
   #schedule(): void {
@@ -153,11 +173,15 @@ export class LiveLineTranslator {
       const reply = await this.#llm.complete({ task: 'live_translation', ...prompt, maxTokens: 4000, signal })
       translations = parseNumberedTranslations(reply.text)
     } catch (error) {
-      if (signal.aborted) return
+      if (signal.aborted || this.#awaitsUser) return
       const isLimit = error instanceof DailyBackgroundLimitError
       this.#paused ||= isLimit
       const pause = isLimit ? ' (daily limit, paused)' : ''
       console.warn(`[LiveTranslate] batch of ${batch.length} failed${pause}: ${messageOf(error)}`)
+      if (error instanceof CodedError && FOR_THE_USER.includes(error.code)) {
+        this.#awaitsUser = true
+        return this.#onFailure(error.code as FailureCode)
+      }
     }
     batch.forEach((line, i) => {
       if (this.#lines.get(line.id) !== line) return
