@@ -78,7 +78,8 @@ export type DictationHelperEvent =
   | ({ evt: 'context' } & FocusedContext)
   | ({ evt: 'permissions' } & HelperPermissions)
   | { evt: 'observed'; id: number; text: string }
-  | { evt: 'selection'; id: number; text: string | null }
+  /** Unreadable: something is selected, but its text is not known, or not all of it. */
+  | { evt: 'selection'; id: number; text: string | null; unreadable?: boolean }
   | { evt: 'recorded'; key: RecordedKey }
   | { evt: 'unboundModifier'; keyCode: number }
   | { evt: 'error'; code: string }
@@ -136,7 +137,7 @@ export function parseHelperEvent(line: string): DictationHelperEvent | null {
         : null
     case 'insertFailed': {
       const given = raw.reason === 'targetChanged' ? 'noField' : raw.reason
-      const reason = among(['secureField', 'noField', 'notInserted'], given) ?? 'appError'
+      const reason = among(['secureField', 'noField', 'notInserted', 'clipboardBusy'], given) ?? 'appError'
       return isNumber(id) ? { evt, id, reason } : null
     }
     case 'context':
@@ -151,7 +152,9 @@ export function parseHelperEvent(line: string): DictationHelperEvent | null {
     case 'observed':
       return isNumber(id) && typeof text === 'string' ? { evt, id, text } : null
     case 'selection':
-      return isNumber(id) ? { evt, id, text: textOr(text, null) } : null
+      return isNumber(id)
+        ? { evt, id, text: textOr(text, null), ...(raw.unreadable === true && { unreadable: true }) }
+        : null
     case 'recorded': {
       const key = readRecordedKey(raw.key)
       return key && { evt, key }

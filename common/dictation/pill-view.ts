@@ -5,6 +5,7 @@ export type PillPhase = 'hidden' | 'listening' | 'handsFree' | 'working' | 'noti
 export type PillNotice =
   | 'nothingHeard'
   | 'savedToNotes'
+  | 'savedNotCopied'
   | 'notInserted'
   | 'pastedUnverified'
   | 'maxLength'
@@ -12,6 +13,7 @@ export type PillNotice =
   | 'noteSaved'
   | 'noSelection'
   | 'selectionTooLong'
+  | 'selectionUnreadable'
   | 'cancelKept'
   | 'learned'
   | 'offlineSaved'

@@ -46,7 +46,8 @@ export interface DictationOutcomeRecord {
   asyncFallback: boolean
 }
 
-export type InsertFailure = 'secureField' | 'noField' | 'notInserted' | 'appError'
+/** "clipboardBusy": the user's clipboard could not be copied, so it was left alone. */
+export type InsertFailure = 'secureField' | 'noField' | 'notInserted' | 'clipboardBusy' | 'appError'
 export type InsertResult = 'ok' | 'unverified' | InsertFailure
 
 export type DictationSound = 'start' | 'stop' | 'cancel'

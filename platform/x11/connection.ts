@@ -64,6 +64,13 @@ export class XConnection {
     return this.#atoms.get(name)!
   }
 
+  atomName(atom: number): string {
+    const known = [...this.#atoms].find(([, each]) => each === atom)?.[0]
+    const name: string = known ?? this.call(xlib.XGetAtomName, atom) ?? ''
+    this.#atoms.set(name, atom)
+    return name
+  }
+
   listen(listener: (event: XEvent) => void): () => void {
     this.#listeners.add(listener)
     this.#wait()

@@ -5,8 +5,11 @@ import { packLongs, unpackLongs, xlib } from './xlib.ts'
 export type SelectionContent = Map<number, Property>
 
 const REPLY_TIMEOUT_MS = 500
-/** What fits into one request to the server. */
-const MAX_BYTES = 15 * 2 ** 20
+/** A browser converts a large picture only when it is asked for it. */
+const COPY_TIMEOUT_MS = 10_000
+/** Content that is larger doesn't fit into one request to the server and is sent in pieces of this size. */
+const PIECE_BYTES = 4 * 2 ** 20
+const MAX_BYTES = 512 * 2 ** 20
 const TEXT_TARGETS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT']
 /** These ask the owner for something other than content. */
 const COMMAND_TARGETS = [
@@ -19,11 +22,12 @@ const COMMAND_TARGETS = [
   'INSERT_PROPERTY',
 ]
 const TRANSFER = 'TAVRINE_TRANSFER'
+const DELETED = 1
 
 /** The clipboard, or the text last selected. X keeps neither: their owner hands them out for as long as it runs. */
 export class Selection {
-  /** Hears of every window that fetched our content. */
-  onFetched: ((requestor: number) => void) | null = null
+  /** Hears of every window that asks for something, and whether it got content. */
+  onRequest: ((requestor: number, gotContent: boolean) => void) | null = null
   readonly atom: number
   readonly #x: XConnection
   readonly #window: number
@@ -69,48 +73,82 @@ export class Selection {
   }
 
   async readText(): Promise<string | null> {
-    return (await this.#fetch(this.#x.atom('UTF8_STRING')))?.data.toString() ?? null
+    const text = await this.#fetch(this.#x.atom('UTF8_STRING'), REPLY_TIMEOUT_MS).catch(() => null)
+    return text?.data.toString() ?? null
   }
 
-  async readAll(): Promise<SelectionContent> {
+  /** Null when the owner doesn't hand out everything, so that taking the selection would lose something. */
+  async readAll(): Promise<SelectionContent | null> {
     if (this.isOurs()) return this.#content
+    if (!this.owner()) return new Map()
     const content: SelectionContent = new Map()
-    const offered = await this.#fetch(this.#x.atom('TARGETS'))
-    const commands = COMMAND_TARGETS.map(name => this.#x.atom(name))
-    for (const target of offered?.format === 32 ? unpackLongs(offered.data) : []) {
-      const value = commands.includes(target) ? null : await this.#fetch(target)
-      if (value && value.data.length <= MAX_BYTES) content.set(target, value)
+    let bytes = 0
+    try {
+      const offered = await this.#fetch(this.#x.atom('TARGETS'), COPY_TIMEOUT_MS)
+      if (offered?.format !== 32) return null
+      for (const target of this.#worthCopying(unpackLongs(offered.data))) {
+        const value = await this.#fetch(target, COPY_TIMEOUT_MS)
+        if (value) content.set(target, value)
+        bytes += value?.data.length ?? 0
+        if (bytes > MAX_BYTES) return null
+      }
+    } catch {
+      return null
     }
-    return content
+    return content.size > 0 ? content : null
   }
 
-  /** Each transfer has a window of its own, so that a late answer can't pass for another one's. */
-  async #fetch(target: number): Promise<Property | null> {
+  /** Programs offer one picture in a dozen formats and convert it anew for each, so only the best is copied. */
+  #worthCopying(targets: number[]): number[] {
+    const commands = COMMAND_TARGETS.map(name => this.#x.atom(name))
+    const png = this.#x.atom('image/png')
+    const pictures = targets.filter(target => this.#x.atomName(target).startsWith('image/'))
+    const picture = pictures.includes(png) ? png : pictures[0]
+    return targets.filter(
+      target => !commands.includes(target) && (target === picture || !pictures.includes(target)),
+    )
+  }
+
+  /**
+   * Null when the owner has no such content; throws when it doesn't answer. Each transfer has a window of its own,
+   * so that a late answer can't pass for another one's.
+   */
+  async #fetch(target: number, timeoutMs: number): Promise<Property | null> {
     const x = this.#x
     const window = x.createWindow()
     try {
       x.call(xlib.XSelectInput, window, MASK.propertyChange)
       x.call(xlib.XConvertSelection, this.atom, target, x.atom(TRANSFER), window, 0)
-      await x.nextEvent(
-        ({ type, fields }) => type === EVENT.selectionNotify && fields[0] === window,
-        REPLY_TIMEOUT_MS,
-      )
+      const isAnswer = ({ type, fields }: XEvent) => type === EVENT.selectionNotify && fields[0] === window
+      if (!(await x.nextEvent(isAnswer, timeoutMs))) throw new Error("The selection's owner does not answer.")
       const value = x.property(window, TRANSFER, true)
-      return value?.type === x.atom('INCR') ? await this.#fetchPieces(window) : value
+      return value?.type === x.atom('INCR') ? await this.#fetchPieces(window, timeoutMs) : value
     } finally {
       x.call(xlib.XDestroyWindow, window)
     }
   }
 
   /** Large content comes piece by piece; deleting one asks for the next, and an empty one is the last. */
-  async #fetchPieces(window: number): Promise<Property | null> {
+  async #fetchPieces(window: number, timeoutMs: number): Promise<Property> {
     const changed = ({ type, fields }: XEvent) => type === EVENT.property && fields[0] === window
     const pieces: Buffer[] = []
     while (true) {
       const piece = this.#x.property(window, TRANSFER, true)
       if (piece?.data.length === 0) return { ...piece, data: Buffer.concat(pieces) }
       if (piece) pieces.push(piece.data)
-      else if (!(await this.#x.nextEvent(changed, REPLY_TIMEOUT_MS))) return null
+      else if (!(await this.#x.nextEvent(changed, timeoutMs))) throw new Error('The transfer broke off.')
+    }
+  }
+
+  async #sendPieces(requestor: number, property: number, { type, format, data }: Property): Promise<void> {
+    const x = this.#x
+    const taken = ({ type: event, fields }: XEvent) =>
+      event === EVENT.property && fields[0] === requestor && fields[1] === property && fields[3] === DELETED
+    for (let from = 0, left = true; left; from += PIECE_BYTES) {
+      if (!(await x.nextEvent(taken, COPY_TIMEOUT_MS))) return
+      const piece = data.subarray(from, from + PIECE_BYTES)
+      x.setProperty(requestor, property, { type, format, data: piece })
+      left = piece.length > 0
     }
   }
 
@@ -130,8 +168,13 @@ export class Selection {
     }
     const value = target === x.atom('TARGETS') ? targets : this.#content.get(target)
     const property = wanted || target
-    if (value) x.setProperty(requestor, property, value)
+    if (value && value.data.length > PIECE_BYTES) {
+      x.call(xlib.XSelectInput, requestor, MASK.propertyChange)
+      const data = packLongs([value.data.length])
+      x.setProperty(requestor, property, { type: x.atom('INCR'), format: 32, data })
+      void this.#sendPieces(requestor, property, value)
+    } else if (value) x.setProperty(requestor, property, value)
     x.send(requestor, 0, EVENT.selectionNotify, [requestor, selection, target, value ? property : 0, time])
-    if (value && value !== targets) this.onFetched?.(requestor)
+    this.onRequest?.(requestor, value !== undefined && value !== targets)
   }
 }

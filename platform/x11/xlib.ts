@@ -31,6 +31,7 @@ export const xlib = bindLibrary('libX11.so.6', {
   XSync: 'int(void*, int)',
   XFree: 'int(void*)',
   XInternAtom: 'ulong(void*, str, int)',
+  XGetAtomName: 'str(void*, ulong)',
   XGetWindowProperty:
     'int(void*, ulong, ulong, long, long, int, ulong, _Out_ ulong*, _Out_ int*, _Out_ ulong*, _Out_ ulong*, _Out_ void**)',
   XChangeProperty: 'int(void*, ulong, ulong, ulong, int, int, void*, int)',

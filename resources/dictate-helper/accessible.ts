@@ -1,7 +1,15 @@
 import type { MessageBus } from 'dbus-native'
 
 export const STATE = { editable: 7, focused: 12, showing: 25, managesDescendants: 31 }
-export const ROLE = { password: 40, terminal: 60, documentFrame: 82, documentWeb: 95 }
+export const ROLE = {
+  image: 27,
+  password: 40,
+  terminal: 60,
+  paragraph: 73,
+  documentFrame: 82,
+  heading: 83,
+  documentWeb: 95,
+}
 
 const CALL_TIMEOUT_MS = 400
 const PREFIX = 'org.a11y.atspi.'
@@ -62,9 +70,20 @@ export class Accessible {
     return this.#path.endsWith('/root') ? null : this.#follow(await this.get('Accessible.Parent'))
   }
 
+  attributes(): Promise<Record<string, string>> {
+    return this.call('Accessible.GetAttributes')
+  }
+
+  /** What stands at that place in a rich text, where the text itself has only a placeholder. */
+  async embedded(offset: number): Promise<Accessible | null> {
+    const index = await this.call<number>('Hypertext.GetLinkIndex', 'i', offset)
+    const link = index < 0 ? null : this.#follow(await this.call('Hypertext.GetLink', 'i', index))
+    return link ? link.#follow(await link.call('Hyperlink.GetObject', 'i', 0)) : null
+  }
+
   /** Chromium builds its tree only for a program that asks what a screen reader asks. */
   async wake(): Promise<void> {
-    await Promise.all([this.call('Accessible.GetAttributes'), this.call('Accessible.GetRelationSet')])
+    await Promise.all([this.attributes(), this.call('Accessible.GetRelationSet')])
   }
 
   #follow(reference: Reference): Accessible | null {

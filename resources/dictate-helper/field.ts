@@ -1,10 +1,18 @@
 import { isPrivateHost } from '../../common/dictation/context/app-category.ts'
 import { BEFORE_CARET_CHARS, normalizeHelperHost } from '../../common/dictation/helper-protocol.ts'
 import { type Accessible, ROLE, STATE } from './accessible.ts'
+import { EMBEDDED, selectedRange, selectedText, textBeforeCaret } from './rich-text.ts'
 
 const MAX_DEPTH = 100
-/** Stands for a child element in a rich text. */
-const EMBEDDED = /\uFFFC/g
+const SELECTION_MS = 900
+const PARAGRAPHS: readonly number[] = [ROLE.paragraph, ROLE.heading]
+const LIST_MARKERS = /^\s*(?:[•◦▪‣–-]|(?:\d+|[a-z])[.)])\s/gim
+
+/** `isWhole` is false for a selection that can't be read, or not all of it: it must not be replaced. */
+export interface SelectedText {
+  text: string | null
+  isWhole: boolean
+}
 
 /** What has the keyboard focus. Nothing is ever read from a password field. Offsets count code points. */
 export class Field {
@@ -12,33 +20,65 @@ export class Field {
   readonly editable: boolean
   /** A terminal is known by its role too, since editors have one built in; only its selection is read. */
   readonly isReadable: boolean
+  readonly isTerminal: boolean
+  /** In a word processor each paragraph is an object of its own. */
+  readonly isParagraph: boolean
   readonly #object: Accessible
 
   static async of(object: Accessible): Promise<Field> {
-    const [role, has] = await Promise.all([object.role(), object.states()])
-    return new Field(object, role, has(STATE.editable))
+    const [role, has, { display }] = await Promise.all([object.role(), object.states(), object.attributes()])
+    // a browser's paragraph is an ordinary element
+    const isParagraph = PARAGRAPHS.includes(role) && !display
+    return new Field(object, role, has(STATE.editable), isParagraph)
   }
 
-  constructor(object: Accessible, role: number, editable: boolean) {
+  constructor(object: Accessible, role: number, editable: boolean, isParagraph: boolean) {
     this.#object = object
+    this.isParagraph = isParagraph
     this.secure = role === ROLE.password
-    this.editable = editable || role === ROLE.terminal
-    this.isReadable = editable && !this.secure && role !== ROLE.terminal
+    this.isTerminal = role === ROLE.terminal
+    this.editable = editable || this.isTerminal
+    this.isReadable = editable && !this.secure && !this.isTerminal
   }
 
   /** Without knowing the page we can't tell whether its text is private, so a failure gives neither. */
   async surroundings(): Promise<{ before: string; host: string | null }> {
     try {
-      const [host, before] = await Promise.all([this.#host(), this.isReadable ? this.#before() : ''])
+      const [host, before] = await Promise.all([
+        this.#host(),
+        this.isReadable ? textBeforeCaret(this.#object, BEFORE_CARET_CHARS) : '',
+      ])
       return { host, before }
     } catch {
       return { host: null, before: '' }
     }
   }
 
-  async selection(): Promise<string | null> {
-    const range = await this.#selectedRange()
-    return (range && (await this.text(...range).catch(() => ''))) || null
+  /**
+   * `lastSelected` is what the program offers as its selection. It is better text than that of the elements, but may
+   * be an old one.
+   */
+  async selection(lastSelected: () => Promise<string | null>): Promise<SelectedText> {
+    const unreadable = { text: null, isWhole: false }
+    if (this.secure) return unreadable
+    try {
+      const range = await selectedRange(this.#object)
+      const plain =
+        range && !this.isParagraph && (await this.#object.call<string>('Text.GetText', 'ii', ...range))
+      if (plain && !plain.includes(EMBEDDED)) return { text: plain, isWhole: true }
+
+      const own = await this.#selectedElements()
+      if (!own.trim()) return { text: null, isWhole: true }
+      const offered = await lastSelected()
+      const [part, whole] = [own, offered ?? ''].map(text =>
+        text.replace(LIST_MARKERS, '').replace(/\s/g, ''),
+      ) as [string, string]
+      // a word processor tells only of the paragraphs that are in view
+      const isSame = this.isParagraph ? whole.includes(part) : whole === part
+      return isSame ? { text: offered, isWhole: true } : unreadable
+    } catch {
+      return unreadable
+    }
   }
 
   caret(): Promise<number> {
@@ -51,23 +91,17 @@ export class Field {
 
   async text(from: number, to: number): Promise<string> {
     if (this.secure || to <= from) return ''
-    return (await this.#object.call<string>('Text.GetText', 'ii', Math.max(0, from), to)).replace(
-      EMBEDDED,
-      '',
-    )
+    const text = await this.#object.call<string>('Text.GetText', 'ii', Math.max(0, from), to)
+    return text.replaceAll(EMBEDDED, '')
   }
 
-  async #before(): Promise<string> {
-    // the text will replace a selection
-    const end = (await this.#selectedRange())?.[0] ?? (await this.caret())
-    return this.text(end - BEFORE_CARET_CHARS, end)
-  }
-
-  async #selectedRange(): Promise<[number, number] | null> {
-    const [from, to] = await this.#object
-      .call<[number, number]>('Text.GetSelection', 'i', 0)
-      .catch(() => [0, 0] as const)
-    return from < to ? [from, to] : null
+  async #selectedElements(): Promise<string> {
+    const signal = AbortSignal.timeout(SELECTION_MS)
+    if (!this.isParagraph) return selectedText(this.#object, signal)
+    const siblings = (await (await this.#object.parent())?.children()) ?? []
+    const roles = await Promise.all(siblings.map(each => each.role()))
+    const paragraphs = siblings.filter((_, index) => PARAGRAPHS.includes(roles[index]!))
+    return (await Promise.all(paragraphs.map(each => selectedText(each, signal)))).join('\n')
   }
 
   /**

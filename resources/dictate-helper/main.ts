@@ -2,6 +2,7 @@
 // pastes into it. Commands come on standard input and events go to standard output, one JSON object a line.
 import { createInterface } from 'node:readline'
 import type { DictationHelperCommand, DictationHelperEvent } from '../../common/dictation/helper-protocol.ts'
+import { sanitizeForInsert } from '../../common/dictation/text/insertion-point.ts'
 import { messageOf } from '../../common/values.ts'
 import { sharedConnection } from '../../platform/x11/connection.ts'
 import { Accessibility } from './accessibility.ts'
@@ -59,11 +60,11 @@ async function obey(command: DictationHelperCommand): Promise<void> {
     case 'selection': {
       const app = activeApp(x)
       const field = await accessibility.focusedField(app.pid)
-      return emit({
-        evt: 'selection',
-        id: command.id,
-        text: await (field ? field.selection() : paster.selectionOf(app)),
-      })
+      const lastSelected = () => paster.lastSelected(app)
+      const { text, isWhole } = field
+        ? await field.selection(lastSelected)
+        : { text: await lastSelected(), isWhole: true }
+      return emit({ evt: 'selection', id: command.id, text, ...(!isWhole && { unreadable: true }) })
     }
     case 'insert':
       insertion = new AbortController()
@@ -88,12 +89,18 @@ async function insert(
   signal: AbortSignal,
 ) {
   const result = await paster
-    .paste(text, signal, async app => {
+    .paste(signal, async app => {
       // another window of the same program is another chat, or another shell
       const moved = app.bundleId !== target || (origin && origin.window !== app.window)
       if (target && moved) return 'noField'
       const field = await accessibility.focusedField(app.pid)
-      return field?.secure ? 'secureField' : field && !field.editable ? 'doubtful' : 'ok'
+      if (field?.secure) return 'secureField'
+      if (field && !field.editable) return { text, focus: 'noText' }
+      // the terminal inside an editor runs a line like any other
+      if (field?.isTerminal && target) return { text: sanitizeForInsert(text, 'terminal'), focus: 'unknown' }
+      // a word processor drops the last line break of what it is given
+      const whole = field?.isParagraph && text.endsWith('\n') ? `${text}\n` : text
+      return { text: whole, focus: field && !field.isTerminal ? 'text' : 'unknown' }
     })
     .catch(() => 'appError' as const)
   emit(

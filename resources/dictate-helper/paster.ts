@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { appCategoryOf } from '../../common/dictation/context/app-category.ts'
 import type { InsertFailure } from '../../common/dictation/types.ts'
 import { sameClient, type XConnection } from '../../platform/x11/connection.ts'
 import { Selection, type SelectionContent } from '../../platform/x11/selection.ts'
@@ -13,16 +12,22 @@ const xfixes = bindLibrary('libXfixes.so.3', {
 })
 
 type PasteResult = 'pasted' | 'unverified' | InsertFailure
-/** "doubtful": what has the focus says that it takes no text. */
-type Verdict = 'ok' | 'doubtful' | InsertFailure
+interface Paste {
+  text: string
+  /** "noText": what has the focus says that it takes none. "unknown": it says nothing, or is a terminal. */
+  focus: 'text' | 'noText' | 'unknown'
+}
 
+/** The application gives up after three seconds. */
+const ANSWER_MS = 2700
 const MODIFIER_WAIT_MS = 1200
 const FETCH_WAIT_MS = 1200
-/** Some programs fetch the text more than once. */
-const RESTORE_AFTER_MS = 150
+/** Programs fetch the text more than once, and a busy one takes its time in between. */
+const QUIET_MS = 500
+const NEVER_FETCHED_MS = 10_000
 const OWNER_CHANGED = 1
 
-/** Types a text by pasting it, and puts the user's clipboard back. */
+/** Types a text by pasting it, and gives the user's clipboard back. */
 export class Paster {
   readonly #x: XConnection
   readonly #keyboard: Keyboard
@@ -30,8 +35,10 @@ export class Paster {
   /** Terminals paste this one. */
   readonly #primary: Selection
   /** Copies that are still current. */
-  readonly #saved = new Map<Selection, Promise<SelectionContent>>()
-  #restored: Promise<unknown> = Promise.resolve()
+  readonly #saved = new Map<Selection, Promise<SelectionContent | null>>()
+  /** What the user had there, while a dictated text stands in its place. */
+  readonly #replaced = new Map<Selection, SelectionContent>()
+  #giveBackTimer: NodeJS.Timeout | undefined
 
   constructor(x: XConnection, keyboard: Keyboard) {
     this.#x = x
@@ -51,66 +58,67 @@ export class Paster {
 
   /** Copies the clipboard while the user is still speaking: a picture takes its time. */
   async prepare(): Promise<void> {
-    await this.#restored
     await Promise.all([this.#save(this.#clipboard), this.#save(this.#primary)])
   }
 
-  /** For programs that tell nothing about their fields. */
-  async selectionOf(app: ActiveApp): Promise<string | null> {
+  /** The text last selected in that program, which may no longer be selected. */
+  async lastSelected(app: ActiveApp): Promise<string | null> {
     return sameClient(this.#primary.owner(), app.window) ? this.#primary.readText() : null
   }
 
   async paste(
-    text: string,
     signal: AbortSignal,
-    judge: (app: ActiveApp) => Promise<Verdict>,
+    decide: (app: ActiveApp) => Promise<Paste | InsertFailure>,
   ): Promise<PasteResult> {
+    const deadline = Date.now() + ANSWER_MS
     // with a modifier held, the paste keys would mean something else
     for (const until = Date.now() + MODIFIER_WAIT_MS; this.#keyboard.hasModifierDown(); await sleep(5)) {
       if (Date.now() > until) return 'notInserted'
     }
-    await this.#restored
     const app = activeApp(this.#x)
-    // a program drops its selection when it loses the primary one, and the text is to replace that selection
-    const keepsSelection = sameClient(this.#primary.owner(), app.window) && appCategoryOf(app) !== 'terminal'
-    const selections = keepsSelection ? [this.#clipboard] : [this.#clipboard, this.#primary]
-    const [verdict, saved] = await Promise.all([
-      judge(app),
-      Promise.all(selections.map(each => this.#save(each))),
-    ])
+    const saving = this.prepare()
+    const decision = await decide(app)
+    if (typeof decision === 'string') return decision
+    const { text, focus } = decision
+    await Promise.race([saving, sleep(deadline - FETCH_WAIT_MS - Date.now())])
+    const copied = await this.#savedSoFar(this.#clipboard)
+    if (!copied) return 'clipboardBusy'
     signal.throwIfAborted()
-    if (verdict !== 'ok' && verdict !== 'doubtful') return verdict
     if (!app.window || activeApp(this.#x).window !== app.window) return 'noField'
 
-    for (const selection of selections) selection.offerText(text)
-    const fetched = await this.#pressAndWait(selections, app.window)
-    const result =
-      fetched === 'nobody'
-        ? 'noField'
-        : verdict === 'doubtful'
-          ? 'notInserted'
-          : fetched === 'target'
-            ? 'pasted'
-            : 'unverified'
-    this.#restored = sleep(RESTORE_AFTER_MS).then(() => {
-      for (const [index, selection] of selections.entries())
-        if (selection.isOurs()) selection.offer(saved[index]!)
-      this.#x.call(xlib.XSync, 0)
-    })
-    // after a failure the application puts the text on the clipboard, which restoring must not undo
-    if (result === 'noField' || result === 'notInserted') await this.#restored
-    return result
+    clearTimeout(this.#giveBackTimer)
+    this.#replaced.set(this.#clipboard, copied)
+    // a program drops its selection when it loses the primary one, and the text is to replace that selection; but
+    // what may be a terminal would paste the selection itself
+    const keepsSelection = focus === 'text' && sameClient(this.#primary.owner(), app.window)
+    if (keepsSelection) this.#replaced.delete(this.#primary)
+    else this.#replaced.set(this.#primary, (await this.#savedSoFar(this.#primary)) ?? new Map())
+    for (const selection of this.#replaced.keys()) selection.offerText(text)
+    const fetched = await this.#pressAndWait(
+      app.window,
+      focus === 'noText' ? FETCH_WAIT_MS : deadline - Date.now(),
+    )
+    if (fetched !== 'target') {
+      // the keys may still be on their way to a program that hangs: it must not get the old content then
+      this.#replaced.delete(this.#primary)
+      this.#giveBackIn(NEVER_FETCHED_MS)
+    }
+    if (fetched === 'nobody') return 'noField'
+    if (focus === 'noText') return 'notInserted'
+    return fetched === 'target' ? 'pasted' : 'unverified'
   }
 
   /** A clipboard manager fetches every new text, which proves nothing. */
-  #pressAndWait(selections: Selection[], target: number): Promise<'target' | 'another' | 'nobody'> {
+  #pressAndWait(target: number, timeoutMs: number): Promise<'target' | 'another' | 'nobody'> {
     return new Promise(resolve => {
       let other = false
-      const timer = setTimeout(() => resolve(other ? 'another' : 'nobody'), FETCH_WAIT_MS)
-      for (const selection of selections) {
-        selection.onFetched = requestor => {
-          other = true
+      const timer = setTimeout(() => resolve(other ? 'another' : 'nobody'), timeoutMs)
+      for (const selection of this.#replaced.keys()) {
+        selection.onRequest = (requestor, gotContent) => {
+          other ||= gotContent
           if (!sameClient(requestor, target)) return
+          this.#giveBackIn(QUIET_MS)
+          if (!gotContent) return
           clearTimeout(timer)
           resolve('target')
         }
@@ -119,9 +127,33 @@ export class Paster {
     })
   }
 
-  #save(selection: Selection): Promise<SelectionContent> {
-    const content = this.#saved.get(selection) ?? selection.readAll()
-    this.#saved.set(selection, content)
-    return content
+  #giveBackIn(delayMs: number): void {
+    clearTimeout(this.#giveBackTimer)
+    this.#giveBackTimer = setTimeout(() => this.giveBack(), delayMs)
+  }
+
+  giveBack(): void {
+    clearTimeout(this.#giveBackTimer)
+    for (const [selection, content] of this.#replaced) if (selection.isOurs()) selection.offer(content)
+    this.#replaced.clear()
+    this.#x.call(xlib.XSync, 0)
+  }
+
+  #save(selection: Selection): Promise<SelectionContent | null> {
+    const replaced = selection.isOurs() && this.#replaced.get(selection)
+    if (replaced) return Promise.resolve(replaced)
+    const known = this.#saved.get(selection)
+    if (known) return known
+    const reading = selection.readAll()
+    this.#saved.set(selection, reading)
+    // an owner that was busy is asked again
+    void reading.then(
+      content => content ?? (this.#saved.get(selection) === reading && this.#saved.delete(selection)),
+    )
+    return reading
+  }
+
+  #savedSoFar(selection: Selection): Promise<SelectionContent | null> {
+    return Promise.race([this.#save(selection), sleep(0, null)])
   }
 }

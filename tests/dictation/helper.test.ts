@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -55,6 +55,45 @@ test(
   },
 )
 
+test('a terminal of any name gets the dictated text and never what was selected, also after it hung', async () => {
+  const file = join(desktop.folder, `typed-${Date.now()}`)
+  const script = `echo 'rm -rf important'; stty raw -echo; cat > ${file}`
+  const window = await desktop.open('xterm', '-class', 'Shell', '-e', script)
+  await expect.poll(() => existsSync(file)).toBe(true)
+  await desktop.keys(`mousemove --window ${window} 40 10 click --repeat 3 1`)
+  const selected = () => desktop.run('xclip', '-o', '-selection', 'primary').catch(() => '')
+  await expect.poll(selected).toContain('important')
+
+  await helper.ask({ cmd: 'context' })
+  const insert = { cmd: 'insert', text: 'ls ', target: 'Shell' } as const
+  expect(await helper.ask({ ...insert, id: 10 })).toMatchObject({ result: 'pasted' })
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ')
+  await expect.poll(selected).toContain('important')
+
+  const pid = Number(await desktop.run('xdotool', 'getwindowpid', window))
+  process.kill(pid, 'SIGSTOP')
+  try {
+    expect(await helper.ask({ ...insert, id: 11 })).toMatchObject({ reason: 'noField' })
+  } finally {
+    process.kill(pid, 'SIGCONT')
+  }
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ls ')
+})
+
+test('a large picture on the clipboard is there again after a dictation', async () => {
+  const picture = join(desktop.folder, 'picture.png')
+  await desktop.run('convert', '-size', '2600x2600', 'xc:', '+noise', 'Random', '-quality', '10', picture)
+  expect(statSync(picture).size).toBeGreaterThan(17e6)
+  desktop.spawn('xclip', '-quiet', '-selection', 'clipboard', '-t', 'image/png', '-i', picture)
+  const copied = `xclip -o -selection clipboard -t image/png | cmp - ${picture} && echo same`
+  const isSame = () => desktop.run('sh', '-c', copied).catch(() => '')
+  await expect.poll(isSame).toBe('same\n')
+  await desktop.open('mousepad', '--disable-server')
+  expect(await helper.ask({ cmd: 'insert', id: 12, text: 'Hello.' })).toMatchObject({ result: 'pasted' })
+  await expect.poll(() => helper.context()).toMatchObject({ before: 'Hello.' })
+  await expect.poll(isSame, { timeout: 10_000 }).toBe('same\n')
+})
+
 test(
   'an editor tells its text and selection, has the selection replaced, and shows a correction',
   onABusyMachine,
@@ -82,7 +121,7 @@ test(
   onABusyMachine,
   async () => {
     const html =
-      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><button>Go</button><iframe src="http://editor.example/"></iframe>'
+      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><iframe src="http://editor.example/"></iframe>'
     const server = createServer((_, response) =>
       response.setHeader('Content-Type', 'text/html').end(html),
     ).listen(0, '127.0.0.1')
@@ -112,6 +151,20 @@ test(
 
       await page.frameLocator('iframe').locator('input').click()
       await expect.poll(() => helper.context()).toMatchObject({ before: 'Framed', hostRefused: true })
+
+      await page.click('#rich')
+      await desktop.keys('key ctrl+End')
+      const before = 'Dear Anna,\nthe report is late'
+      await expect.poll(() => helper.context()).toMatchObject({ before })
+      await desktop.keys('key ctrl+a')
+      const text = 'Dear Anna,\n\nthe report is late'
+      await expect.poll(() => helper.ask({ cmd: 'selection', id: 8 })).toMatchObject({ text })
+      await helper.ask({ cmd: 'insert', id: 9, text: 'Sorry, Anna.' })
+      await expect.poll(() => page.innerText('#rich')).toBe('Sorry, Anna.')
+
+      await page.click('#drawn')
+      await desktop.keys('key ctrl+a')
+      await expect.poll(() => helper.ask({ cmd: 'selection', id: 10 })).toMatchObject({ unreadable: true })
 
       await page.click('button')
       await expect.poll(() => helper.context()).toMatchObject({ secure: false })

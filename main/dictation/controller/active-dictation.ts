@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { DictationMode, DictationOutcomeRecord } from '../../../common/dictation/types.ts'
-import type { HelperRequests } from '../helper/helper-requests.ts'
+import type { HelperRequests, SelectionAnswer } from '../helper/helper-requests.ts'
 import { DictationSession, type SessionHost } from '../session/dictation-session.ts'
 import { FrameLatencyStats } from '../session/frame-latency.ts'
 import type { FocusedField } from './focused-field.ts'
@@ -27,7 +27,7 @@ export class ActiveDictation {
 
   /** The recognised text. */
   spoken = ''
-  selection: Promise<string | null> | null = null
+  selection: Promise<SelectionAnswer> | null = null
   /** How asking the model ended; null when it wasn't asked. */
   cleanResult: string | null = null
   record: DictationOutcomeRecord | null = null

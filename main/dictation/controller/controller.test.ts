@@ -7,6 +7,7 @@ import type { WebSocket } from 'ws'
 import type { DictationHelperCommand, FocusedContext } from '../../../common/dictation/helper-protocol.ts'
 import { type BindingAction, setBindingStyle } from '../../../common/dictation/keys/bindings.ts'
 import { defaultDictationSettings } from '../../../common/dictation/settings.ts'
+import type { InsertFailure } from '../../../common/dictation/types.ts'
 import { openMemoryDb } from '../../memory/db/open.ts'
 import { OfflineError, RouteError } from '../backend/dictation-api.ts'
 import { DictationAccount } from '../dictation-account.ts'
@@ -120,14 +121,20 @@ async function createRig() {
       )
     await wait()
   }
-  const answer = async (reason?: 'notInserted' | 'noField') => {
+  const answer = async (reason?: InsertFailure) => {
     const id = inserts().at(-1)?.id ?? 0
     controller.onHelperEvent(
       reason ? { evt: 'insertFailed', id, reason } : { evt: 'inserted', id, result: 'pasted' },
     )
     await wait()
   }
-  const select = (text: string) => controller.onHelperEvent({ evt: 'selection', id: 1, text })
+  /** Answers every question for the selection that is still open. */
+  const select = async (text: string | null, unreadable?: boolean) => {
+    for (const command of commands)
+      if (command.cmd === 'selection')
+        controller.onHelperEvent({ evt: 'selection', id: command.id, text, unreadable })
+    await wait()
+  }
   const close = () => {
     scope.abort()
     db.close()
@@ -382,16 +389,42 @@ test('"Copied" is true', async () => {
 
 test('a slow rewrite is still typed, and saved in place of the instruction when that fails', async () => {
   await rig.begin('command', {}, 1000)
-  rig.select('some text')
+  await rig.select('some text\n')
   await rig.hear('make it shorter')
   await wait(10_000)
+  await rig.select('some text\n')
   await rig.answer('noField')
-  await eventually(() => expect([rig.typed(), rig.notes]).toEqual([['Rewritten'], ['Rewritten']]))
+  await eventually(() => expect([rig.typed(), rig.notes]).toEqual([['Rewritten\n'], ['Rewritten\n']]))
+})
+
+test.each([
+  ['a selection that is unreadable', (text: string | null) => rig.select(text, true), []],
+  ['a helper that does not tell', () => wait(1500), []],
+  ['another selection by the time of the rewrite', (text: string | null) => rig.select(text), ['Rewritten']],
+])('%s is not typed over', async (_, answer, notes) => {
+  await rig.begin('command', {}, 1000)
+  await answer('some text')
+  await rig.hear('make it shorter')
+  await wait(10_000)
+  await answer('other text')
+  await eventually(() => expect(rig.row()).toBeDefined())
+  expect([rig.typed(), rig.notes]).toEqual([[], notes])
+})
+
+test('what the user copied stays when it could not be saved', async () => {
+  await rig.begin()
+  await rig.hear('send it to Mary')
+  await rig.answer('clipboardBusy')
+  expect([rig.controller.pill.view.notice, rig.world.clipboard, rig.notes]).toEqual([
+    'savedNotCopied',
+    '',
+    ['Send it to Mary.'],
+  ])
 })
 
 test.each(['cancel', 'cancelFromPill'] as const)('no rewrite is typed after %s', async cancel => {
   await rig.begin('command', {}, 1000)
-  rig.select('some text')
+  await rig.select('some text')
   await rig.hear('make it shorter')
   rig.controller[cancel]()
   await wait(20_000)

@@ -46,16 +46,23 @@ async function runCommand(
   active: ActiveDictation,
   instruction: string,
 ): Promise<InsertResult> {
-  const { ports, pill, field } = engine
+  const { ports, pill, field, requests } = engine
   const { run } = active
-  const selection = (await active.selection) ?? ''
+  const { text, unreadable } = (await active.selection) ?? { text: null }
+  const selection = text ?? ''
   // the user may have cancelled during any of the waits
   run.signal.throwIfAborted()
   const context = field.cleanupContext('command', active.account.lexicon.current)
-  const type = (text: string) => {
+  const type = (written: string) => {
     run.signal.throwIfAborted()
-    run.dispatch({ type: 'insertWritten', text })
-    return insertViaHelper(engine, active, text)
+    run.dispatch({ type: 'insertWritten', text: written })
+    return insertViaHelper(engine, active, written)
+  }
+
+  if (unreadable) {
+    active.keepPill = true
+    pill.notice('selectionUnreadable')
+    return 'ok'
   }
 
   if (!selection.trim() || selection.length > MAX_SELECTION_CHARS) {
@@ -73,9 +80,16 @@ async function runCommand(
   }
   const signal = timeoutSignal(REWRITE_TIMEOUT_MS, run.signal)
   const rewritten = await ports.api.command(request, signal).catch(() => null)
-  if (rewritten !== null) return type(rewritten)
   run.signal.throwIfAborted()
-  active.keepPill = true
-  pill.error('failed')
-  return 'ok'
+  if (rewritten === null) {
+    active.keepPill = true
+    pill.error('failed')
+    return 'ok'
+  }
+  // the line break at the end of a selected line must not be lost with it
+  const replacement = /^\s*/.exec(selection)![0] + rewritten.trim() + /\s*$/.exec(selection)![0]
+  // by now the user may be writing elsewhere
+  if ((await requests.readSelection()).text === selection) return type(replacement)
+  run.dispatch({ type: 'insertWritten', text: rewritten })
+  return 'noField'
 }

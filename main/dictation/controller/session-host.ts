@@ -77,7 +77,7 @@ export function sessionHost(
       // it must not be typed as well, later and wherever the caret is by then
       if (reason === 'timeout') abortInsert()
       active.failure = reason
-      copy(engine, text)
+      if (reason !== 'clipboardBusy') copy(engine, text)
       active.note = active.account.saveNote(text)
       inBackground('dictation', 'note save failed', () => active.note)
     },
@@ -91,7 +91,8 @@ export function sessionHost(
     },
     onNotice(kind) {
       if (active.detached || kind === 'handsFree' || kind === 'nothingHeard') return
-      pill.notice(kind === 'offline' ? 'queuedOffline' : kind)
+      if (kind === 'savedToNotes' && active.failure === 'clipboardBusy') pill.notice('savedNotCopied')
+      else pill.notice(kind === 'offline' ? 'queuedOffline' : kind)
     },
     onSocketIssue: (attempt, issue) => console.log(`[Dictation] socket attempt=${attempt} ${issue}`),
   }

@@ -8,13 +8,18 @@ const SELECTION_TIMEOUT_MS = 1500
 /** Not every observation is answered. */
 const MAX_OBSERVATIONS = 16
 
+export interface SelectionAnswer {
+  text: string | null
+  unreadable?: boolean
+}
+
 export type SendToHelper = (command: DictationHelperCommand) => boolean
 
 /** The helper's commands that are answered, matched to their answers by id. */
 export class HelperRequests {
   readonly #send: SendToHelper
   readonly #insertions = new Map<number, (result: InsertResult) => void>()
-  readonly #selections = new Map<number, (text: string | null) => void>()
+  readonly #selections = new Map<number, (selection: SelectionAnswer) => void>()
   readonly #observations = new Map<number, (edited: string) => void>()
   #lastId = 0
 
@@ -37,23 +42,24 @@ export class HelperRequests {
     return result
   }
 
-  async readSelection(): Promise<string | null> {
+  /** A helper that doesn't answer in time may have met a selection that it can't read. */
+  async readSelection(): Promise<SelectionAnswer> {
     const id = ++this.#lastId
-    if (!this.#send({ cmd: 'selection', id })) return null
-    const { promise, resolve } = Promise.withResolvers<string | null>()
-    const timer = setTimeout(resolve, SELECTION_TIMEOUT_MS, null)
+    if (!this.#send({ cmd: 'selection', id })) return { text: null }
+    const { promise, resolve } = Promise.withResolvers<SelectionAnswer>()
+    const timer = setTimeout(resolve, SELECTION_TIMEOUT_MS, { text: null, unreadable: true })
     this.#selections.set(id, resolve)
-    const text = await promise
+    const answer = await promise
     clearTimeout(timer)
     this.#selections.delete(id)
-    return text
+    return answer
   }
 
   onAnswer(event: DictationHelperEvent): void {
     if (event.evt === 'inserted')
       this.#insertions.get(event.id)?.(event.result === 'unverified' ? 'unverified' : 'ok')
     else if (event.evt === 'insertFailed') this.#insertions.get(event.id)?.(event.reason)
-    else if (event.evt === 'selection') this.#selections.get(event.id)?.(event.text)
+    else if (event.evt === 'selection') this.#selections.get(event.id)?.(event)
     else if (event.evt === 'observed') {
       this.#observations.get(event.id)?.(event.text)
       this.#observations.delete(event.id)

@@ -113,7 +113,7 @@ function NoteMark({ row: { mode, noteId, failure } }: { row: DictationHistoryEnt
   const t = useTranslate()
   const { openNote, setCurrentView } = useMeetingStore.getState()
   // what was transcribed later, after a crash or a time offline, never reached the clipboard
-  const wasCopied = mode !== 'note' && failure !== null && failure !== 'interrupted'
+  const wasCopied = mode !== 'note' && failure !== null && !['interrupted', 'clipboardBusy'].includes(failure)
   return (
     <p className={styles.aside}>
       <Tag icon={StickyNote}>
