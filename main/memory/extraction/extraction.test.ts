@@ -344,26 +344,35 @@ test.each<[string, (ctx: MemoryContext, id: string) => unknown]>([
     },
   ],
 ])('reading a meeting again leaves %s as the user made it', async (_name, correct) => {
-  const { ctx, db, hold, items, summaries } = await scripted()
+  const { ctx, db, hold, readAgain, items, summaries } = await scripted()
+  const [speaker, words] = role('CTO')
   await hold('m', 1, role('CTO'))
   await correct(ctx, db.scalar<string>('SELECT id FROM items')!)
   const corrected = items()
-  await runExtract(ctx, 'm')
-  expect([items(), summaries()]).toEqual([corrected, []])
+  for (const value of ['CTO', 'Chief Technology Officer']) {
+    await readAgain('m', [speaker, words, ...fact('Bo Chen', 'role', value)])
+    expect([items(), summaries()]).toEqual([corrected, []])
+  }
 })
 
-test('what was rejected is not asked again from the same meeting', async () => {
-  const { ctx, hold, summaries, decide } = await scripted()
-  await hold('one', 1, ['Bo Chen', 'I will send the deck', ...promise('Bo Chen', 'Bo will send the deck')])
-  await hold(
-    'two',
-    2,
-    ['Bo Chen', 'I sent the deck to Acme', 'completions', { statement: 'Bo sent the deck' }],
+test('what was rejected is not asked again from the same meeting, in whatever words', async () => {
+  const { hold, readAgain, summaries, decide } = await scripted()
+  const sends = (statement: string): Said => [
+    'Bo Chen',
+    'I will send the deck',
+    ...promise('Bo Chen', statement),
+  ]
+  const two = (statement: string, price: string): Said[] => [
+    ['Bo Chen', 'I sent the deck to Acme', 'completions', { statement }],
     ['Me', 'You work at Acme', 'relations', { from: 'Bo Chen', to: 'Acme', type: 'works_at' }],
-  )
-  for (const action of ['complete_item', 'create_relation', 'create_entity'] as const)
+    ['Me', 'I ask 500 an hour', ...fact('self', 'rate', price, { kind: 'price' })],
+  ]
+  await hold('one', 1, sends('Bo will send the deck'))
+  await hold('two', 2, ...two('Bo sent the deck', '500 an hour'))
+  for (const action of ['complete_item', 'create_relation', 'create_entity', 'create_item'] as const)
     await decide(action, { action: 'reject' })
-  await runExtract(ctx, 'two')
+  await readAgain('one', sends('The deck comes from Bo Chen'))
+  await readAgain('two', ...two('The deck went to Acme', 'hourly 500 euros'))
   expect(summaries()).toEqual([])
 })
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ItemRow } from '../db/row-types.ts'
-import { createItem, retractItem, updateItem } from '../edits/items.ts'
+import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
@@ -44,6 +44,45 @@ test.each([
   ])
   expect(promises()).toHaveLength(2)
   expect(promises()[1]).toMatch(/ open( 2026-12-18)?$/)
+})
+
+test.each([[[0, 1, 2]], [[2, 1, 0]]])(
+  'a promise that is made again after its delivery is a new one, in the reading order %j',
+  async order => {
+    const { hold, promises, summaries } = await follow()
+    const said: Said[] = [
+      ['Anna Berg', 'I will send the offer', ...sends('the offer')],
+      [
+        'Anna Berg',
+        'The offer is in your mail',
+        'completions',
+        { statement: 'The offer', owner: 'Anna Berg' },
+      ],
+      ['Anna Berg', 'You get the offer for the rest, too', ...sends('the offer')],
+    ]
+    for (const i of order) await hold(`m${i}`, i + 1, said[i]!)
+    expect(promises()).toEqual(['the offer open', 'the offer open'])
+    expect(summaries()).toEqual(['Mark done: Anna Berg will send the offer'])
+  },
+)
+
+test('a line whose statement was deleted gives it back only by an undo, and keeps the others', async () => {
+  const { ctx, hold, replies, items, itemId } = await follow()
+  const line = 'I like tea and chess'
+  const read = (...interests: string[]) => {
+    const evidence = [{ u: 1, quote: line }]
+    const found = interests.map(value => ({ ...fact('Anna Berg', 'interest', value)[1], evidence }))
+    replies.set('m', JSON.stringify({ items: found }))
+    return runExtract(ctx, 'm')
+  }
+  await hold('m', 1, ['Anna Berg', line])
+  await read('tea', 'chess')
+  const undoable = deleteItem(ctx, itemId('tea'))
+  await read('green tea', 'playing chess')
+  expect(items()).toEqual([`${ANNA} interest playing chess`])
+  await undo(ctx, undoable)
+  await read('tea', 'chess')
+  expect(items()).toEqual([`${ANNA} interest chess`, `${ANNA} interest tea`])
 })
 
 test('a price that returns is proposed like any other change', async () => {

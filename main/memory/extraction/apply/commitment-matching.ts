@@ -7,27 +7,22 @@ import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { newChange, replaceIdInWaitingChanges } from '../../review/waiting-changes.ts'
+import { newChange, replaceIdInWaitingChanges, waitingChanges } from '../../review/waiting-changes.ts'
 import { addItemEvidence, moveEvidence } from '../../rows/add-evidence.ts'
-import { updateItemRow } from '../../rows/items.ts'
+import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import {
   jaccardScore,
-  nameTokenSet,
   promiseTerms,
   SAME_PROMISE,
   sharesStrongTerm,
   withoutNameTokens,
 } from '../rules/promise-terms.ts'
-import { mayBeSamePromise, type Promised, wordingOf } from '../rules/same-promise.ts'
+import { mayBeSamePromise, type Promised } from '../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN } from '../rules/statements.ts'
+import { type OpenCommitment, promisedBy, textOf, withTerms } from './commitment-terms.ts'
+import { findCompletionEvent } from './completion-events.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
-
-interface OpenCommitment {
-  row: ItemRow
-  terms: string[]
-  nameTokens: ReadonlySet<string>
-}
 
 interface LaterMention {
   row: ItemRow
@@ -41,6 +36,7 @@ export interface CommitmentCache {
   later?: LaterMention[]
   /** Items that were absorbed since. */
   removed: Set<string>
+  deliveries?: Map<string, string>
   /** Commitments that this reading gave evidence to. */
   repeated: Set<string>
 }
@@ -56,7 +52,6 @@ export interface MatchOptions {
 const MOST_READ = 4_000
 const MOST_COMPARED = 200
 
-const textOf = (row: ItemRow) => wordingOf(row.statement, row.object_text)
 export const isOwedBy = (row: ItemRow, id: string) => row.owner_id === id || row.subject_id === id
 const differ = (a: string | null | undefined, b: string | null | undefined) => Boolean(a && b && a !== b)
 
@@ -80,7 +75,7 @@ export function matchOpenCommitment(
   let best: { row: ItemRow; score: number } | undefined
   for (const { row, terms, nameTokens } of candidates) {
     if (row.source_meeting_id === run.meeting?.id) continue
-    if (mode === 'commitment' && (differ(row.counterparty_id, counterpartyId) || isKeptNow(run, row.id)))
+    if (mode === 'commitment' && (differ(row.counterparty_id, counterpartyId) || !isAwaited(run, row)))
       continue
     if (!mayBeSamePromise(promisedBy(row), mode === 'mention' ? { text: mention.text } : mention)) continue
     const own = withoutNameTokens(said, nameTokens)
@@ -91,11 +86,34 @@ export function matchOpenCommitment(
   return best?.row
 }
 
+/** Whether a promise was made before this meeting and not kept until then: else a like one is new. */
+export function isAwaited(run: ApplyRun, row: ItemRow): boolean {
+  const { observedAt, kept, commitmentCache: cache } = run
+  cache.deliveries ??= reportedDeliveries(run)
+  const delivered = cache.deliveries.get(row.id)
+  return (
+    row.observed_at <= observedAt &&
+    wasOpenAt(row, observedAt) &&
+    ![...kept.values()].some(({ id }) => id === row.id) &&
+    !(delivered && delivered <= observedAt)
+  )
+}
+
 /** A finished one has the day on which it was kept; before, only the time of its last change was known. */
-export const wasOpenAt = ({ status, valid_to, updated_at }: ItemRow, time: string) =>
+const wasOpenAt = ({ status, valid_to, updated_at }: ItemRow, time: string) =>
   status === 'active' || dayOf(valid_to ?? updated_at) > dayOf(time)
 
-export const isKeptNow = ({ kept }: ApplyRun, id: string) => [...kept.values()].some(row => row.id === id)
+/** By commitment, when a meeting reported the delivery that waits for the user to confirm it. */
+function reportedDeliveries(run: ApplyRun): Map<string, string> {
+  return new Map(
+    waitingChanges(run.db, '"complete_item"').flatMap(({ action, targetItemId, evidence }) => {
+      const row = action === 'complete_item' ? getItemRow(run.db, targetItemId ?? '') : undefined
+      const [heard] = evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()
+      const date = row && (heard ?? findCompletionEvent(run, row)?.observed_at)
+      return date ? [[row.id, date] as const] : []
+    }),
+  )
+}
 
 /** What is said again about a promise becomes its evidence, and may give it a date. */
 export function repeatCommitment(
@@ -162,8 +180,6 @@ function proposedItemOf(row: ItemRow): ProposedItem {
   }
 }
 
-export const promisedBy = (row: ItemRow): Promised => ({ text: textOf(row), dueDate: row.due_date })
-
 /** When an older meeting is read after newer ones, what they say of its promise until it was kept becomes its evidence. */
 export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?: string): number {
   const { terms, nameTokens } = withTerms(run, commitment)
@@ -202,15 +218,6 @@ function isAbout(commitment: ItemRow, promised: string[], { row, terms, chasing 
     ? overlaps
     : !differ(row.counterparty_id, commitment.counterparty_id) &&
         jaccardScore(terms, promised) >= SAME_PROMISE
-}
-
-export function withTerms(
-  { names, selfName }: Pick<ApplyRun, 'names' | 'selfName'>,
-  row: ItemRow,
-): OpenCommitment {
-  const ids = [row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id]
-  const commitmentNames = distinctValues([...ids.map(id => names.name(id)), selfName])
-  return { row, terms: promiseTerms(textOf(row), commitmentNames), nameTokens: nameTokenSet(commitmentNames) }
 }
 
 function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {

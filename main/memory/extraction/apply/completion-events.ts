@@ -1,10 +1,8 @@
 import type { ItemRow } from '../../db/row-types.ts'
 import { deliveryScore, promiseTerms, SAME_PROMISE, withoutNameTokens } from '../rules/promise-terms.ts'
 import { mayBeSamePromise } from '../rules/same-promise.ts'
-import { promisedBy, withTerms } from './commitment-matching.ts'
+import { type Names, promisedBy, withTerms } from './commitment-terms.ts'
 import type { ApplyRun } from './run.ts'
-
-type Names = Pick<ApplyRun, 'names' | 'selfName'>
 
 /** How surely a reported delivery is that of a promise; 0 when it is not. */
 export function fitOfDelivery(names: Names, delivery: string, commitment: ItemRow): number {

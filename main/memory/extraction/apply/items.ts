@@ -8,7 +8,8 @@ import type { ExtractedItem } from '../reply/reply.ts'
 import { classifyEmploymentTense, EMPLOYMENT_PREDICATES } from '../rules/employment-tense.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../rules/same-promise.ts'
 import { isStatusPhrase, NOT_RECEIVED_PATTERN, replaceSelfWord } from '../rules/statements.ts'
-import { matchOpenCommitment, promisedBy, repeatCommitment } from './commitment-matching.ts'
+import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
+import { promisedBy } from './commitment-terms.ts'
 import { type ReadItem, recogniseItems } from './earlier-reading.ts'
 import {
   idsOverTime,

@@ -15,7 +15,8 @@ import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { mayBeSamePromise, wordingOf } from '../rules/same-promise.ts'
-import { isKeptNow, promisedBy, wasOpenAt } from './commitment-matching.ts'
+import { isAwaited } from './commitment-matching.ts'
+import { promisedBy } from './commitment-terms.ts'
 import { followUpNewCommitment } from './commitments.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
@@ -145,8 +146,7 @@ function matchingItems(run: ApplyRun, { subjectId, proposed, dedupeKey }: ItemCa
 /** A promise that was kept before, or is for another day, is no proof of the one that is made now. */
 function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem): boolean {
   return (
-    wasOpenAt(row, run.observedAt) &&
-    !isKeptNow(run, row.id) &&
+    isAwaited(run, row) &&
     mayBeSamePromise(promisedBy(row), {
       text: wordingOf(proposed.statement, proposed.objectText),
       dueDate: proposed.dueDate,
