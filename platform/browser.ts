@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Readable, Writable } from 'node:stream'
+import { turnOffOffers } from './browser-profile.ts'
 import { DevTools } from './devtools.ts'
 import { preferredLanguages } from './languages.ts'
 import { CAPTURE_SWITCHES } from './screen-capture/capture-title.ts'
@@ -135,7 +136,7 @@ export class Browser {
   }
 
   #switches(): string[] {
-    const { profileFolder, origin, port, crashFolder } = this.#options
+    const { profileFolder, origin, port } = this.#options
     const host = new URL(origin).hostname
     return [
       `--user-data-dir=${profileFolder}`,
@@ -159,13 +160,13 @@ export class Browser {
       '--disable-backgrounding-occluded-windows',
       '--autoplay-policy=no-user-gesture-required',
       ...CAPTURE_SWITCHES,
-      `--crash-dumps-dir=${crashFolder}`,
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ]
   }
 
   #start(url: string, bounds: PageBounds): void {
-    const { program, headless, debugPort, origin, secret } = this.#options
+    const { program, profileFolder, headless, debugPort, origin, secret, crashFolder } = this.#options
+    turnOffOffers(profileFolder)
     const child = spawn(
       program,
       [
@@ -175,7 +176,11 @@ export class Browser {
         ...(headless ? ['--headless', '--hide-scrollbars=false'] : []),
         ...windowSwitches(url, bounds),
       ],
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+      {
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        // the browser's switch for this folder does nothing here
+        env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder },
+      },
     )
     this.#process = child
     const devtools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, (...event) =>
