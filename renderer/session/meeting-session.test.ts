@@ -222,3 +222,35 @@ test('a correction survives a later version of its line, in the copy against a c
   expect(keep).toHaveBeenLastCalledWith(id, expect.objectContaining({ text: 'Hello!' }))
   await pass(stopMeeting())
 })
+
+test('a full disk, and not the service that it stopped, is why no meeting begins', async () => {
+  answers['stt.start'] = { success: false, code: 'unreachable' }
+  const why = async () => {
+    const [outcome] = await pass(Promise.allSettled([startMeeting(options)]))
+    return outcome?.status === 'rejected' && outcome.reason.message
+  }
+  expect(await why()).toBe('Could not connect to the transcription service.')
+  answers['files.beginPartialTranscript'] = { success: false, code: 'disk_full' }
+  expect(await why()).toBe('The disk is full.')
+})
+
+test('in one room nobody takes over a name with a new connection', async () => {
+  await startMeeting({ ...options, inPerson: true })
+  const connect = () => {
+    pushes.get('stt.onStatus')?.({ connected: false })
+    pushes.get('stt.onStatus')?.({ connected: true })
+  }
+  connect()
+  say('I am Ana.')
+  say('I am Ben.', { speaker_id: 1, start: 3 })
+  store().setSpeakers([
+    { id: 0, label: 'Ana' },
+    { id: 1, label: 'Ben' },
+  ])
+  connect()
+  say('The bank will lend you money.', { start: 6 })
+  const { utterances, speakers } = store()
+  const names = utterances.map(line => speakers.find(({ id }) => id === line.speaker_id)?.label)
+  expect(names).toEqual(['Ana', 'Ben', 'Speaker 3'])
+  await pass(stopMeeting())
+})

@@ -9,6 +9,7 @@ import { showToast } from '../kit/toast.ts'
 import { startRelayContext, stopRelay } from '../sharing/relay-context.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { failureReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
 import { cleanupTranscriptListeners, setupTranscriptListeners } from './live-text.ts'
 import { discardCopies } from './save-later.ts'
@@ -47,7 +48,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     store().setMeetingId(meetingId)
     queueNextVisibility(meetingId)
     const startedAt = new Date().toISOString()
-    await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, startedAt, inPerson))
+    const copy = await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, startedAt, inPerson))
     store().setDiarizationHints({ expectedSpeakers, inPerson })
     await resultOf(pellwyn?.stt.setInPerson(inPerson))
     await resultOf(pellwyn?.stt.setMaxSpeakers(expectedSpeakers))
@@ -55,7 +56,11 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     // the live text tells about itself while it starts
     setupTranscriptListeners()
     const live = await resultOf(pellwyn?.stt.start())
-    if (!live.success) throw new Error(live.error || translateNow('capture.sttConnectFailed'))
+    if (!live.success) {
+      // a full disk fails the services on this computer too, which can't say why
+      const isDisk = !copy.success && (copy.code === 'disk_full' || copy.code === 'folder_refused')
+      throw new Error(isDisk ? failureReason(copy) : live.error || translateNow('capture.sttConnectFailed'))
+    }
     await startCapture(microphoneId, screenConfig)
   } catch (error) {
     console.error('Failed to start meeting:', error)
