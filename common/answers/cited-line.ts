@@ -44,7 +44,8 @@ export function claimScorer(lines: readonly SpokenLine[]): (claim: CitedClaim) =
   }))
   const counts = new Map<string, number>()
   for (const term of read.flatMap(({ terms }) => [...terms])) counts.set(term, (counts.get(term) ?? 0) + 1)
-  const weight = (term: string) => Math.log(1 + lines.length / counts.get(term)!)
+  // squared, or a long line of common words would outweigh the one rare word that tells
+  const weight = (term: string) => Math.log(1 + lines.length / counts.get(term)!) ** 2
 
   return ({ text, quote }) => {
     const wanted = termsOf(`${text} ${quote ?? ''}`)

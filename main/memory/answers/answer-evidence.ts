@@ -55,7 +55,7 @@ export async function gatherAnswerEvidence(
   const ofPeriod = period?.isGeneral ? await periodPassages(ctx, period.meetings, kept) : []
   const passages = numberPassages([...kept, ...ofPeriod])
   const named = result.queryEntities.slice(0, 6)
-  const contacts = contactsForQuestion(knownContacts(ctx), question)
+  const contacts = await contactsForQuestion(ctx.db, await knownContacts(ctx), question)
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
   return {
     passages,

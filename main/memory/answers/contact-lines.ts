@@ -1,16 +1,20 @@
 /** What the contacts tell: the user recorded it, so no meeting needs to hold it. */
+import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity } from '../../../common/identity/vault-store.ts'
 import { stemTokens } from '../../../common/memory/full-text.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { attributeText } from '../../identity/model/vault-digest.ts'
 import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
+import { timeSlices } from '../db/time-slices.ts'
 import { oneLine } from '../prompts/evidence-blocks.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { contentTerms } from '../search/question/terms.ts'
 
 const NOTE_CHARACTERS = 300
 const MOST_RELATIONS = 5_000
+const SHOWN_RELATIONS = 40
 
 export interface KnownContact {
   id: string
@@ -20,29 +24,31 @@ export interface KnownContact {
 }
 
 /** Everybody of whom something is recorded. */
-export function knownContacts(ctx: MemoryContext): KnownContact[] {
-  const { db, identity } = ctx
-  const resolver = ctx.names()
-  const nameOf = (id: string) => (id === SELF_ID ? 'the user' : resolver.name(id))
-  const relations = db.all<RelationRow>(
+export async function knownContacts(ctx: MemoryContext): Promise<KnownContact[]> {
+  const { store } = ctx.identity
+  const nameOf = (id: string) => (id === SELF_ID ? 'the user' : entityById(store, id)?.name)
+  const relations = await ctx.db.allAsync<RelationRow>(
     `SELECT * FROM relations WHERE status = 'active' AND (valid_to IS NULL OR valid_to > ?) AND ${RELATION_NOT_EXCLUDED}
      ORDER BY updated_at DESC LIMIT ${MOST_RELATIONS}`,
     ctx.nowIso(),
   )
-  const sentences = new Map<string, string[]>()
-  for (const { from_id: from, to_id: to, type, label, role } of relations) {
-    const phrase = `${label || type.replaceAll('_', ' ')} ${nameOf(to)}${role ? ` as ${role}` : ''}`
-    sentences.set(from, [...(sentences.get(from) ?? []), phrase])
-    sentences.set(to, [...(sentences.get(to) ?? []), `${nameOf(from)} (${phrase})`])
+  const phrases = new Map<string, string[]>()
+  const add = (id: string, phrase: string) => {
+    const known = phrases.get(id) ?? []
+    phrases.set(id, known)
+    if (known.length < SHOWN_RELATIONS) known.push(phrase)
   }
-  return Object.values(identity.store.entities)
-    .filter(({ archived }) => !archived)
-    .map(entity => ({
-      id: entity.id,
-      name: nameOf(entity.id),
-      details: detailsOf(entity, sentences.get(entity.id) ?? []),
-    }))
-    .filter(({ details }) => details)
+  for (const { from_id: from, to_id: to, type, label, role } of relations) {
+    const [source, target] = [nameOf(from), nameOf(to)]
+    if (!source || !target) continue
+    const phrase = `${label || type.replaceAll('_', ' ')} ${target}${role ? ` as ${role}` : ''}`
+    add(from, phrase)
+    add(to, `${source} (${phrase})`)
+  }
+  return Object.values(store.entities).flatMap(entity => {
+    const details = entity.archived ? '' : detailsOf(entity, phrases.get(entity.id) ?? [])
+    return details ? { id: entity.id, name: nameOf(entity.id)!, details } : []
+  })
 }
 
 function detailsOf({ id, aliases, attributes, notes }: VaultEntity, relations: string[]): string {
@@ -57,17 +63,20 @@ function detailsOf({ id, aliases, attributes, notes }: VaultEntity, relations: s
 }
 
 /** Those that share most words with the question come first; `matches` tells how many share any. */
-export function contactsForQuestion(
+export async function contactsForQuestion(
+  db: MemoryDb,
   contacts: readonly KnownContact[],
   question: string,
-): { ranked: KnownContact[]; matches: number } {
+): Promise<{ ranked: KnownContact[]; matches: number }> {
   const wanted = new Set(stemTokens(contentTerms(question).join(' ')))
-  const scored = contacts
-    .map(contact => ({
-      contact,
-      shared: new Set(stemTokens(`${contact.name} ${contact.details}`).filter(stem => wanted.has(stem))).size,
-    }))
-    .sort((a, b) => b.shared - a.shared)
+  const giveWay = timeSlices(db, 10)
+  const scored: Array<{ contact: KnownContact; shared: number }> = []
+  for (const contact of contacts) {
+    await giveWay()
+    const stems = stemTokens(`${contact.name} ${contact.details}`).filter(stem => wanted.has(stem))
+    scored.push({ contact, shared: new Set(stems).size })
+  }
+  scored.sort((a, b) => b.shared - a.shared)
   return {
     ranked: scored.map(({ contact }) => contact),
     matches: scored.filter(({ shared }) => shared > 0).length,
