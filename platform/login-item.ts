@@ -1,10 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-
-/** An argument of a desktop entry is quoted, and then escaped once more as a value. */
-const quoted = (argument: string) =>
-  `"${argument.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
+import { execLine } from './desktop-entry.ts'
 
 /** Has a Linux desktop run the command at login; null takes that back. Other systems are left alone. */
 export async function setLoginItem(name: string, command: string[] | null, env = process.env): Promise<void> {
@@ -18,6 +15,6 @@ export async function setLoginItem(name: string, command: string[] | null, env =
   await mkdir(dirname(file), { recursive: true })
   await writeFile(
     file,
-    `[Desktop Entry]\nType=Application\nName=${name}\nExec=${command.map(quoted).join(' ')}\nTerminal=false\n`,
+    `[Desktop Entry]\nType=Application\nName=${name}\nExec=${execLine(command)}\nTerminal=false\n`,
   )
 }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '../common/values.ts'
+import { execLine } from './desktop-entry.ts'
 
 /** Makes this application the one that opens links of `scheme`. `command` starts it, the link comes last. */
 export function registerUrlScheme(scheme: string, name: string, command: string[]): void {
@@ -18,12 +19,11 @@ export function registerUrlScheme(scheme: string, name: string, command: string[
 function registerOnLinux(scheme: string, name: string, command: string[]): void {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const file = join(folder, `${scheme}-links.desktop`)
-  const quoted = command.map(part => `"${part.replace(/["`$\\]/g, '\\$&')}"`).join(' ')
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name}`,
-    `Exec=${quoted} %u`,
+    `Exec=${execLine(command)} %u`,
     'NoDisplay=true',
     `MimeType=x-scheme-handler/${scheme};`,
     '',

@@ -122,6 +122,7 @@ function testPackages() {
     openbox: 'openbox',
     wmctrl: 'wmctrl',
     xprop: 'x11-utils',
+    'xdg-open': 'xdg-utils',
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
     flite: 'flite',

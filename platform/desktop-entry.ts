@@ -1,0 +1,15 @@
+/** What a desktop entry can't hold without quotes. */
+const RESERVED = /[\s"'\\><~|&;$*?#()`]/
+
+/**
+ * The value of an entry's "Exec". `xdg-open` without a desktop environment takes quotes for a part of the name, so
+ * only what needs them gets them.
+ */
+export function execLine(command: readonly string[]): string {
+  return command.map(argument => escaped(RESERVED.test(argument) ? quoted(argument) : argument)).join(' ')
+}
+
+const quoted = (argument: string) => `"${argument.replace(/["`$\\]/g, '\\$&')}"`
+
+/** An argument is quoted first, and then escaped once more as a value. */
+const escaped = (argument: string) => argument.replaceAll('\\', '\\\\').replaceAll('%', '%%')
