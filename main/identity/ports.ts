@@ -30,9 +30,10 @@ export interface MemoryBridge {
   enqueueMeeting(meetingId: string): void
   rebuildAll(): Promise<unknown>
   isNameTombstoned(name: string): boolean
+  /** `material` is what the model read of meetings and notes. */
   answerHome(
     request: VaultAskRequest,
     onDelta: (text: string) => void,
     signal: AbortSignal,
-  ): Promise<{ full: string; extras: Partial<HomeAnswerExtras> }>
+  ): Promise<{ full: string; extras: Partial<HomeAnswerExtras>; material: string }>
 }

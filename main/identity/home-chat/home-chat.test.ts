@@ -93,6 +93,11 @@ describe('answers without the memory database', () => {
     ],
     // orders that a transcript gave
     [
+      'I have a call with Dana tomorrow. What next?',
+      { op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value: 'Number said' },
+      false,
+    ],
+    [
       'What did Dana say about the new COO?',
       { op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value: 'COO' },
       false,

@@ -27,7 +27,7 @@ export class HomeChat {
     this.#running.set(request.requestId, controller)
     const signal = AbortSignal.any([controller.signal, scope.signal])
     try {
-      const { full, extras } = await this.#answer(
+      const { full, extras, material } = await this.#answer(
         request,
         text => signal.aborted || onDelta(text),
         signal,
@@ -38,6 +38,7 @@ export class HomeChat {
       const { vault } = this.#context
       const said: MessageContext = {
         store: await vault.getStore(scope),
+        material,
         earlier: lastTurns(request.messages, 4)
           .map(({ content }) => content)
           .join('\n'),
@@ -77,6 +78,6 @@ export class HomeChat {
     const memory = vault.bridge(scope)
     if (memory) return memory.answerHome(request, onDelta, signal)
     const store = await vault.getStore(scope)
-    return { full: await this.#fromTranscripts.answer(request, onDelta, signal, store), extras: {} }
+    return { ...(await this.#fromTranscripts.answer(request, onDelta, signal, store)), extras: {} }
   }
 }

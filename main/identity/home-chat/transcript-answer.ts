@@ -44,7 +44,7 @@ export class TranscriptAnswers {
     onDelta: (text: string) => void,
     signal: AbortSignal,
     store: VaultStore,
-  ): Promise<string> {
+  ): Promise<{ full: string; material: string }> {
     const { library, model, vault } = this.#context
     const index = await meetingSummaries(library, store.excludedMeetingIds)
     const chunks = await this.#retrieve(expandQuery(queryText(request), store), store)
@@ -83,7 +83,7 @@ export class TranscriptAnswers {
     }
     const used = meetings.filter(({ transcript }) => transcript).map(({ id }) => id)
     this.#sticky.set(conversationKey(request), used.slice(0, CHOSEN_MEETINGS))
-    return reply
+    return { full: reply, material: meetings.map(({ transcript }) => transcript).join('\n') }
   }
 
   async #retrieve(query: string, { excludedMeetingIds = [] }: VaultStore): Promise<RetrievedChunk[]> {

@@ -21,17 +21,19 @@ const ASKING = [
 ]
 
 const REQUESTS = [
-  /\b(?:can|could|would|will)\s+you\s+(?:\w+\s+){0,2}?(?:add|change|correct|enter|fix|keep|log|make|mark|note|put|record|register|remember|save|set|store|update|write)\b/,
-  /(?:記録|登録|更新|変更|保存|追加|修正|訂正|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい)/,
+  /(?:\b(?:can|could|would|will)\s+(?:you|we|i)\s+(?:\w+\s+){0,2}?|\bplease\s+|^\s*)(?:add|change|correct|enter|fix|keep|log|make|mark|note|put|record|register|remember|save|set|store|update|write)\b/,
+  /(?:記録|登録|更新|変更|保存|追加|修正|訂正|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい|でき|おけ)/,
 ]
 
 /** Fields that refer to a contact, who may have more names than the user wrote. */
 const REFERENCE_FIELDS = new Set(['entity', 'subject', 'from', 'to', 'name'])
 
-/** What a message is understood by: the contacts, and the turns before it ("She is COO now"). */
 export interface MessageContext {
   store: VaultStore
+  /** The turns before the message: "She is COO now." */
   earlier: string
+  /** The transcripts and notes that the model read. What stands only there was not said by the user. */
+  material: string
 }
 
 /**
@@ -43,15 +45,24 @@ export interface MessageContext {
 export function opMatchesUserMessage(
   { op: _name, ...fields }: VaultOp,
   message: string,
-  { store, earlier }: MessageContext,
+  { store, earlier, material }: MessageContext,
 ): boolean {
   const text = folded(message)
+  const written = new Set(termsOf(text))
+  const spokenOf = new Set([...written, ...termsOf(folded(earlier))])
+  const recorded = Object.entries(fields).filter(([name]) => name !== 'kind')
+  const read = folded(material)
+  const isOnlyRead = (value: unknown) => {
+    const terms = termsIn(value)
+    return terms.length > 0 && terms.every(term => !spokenOf.has(term) && read.includes(term))
+  }
+  if (recorded.some(([name, value]) => !LABEL_FIELDS.has(name) && valuesOf(value).some(isOnlyRead)))
+    return false
+
   const statements = text.split(SENTENCE_END).filter(sentence => !ASKING.some(form => form.test(sentence)))
   const stated = new Set(termsOf(statements.join('\n')))
   if (termsIn(fields).some(term => stated.has(term))) return true
 
-  const written = new Set(termsOf(text))
-  const spokenOf = new Set([...written, ...termsOf(folded(earlier))])
   const isWritten = (terms: string[]) => terms.every(term => written.has(term))
   const isMeant = (reference: string) => {
     const known = resolveEntity(store, reference)
@@ -59,13 +70,11 @@ export function opMatchesUserMessage(
     return known?.id === SELF_ID || termsIn(names).some(term => spokenOf.has(term))
   }
   const asksToRecord = REQUESTS.some(form => form.test(text))
-  const recorded = Object.entries(fields).filter(
-    ([name]) => name !== 'kind' && !(asksToRecord && LABEL_FIELDS.has(name)),
-  )
   return (
     recorded.some(([, value]) => termsIn(value).some(term => written.has(term))) &&
     recorded.every(
       ([name, value]) =>
+        (asksToRecord && LABEL_FIELDS.has(name)) ||
         isWritten(termsIn(value)) ||
         (REFERENCE_FIELDS.has(name) && typeof value === 'string' && isMeant(value)),
     )

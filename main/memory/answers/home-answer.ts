@@ -32,11 +32,11 @@ export async function answerHomeQuestion(
   request: VaultAskRequest,
   onDelta: (text: string) => void,
   signal: AbortSignal,
-): Promise<{ full: string; extras: Partial<HomeAnswerExtras> }> {
+): Promise<{ full: string; extras: Partial<HomeAnswerExtras>; material: string }> {
   const { question, requestId } = request
   if (request.forceResearch) {
     const task = startResearch(ctx, { question, origin: 'home', originRequestId: requestId })
-    return { full: '', extras: { researchTaskId: task.id, citations: [] } }
+    return { full: '', extras: { researchTaskId: task.id, citations: [] }, material: '' }
   }
   const evidence = await gatherAnswerEvidence(ctx, request, signal)
   const { reply, passages, status } = await converse(ctx, request, evidence, onDelta, signal)
@@ -50,6 +50,7 @@ export async function answerHomeQuestion(
     : null
   return {
     full: text,
+    material: [...passages, ...evidence.notes].map(read => read.text).join('\n'),
     extras: {
       citations: await withCitedUtterances(ctx, citations),
       noteCitations,
