@@ -1,5 +1,7 @@
 /** Failures that any request can meet. Pages word them in `renderer/texts/refusal.ts`. */
 export type FailureCode =
+  /** Something that nobody foresaw; its message is for the log. */
+  | 'unexpected'
   | 'disk_full'
   | 'folder_refused'
   | 'unreachable'

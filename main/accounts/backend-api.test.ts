@@ -16,7 +16,11 @@ function start(name = 'Ann’s computer') {
   const signIn = startSignIn(backend)
   const { webBase, userData } = backend
   const hosts = { webBase: `${webBase}/`, backendUrl: `${webBase}/backend`, backendPublicKey: 'local' }
-  const endpoints = serviceEndpoints({ ...hosts, sttBackup: 'wss://backup' } as never)
+  const endpoints = serviceEndpoints({
+    ...hosts,
+    sttBackup: 'wss://backup',
+    llmGateway: 'https://models',
+  } as never)
   const device = new Device(
     userData,
     '1.3.72',

@@ -1,4 +1,5 @@
 import type { PostgrestClient } from '@supabase/postgrest-js'
+import { CodedError } from '../basics/requests.ts'
 
 /** Builds requests to the hosted tables and procedures; `rowsOf` and `answerOf` send them. */
 export type Tables = Pick<PostgrestClient, 'from' | 'rpc'>
@@ -12,13 +13,11 @@ export interface BackendClient extends Tables {
 }
 
 /** A refusal of the backend, with its own code such as "23505". */
-export class BackendError extends Error {
-  readonly code: string
+export class BackendError extends CodedError {
   readonly status: number
 
   constructor(message: string, code = '', status = 0) {
-    super(message)
-    this.code = code
+    super(code, message)
     this.status = status
   }
 }

@@ -80,7 +80,8 @@ export class LlmGateway {
     const { settings, endpoints, webBase, proxyAvailable, getSupabaseBearer } = this.#deps
     const ownKey = (await settings.getApiKey('llmApiKey'))?.trim()
     if (ownKey) return { url: endpoints.llmChatUrl, authHeader: `Bearer ${ownKey}`, byo: true }
-    if (!proxyAvailable()) throw new Error('LLM API key not configured')
+    if (!proxyAvailable())
+      throw new CodedError('llm_needs_model' satisfies FailureCode, 'LLM API key not configured')
     return {
       url: `${webBase}/api/llm/chat`,
       authHeader: `Bearer ${await getSupabaseBearer()}`,

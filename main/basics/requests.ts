@@ -12,7 +12,7 @@ import { messageOf } from '../../common/values.ts'
 import type { Messages, PagePort } from '../../platform/messages.ts'
 import type { AppWindow } from '../../platform/window.ts'
 import { logErrorOnce } from '../logs/error-log.ts'
-import { mainText } from '../texts/main-text.ts'
+import { isMainText, mainText } from '../texts/main-text.ts'
 import { inBackground, isAbort } from './in-background.ts'
 
 /** A failure whose code the page branches on; it may come without a message for the user. */
@@ -53,8 +53,7 @@ type Sender = (window: AppWindow) => boolean
 
 /**
  * Installs a service's functions on the channels of its namespace. A result becomes {success: true, data}, an
- * error {success: false, error}; no handler deals with that itself. A failure without a code of its own
- * is logged with its stack.
+ * error {success: false, error}; no handler deals with that itself. What the user isn't told is logged.
  */
 export function createHandle(messages: Messages<AppWindow>): Handle {
   return (namespace, handlers, onlyFrom = () => true) =>
@@ -109,7 +108,8 @@ async function logged(channel: string, work: () => unknown): Promise<unknown> {
   try {
     return await work()
   } catch (error) {
-    if (!(error instanceof CodedError) && !isAbort(error)) logErrorOnce(channel, messageOf(error), error)
+    const isTold = error instanceof CodedError && isForPages(error.message)
+    if (!isTold && !isAbort(error)) logErrorOnce(channel, messageOf(error), error)
     throw error
   }
 }
@@ -119,10 +119,18 @@ async function resultOf(work: () => unknown): Promise<IpcResult<unknown>> {
     const data = await work()
     return (data === undefined ? { success: true } : { success: true, data }) as IpcResult<unknown>
   } catch (error) {
-    const code = error instanceof CodedError ? error.code : systemFailureCode(error)
     const message = messageOf(error)
+    const code =
+      error instanceof CodedError
+        ? error.code
+        : (systemFailureCode(error) ?? (isForPages(message) ? null : 'unexpected'))
     return { success: false, ...(code ? { code } : {}), ...(message || !code ? { error: message } : {}) }
   }
+}
+
+/** A text for the user, or a word that a page branches on. */
+function isForPages(message: string): boolean {
+  return /^[\w-]*$/.test(message) || isMainText(message)
 }
 
 function systemFailureCode(error: unknown): FailureCode | null {

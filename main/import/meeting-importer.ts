@@ -33,11 +33,11 @@ export async function saveImportedMeeting(
   const { filePath, utterances, speakers, expectedSpeakers = 0 } = input
   // copied, because floats must be aligned
   const samples = input.samples && new Float32Array(new Uint8Array(input.samples).buffer)
-  if (samples?.length === 0) throw new Error('No audio was decoded from this file.')
+  if (samples?.length === 0) throw new Error(mainText('importTranscribe.noAudio'))
   const seconds = samples ? samples.length / SAMPLE_RATE : (input.durationSec ?? 0)
-  if (!(seconds > 0)) throw new Error('No audio was found in this file.')
+  if (!(seconds > 0)) throw new Error(mainText('importTranscribe.noAudio'))
   const file = await stat(filePath)
-  if (!file.isFile()) throw new Error('The selected item is not a file.')
+  if (!file.isFile()) throw new Error(mainText('importDialog.unreadable'))
   onProgress({ stage: 'saving', percent: 70 })
 
   const meetingId = generateMeetingId()

@@ -1,4 +1,11 @@
-import { findText, interpolate, type KeysOf, type TextParams } from '../../common/text-lookup.ts'
+import {
+  findText,
+  interpolate,
+  type KeysOf,
+  type TextDictionary,
+  type TextParams,
+} from '../../common/text-lookup.ts'
+import { escapeRegExp } from '../../common/values.ts'
 import { MainTextsEn } from './en.ts'
 import { MainTextsJa } from './ja.ts'
 
@@ -7,6 +14,7 @@ export type MainTextKey = KeysOf<typeof MainTextsEn>
 /** The main process's own texts: dialogs, menus and the messages of its errors. */
 export const MainTexts = { en: MainTextsEn, ja: MainTextsJa }
 
+let known: RegExp | undefined
 let languageProvider: () => string = () => 'en'
 const listeners = new Set<() => void>()
 
@@ -19,6 +27,18 @@ export function lookupMainText(language: string, key: string, params?: TextParam
 /** The text in the language that the interface has right now. */
 export function mainText(key: MainTextKey, params?: TextParams): string {
   return lookupMainText(currentLanguage(), key, params)
+}
+
+/** Whether a message is one of these texts, in either language. Any other is a diagnostic, and not for the user. */
+export function isMainText(message: string): boolean {
+  known ??= new RegExp(`^(?:${Object.values(MainTexts).flatMap(patternsOf).join('|')})$`)
+  return known.test(message)
+}
+
+function patternsOf(texts: TextDictionary): string[] {
+  return Object.values(texts).flatMap(text =>
+    typeof text === 'string' ? escapeRegExp(text).replace(/\\\{\w+\\\}/g, '[^]*') : patternsOf(text),
+  )
 }
 
 export function setLanguageProvider(provider: () => string): void {

@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { onToast } from '../kit/toast.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import { useBrowserReturn } from './browser-return.ts'
 import { authErrorMessage, type SignInMode } from './sign-in-messages.ts'
 
@@ -76,7 +77,7 @@ export function useSignIn() {
       mode === 'signin' ? auth?.signIn(address, password) : auth?.signUp(address, password),
     )
     setBusy(false)
-    if (!result.success) showError(authErrorMessage(result.error, mode, t))
+    if (!result.success) showError(authErrorMessage(failureReason(result), mode, t))
   }
 
   const resetPassword = async () => {
@@ -87,7 +88,7 @@ export function useSignIn() {
     const result = await resultOf(bridge()?.auth.resetPassword(address, lang))
     setBusy(false)
     if (result.success) setSignInNotice({ kind: 'info', text: t('auth.resetSent') })
-    else showError(result.error || t('auth.resetFailed'))
+    else showError(failureReason(result) || t('auth.resetFailed'))
   }
 
   const signInWith = async (chosen: OAuthProvider) => {
@@ -98,7 +99,7 @@ export function useSignIn() {
     const result = await resultOf(bridge()?.auth.oauthStart(chosen))
     if (result.success) return
     setProvider(null)
-    showError(result.error || t('auth.genericError'))
+    showError(failureReason(result) || t('auth.genericError'))
   }
 
   const signInWithBrowser = async () => {

@@ -5,6 +5,7 @@ import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import { useBrowserReturn } from './browser-return.ts'
 import { useEncryptionStore } from './encryption-store.ts'
 import { unlockErrorMessage } from './sign-in-messages.ts'
@@ -59,7 +60,7 @@ export function useUnlock(status: EncryptionStatus | null) {
     } else if (result.code === 'password_needed') {
       setAskPassword(true)
       setError(t('e2ee.rcNeedPassword'))
-    } else setError(unlockErrorMessage(result.error, t))
+    } else setError(unlockErrorMessage(failureReason(result), t))
     setBusy(false)
   }
 

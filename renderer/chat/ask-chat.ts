@@ -1,14 +1,13 @@
 import { needsLookup, takeLookupMarker } from '../../common/answers/lookup-marker.ts'
 import type { ChatMessage } from '../../common/meeting.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import { messageOf } from '../../common/values.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, RequestError, resultOf } from '../bridge/result.ts'
 import { rememberResearchOrigin } from '../memory/client/research-origins.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { waitForDispatch } from '../memory/research-tasks.ts'
 import { historyForModel, isKeptMessage, researchPlaceholder } from '../research/chat-messages.ts'
-import { failureReason } from '../texts/refusal.ts'
+import { thrownReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
 import { type Conversation, entryOf } from './conversations.ts'
 import { startChatLookup } from './lookups.ts'
@@ -107,5 +106,5 @@ function failureText(failure: unknown): string {
   const code = failure instanceof RequestError ? failure.code : undefined
   if (code === 'busy') return translateNow('chat.busyInline')
   if (code === 'rate-limited') return translateNow('memory.research.rateLimited')
-  return failureReason({ code, error: messageOf(failure) }) || translateNow('chat.somethingWrong')
+  return thrownReason(failure) || translateNow('chat.somethingWrong')
 }

@@ -11,6 +11,7 @@ import { startMeeting } from '../session/meeting-session.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { reportStartError, useStartError } from '../store/start-error.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { thrownReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
 import { useMicrophones } from './microphones.ts'
 import { StartMeetingBar } from './StartMeetingBar.tsx'
@@ -95,7 +96,7 @@ async function startMeetingFromHome(options: StartOptions): Promise<void> {
       ...options,
     })
   } catch (error) {
-    reportStartError((error as Error).message || translateNow('home.startFailed'))
+    reportStartError(thrownReason(error) || translateNow('home.startFailed'))
   }
 }
 

@@ -2,6 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { CircleAlert, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslate } from '../texts/language.tsx'
+import { thrownReason } from '../texts/refusal.ts'
 import { Button } from './Button.tsx'
 import styles from './QueryState.module.css'
 import { Spinner } from './Spinner.tsx'
@@ -60,6 +61,7 @@ export function QueryState<Data>({
   children: (data: Data) => ReactNode
 }) {
   if (query.data !== undefined) return children(query.data)
-  if (query.isError) return <FailedState reason={query.error.message} onRetry={() => void query.refetch()} />
+  if (query.isError)
+    return <FailedState reason={thrownReason(query.error)} onRetry={() => void query.refetch()} />
   return <LoadingState />
 }

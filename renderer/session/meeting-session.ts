@@ -2,7 +2,7 @@ import { formatElapsed } from '../../common/clock.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { sleep, withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf } from '../bridge/result.ts'
+import { RequestError, resultOf } from '../bridge/result.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
 import { queueNextVisibility } from '../company/access/new-meetings.ts'
 import { showToast } from '../kit/toast.ts'
@@ -59,7 +59,8 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     if (!live.success) {
       // a full disk fails the services on this computer too, which can't say why
       const isDisk = !copy.success && (copy.code === 'disk_full' || copy.code === 'folder_refused')
-      throw new Error(isDisk ? failureReason(copy) : live.error || translateNow('capture.sttConnectFailed'))
+      const error = failureReason(isDisk ? copy : live) || translateNow('capture.sttConnectFailed')
+      throw new RequestError({ error })
     }
     await startCapture(microphoneId, screenConfig)
   } catch (error) {

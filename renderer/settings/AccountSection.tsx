@@ -5,6 +5,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Section, SettingsRow } from '../kit/Section.tsx'
 import { useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 
 export function AccountSection({ email }: { email: string | null }) {
   const t = useTranslate()
@@ -18,7 +19,7 @@ export function AccountSection({ email }: { email: string | null }) {
     setSyncing(false)
     if (result.success && result.data) setLine(t('settings.syncedResult', { ...result.data }))
     else {
-      const error = (!result.success && result.error) || t('settings.unknownError')
+      const error = (!result.success && failureReason(result)) || t('settings.unknownError')
       setLine(t('settings.syncFailed', { error }))
     }
   }

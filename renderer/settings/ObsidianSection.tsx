@@ -8,6 +8,7 @@ import { Section, SettingsRow } from '../kit/Section.tsx'
 import { Switch } from '../kit/Switch.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import type { ShowOutcome } from './badge.tsx'
 import type { StoredSettings } from './stored-settings.ts'
 
@@ -86,7 +87,7 @@ function SyncAllRow({ onSynced }: { onSynced: () => unknown }) {
     setOutcome(
       result.success
         ? t('settings.obsidianSynced', { synced: result.data.synced, skipped: result.data.skipped })
-        : t('settings.syncFailed', { error: result.error || t('settings.unknownError') }),
+        : t('settings.syncFailed', { error: failureReason(result) || t('settings.unknownError') }),
     )
     setSyncing(false)
     onSynced()

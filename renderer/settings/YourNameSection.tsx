@@ -7,6 +7,7 @@ import { Message } from '../kit/Message.tsx'
 import { Section, SettingsBlock } from '../kit/Section.tsx'
 import { setVault, useVault } from '../store/vault.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import styles from './SettingsPage.module.css'
 
 const SAVED_MS = 1500
@@ -47,7 +48,7 @@ export function YourNameSection() {
     }
     stored.current = before
     setName(before)
-    setError(result.error || t('settings.notSaved'))
+    setError(failureReason(result) || t('settings.notSaved'))
   }
   return (
     <Section title={t('settings.yourName')}>

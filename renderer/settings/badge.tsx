@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import styles from './SettingsPage.module.css'
 
 const SAVED_MS = 2000
@@ -32,7 +33,7 @@ export function useBadge() {
     showFailure,
     /** "Saved", or why it isn't; `quiet` keeps a success to itself. */
     showOutcome: (result: IpcResult<unknown>, quiet = false) => {
-      if (!result.success) showFailure(t('settings.notSaved'), result.error)
+      if (!result.success) showFailure(t('settings.notSaved'), failureReason(result))
       else if (!quiet) showInfo(t('settings.saved'))
     },
   }

@@ -5,7 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
-import { refusalText } from '../texts/refusal.ts'
+import { failureReason } from '../texts/refusal.ts'
 import {
   accessOptions,
   isProtected,
@@ -63,9 +63,7 @@ export function useShareLink(meetingId: string) {
     )
     setCreating(false)
     if (!result.success) {
-      setError(
-        result.code ? refusalText('failures.shareLink', result) : result.error || t('failures.shareLink'),
-      )
+      setError(failureReason(result) || t('failures.shareLink'))
       // the text may be published although the recording is not
       return invalidate(key)
     }

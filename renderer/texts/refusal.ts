@@ -1,9 +1,11 @@
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
+import { RequestError } from '../bridge/result.ts'
 import type { TextKey } from './dictionary.ts'
 import { translateNow } from './translate.ts'
 
 const meanings: Record<string, TextKey | undefined> = {
+  unexpected: undefined,
   no_improvement: 'failures.speakersWorse',
   llm_unavailable: 'company.errors.llm_unavailable',
   llm_incomplete: 'failures.modelIncomplete',
@@ -16,12 +18,20 @@ const meanings: Record<string, TextKey | undefined> = {
   unreachable: 'company.errors.network',
   disk_full: 'failures.diskFull',
   folder_refused: 'failures.folderRefused',
-} satisfies Record<FailureCode, TextKey>
+} satisfies Record<FailureCode, TextKey | undefined>
 
-/** Why a request failed: our sentence for its code, else the service's own message. */
+/**
+ * Why a request failed, in a sentence for the user: ours for its code, else its message. Empty when there is none, so
+ * that callers can say what didn't work. Pages never show `error` itself, which may be a diagnostic or a code.
+ */
 export function failureReason({ code = '', error = '' }: { code?: string; error?: string }): string {
-  const known = Object.hasOwn(meanings, code) && meanings[code]
-  return known ? translateNow(known) : error
+  if (Object.hasOwn(meanings, code)) return meanings[code] ? translateNow(meanings[code]) : ''
+  return /^[\w-]*$/.test(error) ? '' : error
+}
+
+/** The same for what was thrown: only a failed request has a reason for the user. */
+export function thrownReason(error: unknown): string {
+  return error instanceof RequestError ? failureReason({ code: error.code, error: error.message }) : ''
 }
 
 /** What didn't work, and why. */

@@ -125,14 +125,16 @@ test('a saved meeting gets notes and translations, and a reply in the wrong form
   await app.page.getByRole('article').getByRole('button', { name: 'Notes' }).click()
   await button('Generate notes').click()
   await reads('Key decisions')
-  await button('German').click()
-  await reads('(German) We agreed to move')
+  // the notes are in the meeting's own language
+  expect(await button('German').getAttribute('aria-pressed')).toBe('true')
+  await button('English').click()
+  await reads('(English) We agreed to move')
 
   const { sections } = stored(folder, 'notes.json')
   for (const text of ['Sure!', '{}']) await control('model-replies', { for: 'final-notes', text })
-  expect(await app.page.evaluate(id => pellwyn.notes.generate(id, { force: true }), id)).toMatchObject({
-    data: { sections },
-  })
+  await button('Regenerate').click()
+  await reads('Notes could not be generated. The language model service gave no complete answer.')
+  expect(stored(folder, 'notes.json').sections).toEqual(sections)
 
   await button('[2]').click()
   await app.page.locator('#rev-utt-2[class*=cited]').waitFor()

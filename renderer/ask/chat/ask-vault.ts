@@ -82,5 +82,5 @@ function answerOf(content: string) {
 function failureText(failure: { code?: string; error?: string }): string {
   const isLimited = (failure.code ?? failure.error) === 'rate-limited'
   const reason = isLimited ? translateNow('memory.research.rateLimited') : failureReason(failure)
-  return `${translateNow('chat.somethingWrong')}: ${reason}`
+  return [translateNow('chat.somethingWrong'), reason].filter(Boolean).join(': ')
 }

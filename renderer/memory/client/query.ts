@@ -27,8 +27,6 @@ export async function changeMemory<Data>(request: Promise<IpcResult<Data>>): Pro
   return result
 }
 
-/** The memory's own reasons are codes such as "item-not-found", which mean nothing to the user. */
 export function saveFailureText(result: IpcResult<unknown> & { success: false }): string {
-  const isCode = /^[a-z]+(?:-[a-z]+)*$/.test(result.error ?? '')
-  return refusalText('failures.save', isCode ? { ...result, error: undefined } : result)
+  return refusalText('failures.save', result)
 }

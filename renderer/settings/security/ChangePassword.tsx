@@ -7,6 +7,7 @@ import { Message } from '../../kit/Message.tsx'
 import { SettingsBlock } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { failureReason } from '../../texts/refusal.ts'
 import styles from '../SettingsPage.module.css'
 
 export function ChangePassword() {
@@ -21,7 +22,8 @@ export function ChangePassword() {
     setNotice(null)
     const result = await resultOf(bridge()?.auth.changePassword(current, next))
     setBusy(false)
-    if (!result.success) return setNotice({ kind: 'error', text: result.error || t('settings.unknownError') })
+    if (!result.success)
+      return setNotice({ kind: 'error', text: failureReason(result) || t('settings.unknownError') })
     setCurrent('')
     setNext('')
     setNotice({ kind: 'info', text: t('e2ee.passwordChanged') })

@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { failureReason } from '../../texts/refusal.ts'
 import styles from '../SettingsPage.module.css'
 
 export function NewRecoveryCode() {
@@ -18,7 +19,7 @@ export function NewRecoveryCode() {
     const result = await resultOf(bridge()?.e2ee.regenerateRecoveryCode())
     // the encryption gate shows every code that waits to be saved
     if (result.success && result.data) useEncryptionStore.setState({ pendingCode: result.data })
-    else setError((!result.success && result.error) || t('settings.unknownError'))
+    else setError((!result.success && failureReason(result)) || t('settings.unknownError'))
     setBusy(false)
   }
   return (

@@ -5,6 +5,7 @@ import { Button } from '../../kit/Button.tsx'
 import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { failureReason } from '../../texts/refusal.ts'
 import styles from '../SettingsPage.module.css'
 
 export function RevokeOldShares() {
@@ -24,7 +25,7 @@ export function RevokeOldShares() {
     const result = await resultOf(bridge()?.e2ee.revokeOldShares())
     setBusy(false)
     if (!result.success || !result.data) {
-      return setOutcome((!result.success && result.error) || t('settings.unknownError'))
+      return setOutcome((!result.success && failureReason(result)) || t('settings.unknownError'))
     }
     const { revoked, failed } = result.data
     const failedPart = failed > 0 ? t('e2ee.revokeSharesFailedPart', { failed }) : ''
