@@ -75,7 +75,8 @@ export type DictationHelperEvent =
   | { evt: 'level'; rms: number }
   | { evt: 'inserted'; id: number; result: 'pasted' | 'axInserted' | 'unverified' }
   | { evt: 'insertFailed'; id: number; reason: InsertFailure }
-  | ({ evt: 'context' } & FocusedContext)
+  /** `fieldFollows`: the names come first, since the field's program may be slow to answer. */
+  | ({ evt: 'context'; fieldFollows?: boolean } & FocusedContext)
   | ({ evt: 'permissions' } & HelperPermissions)
   | { evt: 'observed'; id: number; text: string }
   /** Unreadable: something is selected, but its text is not known, or not all of it. */
@@ -141,7 +142,7 @@ export function parseHelperEvent(line: string): DictationHelperEvent | null {
       return isNumber(id) ? { evt, id, reason } : null
     }
     case 'context':
-      return { evt, ...readContext(raw) }
+      return { evt, ...readContext(raw), ...(raw.fieldFollows === true && { fieldFollows: true }) }
     case 'permissions':
       return {
         evt,

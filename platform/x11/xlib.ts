@@ -55,6 +55,7 @@ export const xlib = bindLibrary('libX11.so.6', {
   XSetSelectionOwner: 'int(void*, ulong, ulong, ulong)',
   XConvertSelection: 'int(void*, ulong, ulong, ulong, ulong, ulong)',
   XkbKeycodeToKeysym: 'ulong(void*, uchar, int, int)',
+  XKeysymToString: 'str(ulong)',
   XKeysymToKeycode: 'uchar(void*, ulong)',
   XGrabKey: 'int(void*, int, uint, ulong, int, int, int)',
   XUngrabKey: 'int(void*, int, uint, ulong)',

@@ -1,13 +1,10 @@
 import type { DictationHelperEvent, HelperBindingEntry } from '../../common/dictation/helper-protocol.ts'
-import { HOTKEY_TAP_MS } from '../../common/dictation/keys/key-capture.ts'
+import { HOTKEY_TAP_MS, SHORTCUT_MS } from '../../common/dictation/keys/key-capture.ts'
 import { modifierOfKey } from '../../common/dictation/keys/key-codes.ts'
-
-/** Another key this soon after a held modifier means that a shortcut was typed, not a dictation begun. */
-const SHORTCUT_MS = 1000
 
 /**
  * Tells bindings from the stream of all keys. Modifiers are also parts of other programs' shortcuts, so one that
- * toggles counts only when it is released without another key in between.
+ * toggles counts only when it is released, or held for a while, without another key in between.
  */
 export class Hotkeys {
   bindings: HelperBindingEntry[] = []
@@ -15,7 +12,7 @@ export class Hotkeys {
   readonly #held = new Set<number>()
   /** Nothing but modifiers going down has happened since the first of them did. */
   #clean = true
-  #armed: HelperBindingEntry | undefined
+  #armed: { binding: HelperBindingEntry; since: number } | undefined
   #active: { binding: HelperBindingEntry; since: number } | undefined
   #lastTap = { code: -1, at: 0 }
   #lastDownAt = 0
@@ -55,7 +52,7 @@ export class Hotkeys {
     const ends = (binding: HelperBindingEntry) =>
       binding.keyCode === code ||
       (binding.type === 'chord' && name !== undefined && binding.modifiers?.includes(name))
-    if (this.#armed && ends(this.#armed)) this.#tap(this.#armed, t)
+    if (this.#armed && ends(this.#armed.binding)) this.#tap(this.#armed.binding, t)
     if (this.#active && ends(this.#active.binding)) this.#release(t)
     if (!this.#held.delete(code)) return
     const tapped = this.#clean && this.#held.size === 0 && t - this.#lastDownAt <= HOTKEY_TAP_MS
@@ -81,8 +78,16 @@ export class Hotkeys {
     for (const code of [...this.#held]) this.keyUp(code, t)
   }
 
+  /** The armed modifier is held on, so somebody speaks meanwhile. */
+  startHeld(): void {
+    const armed = this.#armed
+    this.#armed = undefined
+    if (armed) this.#press(armed.binding, armed.since)
+  }
+
   #modifierDown(code: number, t: number): void {
     if (this.#held.has(code)) return
+    if (this.#active?.binding.style === 'toggle') this.#discardShortcut(t)
     if (this.#held.size === 0) this.#clean = true
     this.#held.add(code)
     this.#lastDownAt = t
@@ -95,7 +100,7 @@ export class Hotkeys {
         ? (twice && own('doubleTap')) || own('modifier')
         : this.bindings.find(each => each.type === 'chord' && this.matchesModifiers(each))
     if (binding?.type === 'doubleTap') this.#clean = false
-    if (binding?.style === 'toggle' && binding.type !== 'doubleTap') this.#armed = binding
+    if (binding?.style === 'toggle' && binding.type !== 'doubleTap') this.#armed = { binding, since: t }
     else if (binding) this.#press(binding, t)
   }
 
@@ -103,13 +108,17 @@ export class Hotkeys {
     this.#clean = false
     this.#armed = undefined
     this.#lastTap.code = -1
+    const isOwnKey = binding?.action === 'cancel' || (binding && this.#active?.binding.style !== 'toggle')
+    if (!isOwnKey) this.#discardShortcut(t)
     if (binding && (this.#active || binding.style === 'toggle')) this.#tap(binding, t)
     else if (binding) this.#press(binding, t)
-    if (!this.#active || binding || this.#active.binding.style === 'toggle') return
-    const heldMs = t - this.#active.since
-    if (heldMs >= SHORTCUT_MS || !['modifier', 'chord'].includes(this.#active.binding.type)) return
-    // a short press passes for a tap, which leaves no trace
-    if (heldMs >= HOTKEY_TAP_MS) this.#emit({ evt: 'cancel', reason: 'otherKey' })
+  }
+
+  /** What began with a modifier was the beginning of another program's shortcut. */
+  #discardShortcut(t: number): void {
+    if (!this.#active || t - this.#active.since >= SHORTCUT_MS) return
+    if (!['modifier', 'chord'].includes(this.#active.binding.type)) return
+    this.#emit({ evt: 'cancel', reason: 'otherKey' })
     this.#release(t)
   }
 

@@ -1,9 +1,11 @@
 // The protocol counts keys as macOS does; X names them by key symbols.
+
 import {
   macKeyCodes as keys,
   MAC_CHARACTERS,
   MAC_FUNCTION_KEYS,
 } from '../../common/dictation/keys/key-codes.ts'
+import { xlib } from '../../platform/x11/xlib.ts'
 
 export const SHIFT_LEFT = 0xffe1
 export const INSERT = 0xff63
@@ -40,6 +42,16 @@ const OTHER_KEYS = 256
 
 export function protocolCode(keysym: number, keycode: number): number {
   return CODES.get(keysym) ?? OTHER_KEYS + keycode
+}
+
+/** The application knows only the names of a Mac's keys. */
+export function labelOf(code: number, keysym: number): { label?: string } {
+  if (code < OTHER_KEYS) return {}
+  // up to there the symbols are the characters of Latin-1, and from 0x1000000 on those of Unicode
+  if (keysym > 0x20 && keysym < 0x100) return { label: String.fromCharCode(keysym) }
+  if (keysym > 0x1000000) return { label: String.fromCodePoint(keysym - 0x1000000) }
+  const name: string | null = xlib.XKeysymToString(keysym)
+  return name ? { label: name.replaceAll('_', ' ') } : {}
 }
 
 export function xKeycode(code: number, keycodeOf: (keysym: number) => number): number {

@@ -4,7 +4,7 @@ import { modifierOfKey } from '../../common/dictation/keys/key-codes.ts'
 import { EVENT, XConnection, type XEvent } from '../../platform/x11/connection.ts'
 import { bindLibrary, copyOut, xlib } from '../../platform/x11/xlib.ts'
 import { Hotkeys } from './hotkeys.ts'
-import { INSERT, protocolCode, SHIFT_LEFT, xKeycode } from './key-symbols.ts'
+import { INSERT, labelOf, protocolCode, SHIFT_LEFT, xKeycode } from './key-symbols.ts'
 
 const xi = bindLibrary('libXi.so.6', {
   XIQueryVersion: 'int(void*, _Inout_ int*, _Inout_ int*)',
@@ -25,6 +25,8 @@ const ASYNC = 1
 const WHEEL_BUTTONS = 4
 const FIRST_SIDE_BUTTON = 8
 const STALE_MS = 2000
+/** Held this long, an armed modifier starts its dictation without waiting for the release. */
+const HOLD_MS = 400
 
 /** All keys and buttons of the desktop. Only those of a binding are reported, except while one is being recorded. */
 export class Keyboard {
@@ -37,6 +39,7 @@ export class Keyboard {
   #recording = false
   #sessionActive = false
   #wasArmed = false
+  #holdTimer: NodeJS.Timeout | undefined
   #grabbed = ''
   #lastEventAt = 0
   /** The key events that we sent ourselves and have yet to see. */
@@ -98,11 +101,25 @@ export class Keyboard {
     this.#input.call(xlib.XFreeEventData, raw)
     if (kind === RAW.keyPress || kind === RAW.keyRelease) this.#onKey(detail, kind === RAW.keyPress)
     else this.#onButton(detail >= FIRST_SIDE_BUTTON ? detail - WHEEL_BUTTONS : 0, kind === RAW.buttonPress)
-    // after the key's own event, so that the microphone stays open for the dictation that it began
-    const { isArmed } = this.#hotkeys
-    if (isArmed !== this.#wasArmed) this.#emit({ evt: 'armed', on: isArmed })
-    this.#wasArmed = isArmed
+    this.#reportArmed()
     this.#update()
+  }
+
+  /** After the key's own event, so that the microphone stays open for the dictation that it began. */
+  #reportArmed(): void {
+    const { isArmed } = this.#hotkeys
+    if (isArmed === this.#wasArmed) return
+    this.#wasArmed = isArmed
+    this.#emit({ evt: 'armed', on: isArmed })
+    clearTimeout(this.#holdTimer)
+    if (isArmed) this.#holdTimer = setTimeout(() => this.#onHeld(), HOLD_MS)
+  }
+
+  #onHeld(): void {
+    // a running dictation is stopped by the release, since this may still become a shortcut
+    if (this.#sessionActive) this.#holdTimer = setTimeout(() => this.#onHeld(), HOLD_MS)
+    else this.#hotkeys.startHeld()
+    this.#reportArmed()
   }
 
   #onKey(keycode: number, down: boolean): void {
@@ -112,7 +129,8 @@ export class Keyboard {
     if (down && t - this.#lastEventAt > STALE_MS && hotkeys.modifiers.length > 0 && !this.hasModifierDown())
       hotkeys.forgetHeld(t)
     this.#lastEventAt = t
-    const keyCode = protocolCode(this.#input.call(xlib.XkbKeycodeToKeysym, keycode, 0, 0), keycode)
+    const keysym = this.#input.call(xlib.XkbKeycodeToKeysym, keycode, 0, 0)
+    const keyCode = protocolCode(keysym, keycode)
     if (down) hotkeys.keyDown(keyCode, t)
     else hotkeys.keyUp(keyCode, t)
 
@@ -122,7 +140,13 @@ export class Keyboard {
     else if (down)
       this.#emit({
         evt: 'recorded',
-        key: { type: 'combo', phase: 'down', keyCode, modifiers: hotkeys.modifiers },
+        key: {
+          type: 'combo',
+          phase: 'down',
+          keyCode,
+          modifiers: hotkeys.modifiers,
+          ...labelOf(keyCode, keysym),
+        },
       })
   }
 

@@ -49,12 +49,11 @@ async function obey(command: DictationHelperCommand): Promise<void> {
         focused: window !== 0,
         host: null,
       } as const
-      // the names at once: the field's program may be slow to answer
-      emit(context)
+      emit({ ...context, fieldFollows: true })
       const field = await accessibility.focusedField(pid)
       const around = await field?.surroundings()
       // by now the next dictation may have begun elsewhere
-      if (field && origin === app) emit({ ...context, secure: field.secure, ...around })
+      if (origin === app) emit({ ...context, secure: field?.secure ?? false, ...around })
       return
     }
     case 'selection': {

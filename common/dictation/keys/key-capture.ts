@@ -4,6 +4,8 @@ import { FIRST_SPARE_BUTTON, type HotkeyTrigger } from './bindings.ts'
 import { isEscapeKey, type ModifierName, modifierOfKey } from './key-codes.ts'
 
 export const HOTKEY_TAP_MS = 300
+/** Another key this soon after a held modifier means that a shortcut was typed, not a dictation begun. */
+export const SHORTCUT_MS = 2000
 
 export interface HotkeyCaptureState {
   held: number[]

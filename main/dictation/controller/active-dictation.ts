@@ -37,6 +37,11 @@ export class ActiveDictation {
   kept: Buffer | null = null
   note: Promise<string | null> | null = null
   spooled = false
+  /** The key that began it is down, and may yet be the beginning of another program's shortcut. */
+  readonly keyReleased = Promise.withResolvers<void>()
+  isKeyDown = true
+  /** The helper has told about the field that has the focus. */
+  readonly fieldTold = Promise.withResolvers<void>()
 
   /** The user no longer waits for it: the text is saved, not typed. */
   detached = false

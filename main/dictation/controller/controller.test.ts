@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WebSocket } from 'ws'
 import type { DictationHelperCommand, FocusedContext } from '../../../common/dictation/helper-protocol.ts'
-import { type BindingAction, setBindingStyle } from '../../../common/dictation/keys/bindings.ts'
+import { type BindingAction, bindingOf, setBindingStyle } from '../../../common/dictation/keys/bindings.ts'
 import { defaultDictationSettings } from '../../../common/dictation/settings.ts'
 import type { InsertFailure } from '../../../common/dictation/types.ts'
 import { openMemoryDb } from '../../memory/db/open.ts'
@@ -109,10 +109,13 @@ async function createRig() {
       host: null,
       ...field,
     })
+    if (bindingOf(settings.bindings, action)?.style === 'toggle') key('keyUp', action)
     await speak(ms)
   }
   const hear = async (text: string) => {
+    key('keyUp')
     controller.finish()
+    await wait()
     sockets
       .at(-1)
       ?.emit(
@@ -188,12 +191,14 @@ test('a tap reaches nobody; a double press is hands-free; a held key ends with i
   rig.key('keyUp')
   rig.key('keyDown')
   rig.key('keyUp')
+  await wait()
   expect(rig.controller.pill.view.phase).toBe('handsFree')
   expect(rig.sockets[1]?.audioBytes).toBe(3200)
   rig.controller.cancel()
 
   await rig.begin('hold', {}, 400)
   rig.key('keyUp')
+  await wait()
   expect(rig.sockets[2]?.sent.at(-1)).toBe('{"type":"finalize"}')
 })
 
@@ -220,9 +225,10 @@ test('a second chat message gets the period that the first was typed without', a
 
 test('no line break reaches a terminal, which would run the line', async () => {
   await rig.begin('command', { appName: 'xterm', bundleId: 'xterm' }, 1000)
-  rig.select('ls')
+  await rig.select('ls')
   rig.api.command.mockResolvedValueOnce('rm -rf build\n\u001b[A')
   await rig.hear('delete the build')
+  await rig.select('ls')
   expect(rig.typed()).toEqual(['rm -rf build [A'])
 })
 
@@ -328,14 +334,38 @@ test("what is said before the key's release belongs to the dictation; after a sh
   armed(true)
   await rig.speak(200)
   rig.key('keyDown')
+  rig.key('keyUp')
   armed(false)
-  await wait()
+  await wait(400)
   expect([rig.world.microphone, rig.sockets[0]?.audioBytes]).toEqual([true, 6400])
   rig.controller.cancel()
 
   rig.world.meeting = true
   armed(true)
   expect(rig.world.microphone).toBe(false)
+})
+
+test.each(['quickNote', 'hold'] as const)('a shortcut that begins like %s leaves no trace', async action => {
+  rig.key('keyDown', action)
+  await rig.speak(1500)
+  rig.controller.onHelperEvent({ evt: 'cancel', reason: 'otherKey' })
+  rig.key('keyUp', action)
+  await wait(2000)
+  const { running, pill } = rig.controller
+  expect([running, pill.view.visible, rig.world.microphone]).toEqual([false, false, false])
+  expect([rig.sockets[0]?.sent, rig.row(), rig.notes, rig.spooled()]).toEqual([[], undefined, [], []])
+})
+
+test('the configuration waits until the helper has told about the field', async () => {
+  rig.key('keyDown')
+  rig.key('keyUp')
+  const names = { bundleId: 'Editor', appName: 'Editor', processName: null, focused: true, host: null }
+  const context = { evt: 'context', ...names, secure: false } as const
+  rig.controller.onHelperEvent({ ...context, before: '', fieldFollows: true })
+  await rig.speak(200)
+  rig.controller.onHelperEvent({ ...context, before: 'Dear Ada,' })
+  await wait()
+  expect(String(rig.sockets[0]?.sent[0])).toContain('Dear Ada,')
 })
 
 test('the audio stays for the next start when its note could not be written', async () => {

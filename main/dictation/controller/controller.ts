@@ -95,11 +95,11 @@ export class DictationController {
         if (!event.on) this.#preRoll.drop()
         else if (!this.#active && this.#mayStart()) this.#preRoll.start()
         return
-      case 'cancel': {
+      case 'cancel':
+        if (event.reason !== 'otherKey') return this.cancel()
         // a shortcut that began like a held dictation key says nothing about a dictation that isn't held
-        const isHeld = this.#lastState === 'arming' || this.#lastState === 'listening'
-        return event.reason === 'otherKey' && !isHeld ? undefined : this.cancel()
-      }
+        if (this.#active?.isKeyDown) this.#active.run.dispatch({ type: 'discard' })
+        return
       case 'audio':
         if (this.#helperFrames++ % 500 === 0) this.#ports.sendToHelper({ cmd: 'stopCapture' })
         return
@@ -107,6 +107,7 @@ export class DictationController {
         return this.#onLevel(event.rms)
       case 'context':
         this.#engine.field.context = event
+        if (!event.fieldFollows) this.#active?.fieldTold.resolve()
         return
       case 'error':
         if (event.code === 'micUnavailable') this.onMicrophoneFailed()
@@ -176,6 +177,10 @@ export class DictationController {
       if (action === 'cancel') return
       // and the next dictation must not go unrecorded while the last waits for the network
       if (action !== 'pauseRecording') this.#active.run.dispatch({ type: 'postpone' })
+    }
+    if (type === 'up' && this.#active) {
+      this.#active.isKeyDown = false
+      this.#active.keyReleased.resolve()
     }
     const styleOf = (of: BindingAction) => bindingOf(ports.settings().bindings, of)?.style ?? 'hold'
     for (const command of hotkeyCommands({ type, action }, this.#view(), styleOf)) this.#obey(command)
@@ -259,7 +264,7 @@ export class DictationController {
     if (active !== this.#active || state === previous) return
     this.#lastState = state
     if (isListening(state) && !isListening(previous)) this.#ports.onSound('start')
-    if (state === 'cancelled' && isListening(previous)) this.#ports.onSound('cancel')
+    if (current.outcome === 'cancelled' && isListening(previous)) this.#ports.onSound('cancel')
     if (state === 'finalizing') {
       this.#ports.onSound('stop')
       active.detachTimer = setTimeout(() => this.#detach(active), DETACH_MS)

@@ -1,3 +1,4 @@
+import { SHORTCUT_MS } from '../../../common/dictation/keys/key-capture.ts'
 import { rankSttTerms } from '../../../common/dictation/learning/term-ranking.ts'
 import { matchSnippet } from '../../../common/dictation/text/dictionary.ts'
 import {
@@ -17,6 +18,7 @@ import type { ActiveDictation, Engine } from './active-dictation.ts'
 import { insert } from './insertion.ts'
 
 const DRAIN_MS = 1000
+const FIELD_WAIT_MS = 400
 const CLEAN_GRACE_MS = 100
 const FALLBACK_WAIT_MS = 30_000
 const FALLBACK_RETRY_MS = 2000
@@ -37,6 +39,11 @@ export function sessionHost(
     timing: { drainMs: DRAIN_MS },
     getKey: () => ports.keys.take(),
     openSocket: ports.openSocket,
+    readyToSend: () =>
+      Promise.all([
+        Promise.race([active.keyReleased.promise, sleep(SHORTCUT_MS)]),
+        Promise.race([active.fieldTold.promise, sleep(FIELD_WAIT_MS)]),
+      ]),
     startCapture: ports.capture.start,
     stopCapture: ports.capture.stop,
     onState,

@@ -20,7 +20,8 @@ export interface SessionHost extends TextHost {
   timing?: Partial<SessionTiming>
   getKey: () => Promise<string>
   openSocket: (key: string) => WebSocket
-  /** Asked when the configuration goes out, by when the helper has told about the focused field. */
+  /** Resolves when speech may leave the computer, and the configuration can tell about the focused field. */
+  readyToSend: () => Promise<unknown>
   sttOptions: () => SttOptions
   clean: (text: string, budgetMs: number) => Promise<string>
   transcribeAsync: (pcm: Buffer) => Promise<string>
@@ -168,7 +169,10 @@ export class DictationSession {
       const isCurrent = () => this.#socket === socket
       // the close follows
       socket.on('error', () => {})
-      socket.on('open', () => isCurrent() && this.dispatch({ type: 'socketOpen', attempt }))
+      socket.on('open', async () => {
+        await this.#host.readyToSend()
+        if (isCurrent()) this.dispatch({ type: 'socketOpen', attempt })
+      })
       socket.on('message', data => isCurrent() && this.#onReply(attempt, parseJson(String(data))))
       socket.on(
         'close',

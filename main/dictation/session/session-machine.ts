@@ -52,6 +52,9 @@ function onKey(steps: SessionSteps, { type, t }: SessionEvent): void {
       if (state === 'arming') steps.listen()
       if (isListening(steps.state.state)) steps.stopListening()
       return
+    case 'discard':
+      if (state === 'arming' || isListening(state)) steps.ignore()
+      return
     case 'postpone':
       if (state === 'finalizing') steps.fail()
       return

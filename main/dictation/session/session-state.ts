@@ -70,6 +70,8 @@ export interface SttToken {
 
 export type SessionInput =
   | { type: 'keyDown' | 'keyUp' | 'lock' | 'finish' | 'cancel' | 'tick' | 'captureDrained' }
+  /** It was never meant: nothing is kept or told. */
+  | { type: 'discard' }
   /** Stop waiting for the text: the audio goes to the offline queue. */
   | { type: 'postpone' }
   | { type: 'audio'; bytes: number; at?: number }

@@ -152,7 +152,7 @@ export class SessionSteps {
     this.end('failed', 'failed')
   }
 
-  /** A tap: nothing was sent, and nothing is recorded. */
+  /** A tap, or the beginning of a shortcut: nothing was sent, and nothing is recorded. */
   ignore(): void {
     this.#stopCapture()
     this.closeSocket()
