@@ -53,6 +53,8 @@ export interface UltraOptions {
   numSpeakers?: number
   roster?: RosterEntry[]
   meRanges?: TimeSpan[]
+  /** The lines that the result is to replace. */
+  earlier?: StoredLine[]
 }
 
 export interface UltraProgress {

@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { joinUnnamedLanes } from '../multi-pass/lane-names.ts'
 import { UltraDiarizer } from '../multi-pass/ultra-diarizer.ts'
+import { turns } from '../test-lines.ts'
 import { BatchTranscriber } from './batch-transcriber.ts'
 import { mergeChunkTokens, planChunks } from './chunks.ts'
 
@@ -112,6 +114,19 @@ test('the multi-pass run survives its optional passes, and takes only names it k
     profiles: {},
     consensusFlags: [],
   })
+})
+
+test('who spoke before joins the voices that no pass could name', () => {
+  const lanes = ['0:a', '0:b', '1:a', '1:b', '2:x']
+  const lines = lanes.map((lane, i) => ({ lane, text: 'words', start: i * 10, end: i * 10 + 10 }))
+  const names = ['Speaker 1', 'Maya', 'Speaker 3', 'Speaker 4', 'Speaker 5']
+  expect(joinUnnamedLanes(lines, names, turns(0, 1, 1, 0, 2))).toEqual([
+    'Speaker 1',
+    'Maya',
+    'Maya',
+    'Speaker 1',
+    'Speaker 5',
+  ])
 })
 
 test('the multi-pass run fails with its attribution', async () => {

@@ -21,7 +21,7 @@ export function mergeCrossChunkSpeakers(
   threshold: number,
   earlier: Lines = [],
 ): Transcription<Utterance> {
-  const known = earlierSpeakers(utterances, earlier)
+  const known = earlierSpeakers(utterances, earlier, chunkOfSpeaker)
   const representatives: MeetingSpeaker[] = []
   const representativeOf = new Map<number, MeetingSpeaker>()
   for (const speaker of speakers) {
@@ -51,14 +51,18 @@ export function mergeCrossChunkSpeakers(
 }
 
 /** Who each speaker was in the earlier lines, where one voice of the chunk has nearly all that this one said. */
-function earlierSpeakers(utterances: Lines, earlier: Lines): Map<number, number> {
+export function earlierSpeakers(
+  utterances: Lines,
+  earlier: Lines,
+  chunkOf: (speaker: number) => number,
+): Map<number, number> {
   const shared = sharedSeconds(earlier, utterances)
   const pairs = [...shared].flatMap(([speaker, withOld]) =>
     Array.from(withOld, ([before, seconds]) => ({
       speaker,
       before,
       seconds,
-      chunk: `${chunkOfSpeaker(speaker)} ${before}`,
+      chunk: `${chunkOf(speaker)} ${before}`,
     })),
   )
   const ofSpeaker = totals(pairs.map(({ speaker, seconds }) => [speaker, seconds]))

@@ -21,6 +21,9 @@ export interface EngineResult {
   utterances: EngineLine[]
 }
 
+/** In which chunk of several a lane was heard. */
+export const chunkOfLane = (lane: EngineLine['lane']) => Number.parseInt(String(lane), 10)
+
 /** The engines that heard anything, on the clock of the whole recording. Lanes of different chunks never meet. */
 export function mergeEngineChunks(
   plan: readonly AudioChunkSpan[],

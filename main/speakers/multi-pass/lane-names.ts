@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import type { StoredLine } from '../../../common/meeting.ts'
+import { isGenericSpeakerLabel } from '../../../common/speaker-labels.ts'
 import type { RosterEntry, Transcription } from '../../../common/speakers/diarization.ts'
 import { isRecord } from '../../../common/values.ts'
 import { recordsIn } from '../batch/backend-requests.ts'
-import type { EngineLine } from './engines.ts'
+import { earlierSpeakers } from '../lines/merge-chunk-speakers.ts'
+import { keyWithLargestTotal } from '../ranking.ts'
+import { duration } from '../segments/segment.ts'
+import { chunkOfLane, type EngineLine } from './engines.ts'
 
 /** As a language model wrote them, so nothing about their shape is certain. */
 interface Attribution {
@@ -37,6 +42,31 @@ export function assignLaneNames(
       names[index] = name
   }
   return names
+}
+
+/** An unnamed lane takes the name of another chunk's, where both talk when one speaker of the `earlier` lines did. */
+export function joinUnnamedLanes(
+  lines: readonly EngineLine[],
+  names: readonly string[],
+  earlier: readonly StoredLine[],
+): string[] {
+  const lanes = [...new Set(lines.map(({ lane }) => lane))]
+  const laneNames = lanes.map(lane =>
+    keyWithLargestTotal(
+      lines.flatMap((line, i) => (line.lane === lane ? [[names[i]!, duration(line)]] : [])),
+    ),
+  )
+  const numbered = lines.map(({ lane, start, end }) => ({ speaker_id: lanes.indexOf(lane), start, end }))
+  const before = earlierSpeakers(numbered, earlier, id => chunkOfLane(lanes[id]!))
+  const joined = laneNames.map((name, id) => {
+    if (!before.has(id)) return name
+    const same = laneNames.filter((_, other) => before.get(other) === before.get(id))
+    return same.find(each => !isGenericSpeakerLabel(each!)) ?? same[0]
+  })
+  return names.map((name, i) => {
+    const id = numbered[i]!.speaker_id
+    return name === laneNames[id] && isGenericSpeakerLabel(name) ? joined[id]! : name
+  })
 }
 
 export function buildUltraResult(

@@ -13,7 +13,7 @@ import {
 import { planChunks, RELAY_KBPS } from '../batch/chunks.ts'
 import { encodeMp3 } from '../batch/encode-mp3.ts'
 import { choosePrimaryEngine, type EngineResult, findOwnerLane, mergeEngineChunks } from './engines.ts'
-import { assignLaneNames, buildUltraResult } from './lane-names.ts'
+import { assignLaneNames, buildUltraResult, joinUnnamedLanes } from './lane-names.ts'
 
 const PASSES = 4
 const RETRY_MS = 1500
@@ -31,7 +31,7 @@ export class UltraDiarizer {
 
   async run(
     samples: Float32Array,
-    { language, inPerson, numSpeakers, roster = [], meRanges = [] }: UltraOptions,
+    { language, inPerson, numSpeakers, roster = [], meRanges = [], earlier = [] }: UltraOptions,
     onProgress: (progress: UltraProgress) => void,
   ): Promise<UltraDiarizeResult> {
     if (samples.length === 0) throw new Error(mainText('ultra.noAudio'))
@@ -84,7 +84,8 @@ export class UltraDiarizer {
     const labeled = primary.map(({ text, start, end }, i) => ({ name: guessed[i], text, start, end }))
     const { issues, overallConfidence } = await pass(post, { stage: 'qa', meta, labeled })
 
-    const names = assignLaneNames(primary, { lanes, turnOverrides, issues }, roster)
+    const assigned = assignLaneNames(primary, { lanes, turnOverrides, issues }, roster)
+    const names = plan.length > 1 ? joinUnnamedLanes(primary, assigned, earlier) : assigned
     return {
       ...buildUltraResult(primary, names, ownerLane, language),
       enginesUsed: engines.length,

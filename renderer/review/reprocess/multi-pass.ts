@@ -24,7 +24,13 @@ export function runMultiPassDiarization(
     const unsubscribe = bridge()?.diarize.onUltraProgress(progress =>
       useSpeakerRuns.setState({ [meetingId]: { kind: 'multiPass', progress } }),
     )
-    const options = { ...hints, language: languageOf(meeting), inPerson: meeting.metadata.in_person === true }
+    const { utterances: earlier, metadata } = meeting
+    const options = {
+      ...hints,
+      language: languageOf(meeting),
+      inPerson: metadata.in_person === true,
+      earlier,
+    }
     const result = await resultOf(bridge()?.diarize.ultra(samples, options))
     unsubscribe?.()
     if (!result.success || result.data.utterances.length === 0 || !isSameAccount())
