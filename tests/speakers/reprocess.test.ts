@@ -53,6 +53,7 @@ async function openNew({
   audio = recording,
   lines = liveLines,
   source = 'desktop' as MeetingMetadata['source'],
+  facts = {} as Partial<MeetingMetadata>,
 } = {}) {
   const id = dataOf(await app.page.evaluate(() => pellwyn.files.generateMeetingId()))
   const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
@@ -65,6 +66,7 @@ async function openNew({
     languages_detected: ['en'],
     speakers,
     source,
+    ...facts,
   }
   const folder = dataOf(
     await app.page.evaluate(
@@ -167,6 +169,18 @@ test('both runs ask before they replace a correction, and leave the user and the
   await click('Run ultra speaker detection')
   await shows('Ultra speaker detection finished')
   expect([meeting.stored(), people()]).toEqual([heard, known])
+})
+
+test('in a file from elsewhere the first voice is somebody to name', async () => {
+  const meeting = await openNew({ facts: { in_person: true, origin: 'uploaded' } })
+  await click('Speaker 1')
+  await app.page.keyboard.press('ControlOrMeta+a')
+  await app.page.keyboard.type('Maria Lopez')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => meeting.metadata().speakers[0]?.entityId).toBe('person:maria-lopez')
+  await click('Ultra speaker detection')
+  expect(await app.page.getByLabel("Who's in this meeting?").inputValue()).toBe('Maria Lopez')
+  await click('Cancel')
 })
 
 test('the multi-pass run names who introduces themselves', async () => {
