@@ -48,6 +48,19 @@ test.each([
   ).toMatchObject(decision)
 })
 
+const client = { fromId: 'ben', toId: 'acme', type: 'client_of' }
+const left = { ...known, ...client, id: 'left', status: 'ended', validFrom: '2020', validTo: '2024-06' }
+const back = { ...known, ...client, id: 'back', validFrom: '2025-02' }
+
+test.each([
+  ['2023-05-10', null, [left], { action: 'corroborate' }],
+  ['2026-03-10', null, [left], { action: 'propose_return' }],
+  ['2026-03-10', null, [left, back], { action: 'corroborate', targetId: 'back' }],
+  ['2024-06-01', '2024-06-01', [left, back], { action: 'corroborate', targetId: 'left' }],
+])('a client who left and came back, told of at %s until %s', (observedAt, validTo, existing, decision) => {
+  expect(reconcileRelation({ ...client, observedAt, validTo }, existing)).toMatchObject(decision)
+})
+
 test.each([
   ['Employed-By', 'works_at', null],
   [' mentor of ', 'custom', 'mentor of'],

@@ -47,6 +47,7 @@ export type RelationDecision =
   | { action: 'corroborate'; targetId: string; fillValidFrom: string | null }
   | { action: 'propose_end'; targetId: string; validTo: string; alsoCreate: boolean }
   | { action: 'insert'; status: 'active' | 'ended' }
+  | { action: 'propose_return' }
   | { action: 'insert_history'; validTo: string }
 
 /** `existing` are the items of the same subject and predicate. */
@@ -98,7 +99,15 @@ export function reconcileRelation(
       fromId === candidate.fromId && type === candidate.type && status !== 'pending',
   )
   const isCurrent = ({ status, validTo }: ExistingRelation) => status === 'active' && !validTo
-  const same = alike.find(({ toId }) => toId === candidate.toId)
+  const known = alike.filter(({ toId }) => toId === candidate.toId)
+  const current = known.find(isCurrent)
+  const ended = known.find(relation => !isCurrent(relation))
+  const endedBefore = current && ended && candidate.validTo && candidate.validTo <= dateOf(current)
+  const held = endedBefore ? ended : (current ?? ended)
+  // one that ended, and is told of as current later, is a new one
+  const hasReturned =
+    held && !isCurrent(held) && !candidate.validTo && held.validTo && dateOf(candidate) > held.validTo
+  const same = hasReturned ? undefined : held
   if (same && candidate.validTo && isCurrent(same)) {
     return { action: 'propose_end', targetId: same.id, validTo: candidate.validTo, alsoCreate: false }
   }
@@ -110,14 +119,14 @@ export function reconcileRelation(
     }
   if (candidate.validTo) return { action: 'insert', status: 'ended' }
 
-  const current = SINGLE_CURRENT_RELATION_TYPES.has(candidate.type)
+  const rival = SINGLE_CURRENT_RELATION_TYPES.has(candidate.type)
     ? newestOf(alike.filter(isCurrent))
     : undefined
-  if (!current) return { action: 'insert', status: 'active' }
-  if (dateOf(candidate) < dateOf(current)) return { action: 'insert_history', validTo: startOf(current) }
+  if (!rival) return hasReturned ? { action: 'propose_return' } : { action: 'insert', status: 'active' }
+  if (dateOf(candidate) < dateOf(rival)) return { action: 'insert_history', validTo: startOf(rival) }
   return {
     action: 'propose_end',
-    targetId: current.id,
+    targetId: rival.id,
     validTo: candidate.validFrom || candidate.observedAt.slice(0, 10),
     alsoCreate: true,
   }

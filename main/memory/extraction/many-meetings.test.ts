@@ -46,6 +46,17 @@ test.each([
   expect(promises()[1]).toMatch(/ open( 2026-12-18)?$/)
 })
 
+test('marked as done, a promise takes in older ones of its kind, but none that follow', async () => {
+  const { ctx, hold, promises, itemId } = await follow()
+  const promised = ['Anna Berg', 'I will send a revised proposal', ...sends('revised proposal')] as const
+  await hold('two', 2, promised)
+  updateItem(ctx, { id: itemId('revised proposal'), patch: { status: 'completed' } })
+  await hold('one', 1, promised)
+  expect(promises()).toEqual(['revised proposal done'])
+  await hold('three', 3, promised)
+  expect(promises()).toEqual(['revised proposal done', 'revised proposal open'])
+})
+
 test.each([[[0, 1, 2]], [[2, 1, 0]]])(
   'a promise that is made again after its delivery is a new one, in the reading order %j',
   async order => {

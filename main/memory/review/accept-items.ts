@@ -1,6 +1,5 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
-import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
@@ -29,7 +28,7 @@ export function acceptSupersedeItem(decided: Decided): void {
   const old = getItemRow(db, change.targetItemId!)
   if (old) {
     const saidAgain =
-      old.status === 'active' && isSingleValuedPredicate(row.predicate) && heardAfter(db, old, row)
+      old.status === 'active' && isSingleValuedPredicate(row.predicate) && heardAfter(decided, old)
     if (saidAgain) endValue(decided, row, old, saidAgain)
     else if (old.status === 'active') supersede(decided, old, row)
     const rivals = db.column(
@@ -56,13 +55,14 @@ function endValue({ db, now }: Decided, old: ItemRow, by: ItemRow, validTo: stri
   updateItemRow(db, old.id, { status: 'superseded', validTo, supersededBy: by.id }, now)
 }
 
-/** The day when a value was heard again in a meeting after the one that changed it: by then it had returned. */
-function heardAfter(db: MemoryDb, value: ItemRow, change: ItemRow): string | undefined {
+/** The day when a value was heard again in a meeting after the ones that changed it: by then it had returned. */
+function heardAfter({ db, now, change }: Decided, value: ItemRow): string | undefined {
+  const changedAt = change.evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()
   const date = db.scalar<string>(
     `SELECT m.date FROM evidence e JOIN meetings m ON m.id = e.meeting_id
      WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ? ORDER BY m.date LIMIT 1`,
     value.id,
-    change.observed_at,
+    changedAt.at(-1) ?? now,
   )
   return date && dayOf(date)
 }

@@ -2,8 +2,6 @@ import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
-import { distinctValues } from '../../../../common/values.ts'
-import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
@@ -75,8 +73,12 @@ export function matchOpenCommitment(
   let best: { row: ItemRow; score: number } | undefined
   for (const { row, terms, nameTokens } of candidates) {
     if (row.source_meeting_id === run.meeting?.id) continue
-    if (mode === 'commitment' && (differ(row.counterparty_id, counterpartyId) || !isAwaited(run, row)))
+    if (
+      mode === 'commitment' &&
+      (differ(row.counterparty_id, counterpartyId) || !isAwaited(run, row, mention))
+    )
       continue
+    if (mode === 'mention' && (row.observed_at > run.observedAt || !wasOpenAt(row, run.observedAt))) continue
     if (!mayBeSamePromise(promisedBy(row), mode === 'mention' ? { text: mention.text } : mention)) continue
     const own = withoutNameTokens(said, nameTokens)
     const score = (mode === 'mention' ? tokenOverlap : jaccardScore)(own, terms)
@@ -86,16 +88,20 @@ export function matchOpenCommitment(
   return best?.row
 }
 
-/** Whether a promise was made before this meeting and not kept until then: else a like one is new. */
-export function isAwaited(run: ApplyRun, row: ItemRow): boolean {
+/** Whether what is promised now may be a promise that is known already; one made after that was kept is new. */
+export function isAwaited(run: ApplyRun, row: ItemRow, { dueDate, evidence }: PromiseMention): boolean {
   const { observedAt, kept, commitmentCache: cache } = run
-  cache.deliveries ??= reportedDeliveries(run)
-  const delivered = cache.deliveries.get(row.id)
+  if ([...kept.values()].some(({ id }) => id === row.id)) return false
+  if (row.status === 'active') {
+    cache.deliveries ??= reportedDeliveries(run)
+    const delivered = cache.deliveries.get(row.id)
+    return row.observed_at <= observedAt && !(delivered && delivered <= observedAt)
+  }
+  if (dueDate && dueDate !== row.due_date) return false
   return (
-    row.observed_at <= observedAt &&
-    wasOpenAt(row, observedAt) &&
-    ![...kept.values()].some(({ id }) => id === row.id) &&
-    !(delivered && delivered <= observedAt)
+    row.observed_at > observedAt ||
+    (wasOpenAt(row, observedAt) &&
+      linesThatGave(run, row.id).some(line => evidence.some(({ utteranceId }) => utteranceId === line)))
   )
 }
 
@@ -224,12 +230,10 @@ function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {
   const cache = run.commitmentCache
   cache.open ??= run.db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE kind = 'commitment' AND observed_at <= ?1
-       AND status <> 'pending' AND (status = 'active' OR COALESCE(valid_to, updated_at) > date(?1, '-1 day'))
-       ORDER BY observed_at DESC LIMIT ${MOST_READ}`,
+      `SELECT * FROM items WHERE kind = 'commitment' AND status <> 'pending' AND (status <> 'active' OR observed_at <= ?)
+       ORDER BY status <> 'active', observed_at DESC LIMIT ${MOST_READ}`,
       run.observedAt,
     )
-    .filter(row => wasOpenAt(row, run.observedAt))
     .map(row => withTerms(run, row))
   return cache.open.filter(({ row }) => !cache.removed.has(row.id))
 }
@@ -256,18 +260,21 @@ function laterMentions(run: ApplyRun): LaterMention[] {
 
 /** From this reading, or from other lines in an earlier one: then the meeting speaks of two promises. */
 function hasOtherEvidenceFromMeeting(
-  { db, meeting, commitmentCache }: ApplyRun,
+  run: ApplyRun,
   itemId: string,
   evidence: readonly EvidenceRef[],
 ): boolean {
-  if (commitmentCache.repeated.has(itemId)) return true
-  const lines = idList(distinctValues(evidence.map(({ utteranceId }) => utteranceId)))
-  return Boolean(
-    db.get(
-      `SELECT 1 FROM evidence WHERE target_type = 'item' AND target_id = ? AND meeting_id = ? AND utterance_id NOT IN ${ID_LIST}`,
-      itemId,
-      meeting?.id,
-      lines,
-    ),
+  const lines = linesThatGave(run, itemId)
+  return (
+    run.commitmentCache.repeated.has(itemId) ||
+    lines.some(line => !evidence.some(({ utteranceId }) => utteranceId === line))
+  )
+}
+
+function linesThatGave({ db, meeting }: ApplyRun, itemId: string): string[] {
+  return db.column(
+    `SELECT utterance_id FROM evidence WHERE target_type = 'item' AND target_id = ? AND meeting_id = ?`,
+    itemId,
+    meeting?.id,
   )
 }

@@ -119,7 +119,10 @@ function decide(run: ApplyRun, candidate: ItemCandidate): FactDecision {
     : { action: 'propose_supersede', targetId: accepted.id }
 }
 
-function matchingItems(run: ApplyRun, { subjectId, proposed, dedupeKey }: ItemCandidate): ExistingFact[] {
+function matchingItems(
+  run: ApplyRun,
+  { subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
+): ExistingFact[] {
   const { predicate } = proposed
   return run.db
     .all<ItemRow>(
@@ -129,7 +132,7 @@ function matchingItems(run: ApplyRun, { subjectId, proposed, dedupeKey }: ItemCa
       isSingleValuedPredicate(predicate),
       dedupeKey,
     )
-    .filter(row => row.kind !== 'commitment' || isRepeated(run, row, proposed))
+    .filter(row => row.kind !== 'commitment' || isRepeated(run, row, proposed, evidence))
     .map(row => ({
       id: row.id,
       status: row.status,
@@ -144,14 +147,14 @@ function matchingItems(run: ApplyRun, { subjectId, proposed, dedupeKey }: ItemCa
 }
 
 /** A promise that was kept before, or is for another day, is no proof of the one that is made now. */
-function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem): boolean {
-  return (
-    isAwaited(run, row) &&
-    mayBeSamePromise(promisedBy(row), {
-      text: wordingOf(proposed.statement, proposed.objectText),
-      dueDate: proposed.dueDate,
-    })
-  )
+function isRepeated(
+  run: ApplyRun,
+  row: ItemRow,
+  { statement, objectText, dueDate }: ProposedItem,
+  evidence: EvidenceRef[],
+): boolean {
+  const promised = { text: wordingOf(statement, objectText), dueDate, evidence }
+  return isAwaited(run, row, promised) && mayBeSamePromise(promisedBy(row), promised)
 }
 
 function proposeSupersede(

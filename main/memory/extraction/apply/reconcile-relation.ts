@@ -60,7 +60,7 @@ export function weighRelation(
   } else if (decision.action === 'insert_history') {
     const id = insertExtractedRelation(run, candidate, 'ended', decision.validTo)
     auditRun(run, { op: 'create_relation_history', targetType: 'relation', targetId: id, summary })
-  } else if (run.meeting && run.autoApply && !ambiguous && !uncertain) {
+  } else if (decision.action === 'insert' && run.meeting && run.autoApply && !ambiguous && !uncertain) {
     const id = insertExtractedRelation(run, candidate, decision.status, validTo)
     auditRun(run, {
       op: 'create_relation',

@@ -1,18 +1,13 @@
+import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
-import type { ExtractionReply, VerifiedQuote } from './reply.ts'
+import { jaccardScore, promiseTerms } from '../rules/promise-terms.ts'
+import { mayBeSamePromise, partialDay, wordingOf } from '../rules/same-promise.ts'
+import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './reply.ts'
 
 /** One reply for the meeting: what overlapping windows both found is listed once. */
 export function mergeExtractionWindows(replies: readonly ExtractionReply[]): ExtractionReply {
   return {
-    items: mergeBy(
-      replies.flatMap(reply => reply.items),
-      item => [item.subject.toLowerCase(), item.predicate, normalizeQuoteText(item.object ?? item.statement)],
-      (kept, repeat) => ({
-        ...kept,
-        confidence: Math.max(kept.confidence, repeat.confidence),
-        evidence: withNewLines(kept.evidence, repeat.evidence),
-      }),
-    ),
+    items: replies.reduce<ExtractedItem[]>(withItemsOfWindow, []),
     relations: mergeBy(
       replies.flatMap(reply => reply.relations),
       ({ from, type, to }) => [from.toLowerCase(), type, to.toLowerCase()],
@@ -43,6 +38,62 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
       (kept, repeat) => ({ ...kept, texts: [...new Set([...kept.texts, ...repeat.texts])] }),
     ).map(({ speaker, texts }) => ({ speaker, gist: texts.slice(0, 2).join('; ').slice(0, 240) })),
   }
+}
+
+/** The lines that two windows share are read twice, and worded differently each time. */
+function withItemsOfWindow(earlier: ExtractedItem[], { items }: ExtractionReply): ExtractedItem[] {
+  const merged = [...earlier]
+  const repeated = new Set<number>()
+  for (const item of items) {
+    let at = merged.findIndex(known => isSameItem(known, item))
+    if (at < 0) {
+      const scores = earlier.map((known, i) => (repeated.has(i) ? 0 : likenessOnSameLine(known, item)))
+      const best = Math.max(0, ...scores)
+      at = best > 0 ? scores.indexOf(best) : -1
+    }
+    const kept = merged[at]
+    if (!kept) {
+      merged.push(item)
+      continue
+    }
+    repeated.add(at)
+    merged[at] = {
+      ...kept,
+      due: kept.due ?? item.due,
+      confidence: Math.max(kept.confidence, item.confidence),
+      evidence: withNewLines(kept.evidence, item.evidence),
+    }
+  }
+  return merged
+}
+
+const subjectOf = ({ owner, subject }: ExtractedItem) => (owner ?? subject).toLowerCase()
+const promiseOf = ({ statement, object, due }: ExtractedItem) => ({
+  text: wordingOf(statement, object),
+  dueDate: partialDay(due),
+})
+
+function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
+  return (
+    subjectOf(a) === subjectOf(b) &&
+    a.predicate === b.predicate &&
+    normalizeQuoteText(a.object ?? a.statement) === normalizeQuoteText(b.object ?? b.statement) &&
+    (a.kind !== 'commitment' || mayBeSamePromise(promiseOf(a), promiseOf(b)))
+  )
+}
+
+function likenessOnSameLine(a: ExtractedItem, b: ExtractedItem): number {
+  const shareLine = a.evidence.some(({ utteranceId }) =>
+    b.evidence.some(other => other.utteranceId === utteranceId),
+  )
+  if (!shareLine || subjectOf(a) !== subjectOf(b) || a.kind !== b.kind) return 0
+  if (
+    (a.kind !== 'commitment' && a.predicate !== b.predicate) ||
+    !mayBeSamePromise(promiseOf(a), promiseOf(b))
+  )
+    return 0
+  const names = distinctValues([a.subject, a.owner, b.owner, a.counterparty, b.counterparty])
+  return jaccardScore(promiseTerms(promiseOf(a).text, names), promiseTerms(promiseOf(b).text, names))
 }
 
 function mergeBy<T>(entries: T[], keyOf: (entry: T) => unknown[], merge: (kept: T, repeat: T) => T): T[] {

@@ -69,3 +69,25 @@ test('what two windows both found is listed once, with the evidence of both', ()
     { subject: 'Ana', confidence: 0.9, evidence: [{ utteranceId: 'c' }, { utteranceId: 'b' }] },
   ])
 })
+
+test('a line that two windows share gives each promise once, and two promises in like words stay two', () => {
+  const promised = (statement: string, object: string, due: string | null, u = 3) =>
+    item({ statement, object, due, evidence: [{ u, quote: u === 3 ? 'send the deck' : 'Let us begin' }] })
+  const { items } = mergeExtractionWindows(
+    [
+      json(
+        promised('Ana sends the deck for May', 'deck', '2026-05-02'),
+        promised('Ana sends the deck for June', 'deck', '2026-06-02'),
+      ),
+      json(
+        promised("Ana shares June's deck", 'a deck', '2026-06-02'),
+        promised('Ana books a room', 'room', null),
+      ),
+    ].map(reply => parseExtraction(reply, window)),
+  )
+  expect(items.map(({ statement }) => statement)).toEqual([
+    'Ana sends the deck for May',
+    'Ana sends the deck for June',
+    'Ana books a room',
+  ])
+})
