@@ -1,4 +1,6 @@
+import { formatClock } from './clock.ts'
 import type { ChatMessage, MeetingSpeaker } from './meeting.ts'
+import { defaultSpeakerLabel } from './speaker-labels.ts'
 
 export interface ContextLine {
   speaker_id: number
@@ -50,6 +52,22 @@ export interface ChatAskRequest {
 
 export function contextLine({ speaker_id, text, start }: ContextLine): ContextLine {
   return { speaker_id, text, start }
+}
+
+const MAX_LINES = 4000
+
+/** The newest lines as text: "[12:05] Anna: words". */
+export function transcriptLines({
+  speakers,
+  utterances,
+}: Pick<MeetingChatContext, 'speakers' | 'utterances'>): string[] {
+  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
+  return utterances
+    .slice(-MAX_LINES)
+    .map(
+      ({ speaker_id, start, text }) =>
+        `[${formatClock(Math.max(0, start))}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`,
+    )
 }
 
 /** The people whom the live roster linked to a contact. */

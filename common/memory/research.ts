@@ -58,6 +58,8 @@ export interface ResearchStartRequest {
   originMeetingId?: string | null
   originMeetingTitle?: string | null
   originMeetingDate?: string | null
+  /** What was said so far in a meeting that is still being recorded: "[12:05] Anna: words". Never stored. */
+  originLines?: string[]
   originRequestId?: string | null
   parentTaskId?: string | null
   entityIds?: string[]

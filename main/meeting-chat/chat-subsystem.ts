@@ -3,6 +3,7 @@ import {
   type ChatAskRequest,
   linkedParticipantIds,
   type MeetingChatContext,
+  transcriptLines,
 } from '../../common/meeting-chat.ts'
 import { shouldSuggestResearch } from '../../common/questions/routing.ts'
 import { LlmReplyError } from '../ai/llm-gateway.ts'
@@ -87,6 +88,7 @@ async function answer(deps: MeetingChatDeps, request: ChatAskRequest, signal: Ab
       originMeetingId: meetingId ?? null,
       originMeetingTitle: context.title || null,
       originMeetingDate: context.date || null,
+      ...(context.live && { originLines: transcriptLines(context) }),
       originRequestId: requestId,
       ...(activeProjectId && { projectIds: [activeProjectId] }),
     })

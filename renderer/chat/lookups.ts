@@ -1,14 +1,11 @@
-import { formatClock } from '../../common/clock.ts'
-import { linkedParticipantIds, type MeetingChatContext } from '../../common/meeting-chat.ts'
+import { linkedParticipantIds, type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import type { LookupRequest, LookupUpdate } from '../../common/memory/lookup.ts'
-import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import type { Translate } from '../texts/language.tsx'
 import { type Conversation, entryOf } from './conversations.ts'
 
-const MAX_LINES = 4000
 const RECENT_LINES = 30
 
 type Asked = Pick<LookupRequest, 'requestId' | 'question' | 'instantAnswer'>
@@ -51,13 +48,7 @@ export async function startChatLookup(
 }
 
 function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatContext): LookupRequest {
-  const labels = new Map(context.speakers.map(({ id, label }) => [id, label]))
-  const lines = context.utterances
-    .slice(-MAX_LINES)
-    .map(
-      ({ speaker_id, start, text }) =>
-        `[${formatClock(Math.max(0, start))}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`,
-    )
+  const lines = transcriptLines(context)
   const passages = useMemoryStore.getState().historyByRequest[asked.requestId] ?? []
   return {
     ...asked,

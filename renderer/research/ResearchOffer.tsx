@@ -1,4 +1,5 @@
 import { Telescope } from 'lucide-react'
+import { type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 import { useBusy } from '../kit/busy.ts'
 import { Chip } from '../kit/Chip.tsx'
@@ -37,7 +38,7 @@ interface ResearchOfferProps {
   question: string
   live: boolean
   meetingId: string
-  getContext: () => { title: string; date: string }
+  getContext: () => Pick<MeetingChatContext, 'title' | 'date' | 'speakers' | 'utterances'>
   onStarted: (task: ResearchTask) => void
 }
 
@@ -53,13 +54,15 @@ export function ResearchOffer({
   return (
     <ResearchOfferChip
       getRequest={() => {
-        const { title, date } = getContext()
+        const context = getContext()
+        const { title, date } = context
         return {
           question,
           origin: live ? 'live_chat' : 'meeting_chat',
           originMeetingId: meetingId,
           originMeetingTitle: title || null,
           originMeetingDate: date || null,
+          ...(live && { originLines: transcriptLines(context) }),
           originRequestId: requestId,
         }
       }}

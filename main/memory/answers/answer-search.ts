@@ -6,6 +6,8 @@ import { searchDetailed } from '../search/search.ts'
 import { type AnswerScope, recentPersonIds, scopeByRelevance } from './answer-scope.ts'
 
 const SEARCH_LIMIT = 40
+/** An example of the page, copied with its quotation marks, which would else have to be found word for word. */
+const WHOLE_QUOTE = /^\s*["“「]([^"“”「」]+)["”」]\s*$/
 
 export interface AnswerSearch
   extends Pick<SearchResult, 'passages' | 'items' | 'coverage' | 'status' | 'timeRange' | 'queryEntities'> {
@@ -21,7 +23,7 @@ export async function searchForAnswer(
   request: VaultAskRequest,
   signal: AbortSignal,
 ): Promise<AnswerSearch> {
-  const { question } = request
+  const question = request.question.replace(WHOLE_QUOTE, '$1')
   const read = ctx.readCtx()
   const preferEntityIds = recentPersonIds(read, request.messages)
   const search = (asked: SearchRequest) => {
@@ -35,7 +37,7 @@ export async function searchForAnswer(
     return { ...result, scope }
   }
 
-  const query = queryText(request)
+  const query = queryText({ ...request, question })
   if (query === question) return scopedSearch(question)
   const [alone, inContext] = await Promise.all([scopedSearch(question), scopedSearch(query)])
   return combined(alone, inContext)

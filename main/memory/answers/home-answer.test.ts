@@ -86,6 +86,7 @@ test.each([
   ['What did we decide about zebras?', 'What is the retainer?'],
   ['Do we travel to Lisbon?', 'What is the retainer?'],
   ['What is the retainer?', 'Why?'],
+  ['Hello', '“What is the retainer?”'],
 ])('after "%s", "%s" finds its passage', async (earlier, question) => {
   const { ask, prompts } = await openHome('Answer')
   const { extras } = await ask(question, { messages: [{ role: 'user', content: earlier }] })

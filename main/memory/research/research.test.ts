@@ -79,6 +79,24 @@ describe('a run', () => {
     expect(asked('research_read')[0]?.user).toMatch(/CURRENT MEETING .*"Offsite" on 2026-03-09[\s\S]*Lisbon/)
   })
 
+  test('reads what was said so far in a meeting that is still being recorded', async () => {
+    const { start, reaches, asked } = await openResearch({
+      research_synthesis: () => 'It is 5,000 now [S3].',
+    })
+    const live = {
+      origin: 'live_chat',
+      originMeetingId: 'now',
+      originMeetingTitle: 'Today',
+      originMeetingDate: '2026-03-10T11:00:00Z',
+      originLines: ['[0:05] Me: Hello.', '[1:10] Ben: Let us say 5,000 now.'],
+    } as const
+    const { citations } = await reaches(start({ ...live, originLines: [...live.originLines] }), 'done')
+    expect(asked('research_read')[0]?.user).toMatch(/"Today" on 2026-03-10 \(still[\s\S]*say 5,000 now/)
+    expect(citations).toMatchObject([{ meetingId: 'now' }])
+    await reaches(start({ ...live, originLines: [] }), 'done')
+    expect(asked('research_synthesis')[1]?.user).toContain('not searchable yet')
+  })
+
   test.each([
     ['research_plan', 'fetch failed', { status: 'done', resultStatus: 'found' }],
     ['research_read', 'fetch failed', { status: 'done', resultStatus: 'incomplete' }],

@@ -1,3 +1,4 @@
+import { spokenLines } from '../../../../common/answers/cited-line.ts'
 import type { MemoryItem } from '../../../../common/memory/records.ts'
 import type {
   Passage,
@@ -125,7 +126,8 @@ async function anchorPassages(
   { question, plan, anchor, signal }: GatherInput,
 ): Promise<Map<number, Passage>> {
   const taken = new Map<number, Passage>()
-  if (!anchor?.indexed) return taken
+  if (!anchor) return taken
+  if (!anchor.indexed) return livePassages(anchor)
   const take = (found: SegmentPassage[]) => {
     for (const { rid, passage } of found)
       if (taken.size < RESEARCH_ANCHOR_PASSAGES && !taken.has(rid)) taken.set(rid, passage)
@@ -142,6 +144,33 @@ async function anchorPassages(
   if (taken.size < RESEARCH_ANCHOR_SPREAD && result.coverage.meetingsInScope > 0)
     take(sources.spreadSegments(anchor.id, RESEARCH_ANCHOR_SPREAD))
   return taken
+}
+
+/** The lines of a meeting that has no segments yet, under row ids that no segment has. */
+function livePassages({ id, title, date, lines }: ResearchAnchor): Map<number, Passage> {
+  const perPassage = Math.ceil(lines.length / RESEARCH_ANCHOR_PASSAGES)
+  const passages = new Map<number, Passage>()
+  for (let at = 0; at < lines.length; at += perPassage) {
+    const text = lines.slice(at, at + perPassage).join('\n')
+    const spoken = spokenLines(text)
+    passages.set(-1 - at, {
+      key: '',
+      meetingId: id,
+      meetingTitle: title,
+      meetingDate: date ?? '',
+      utteranceId: '',
+      endUtteranceId: '',
+      startSec: spoken[0]?.startSec ?? 0,
+      endSec: spoken.at(-1)?.startSec ?? 0,
+      speakerLabels: distinctValues(spoken.map(({ speaker }) => speaker)),
+      speakerEntityIds: [],
+      text,
+      score: 0,
+      signals: [],
+      projectIds: [],
+    })
+  }
+  return passages
 }
 
 /** Fills `taken` up with the searches' passages; one that several searches found has the sum of its scores. */

@@ -26,7 +26,11 @@ export interface ResearchAnchor {
   live: boolean
   /** It is in the memory and not excluded. */
   indexed: boolean
+  /** What was said so far, while it isn't in the memory. */
+  lines: readonly string[]
 }
+
+const isReadable = ({ indexed, lines }: ResearchAnchor) => indexed || lines.length > 0
 
 /** A promise that a later meeting shows kept, though the user has not marked it done. */
 export interface DeliveredCommitment {
@@ -57,14 +61,15 @@ const currentMeetingRule =
 const lines = (...parts: Array<string | false | null>) =>
   parts.filter(part => typeof part === 'string').join('\n')
 
-export function currentMeetingLine({ title, date, live, indexed }: ResearchAnchor): string {
+export function currentMeetingLine(anchor: ResearchAnchor): string {
+  const { title, date, live } = anchor
   const name = oneLine(title).slice(0, 160)
   return [
     "CURRENT MEETING (the question was asked in this meeting's chat):",
     name ? `"${name}"` : 'the meeting the user has open',
     date && /^\d{4}-\d{2}-\d{2}/.test(date) && `on ${dayOf(date)}`,
-    indexed
-      ? live && '(still being recorded, so only its earlier part may be searchable)'
+    isReadable(anchor)
+      ? live && '(still being recorded, so only its earlier part can be read)'
       : '(what was said in it is not searchable yet: only earlier meetings are)',
   ]
     .filter(Boolean)
@@ -92,7 +97,7 @@ export function buildResearchPlanPrompt(
       JSON.stringify(template),
       'At most 4 subqueries. Give a time range only when the question names a period, and widen fuzzy periods generously. Never answer the question.',
       anchor &&
-        `${currentMeetingRule} ${anchor.indexed ? 'Its passages are read in any case, so give no time range for it; the' : 'It cannot be searched yet, so give no time range for it; the'} subqueries should find related earlier meetings (the same people, the same topics).`,
+        `${currentMeetingRule} ${isReadable(anchor) ? 'Its passages are read in any case, so give no time range for it; the' : 'It cannot be searched yet, so give no time range for it; the'} subqueries should find related earlier meetings (the same people, the same topics).`,
     ),
     user: lines(
       `TODAY: ${today}`,
@@ -153,7 +158,7 @@ export function buildResearchSynthesisPrompt(input: SynthesisInput): Prompt {
       `- Every promise in the DELIVERED block is done: a later meeting shows it was delivered and only the user's "Mark done" is missing. Mention it only as done, citing the key the block gives, even when a claim says only that it was promised; never as open, overdue, possibly open or something to check.`,
       '- When the coverage block says that the search was incomplete or that nothing was found, include one line that starts with "What I could not find:" and says what is missing.',
       anchor &&
-        `- ${currentMeetingRule} ${anchor.indexed ? 'Answer about that meeting first, then add' : 'It cannot be searched yet. Say so in a few words when the question is about it, and answer with'} what related earlier meetings show, each with its date, naming the meeting by its title or date.`,
+        `- ${currentMeetingRule} ${isReadable(anchor) ? 'Answer about that meeting first, then add' : 'It cannot be searched yet. Say so in a few words when the question is about it, and answer with'} what related earlier meetings show, each with its date, naming the meeting by its title or date.`,
       '- Start with the answer itself. Never comment on the question or its wording, and never say that it does not name a meeting, a person or a period. Answer a broad question for the most relevant meetings.',
       '- Answer in the language of the question, in Markdown, in at most about 400 words, without preamble.',
     ),

@@ -45,6 +45,8 @@ export class ResearchRunner {
   readonly #db: MemoryDb
   readonly #queue: string[] = []
   readonly #running = new Map<string, AbortController>()
+  /** By task: the lines of a meeting that isn't in the memory yet. After a restart the task goes without them. */
+  readonly #liveLines = new Map<string, string[]>()
   #isClosed = false
 
   constructor(deps: ResearchRunnerDeps) {
@@ -85,6 +87,7 @@ export class ResearchRunner {
       created_at: now,
     })
     insertRow(this.#db, 'research_tasks', columns)
+    if (request.originLines?.length) this.#liveLines.set(id, request.originLines)
     this.#enqueue(id)
     return this.#emit(id)!
   }
@@ -102,6 +105,7 @@ export class ResearchRunner {
   cancel(id: string): boolean {
     const row = getTaskRow(this.#db, id)
     if (!row || !ACTIVE.includes(row.status)) return false
+    this.#liveLines.delete(id)
     const running = this.#running.get(id)
     if (running) running.abort()
     else this.#update(id, { status: 'cancelled', finished_at: this.#deps.nowIso() })
@@ -196,12 +200,13 @@ export class ResearchRunner {
         id,
         question,
         scope,
-        anchor: anchorOf(this.#db, row, scope),
+        anchor: anchorOf(this.#db, row, scope, this.#liveLines.get(id)),
         signal: controller.signal,
         update,
       }).run()
     } finally {
       this.#running.delete(id)
+      this.#liveLines.delete(id)
       this.#pumpSoon()
     }
   }
@@ -223,6 +228,7 @@ function anchorOf(
   db: MemoryDb,
   { origin, origin_meeting_id: id }: TaskRow,
   scope: ResearchScope,
+  liveLines: string[] = [],
 ): ResearchAnchor | null {
   if (!id) return null
   const meeting = getMeetingRow(db, id)
@@ -232,5 +238,6 @@ function anchorOf(
     date: (meeting?.date || scope.originMeetingDate)?.trim() || null,
     live: origin === 'live_chat',
     indexed: meeting?.excluded === 0,
+    lines: meeting ? [] : liveLines,
   }
 }
