@@ -79,6 +79,13 @@ describe('a run', () => {
     expect(asked('research_read')[0]?.user).toMatch(/CURRENT MEETING .*"Offsite" on 2026-03-09[\s\S]*Lisbon/)
   })
 
+  test('reads the meetings of a period when nothing else is asked for', async () => {
+    const { start, reaches, asked } = await openResearch()
+    const question = 'Summarize everything from my meetings this week'
+    expect((await reaches(start({ question }), 'done')).resultStatus).toBe('found')
+    expect(asked('research_read')[0]?.user).toMatch(/4,000 from now on[\s\S]*Lisbon/)
+  })
+
   test('reads what was said so far in a meeting that is still being recorded', async () => {
     const { start, reaches, asked } = await openResearch({
       research_synthesis: () => 'It is 5,000 now [S3].',

@@ -1,6 +1,8 @@
 import type { ResearchStartRequest, ResearchTask } from '../../../common/memory/research.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { withCitedUtterances } from '../answers/cited-utterances.ts'
+import { openableMeetings } from '../answers/opened-meetings.ts'
+import { askedPeriod } from '../answers/period-meetings.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { listEntityRows } from '../rows/entities.ts'
@@ -26,6 +28,10 @@ export const researchRunner = perMemory(ctx => {
       ownerName: () => ctx.ownerDisplayName(),
       likelyDoneCommitments: () => likelyDoneCommitments(ctx),
       deliveryPassages: itemIds => deliveryPassages(ctx, itemIds),
+      async meetingsOfPeriod(question) {
+        const period = askedPeriod(question, await openableMeetings(ctx), ctx.now())
+        return period?.isGeneral ? period.meetings.map(({ id }) => id) : []
+      },
       spreadSegments: (meetingId, count) => spreadSegments(db, meetingId, count),
       citedUtterances: citations => withCitedUtterances(ctx, citations),
       widenedText: rid => segmentWithNeighbours(db, rid),

@@ -18,6 +18,7 @@ const RESEARCH_ANCHOR_PASSAGES = 24
 const RESEARCH_ANCHOR_SPREAD = 16
 const RESEARCH_MAX_PASSAGES = 60
 const RESEARCH_MAX_MEETINGS = 40
+const PERIOD_MEETINGS = 20
 const MOST_DELIVERED = 12
 const MOST_ITEMS = 20
 
@@ -48,6 +49,14 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
   const entityIds = distinctValues([...(scope.entityIds ?? []), ...sources.resolveNames(plan.entities)])
   const results = await runSearches(sources, input, entityIds)
   const taken = await anchorPassages(sources, input)
+  const isScoped = input.anchor || scope.entityIds?.length || scope.projectIds?.length
+  const ofPeriod = isScoped ? [] : (await sources.meetingsOfPeriod(input.question)).slice(0, PERIOD_MEETINGS)
+  for (const id of ofPeriod)
+    for (const { rid, passage } of sources.spreadSegments(
+      id,
+      Math.floor(RESEARCH_MAX_PASSAGES / ofPeriod.length),
+    ))
+      taken.set(rid, passage)
   signal.throwIfAborted()
   takeBest(taken, results)
 

@@ -16,6 +16,8 @@ export interface ResearchSources {
   likelyDoneCommitments(): MemoryItem[]
   /** By item id: the passage that shows the commitment delivered. */
   deliveryPassages(itemIds: string[]): Map<string, SegmentPassage & { quote: string }>
+  /** The meetings of "this week", newest first, for a question that asks for nothing in particular. */
+  meetingsOfPeriod(question: string): Promise<string[]>
   /** Up to `count` passages, evenly spread over a meeting. */
   spreadSegments(meetingId: string, count: number): SegmentPassage[]
   /** The citations with the ids of their transcript lines. */
