@@ -73,16 +73,16 @@ export function matchOpenCommitment(
   let best: { row: ItemRow; score: number } | undefined
   for (const { row, terms, nameTokens } of candidates) {
     if (row.source_meeting_id === run.meeting?.id) continue
-    if (
-      mode === 'commitment' &&
-      (differ(row.counterparty_id, counterpartyId) || !isAwaited(run, row, mention))
-    )
-      continue
-    if (mode === 'mention' && (row.observed_at > run.observedAt || !wasOpenAt(row, run.observedAt))) continue
-    if (!mayBeSamePromise(promisedBy(row), mode === 'mention' ? { text: mention.text } : mention)) continue
+    if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
     const own = withoutNameTokens(said, nameTokens)
     const score = (mode === 'mention' ? tokenOverlap : jaccardScore)(own, terms)
     if (score < SAME_PROMISE || score <= (best?.score ?? 0) || !sharesStrongTerm(own, terms)) continue
+    const isMeant =
+      mode === 'mention'
+        ? row.observed_at <= run.observedAt && wasOpenAt(row, run.observedAt)
+        : isAwaited(run, row, mention)
+    if (!isMeant || !mayBeSamePromise(promisedBy(row), mode === 'mention' ? { text: mention.text } : mention))
+      continue
     if (!hasOtherEvidenceFromMeeting(run, row.id, mention.evidence)) best = { row, score }
   }
   return best?.row
@@ -192,15 +192,13 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
   const absorbed = laterMentions(run).filter(mention => {
     if (mention.row.id === commitment.id || !sharesStrongTerm(terms, mention.terms)) return false
     if (keptAt && mention.row.observed_at >= keptAt) return false
-    const isRepeat = mention.row.kind === 'commitment' && !mention.chasing
-    if (
-      !mayBeSamePromise(
-        promisedBy(commitment),
-        isRepeat ? promisedBy(mention.row) : { text: textOf(mention.row) },
-      )
-    )
+    if (!isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }))
       return false
-    return isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) })
+    const isRepeat = mention.row.kind === 'commitment' && !mention.chasing
+    return mayBeSamePromise(
+      promisedBy(commitment),
+      isRepeat ? promisedBy(mention.row) : { text: textOf(mention.row) },
+    )
   })
   const ids = absorbed.map(({ row }) => row.id)
   moveEvidence(run.db, commitment.id, ids)
@@ -226,7 +224,8 @@ function isAbout(commitment: ItemRow, promised: string[], { row, terms, chasing 
         jaccardScore(terms, promised) >= SAME_PROMISE
 }
 
-function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {
+/** Newest first; what is finished comes last. */
+export function openCommitmentIndex(run: ApplyRun): OpenCommitment[] {
   const cache = run.commitmentCache
   cache.open ??= run.db
     .all<ItemRow>(

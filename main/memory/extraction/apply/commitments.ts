@@ -12,8 +12,15 @@ import { quotedId } from '../../rows/proposals.ts'
 import type { CommitmentMention } from '../reply/reply.ts'
 import { partialDay } from '../rules/same-promise.ts'
 import { deniesDelivery } from '../rules/statements.ts'
-import { absorbLaterMentions, matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
-import { bestDelivery, findCompletionEvent, fitOfDelivery } from './completion-events.ts'
+import {
+  absorbLaterMentions,
+  isOwedBy,
+  matchOpenCommitment,
+  openCommitmentIndex,
+  repeatCommitment,
+} from './commitment-matching.ts'
+import { withTerms } from './commitment-terms.ts'
+import { findCompletionEvent, promiseKeptBy } from './completion-events.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } from './run.ts'
@@ -89,13 +96,15 @@ function isConfirmedDelivery(db: MemoryDb, evidence: readonly EvidenceRef[]): bo
 }
 
 function deliveredCommitment(run: ApplyRun, statement: string, ownerId: string | null): ItemRow | undefined {
-  const open = run.db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND observed_at <= ?1
-     AND (?2 IS NULL OR ?2 IN (owner_id, subject_id))`,
-    run.observedAt,
-    ownerId,
+  const promisedHere = run.db.all<ItemRow>(
+    `SELECT * FROM items WHERE kind = 'commitment' AND source_meeting_id = ?`,
+    run.meeting?.id,
   )
-  return bestDelivery(open, commitment => fitOfDelivery(run, statement, commitment))
+  const known = openCommitmentIndex(run).filter(({ row }) => row.source_meeting_id !== run.meeting?.id)
+  const open = [...known, ...promisedHere.map(row => withTerms(run, row))].filter(
+    ({ row }) => row.status === 'active' && (!ownerId || isOwedBy(row, ownerId)),
+  )
+  return promiseKeptBy(statement, open)
 }
 
 function proposeCompletion(

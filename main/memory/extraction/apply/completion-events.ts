@@ -1,28 +1,27 @@
 import type { ItemRow } from '../../db/row-types.ts'
 import { deliveryScore, promiseTerms, SAME_PROMISE, withoutNameTokens } from '../rules/promise-terms.ts'
 import { mayBeSamePromise } from '../rules/same-promise.ts'
-import { type Names, promisedBy, withTerms } from './commitment-terms.ts'
+import { type Names, type OpenCommitment, promisedBy, withTerms } from './commitment-terms.ts'
 import type { ApplyRun } from './run.ts'
 
 /** How surely a reported delivery is that of a promise; 0 when it is not. */
-export function fitOfDelivery(names: Names, delivery: string, commitment: ItemRow): number {
-  if (!mayBeSamePromise({ text: delivery }, promisedBy(commitment))) return 0
-  const { terms, nameTokens } = withTerms(names, commitment)
-  const score = deliveryScore(withoutNameTokens(promiseTerms(delivery, []), nameTokens), terms)
-  return score >= SAME_PROMISE ? score : 0
+function fitOfDelivery(delivered: string, { row, terms, nameTokens }: OpenCommitment): number {
+  const score = deliveryScore(withoutNameTokens(promiseTerms(delivered, []), nameTokens), terms)
+  return score >= SAME_PROMISE && mayBeSamePromise({ text: delivered }, promisedBy(row)) ? score : 0
 }
 
-/** The candidate with the highest score; the first of equals. */
-export function bestDelivery(
-  candidates: readonly ItemRow[],
-  scoreOf: (candidate: ItemRow) => number,
-): ItemRow | undefined {
-  let best: { row: ItemRow; score: number } | undefined
-  for (const row of candidates) {
-    const score = scoreOf(row)
-    if (score > (best?.score ?? 0)) best = { row, score }
+/** The promise that was kept; the first of equals. */
+export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]): ItemRow | undefined {
+  return best(open, commitment => fitOfDelivery(delivered, commitment))?.row
+}
+
+function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T | undefined {
+  let found: { candidate: T; score: number } | undefined
+  for (const candidate of candidates) {
+    const score = scoreOf(candidate)
+    if (score > (found?.score ?? 0)) found = { candidate, score }
   }
-  return best?.row
+  return found?.candidate
 }
 
 /** A delivery that was heard before its promise was known: meetings aren't always read in order. */
@@ -36,5 +35,6 @@ export function findCompletionEvent(
     commitment.owner_id ?? commitment.subject_id,
     commitment.observed_at,
   )
-  return bestDelivery(events, event => fitOfDelivery(names, event.statement, commitment))
+  const promised = withTerms(names, commitment)
+  return best(events, event => fitOfDelivery(event.statement, promised))
 }

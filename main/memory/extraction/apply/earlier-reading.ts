@@ -1,8 +1,9 @@
-import { numbersIn } from '../../../../common/memory/same-value.ts'
 import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { haveSameMarks, wordingOf } from '../rules/same-promise.ts'
+import { promisedBy } from './commitment-terms.ts'
 import type { SourceMeeting } from './run.ts'
 
 /**
@@ -22,6 +23,7 @@ export interface ReadItem {
   predicate: string
   statement: string
   object: string | null
+  dueDate: string | null
   lines: readonly string[]
 }
 
@@ -56,8 +58,14 @@ export function recogniseItems<Item extends ReadItem>(
   items: readonly Item[],
   earlier: readonly EarlierItem[],
 ): Map<Item, EarlierItem> {
+  const words = new Map<string, string[]>()
+  const wordsOf = (text: string) => {
+    const known = words.get(text) ?? tokenize(text)
+    words.set(text, known)
+    return known
+  }
   const pairs = items
-    .flatMap(item => earlier.map(known => ({ item, known, likeness: likeness(item, known) })))
+    .flatMap(item => earlier.map(known => ({ item, known, likeness: likeness(item, known, wordsOf) })))
     .filter(pair => pair.likeness > 0)
     .sort((a, b) => b.likeness - a.likeness)
   const recognised = new Map<Item, EarlierItem>()
@@ -70,22 +78,25 @@ export function recogniseItems<Item extends ReadItem>(
   return recognised
 }
 
-function likeness(item: ReadItem, { row, lines }: EarlierItem): number {
+function likeness(item: ReadItem, { row, lines }: EarlierItem, wordsOf: (text: string) => string[]): number {
   if (!item.subjectIds.includes(row.subject_id) && !item.subjectIds.includes(row.original_subject_id))
     return 0
   if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
   const sameLine = item.lines.some(line => lines.has(line))
   const samePredicate = item.kind === 'commitment' || item.predicate === row.predicate
+  if (!sameLine && !samePredicate) return 0
+  const likeWords = (a: string, b: string) =>
+    (tokenOverlap(wordsOf(a), wordsOf(b)) + tokenOverlap(wordsOf(b), wordsOf(a))) / 2
   const wording = Math.max(
     likeWords(item.object ?? item.statement, row.object_text ?? row.statement),
     likeWords(item.statement, row.statement),
   )
-  if (sameLine ? !samePredicate && wording < LIKE_WORDING : !samePredicate || wording < LIKE_WORDING) return 0
+  if (!(sameLine && samePredicate) && wording < LIKE_WORDING) return 0
+  // what the user corrected may differ from what was said
+  if (
+    !(sameLine && row.sticky) &&
+    !haveSameMarks({ ...item, text: wordingOf(item.statement, item.object) }, promisedBy(row))
+  )
+    return 0
   return Number(sameLine) * 2 + Number(samePredicate) + wording
-}
-
-function likeWords(a: string, b: string): number {
-  const [first, second] = [tokenize(a), tokenize(b)]
-  const sameNumbers = numbersIn(a).join() === numbersIn(b).join()
-  return ((tokenOverlap(first, second) + tokenOverlap(second, first)) / 2) * (sameNumbers ? 1 : 0.5)
 }

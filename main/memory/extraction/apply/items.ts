@@ -61,6 +61,7 @@ function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem |
     subject,
     subjectIds: idsOverTime(run, subject.id, written),
     counterparty: isCommitment ? resolveMention(run, item.counterparty) : null,
+    dueDate: partialDay(item.due),
     lines: item.evidence.map(({ utteranceId }) => utteranceId),
   }
 }

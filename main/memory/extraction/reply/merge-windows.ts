@@ -75,8 +75,8 @@ const promiseOf = ({ statement, object, due }: ExtractedItem) => ({
 
 function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
   return (
-    subjectOf(a) === subjectOf(b) &&
     a.predicate === b.predicate &&
+    subjectOf(a) === subjectOf(b) &&
     normalizeQuoteText(a.object ?? a.statement) === normalizeQuoteText(b.object ?? b.statement) &&
     (a.kind !== 'commitment' || mayBeSamePromise(promiseOf(a), promiseOf(b)))
   )

@@ -33,6 +33,11 @@ export const partialDay = (date: string | null) => (date && /^\d{4}-\d\d/.test(d
 export function mayBeSamePromise(a: Promised, b: Promised): boolean {
   if (a.dueDate && b.dueDate && !a.dueDate.startsWith(b.dueDate) && !b.dueDate.startsWith(a.dueDate))
     return false
+  return haveSameMarks(a, b)
+}
+
+/** Months and numbers, but for those of the due date. */
+export function haveSameMarks(a: Promised, b: Promised): boolean {
   const [first, second] = [marksOf(a), marksOf(b)]
   return !differ(first.months, second.months) && !differ(first.numbers, second.numbers)
 }
