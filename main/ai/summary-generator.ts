@@ -1,5 +1,6 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
 import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
+import { withUserAsMe } from '../../common/speaker-labels.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -29,7 +30,11 @@ export class SummaryGenerator {
   async generateSummary(meetingId: string, metadata: MeetingMetadata, utterances: Lines): Promise<string> {
     const { gateway, settings, library } = this.#deps
     const endpoint = await gateway.resolveLlmEndpoint()
-    const transcriptText = formatTranscriptForLLM(utterances, metadata.speakers)
+    const selfName = this.#safeSelfName()
+    const speakers = selfName
+      ? withUserAsMe(metadata.speakers ?? [], metadata, { name: selfName })
+      : metadata.speakers
+    const transcriptText = formatTranscriptForLLM(utterances, speakers)
     if (!transcriptText.trim()) return mainText('summary.noTranscript')
 
     const prompt = summaryPrompt({
@@ -40,8 +45,8 @@ export class SummaryGenerator {
       transcriptText,
       customPrompt: settings.get('customSummaryPrompt'),
       summaryLanguage: settings.get('summaryLanguage') || 'auto',
-      selfName: this.#safeSelfName(),
-      speakers: metadata.speakers,
+      selfName,
+      speakers,
     })
     const request = {
       ...prompt,

@@ -98,6 +98,17 @@ test('a saved meeting gets its summary and a title made from what was said', asy
   expect(track).toHaveBeenCalledWith('Summary Generated', { properties: { source: 'desktop' } })
 })
 
+test.each([
+  [{}, 'Me: We decided'],
+  [{ in_person: true }, 'Speaker 1: We decided'],
+])('an unnamed speaker 0 is the user at their own microphone: %j', async (facts, line) => {
+  const { generate } = start()
+  Object.assign(meeting.metadata, facts, { speakers: [{ id: 0, label: 'Speaker 1' }] })
+  await generate('m1')
+  const asked = service.requests.findLast(({ body }) => body.includes('transcript to summarize'))
+  expect(asked?.body).toContain(line)
+})
+
 test("the user's own title stays, also when it was typed while the model thought", async () => {
   const { generate, title } = start()
   meeting.metadata.title_source = 'user'
