@@ -76,6 +76,8 @@ export interface Passage {
   speakerLabels: string[]
   speakerEntityIds: string[]
   text: string
+  /** All lines of a meeting that was opened; its "text" may hold only parts. */
+  transcript?: string
   score: number
   signals: SearchSignal[]
   projectIds: string[]

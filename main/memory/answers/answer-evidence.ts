@@ -14,7 +14,7 @@ import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { searchForAnswer } from './answer-search.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
-import { openableMeetings, openMeetings } from './opened-meetings.ts'
+import { includedMeetings, openMeetings } from './opened-meetings.ts'
 import { askedPeriod } from './period-meetings.ts'
 
 const ANSWER_PASSAGE_BUDGET = 24_000
@@ -50,7 +50,7 @@ export async function gatherAnswerEvidence(
 
   const found = result.status === 'nothing_found' ? [] : result.passages
   const kept = passagesWithinBudget(found)
-  const openable = await openableMeetings(ctx)
+  const openable = await includedMeetings(ctx)
   const period = askedPeriod(question, openable, ctx.now())
   const ofPeriod = period?.isGeneral ? await periodPassages(ctx, period.meetings, kept) : []
   const passages = numberPassages([...kept, ...ofPeriod])

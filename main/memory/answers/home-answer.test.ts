@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { MeetingNotes } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { Passage, PersonCandidate, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
@@ -194,7 +195,7 @@ test('budgets skip what is too long and keep the lines around a hit', () => {
 })
 
 test('each claim from a meeting that was opened leads to its own line', async () => {
-  const { ask, saveMeeting, runJobs } = await openHome(
+  const { ask, saveMeeting, runJobs, library, prompts } = await openHome(
     '<<OPEN: 2026-03-06 | Review>>',
     'It costs 90 euros [S2]. Mara agreed to "eighty percent up front" [S2].',
   )
@@ -204,14 +205,20 @@ test('each claim from a meeting that was opened leads to its own line', async ()
     date: '2026-03-06T09:00:00Z',
     lines: [
       ['Ivan', 'Mm-hmm.'],
-      ...Array.from({ length: 300 }, (_, i) => ['Ivan', `Slide ${i} is about the harbour.`] as const),
+      ...Array.from(
+        { length: 300 },
+        (_, i) => ['Ivan', `Slide ${i} ${'is about the harbour '.repeat(9)}`] as const,
+      ),
       ['Ivan', 'The price is 90 euros.'],
       ['Mara', 'Fine, eighty percent up front then.'],
       ['Ivan', 'Bye.'],
     ],
   })
+  const notes = { sections: [{ title: 'Money', bullets: [{ kind: 'decision', text: 'Pay 80 % up front' }] }] }
+  library.get('review')!.notes = notes as MeetingNotes
   await runJobs()
   const { full, extras } = await ask('What is the retainer?')
+  expect(prompts()[1]).toMatch(/Money\n- decision: Pay 80 % up front[\s\S]*Slide 0 [\s\S]*Bye\./)
   expect(full).toBe('It costs 90 euros [S2]. Mara agreed to "eighty percent up front" [S3].')
   expect(extras.citations).toMatchObject([
     { key: 'S2', utteranceId: 'u302', startSec: 3010, quote: 'The price is 90 euros.' },

@@ -41,7 +41,10 @@ export async function answerHomeQuestion(
   const evidence = await gatherAnswerEvidence(ctx, request, signal)
   const { reply, passages, status } = await converse(ctx, request, evidence, onDelta, signal)
   const marker = takeResearchMarker(reply)
-  const { answer, citations } = buildCitations(marker.text, passagesByKey(passages))
+  const { answer, citations } = buildCitations(
+    marker.text,
+    passagesByKey(passages.map(passage => ({ ...passage, text: passage.transcript ?? passage.text }))),
+  )
   const { text, noteCitations } = citeNotes(answer, evidence.notes)
   // below an answer from the notes or the contacts, "nothing found" would deny it
   const isAnswered = status === 'nothing_found' && (noteCitations.length > 0 || evidence.hasContactMatch)

@@ -1,8 +1,9 @@
 import { formatElapsed } from '../../../common/clock.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { Passage } from '../../../common/memory/search.ts'
-import { estimateTokens } from '../../../common/memory/token-budget.ts'
+import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
 import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { hasSummaryPlaceholder } from '../../../common/summary-placeholder.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { matchOpenRequests } from '../../identity/home-chat/open-request.ts'
 import type { MemoryContext } from '../context.ts'
@@ -16,7 +17,7 @@ export interface ExcerptLine {
 }
 
 /** Every meeting but those that the user excluded. */
-export async function openableMeetings(ctx: MemoryContext): Promise<MeetingIndexEntry[]> {
+export async function includedMeetings(ctx: MemoryContext): Promise<MeetingIndexEntry[]> {
   const excluded = new Set(ctx.identity.store.excludedMeetingIds)
   return (await ctx.meetings.list()).filter(({ id }) => !excluded.has(id))
 }
@@ -27,7 +28,7 @@ export async function openRequested(
   items: readonly string[],
   passages: readonly Passage[],
 ): Promise<Passage[]> {
-  const requested = matchOpenRequests(items, await openableMeetings(ctx), OPEN_MEETINGS_PER_REQUEST)
+  const requested = matchOpenRequests(items, await includedMeetings(ctx), OPEN_MEETINGS_PER_REQUEST)
   return openMeetings(ctx, requested, passages)
 }
 
@@ -89,12 +90,23 @@ export function excerptTranscript(
     .join('\n')
 }
 
+/** What was written up of a meeting; nothing until that is done. */
+function notesText({ notes, summary }: MeetingData): string {
+  const sections = notes?.sections.flatMap(({ title, bullets }) => [
+    title,
+    ...bullets.map(({ kind, text }) => `- ${kind === 'point' ? '' : `${kind}: `}${text}`),
+  ])
+  if (sections?.length) return sections.join('\n')
+  return summary && !hasSummaryPlaceholder(summary) ? summary : ''
+}
+
 function openedPassage(
   entry: MeetingIndexEntry,
-  { metadata, utterances }: MeetingData,
+  meeting: MeetingData,
   hitTimes: number[],
   budget: number,
 ): Passage | null {
+  const { metadata, utterances } = meeting
   const labels = new Map(metadata.speakers?.map(({ id, label }) => [id, label]))
   const lines = utterances
     .filter(({ is_final, text }) => is_final !== false && text?.trim())
@@ -103,7 +115,13 @@ function openedPassage(
       start,
       text: `[${formatElapsed(start)}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text.trim()}`,
     }))
-  const text = excerptTranscript(lines, hitTimes, budget)
+  const transcript = lines.map(line => line.text).join('\n')
+  let text = transcript
+  if (estimateTokens(transcript) > budget) {
+    const notes = trimToTokens(notesText(meeting), Math.floor(budget / 3))
+    const excerpt = excerptTranscript(lines, hitTimes, budget - estimateTokens(notes))
+    text = notes ? `NOTES ON THE WHOLE MEETING:\n${notes}\n\nPARTS OF ITS TRANSCRIPT:\n${excerpt}` : excerpt
+  }
   const [first, last] = [lines[0], lines.at(-1)]
   if (!text || !first || !last) return null
   return {
@@ -118,6 +136,7 @@ function openedPassage(
     speakerLabels: distinctValues(labels.values()),
     speakerEntityIds: [],
     text,
+    transcript,
     score: 1,
     signals: [],
     projectIds: [],

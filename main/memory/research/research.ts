@@ -1,7 +1,7 @@
 import type { ResearchStartRequest, ResearchTask } from '../../../common/memory/research.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { withCitedUtterances } from '../answers/cited-utterances.ts'
-import { openableMeetings } from '../answers/opened-meetings.ts'
+import { includedMeetings } from '../answers/opened-meetings.ts'
 import { askedPeriod } from '../answers/period-meetings.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -29,7 +29,7 @@ export const researchRunner = perMemory(ctx => {
       likelyDoneCommitments: () => likelyDoneCommitments(ctx),
       deliveryPassages: itemIds => deliveryPassages(ctx, itemIds),
       async meetingsOfPeriod(question) {
-        const period = askedPeriod(question, await openableMeetings(ctx), ctx.now())
+        const period = askedPeriod(question, await includedMeetings(ctx), ctx.now())
         return period?.isGeneral ? period.meetings.map(({ id }) => id) : []
       },
       spreadSegments: (meetingId, count) => spreadSegments(db, meetingId, count),
