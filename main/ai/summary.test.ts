@@ -157,6 +157,22 @@ test('a summary survives a failed title; a failed summary tells why and changes 
   await expect(generate('gone')).rejects.toThrow('Meeting not found.')
 })
 
+test('half a summary or title is asked for again, and never stored', async () => {
+  const { generate, regenerate } = start()
+  const cut = { text: 'The team decided not to', finish: 'length' }
+  await script({ for: 'summary', ...cut })
+  await script({ for: 'title', text: 'May Opening and', finish: 'length' })
+  const text = await generate('m1')
+  expect(text).toContain('## TL;DR')
+  expect(meeting.metadata.title).toBe('Budget for the spring launch')
+
+  for (const _ of [1, 2]) await script({ for: 'summary', ...cut })
+  await expect(regenerate('m1')).rejects.toMatchObject({ code: 'llm_incomplete' })
+  await script({ for: 'summary', error: { code: 402, message: 'Insufficient credits' } })
+  await expect(regenerate('m1')).rejects.toMatchObject({ code: 'llm_no_credit' })
+  expect(meeting.summary).toBe(text)
+})
+
 test('a meeting without final lines keeps its placeholder and title and asks nobody', async () => {
   for (const line of meeting.utterances) line.is_final = false
   const before = structuredClone(meeting)

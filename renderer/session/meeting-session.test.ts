@@ -229,7 +229,7 @@ test('a full disk, and not the service that it stopped, is why no meeting begins
     const [outcome] = await pass(Promise.allSettled([startMeeting(options)]))
     return outcome?.status === 'rejected' && outcome.reason.message
   }
-  expect(await why()).toBe('Could not connect to the transcription service.')
+  expect(await why()).toBe('Tavrine could not reach the server. Check your connection and try again.')
   answers['files.beginPartialTranscript'] = { success: false, code: 'disk_full' }
   expect(await why()).toBe('The disk is full.')
 })
