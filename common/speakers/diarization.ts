@@ -21,6 +21,8 @@ export interface ChannelTimeline {
 export interface Transcription<Line extends StoredLine = StoredLine> {
   utterances: Line[]
   speakers: MeetingSpeaker[]
+  /** A rough recogniser wrote the text, because there is no key for a real speech service. */
+  isStandIn?: boolean
 }
 
 export type DiarizationMethod =

@@ -38,7 +38,8 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
       return json({ text })
     }),
     route('POST', 'transcribe', async (request, { url }) => {
-      const tokens = await transcribeFile(await request.bytes(), url.searchParams.get('lang')?.split(','))
+      const hints = url.searchParams.get('lang')?.split(',')
+      const { tokens } = await transcribeFile(await request.bytes(), hints)
       return json({
         text: tokens
           .map(token => token.text)

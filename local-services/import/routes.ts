@@ -32,10 +32,8 @@ export function importRoutes(
     jobs.set(id, job)
     try {
       const audio = await readFile(blob.path).finally(() => blobs.remove(blob))
-      job.state = {
-        status: 'completed',
-        utterances: linesOf(await transcribe(audio, locale === 'ja' ? ['ja', 'en'] : ['en'])),
-      }
+      const { tokens } = await transcribe(audio, locale === 'ja' ? ['ja', 'en'] : ['en'])
+      job.state = { status: 'completed', utterances: linesOf(tokens) }
     } catch (error) {
       job.state = { status: 'error', error: messageOf(error) }
     }

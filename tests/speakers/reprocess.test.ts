@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -235,6 +236,19 @@ test('the user may take a transcript with fewer speakers all the same', async ()
   await click('Use it anyway')
   await shows('Transcript re-processed')
   expect(meeting.stored()).toEqual(['Speaker 1: Only me.'])
+})
+
+test('without a speech key, rough text takes the place of other text only when the user says so', async () => {
+  const wav = join(scratch, 'said.wav')
+  execFileSync('flite', ['-voice', 'rms', '-t', 'We need more money for the new project.', '-o', wav])
+  const audio = readFileSync(wav)
+  const meeting = await openNew({ audio, lines: liveLines.slice(0, 1) })
+  await click('Re-process')
+  await shows('a rough recogniser on this computer wrote it')
+  expect(meeting.stored()).toEqual(['Speaker 1: live 0'])
+  await click('Use it anyway')
+  await shows('Transcript re-processed from the audio.')
+  expect(meeting.stored()[0]).toMatch(/need|money|project/)
 })
 
 test("with the user's own key the file API is used, and keeps nothing", async () => {

@@ -13,7 +13,7 @@ export function transcriptionRoutes(
   transcribeFile: FileTranscriber,
   relay: Pick<Relay, 'model'>,
 ): Route[] {
-  const tokensOf = async (request: Request, maxBytes = MAX_CHUNK_BYTES) => {
+  const hear = async (request: Request, maxBytes = MAX_CHUNK_BYTES) => {
     const audio = await request.bytes()
     if (audio.length > maxBytes)
       throw new HttpError(413, JSON.stringify({ error: 'The chunk is too large.' }))
@@ -28,17 +28,18 @@ export function transcriptionRoutes(
     },
   })
   return [
-    route('/api/diarize/soniox', async request => ({ tokens: await tokensOf(request) })),
+    route('/api/diarize/soniox', async request => hear(request)),
     route('/api/transcribe', async request => ({
-      utterances: linesOf(await tokensOf(request, Number.POSITIVE_INFINITY)),
+      utterances: linesOf((await hear(request, Number.POSITIVE_INFINITY)).tokens),
     })),
     route('/api/ultra-diarize', async request => {
-      const utterances = linesOf(await tokensOf(request)).map(({ speaker, transcript, ...line }) => ({
+      const { tokens, isStandIn } = await hear(request)
+      const utterances = linesOf(tokens).map(({ speaker, transcript, ...line }) => ({
         ...line,
         text: transcript,
         lane: String(speaker + 1),
       }))
-      return { engines: [{ id: 'stt-1', utterances }] }
+      return { engines: [{ id: 'stt-1', utterances }], isStandIn }
     }),
     route('/api/ultra-diarize/attribute', async request => ({
       result: await attributionPass(await request.json().catch(() => null), relay.model),

@@ -5,8 +5,14 @@ import { decodeAudio } from './decode-audio.ts'
 import { recogniseLocally } from './recognise-locally.ts'
 import { transcribeAtProvider } from './relayed-file.ts'
 
+export interface Heard {
+  tokens: Token[]
+  /** The rough recogniser on this computer wrote them, in place of a real speech service. */
+  isStandIn: boolean
+}
+
 /** The words of an audio file with their speakers. Every route that takes a whole file goes through this. */
-export type FileTranscriber = (audio: Uint8Array, languageHints?: string[]) => Promise<Token[]>
+export type FileTranscriber = (audio: Uint8Array, languageHints?: string[]) => Promise<Heard>
 
 /** A test's script comes first, then the real provider, then the recogniser on this computer. */
 export function fileTranscriber(
@@ -15,8 +21,10 @@ export function fileTranscriber(
 ): FileTranscriber {
   return async (audio, languageHints = []) => {
     const script = takeScript()
-    if (script) return tokensOf(script).map(token => ({ ...token, is_final: true }))
-    if (relay.speech) return transcribeAtProvider(relay.speech, audio, languageHints)
-    return recogniseLocally(await decodeAudio(audio), languageHints)
+    if (script)
+      return { tokens: tokensOf(script).map(token => ({ ...token, is_final: true })), isStandIn: false }
+    if (relay.speech)
+      return { tokens: await transcribeAtProvider(relay.speech, audio, languageHints), isStandIn: false }
+    return { tokens: await recogniseLocally(await decodeAudio(audio), languageHints), isStandIn: true }
   }
 }

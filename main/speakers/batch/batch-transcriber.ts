@@ -103,13 +103,16 @@ export class BatchTranscriber {
     await this.#deps.backend.getSupabaseBearer()
     const plan = planChunks(samples.length)
     const chunks: SttToken[][] = []
+    let isStandIn = false
     for (const { sliceStart, sliceEnd } of plan) {
       const mp3 = await encodeMp3(samples.subarray(sliceStart, sliceEnd), SAMPLE_RATE, RELAY_KBPS, signal)
       if (mp3.length > MAX_RELAY_BYTES) throw new AudioTooLargeForProxyError(mp3.length, MAX_RELAY_BYTES)
-      chunks.push(await this.#postDiarChunk(mp3, options.import, signal))
+      const reply = await this.#postDiarChunk(mp3, options.import, signal)
+      chunks.push(tokensIn(reply.tokens))
+      isStandIn ||= reply.isStandIn === true
     }
     const result = await tokensToResult(mergeChunkTokens(plan, chunks), options)
-    return result && { ...result, needsSpeakerMerge: plan.length > 1 }
+    return result && { ...result, isStandIn, needsSpeakerMerge: plan.length > 1 }
   }
 
   /** For an audio file as it is. */
@@ -124,11 +127,11 @@ export class BatchTranscriber {
     return utterances.length ? { utterances, speakers: speakersOf(utterances) } : null
   }
 
-  #postDiarChunk(mp3: Uint8Array, usage: ImportUsage | undefined, signal: AbortSignal): Promise<SttToken[]> {
+  #postDiarChunk(mp3: Uint8Array, usage: ImportUsage | undefined, signal: AbortSignal) {
     const path = `${this.#deps.endpoints.sttDiarizePath}?${diarizeQuery(this.languageHints, usage)}`
     return retryOnce(RETRY_MS, signal, async () => {
       const response = await backendPoster(this.#deps, signal)(path, 'audio/mpeg', mp3)
-      return tokensIn((await recordOf(response, 'STT diar proxy failed')).tokens)
+      return recordOf(response, 'STT diar proxy failed')
     })
   }
 }

@@ -47,10 +47,13 @@ export class UltraDiarizer {
     }
 
     const chunks: EngineResult[][] = []
+    let isStandIn = false
     for (const { sliceStart, sliceEnd } of plan) {
       begin('transcribe')
       const mp3 = await encodeMp3(samples.subarray(sliceStart, sliceEnd), SAMPLE_RATE, RELAY_KBPS, signal)
-      chunks.push(await retryOnce(RETRY_MS, signal, () => postChunk(post, mp3)))
+      const reply = await retryOnce(RETRY_MS, signal, () => postChunk(post, mp3))
+      chunks.push(recordsIn(reply.engines) as unknown as EngineResult[])
+      isStandIn ||= reply.isStandIn === true
     }
     const engines = mergeEngineChunks(plan, chunks)
     const chosen = choosePrimaryEngine(engines)
@@ -89,17 +92,16 @@ export class UltraDiarizer {
     return {
       ...buildUltraResult(primary, names, ownerLane, language),
       enginesUsed: engines.length,
+      isStandIn,
       ...(typeof notes === 'string' && { notes }),
       ...(typeof overallConfidence === 'string' && { overallConfidence }),
     }
   }
 }
 
-async function postChunk(post: BackendPost, mp3: Uint8Array): Promise<EngineResult[]> {
+async function postChunk(post: BackendPost, mp3: Uint8Array): Promise<Record<string, unknown>> {
   const response = await post('/api/ultra-diarize?language_hints=en,ja&format=mp3', 'audio/mpeg', mp3)
-  return recordsIn(
-    (await recordOf(response, 'Ultra transcription failed')).engines,
-  ) as unknown as EngineResult[]
+  return recordOf(response, 'Ultra transcription failed')
 }
 
 /** For the passes that only refine: the run goes on without them. */

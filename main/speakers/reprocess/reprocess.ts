@@ -72,6 +72,7 @@ async function cloudPass(
     import: importUsage(samples, options),
   })
   if (!batch) return null
+  const { isStandIn } = batch
   let result: Transcription<Utterance> = { utterances: batch.utterances, speakers: batch.speakers }
   if (batch.needsSpeakerMerge) {
     const speakers = await withEmbeddings(models, samples, batch)
@@ -79,9 +80,9 @@ async function cloudPass(
     const earlier = options.earlier ?? options.liveUtterances
     result = mergeCrossChunkSpeakers({ ...result, speakers }, threshold, earlier)
   }
-  if (inPerson) return result
+  if (inPerson) return { ...result, isStandIn }
   const utterances = attributeChannels(result.utterances, options)
-  return { utterances, speakers: speakersOf(utterances, { zeroIsUser: true }) }
+  return { utterances, speakers: speakersOf(utterances, { zeroIsUser: true }), isStandIn }
 }
 
 function importUsage(

@@ -31,15 +31,15 @@ export function RunProgress({ meetingId }: { meetingId: string }) {
   )
 }
 
-/** A run found fewer speakers than there are. That may be a mistake of either, so the user decides. */
+/** What a run found may be worse than what is there, so the user decides. */
 export function RefusedRun({ meetingId }: { meetingId: string }) {
   const t = useTranslate()
-  const accept = useRefusedRuns(refused => refused[meetingId])
-  if (!accept) return null
+  const refused = useRefusedRuns(runs => runs[meetingId])
+  if (!refused) return null
   return (
     <div className={styles.refused}>
-      <Message kind="error">{`${t('failures.newTranscript')} ${t('failures.speakersWorse')}`}</Message>
-      <Button variant="secondary" size="sm" onClick={accept}>
+      <Message kind="error">{`${t('failures.newTranscript')} ${t(refused.reason)}`}</Message>
+      <Button variant="secondary" size="sm" onClick={refused.accept}>
         {t('review.useAnyway')}
       </Button>
       <Button variant="ghost" size="sm" onClick={() => useRefusedRuns.setState({ [meetingId]: undefined })}>

@@ -35,11 +35,12 @@ export function runMultiPassDiarization(
     unsubscribe?.()
     if (!result.success || result.data.utterances.length === 0 || !isSameAccount())
       return failure('review.ultraFailed')
-    const { utterances, speakers, overallConfidence } = result.data
+    const { utterances, speakers, isStandIn, overallConfidence } = result.data
     const count = new Set(utterances.map(line => line.speaker_id)).size
     return replaceTranscript('multiPass', meetingId, {
       utterances,
       speakers,
+      isStandIn,
       patch: { ultra_diarized_at: new Date().toISOString(), rediarized: true },
       done: overallConfidence === 'low' ? 'review.ultraDoneLowConf' : 'review.ultraDone',
       doneUncertain: 'review.ultraDoneLowConf',

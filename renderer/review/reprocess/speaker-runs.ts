@@ -32,8 +32,14 @@ export interface Outcome {
 export const useSpeakerRuns = create<Record<string, SpeakerRun | undefined>>()(() => ({}))
 resetOnAccountChange(useSpeakerRuns)
 
-/** By meeting: stores a transcript that was refused for its speakers, if the user wants it all the same. */
-export const useRefusedRuns = create<Record<string, (() => void) | undefined>>()(() => ({}))
+export interface RefusedRun {
+  reason: TextKey
+  /** Stores the transcript if the user wants it all the same. */
+  accept: () => void
+}
+
+/** By meeting. */
+export const useRefusedRuns = create<Record<string, RefusedRun | undefined>>()(() => ({}))
 resetOnAccountChange(useRefusedRuns)
 
 /** `work` must write nothing once `isSameAccount` is false. Its outcome is shown wherever the user is by then. */
@@ -114,14 +120,19 @@ export async function replaceTranscript(
   if (!current) return failure('failures.newTranscript')
   const { uncertain, ...carried } = carrySpeakersOver(current, found)
   const { patch, done, doneUncertain, isAccepted } = found
+  const refuse = (reason: TextKey, ifAccepted: Partial<FoundTranscript>) => {
+    const accept = () =>
+      void runOnce(meetingId, kind, () => replaceTranscript(kind, meetingId, { ...found, ...ifAccepted }))
+    useRefusedRuns.setState({ [meetingId]: { reason, accept } })
+    const text = `${translateNow('failures.newTranscript')} ${translateNow(reason)}`
+    return isShown(meetingId) ? null : { text, failed: true }
+  }
+  if (found.isStandIn && current.utterances.length > 0)
+    return refuse('failures.roughTranscript', { isStandIn: false })
   const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, isAccepted)
   if (!stored.success) {
-    const refused = { text: refusalText('failures.newTranscript', stored), failed: true }
-    if (stored.code !== 'no_improvement') return refused
-    const accept = () =>
-      void runOnce(meetingId, kind, () => replaceTranscript(kind, meetingId, { ...found, isAccepted: true }))
-    useRefusedRuns.setState({ [meetingId]: accept })
-    return isShown(meetingId) ? null : refused
+    if (stored.code === 'no_improvement') return refuse('failures.speakersWorse', { isAccepted: true })
+    return { text: refusalText('failures.newTranscript', stored), failed: true }
   }
   await reloadMeetings()
   void refreshSummaryAfterChange(meetingId, { withNotes: true })

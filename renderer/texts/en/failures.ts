@@ -11,6 +11,9 @@ export const failures = {
   /** Follows the sentence above. */
   speakersWorse:
     'There was no improvement found: it tells fewer speakers apart than the present one, or gives one of them far more of the talk.',
+  /** Follows the same sentence. */
+  roughTranscript:
+    'Without a speech key, a rough recogniser on this computer wrote it. Enter a key in Settings under “Your own API keys” for a good one.',
   modelIncomplete: 'The language model service gave no complete answer. Try again in a moment.',
   modelRefused: 'The language model service refused the request.',
   modelLimit: 'This account has used up its share of the language model for now.',
