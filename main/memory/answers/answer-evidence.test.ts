@@ -62,6 +62,14 @@ test.each([
   expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm2' }] })
 })
 
+test('a question without a sure match is answered from the nearest passages, if they do answer it', async () => {
+  const { ask } = await openHome()
+  const { prompt, extras } = await ask('How did the retainer evolve?')
+  expect(prompt).toContain('Status: no sure match.')
+  expect(prompt).toContain('The retainer is 4,000')
+  expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm1' }] })
+})
+
 test('a question of a period that no passage answers can open its meetings', async () => {
   const { ask } = await openHome()
   const { prompt, extras } = await ask('Did zebras come up in January 2026?')

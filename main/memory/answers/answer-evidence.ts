@@ -14,6 +14,7 @@ import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { searchForAnswer } from './answer-search.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
+import { nearestPassages } from './nearest-passages.ts'
 import { includedMeetings, openMeetings } from './opened-meetings.ts'
 import { askedPeriod } from './period-meetings.ts'
 
@@ -28,6 +29,8 @@ const SAME_MOMENT_SEC = 0.001
 export interface AnswerEvidence
   extends Pick<SearchResult, 'passages' | 'items' | 'coverage' | 'status' | 'timeRange'> {
   scope: AnswerScope | null
+  /** No passage was found for certain; those that are given only share words with the question. */
+  areNearest: boolean
   notes: AnswerNote[]
   peopleRules: string[]
   briefsBlock: string
@@ -48,7 +51,10 @@ export async function gatherAnswerEvidence(
   const result = await searchForAnswer(ctx, request, signal)
   const { scope } = result
 
-  const found = result.status === 'nothing_found' ? [] : result.passages
+  const isUnsure = result.status === 'nothing_found'
+  const found = isUnsure
+    ? (await nearestPassages(ctx, question)).map(({ passage }) => passage)
+    : result.passages
   const kept = passagesWithinBudget(found)
   const openable = await includedMeetings(ctx)
   const period = askedPeriod(question, openable, ctx.now())
@@ -65,6 +71,7 @@ export async function gatherAnswerEvidence(
       droppedForBudget: result.coverage.droppedForBudget + found.length - kept.length,
     },
     status: ofPeriod.length > 0 ? 'found' : result.status,
+    areNearest: isUnsure && kept.length > 0,
     timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.timeRange,
     scope,
     notes: retrieveNotesForAnswer(ctx.db, queryText(request), knownIds),

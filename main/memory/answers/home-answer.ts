@@ -47,7 +47,9 @@ export async function answerHomeQuestion(
   )
   const { text, noteCitations } = citeNotes(answer, evidence.notes)
   // below an answer from the notes or the contacts, "nothing found" would deny it
-  const isAnswered = status === 'nothing_found' && (noteCitations.length > 0 || evidence.hasContactMatch)
+  const isAnswered =
+    status === 'nothing_found' &&
+    (citations.length > 0 || noteCitations.length > 0 || evidence.hasContactMatch)
   const ownSuggestion = shouldSuggestResearch(question, { nowIso: ctx.nowIso() })
     ? question.slice(0, QUESTION_CHARS)
     : null

@@ -15,10 +15,11 @@ export interface AnswerNote {
   text: string
 }
 
-const STATUS_TEXTS: Record<SearchStatus, string> = {
+const STATUS_TEXTS: Record<SearchStatus | 'near', string> = {
   found: 'matches found',
   nothing_found: 'NOTHING FOUND, and the search was complete',
   incomplete: 'SEARCH INCOMPLETE',
+  near: 'no sure match. The passages below share words with the question: use those that answer it, and if none does, say plainly that nothing in the searched meetings covers it',
 }
 
 const LIKELY_DONE =
@@ -78,7 +79,7 @@ export function memoryItemLines(
 
 export function buildCoverageBlock(
   coverage: SearchCoverage,
-  status: SearchStatus,
+  status: SearchStatus | 'near',
   timeRange: TimeRange | null,
 ): string {
   const {

@@ -17,6 +17,7 @@ export interface AnswerPromptInput {
   passages: readonly Passage[]
   coverage: SearchCoverage
   status: SearchStatus
+  areNearest: boolean
   timeRange: TimeRange | null
   openableIndex: string
   allowResearchDirective: boolean
@@ -49,7 +50,11 @@ export function buildAnswerPrompt(input: AnswerPromptInput): string {
     '=== MEMORY ITEMS (keys I1...) ===',
     input.itemsBlock,
     '=== COVERAGE ===',
-    buildCoverageBlock(input.coverage, input.status, input.timeRange),
+    buildCoverageBlock(
+      input.coverage,
+      input.areNearest && input.status === 'nothing_found' ? 'near' : input.status,
+      input.timeRange,
+    ),
     '=== EVIDENCE PASSAGES (keys S1...) ===',
     passagesBlock(input.passages, input.ownerName),
     ...(input.notes.length > 0 ? ['=== YOUR NOTES (keys N1...) ===', notesBlock(input.notes)] : []),

@@ -86,6 +86,16 @@ describe('a run', () => {
     expect(asked('research_read')[0]?.user).toMatch(/4,000 from now on[\s\S]*Lisbon/)
   })
 
+  test.each([
+    [CLAIMS, 'found'],
+    [[], 'nothing_found'],
+  ])('without a sure match, the nearest passages are read for %j', async (claims, resultStatus) => {
+    const { start, reaches, asked } = await openResearch({ research_read: () => JSON.stringify({ claims }) })
+    const question = 'How did the retainer evolve?'
+    expect(await reaches(start({ question }), 'done')).toMatchObject({ resultStatus })
+    expect(asked('research_read')[0]?.user).toContain('4,000 from now on')
+  })
+
   test('reads what was said so far in a meeting that is still being recorded', async () => {
     const { start, reaches, asked } = await openResearch({
       research_synthesis: () => 'It is 5,000 now [S3].',

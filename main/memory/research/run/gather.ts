@@ -40,6 +40,8 @@ export interface Evidence {
   entityIds: string[]
   coverage: SearchCoverage
   status: SearchStatus
+  /** The passages only share words with the question. */
+  areNearest: boolean
   timeRange: TimeRange | null
 }
 
@@ -59,6 +61,9 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
       taken.set(rid, passage)
   signal.throwIfAborted()
   takeBest(taken, results)
+  const areNearest = taken.size === 0 && !isScoped
+  if (areNearest)
+    for (const { rid, passage } of await sources.nearestPassages(input.question)) taken.set(rid, passage)
 
   const items = distinctItems(results.flatMap(result => result.items))
   const likelyDone = distinctItems([
@@ -98,6 +103,7 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
       ...passages.flatMap(({ speakerEntityIds }) => speakerEntityIds),
     ]),
     coverage: first.coverage,
+    areNearest,
     status: passages.length > 0 ? 'found' : statusWithoutPassages(first),
     timeRange: first.timeRange,
   }

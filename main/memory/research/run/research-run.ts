@@ -61,7 +61,9 @@ export class ResearchRun {
       const evidence = await this.#search(plan)
       const { claims, unread } = await this.#read(evidence)
       const coverage = { ...evidence.coverage, unread }
-      await this.#write(plan, unread ? { ...evidence, coverage, status: 'incomplete' } : evidence, claims)
+      const isMissing = evidence.areNearest && claims.length === 0 && evidence.status === 'found'
+      const status = unread ? 'incomplete' : isMissing ? 'nothing_found' : evidence.status
+      await this.#write(plan, { ...evidence, coverage, status }, claims)
     } catch (error) {
       const outcome: TaskChange = this.#task.signal.aborted
         ? { status: 'cancelled' }
