@@ -6,10 +6,9 @@ import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow } from '../../rows/items.ts'
 import type { ExtractedItem } from '../reply/reply.ts'
 import { classifyEmploymentTense, EMPLOYMENT_PREDICATES } from '../rules/employment-tense.ts'
-import { mayBeSamePromise, partialDay, wordingOf } from '../rules/same-promise.ts'
+import { partialDay, wordingOf } from '../rules/same-promise.ts'
 import { isStatusPhrase, NOT_RECEIVED_PATTERN, replaceSelfWord } from '../rules/statements.ts'
 import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
-import { promisedBy } from './commitment-terms.ts'
 import { type ReadItem, recogniseItems } from './earlier-reading.ts'
 import {
   idsOverTime,
@@ -89,7 +88,9 @@ function applyItem(
   const contextProjectId = projectIdByName(run, item.project)
   if (item.project && !contextProjectId) noteUnknownProject(run, item.project, evidence)
   const kept = earlier && getItemRow(run.db, earlier.id)
-  if (kept && (isUsersWord(kept) || isStill(kept, item))) {
+  if (kept) {
+    // stated, confirmed or ended by the user, or known from other meetings too
+    noteMentionedName(run, subject, evidence)
     if (kept.status === 'retracted') return 'skipped'
     addItemEvidence(run.db, kept, evidence, run.now)
     run.result.touchedEntities.add(kept.subject_id)
@@ -118,21 +119,13 @@ function applyItem(
   if (contextProjectId) run.result.touchedProjects.add(contextProjectId)
   const [dedupeKey = ''] = dedupeKeys(item, [subject.id])
   return reconcileItem(run, {
-    id: earlier && !kept ? earlier.id : undefined,
+    id: earlier?.id,
     subjectId: subject.id,
     proposed,
     dedupeKey,
     evidence,
   })
 }
-
-/** Other numbers mean that the line was corrected. */
-function isStill(row: ItemRow, { statement, object }: ExtractedItem): boolean {
-  return mayBeSamePromise({ text: promisedBy(row).text }, { text: wordingOf(statement, object) })
-}
-
-/** Stated, confirmed, corrected or ended by the user. */
-const isUsersWord = ({ sticky, status }: ItemRow) => Boolean(sticky) || status !== 'active'
 
 /** Corrects what models often get wrong: "self" as a name, a status for a person, a past job as the current one. */
 function interpret(item: ExtractedItem, subjectId: string, selfName: string | null): ExtractedItem {
