@@ -12,6 +12,15 @@ const PERSON_TARGETED = new Set([
 /** A person has at most one current relation of these types. */
 export const SINGLE_CURRENT_RELATION_TYPES: ReadonlySet<string> = new Set(['works_at'])
 
+const JOBS = ['role', 'job_title', 'position']
+
+/** The predicate and the others by which a model may mean the same: one meeting's fee is the next one's price. */
+export function likePredicates(predicate: string): readonly string[] {
+  if (JOBS.includes(predicate)) return JOBS
+  const [, thing] = /^(?:price|fee):(.+)$/.exec(predicate) ?? []
+  return thing ? [`price:${thing}`, `fee:${thing}`] : [predicate]
+}
+
 /** A new value replaces the old one. */
 export function isSingleValuedPredicate(predicate: string): boolean {
   return SINGLE_VALUED.test(predicate.toLowerCase())

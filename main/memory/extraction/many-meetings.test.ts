@@ -109,6 +109,14 @@ test('a price that returns is proposed like any other change', async () => {
   expect(items()).toEqual(['person:self price:retainer 4,000 euros a month again'])
 })
 
+test('the fee of one meeting is the price of another', async () => {
+  const { hold, items, decide } = await follow()
+  await hold('one', 1, ['Me', 'The price is 4,000', ...fact('self', 'price:retainer', '4,000')])
+  await hold('two', 2, ['Me', 'My fee is 3,500', ...fact('self', 'fee:retainer', '3,500')])
+  await decide('supersede_item')
+  expect(items()).toEqual(['person:self fee:retainer 3,500'])
+})
+
 test('a price that returned before its change was accepted stays', async () => {
   const { hold, items, decide } = await follow()
   const retainer = (value: string) => fact('self', 'price:retainer', value)

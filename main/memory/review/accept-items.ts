@@ -1,5 +1,6 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
-import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
+import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
@@ -71,10 +72,10 @@ function heardAfter({ db, now, change }: Decided, value: ItemRow): string | unde
 function keepNewestValue(decided: Decided, accepted: ItemRow): void {
   if (!isSingleValuedPredicate(accepted.predicate)) return
   const [newest, ...older] = decided.db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND sticky
+    `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active' AND sticky
      ORDER BY COALESCE(valid_from, observed_at) DESC, rid DESC`,
     accepted.subject_id,
-    accepted.predicate,
+    idList(likePredicates(accepted.predicate)),
   )
   for (const row of older) supersede(decided, row, newest!)
 }

@@ -1,3 +1,4 @@
+import { likePredicates } from '../../../../common/memory/predicates.ts'
 import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
@@ -83,7 +84,7 @@ function likeness(item: ReadItem, { row, lines }: EarlierItem, wordsOf: (text: s
     return 0
   if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
   const sameLine = item.lines.some(line => lines.has(line))
-  const samePredicate = item.kind === 'commitment' || item.predicate === row.predicate
+  const samePredicate = item.kind === 'commitment' || likePredicates(item.predicate).includes(row.predicate)
   if (!sameLine && !samePredicate) return 0
   const likeWords = (a: string, b: string) =>
     (tokenOverlap(wordsOf(a), wordsOf(b)) + tokenOverlap(wordsOf(b), wordsOf(a))) / 2

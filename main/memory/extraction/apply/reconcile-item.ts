@@ -3,11 +3,13 @@ import {
   combineConfidence,
   isSingleValued,
   isSingleValuedPredicate,
+  likePredicates,
   validityDate,
 } from '../../../../common/memory/predicates.ts'
 import type { ProposalChange, ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { isSameValue } from '../../../../common/memory/same-value.ts'
+import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
@@ -126,9 +128,9 @@ function matchingItems(
   const { predicate } = proposed
   return run.db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status <> 'pending' AND (? OR dedupe_key = ?)`,
+      `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status <> 'pending' AND (? OR dedupe_key = ?)`,
       subjectId,
-      predicate,
+      idList(likePredicates(predicate)),
       isSingleValuedPredicate(predicate),
       dedupeKey,
     )
