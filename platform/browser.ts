@@ -178,8 +178,13 @@ export class Browser {
       ],
       {
         stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-        // the browser's switch for this folder does nothing here
-        env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder },
+        env: {
+          ...process.env,
+          // the browser's switch for this folder does nothing here
+          BREAKPAD_DUMP_LOCATION: crashFolder,
+          // read only now, though dictation may be turned on later; the browser does nothing until somebody asks
+          ...(!headless && { ACCESSIBILITY_ENABLED: '1' }),
+        },
       },
     )
     this.#process = child

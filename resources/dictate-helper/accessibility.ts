@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import dbus, { type Message, type MessageBus, Variant } from 'dbus-native'
 import { messageOf } from '../../common/values.ts'
 import { Accessible, STATE } from './accessible.ts'
@@ -5,12 +6,31 @@ import { Field } from './field.ts'
 
 const STATUS = { destination: 'org.a11y.Bus', path: '/org/a11y/bus' }
 const REGISTRY = 'org.a11y.atspi.Registry'
-const SEARCH_MS = 250
+const SEARCH_MS = 400
+const RETRY_MS = 50
+const CLOSE_MS = 500
+const STATUS_PROPERTIES = { ...STATUS, interface: 'org.freedesktop.DBus.Properties' }
+
+function connectToSession(): MessageBus {
+  const session = dbus.sessionBus({ timeout: 2000 })
+  session.connection.on('error', () => {})
+  return session
+}
+
+async function setEnabled(session: MessageBus, on: boolean): Promise<void> {
+  await session.invoke({
+    ...STATUS_PROPERTIES,
+    member: 'Set',
+    signature: 'ssv',
+    body: ['org.a11y.Status', 'IsEnabled', new Variant('b', on)],
+  })
+}
 
 /** Finds the focused field over the desktop's accessibility bus. Programs that aren't on it have none. */
 export class Accessibility {
   readonly #bus: Promise<MessageBus | null>
   #focused: Accessible | null = null
+  #switchedOn = false
 
   constructor() {
     this.#bus = this.#connect().catch(error => {
@@ -23,35 +43,54 @@ export class Accessibility {
     try {
       const bus = await this.#bus
       if (!bus || !pid) return null
-      const known = this.#focused
-      const isCurrent =
-        known &&
-        (await known.pid().catch(() => 0)) === pid &&
-        (await known.states().catch(() => null))?.(STATE.focused)
-      if (!isCurrent) this.#focused = await this.#search(bus, pid)
-      return this.#focused && (await Field.of(this.#focused))
+      const deadline = Date.now() + SEARCH_MS
+      let field = await this.#current(pid)
+      // a browser that has just been woken knows only its page at first, which has the focus too
+      const app = field?.editable ? null : await this.#findApp(bus, pid)
+      while (app && !field?.editable && Date.now() < deadline) {
+        this.#focused = (await this.#search(app, deadline)) ?? this.#focused
+        field = await this.#current(pid)
+        if (!field?.editable) await sleep(RETRY_MS)
+      }
+      return field
     } catch {
       // the program is busy or has gone
       return null
     }
   }
 
+  async #current(pid: number): Promise<Field | null> {
+    const known = this.#focused
+    const [owner, has] = await Promise.all([known?.pid(), known?.states()]).catch(() => [])
+    return known && owner === pid && has?.(STATE.focused) ? Field.of(known) : null
+  }
+
+  /** Switches off again what was off before. */
+  async close(): Promise<void> {
+    const restore = async () => {
+      const bus = await this.#bus
+      bus?.connection.end()
+      if (this.#switchedOn) await setEnabled(connectToSession(), false)
+    }
+    await Promise.race([restore().catch(() => {}), sleep(CLOSE_MS)])
+  }
+
   async #connect(): Promise<MessageBus> {
-    const session = dbus.sessionBus({ timeout: 2000 })
-    session.connection.on('error', () => {})
+    const session = connectToSession()
     const busAddress = await session.invoke<string>({
       ...STATUS,
       interface: 'org.a11y.Bus',
       member: 'GetAddress',
     })
     // browsers and Qt programs stay silent without it
-    const enable = { signature: 'ssv', body: ['org.a11y.Status', 'IsEnabled', new Variant('b', true)] }
-    await session.invoke({
-      ...STATUS,
-      interface: 'org.freedesktop.DBus.Properties',
-      member: 'Set',
-      ...enable,
+    const isOn = await session.invoke<boolean>({
+      ...STATUS_PROPERTIES,
+      member: 'Get',
+      signature: 'ss',
+      body: ['org.a11y.Status', 'IsEnabled'],
     })
+    this.#switchedOn = !isOn
+    if (!isOn) await setEnabled(session, true)
     session.connection.end()
 
     const bus = dbus.createClient({ busAddress })
@@ -71,13 +110,14 @@ export class Accessibility {
     return bus
   }
 
-  /** For a field that had the focus before we listened. */
-  async #search(bus: MessageBus, pid: number): Promise<Accessible | null> {
-    const deadline = Date.now() + SEARCH_MS
+  async #findApp(bus: MessageBus, pid: number): Promise<Accessible | null> {
     const apps = await new Accessible(bus, [REGISTRY, '/org/a11y/atspi/accessible/root']).children()
     const pids = await Promise.all(apps.map(app => app.pid().catch(() => 0)))
-    const app = apps[pids.indexOf(pid)]
-    if (!app) return null
+    return apps[pids.indexOf(pid)] ?? null
+  }
+
+  /** For a field that had the focus before we listened. */
+  async #search(app: Accessible, deadline: number): Promise<Accessible | null> {
     let level = await app.children()
     await Promise.all([app, ...level].map(each => each.wake()))
     let found: Accessible | null = null

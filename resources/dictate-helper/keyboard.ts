@@ -51,8 +51,20 @@ export class Keyboard {
     this.#emit = emit
     this.#hotkeys = new Hotkeys(emit)
     if (input.call(xi.XIQueryVersion, [2], [2]) !== 0) throw new Error('The X server has no XInput 2.')
+    this.#watch(Object.values(RAW))
+    input.listen(event => this.#onEvent(event))
+  }
+
+  /** Leaves all keys to the other programs. */
+  close(): void {
+    this.#watch([])
+    this.configure([])
+  }
+
+  #watch(types: number[]): void {
+    const input = this.#input
     const mask = Buffer.alloc(4)
-    mask.writeUInt32LE(Object.values(RAW).reduce((bits, type) => bits | (1 << type), 0))
+    mask.writeUInt32LE(types.reduce((bits, type) => bits | (1 << type), 0))
     const wanted = Buffer.alloc(koffi.sizeof(EventMask))
     koffi.encode(wanted, EventMask, {
       device: ALL_MASTER_DEVICES,
@@ -61,7 +73,6 @@ export class Keyboard {
     })
     input.call(xi.XISelectEvents, input.root, wanted, 1)
     input.call(xlib.XSync, 0)
-    input.listen(event => this.#onEvent(event))
   }
 
   configure(bindings: HelperBindingEntry[]): void {

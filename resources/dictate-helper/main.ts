@@ -21,6 +21,7 @@ let insertion = new AbortController()
 let observation = new AbortController()
 /** What had the focus when the last dictation began. */
 let origin: ActiveApp | undefined
+let isLeaving = false
 
 async function obey(command: DictationHelperCommand): Promise<void> {
   switch (command.cmd) {
@@ -79,7 +80,7 @@ async function obey(command: DictationHelperCommand): Promise<void> {
       return
     }
     case 'quit':
-      process.exit()
+      return leave()
   }
 }
 
@@ -109,9 +110,21 @@ async function insert(
   )
 }
 
+/** The user's clipboard stays when dictation is turned off, or the application ends. */
+async function leave(): Promise<void> {
+  if (isLeaving) return
+  isLeaving = true
+  keyboard.close()
+  await accessibility.close()
+  await paster.holdClipboard()
+  process.exit()
+}
+
 createInterface({ input: process.stdin })
   .on('line', line => obey(JSON.parse(line)).catch(error => console.error(messageOf(error))))
-  .on('close', () => process.exit())
+  .on('close', leave)
+process.on('SIGTERM', leave)
+process.stdout.on('error', () => {})
 // Ctrl+C in a terminal reaches the application too, which then ends us
 process.on('SIGINT', () => {})
 emit({ evt: 'ready', version: 1 })

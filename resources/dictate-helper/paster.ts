@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { InsertFailure } from '../../common/dictation/types.ts'
-import { sameClient, type XConnection } from '../../platform/x11/connection.ts'
+import { EVENT, sameClient, type XConnection } from '../../platform/x11/connection.ts'
 import { Selection, type SelectionContent } from '../../platform/x11/selection.ts'
 import { bindLibrary, xlib } from '../../platform/x11/xlib.ts'
 import { type ActiveApp, activeApp } from './active-app.ts'
@@ -25,6 +25,7 @@ const FETCH_WAIT_MS = 1200
 /** Programs fetch the text more than once, and a busy one takes its time in between. */
 const QUIET_MS = 500
 const NEVER_FETCHED_MS = 10_000
+const HOLD_CHECK_MS = 600_000
 const OWNER_CHANGED = 1
 
 /** Types a text by pasting it, and gives the user's clipboard back. */
@@ -104,7 +105,11 @@ export class Paster {
       this.#giveBackIn(NEVER_FETCHED_MS)
     }
     if (fetched === 'nobody') return 'noField'
-    if (focus === 'noText') return 'notInserted'
+    if (focus === 'noText') {
+      // a browser that was still building its tree knows better now
+      const later = await decide(app)
+      if (typeof later === 'string' || later.focus === 'noText') return 'notInserted'
+    }
     return fetched === 'target' ? 'pasted' : 'unverified'
   }
 
@@ -137,6 +142,14 @@ export class Paster {
     for (const [selection, content] of this.#replaced) if (selection.isOurs()) selection.offer(content)
     this.#replaced.clear()
     this.#x.call(xlib.XSync, 0)
+  }
+
+  /** Resolves when somebody else has the clipboard. X keeps it only as long as its owner runs. */
+  async holdClipboard(): Promise<void> {
+    this.giveBack()
+    while (this.#clipboard.isOurs()) {
+      await this.#x.nextEvent(({ type }) => type === EVENT.selectionClear, HOLD_CHECK_MS)
+    }
   }
 
   #save(selection: Selection): Promise<SelectionContent | null> {

@@ -7,7 +7,10 @@ import { DictatingApp, RIGHT_CTRL } from './dictating-app.ts'
 
 declare const pellwyn: Pellwyn
 
-// a computer hears this voice well, though a busy one may get a word wrong
+/**
+ * A computer hears this voice well, though a busy one may get a word wrong. Where the text must be typed, the words
+ * are scripted: a recognition that takes too long makes a note instead.
+ */
 const sentence = {
   from: 'microphone',
   voice: 'rms',
@@ -46,7 +49,7 @@ test('the set-up names a key that a PC has, records another, and turns dictation
 })
 
 test(
-  "a key press and a voice put the words into another program's field, and the clipboard is as before",
+  "a key press puts the words into another program's field, and the clipboard is as before",
   inRealTime,
   async () => {
     const { desktop } = user
@@ -55,11 +58,13 @@ test(
     const editor = await desktop.open('mousepad', '--disable-server', file)
     await desktop.copy('what was copied')
 
+    await user.script('We need more money for the new project.')
     await user.begin()
-    await user.sound.say(sentence)
     expect(await desktop.focused()).toBe(editor)
     await desktop.keys(`sleep 0.3 key ${RIGHT_CTRL}`)
-    await expect.poll(newest).toMatchObject({ outcome: 'inserted', text: expect.stringMatching(words) })
+    await expect
+      .poll(newest)
+      .toMatchObject({ outcome: 'inserted', text: 'We need more money for the new project.' })
 
     await desktop.keys('sleep 0.3 key ctrl+s')
     const { text } = (await newest()) ?? {}
@@ -122,6 +127,10 @@ test(
     await user.begin()
     await user.desktop.keys(`sleep 0.5 key ${RIGHT_CTRL}`)
     await expect.poll(() => box.inputValue()).toContain('This is a test.')
+    await user.script('Are you free tomorrow?')
+    await user.begin()
+    await user.desktop.keys(`sleep 0.5 key ${RIGHT_CTRL}`)
+    await expect.poll(() => box.inputValue()).toContain('This is a test. Are you free tomorrow?')
 
     await user.script('Buy some milk today.')
     await user.begin(`keydown ${RIGHT_CTRL} keydown Shift_L`)

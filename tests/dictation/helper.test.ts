@@ -22,6 +22,13 @@ afterAll(() => desktop.close())
 
 const onABusyMachine = { retry: 2 }
 
+/** Returns when the editor has taken the text in. */
+async function openEditor(text: string): Promise<void> {
+  await desktop.open('mousepad', '--disable-server')
+  await desktop.run('xdotool', 'type', text)
+  await expect.poll(() => helper.context()).toMatchObject({ before: text, secure: false, host: null })
+}
+
 test(
   'a terminal gets the text but not the keys of a binding, and a large clipboard comes back',
   onABusyMachine,
@@ -64,7 +71,7 @@ test('a terminal of any name gets the dictated text and never what was selected,
   const selected = () => desktop.run('xclip', '-o', '-selection', 'primary').catch(() => '')
   await expect.poll(selected).toContain('important')
 
-  await helper.ask({ cmd: 'context' })
+  await helper.context()
   const insert = { cmd: 'insert', text: 'ls ', target: 'Shell' } as const
   expect(await helper.ask({ ...insert, id: 10 })).toMatchObject({ result: 'pasted' })
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ')
@@ -88,9 +95,9 @@ test('a large picture on the clipboard is there again after a dictation', async 
   const copied = `xclip -o -selection clipboard -t image/png | cmp - ${picture} && echo same`
   const isSame = () => desktop.run('sh', '-c', copied).catch(() => '')
   await expect.poll(isSame).toBe('same\n')
-  await desktop.open('mousepad', '--disable-server')
-  expect(await helper.ask({ cmd: 'insert', id: 12, text: 'Hello.' })).toMatchObject({ result: 'pasted' })
-  await expect.poll(() => helper.context()).toMatchObject({ before: 'Hello.' })
+  await openEditor('Well, ')
+  expect(await helper.ask({ cmd: 'insert', id: 12, text: 'hello.' })).toMatchObject({ result: 'pasted' })
+  await expect.poll(() => helper.context()).toMatchObject({ before: 'Well, hello.' })
   await expect.poll(isSame, { timeout: 10_000 }).toBe('same\n')
 })
 
@@ -98,11 +105,7 @@ test(
   'an editor tells its text and selection, has the selection replaced, and shows a correction',
   onABusyMachine,
   async () => {
-    await desktop.open('mousepad', '--disable-server')
-    await desktop.run('xdotool', 'type', 'Please ask nobody')
-    await expect
-      .poll(() => helper.context())
-      .toMatchObject({ before: 'Please ask nobody', secure: false, host: null })
+    await openEditor('Please ask nobody')
     await desktop.keys('key ctrl+shift+Left')
     await expect.poll(() => helper.ask({ cmd: 'selection', id: 3 })).toMatchObject({ text: 'nobody' })
     expect(await helper.ask({ cmd: 'insert', id: 4, text: 'our friend Vernal' })).toMatchObject({
@@ -175,3 +178,29 @@ test(
     }
   },
 )
+
+test('what the user copied outlives the helper, which then leaves the desktop as it was', async () => {
+  const isAccessible = () =>
+    desktop.run(
+      'busctl',
+      '--user',
+      'get-property',
+      'org.a11y.Bus',
+      '/org/a11y/bus',
+      'org.a11y.Status',
+      'IsEnabled',
+    )
+  await openEditor('Well, ')
+  await desktop.copy('copied before')
+  expect(await helper.ask({ cmd: 'insert', id: 13, text: 'Hello.' })).toMatchObject({ result: 'pasted' })
+  await expect.poll(() => desktop.clipboard()).toBe('copied before')
+  expect(await isAccessible()).toContain('true')
+
+  helper.send({ cmd: 'quit' })
+  helper.process.kill()
+  await expect.poll(isAccessible).toContain('false')
+  expect(await desktop.clipboard()).toBe('copied before')
+  const ended = once(helper.process, 'exit')
+  await desktop.copy('copied later')
+  await ended
+})

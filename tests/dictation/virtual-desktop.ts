@@ -96,8 +96,10 @@ export class VirtualDesktop {
 
   async close(): Promise<void> {
     const running = this.#programs.filter(program => program.exitCode === null && program.signalCode === null)
-    await Promise.all(running.map(program => program.kill() && once(program, 'exit')))
+    const ended = Promise.all(running.map(program => program.kill() && once(program, 'exit')))
+    // a program that holds the clipboard stays until then
     this.#closeScreen()
+    await ended
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
