@@ -3,6 +3,7 @@ import { isRecord } from './values.ts'
 
 const MAX_NAME_CHARS = 500
 const MAX_LANGUAGES = 100
+const MAX_LINE_CHARS = 100_000
 
 /** The share key, sealed under a key that is derived from the share's password. */
 export interface SharePasswordWrap {
@@ -87,7 +88,7 @@ export function readSharePayload(value: unknown): SharePayload | null {
     summary: text(value.summary) || null,
     utterances: value.utterances.filter(isRecord).map(line => ({
       speaker_id: speakerId(line.speaker_id),
-      text: text(line.text),
+      text: text(line.text).slice(0, MAX_LINE_CHARS),
       start: seconds(line.start),
     })),
     audio_url: text(value.audio_url) || null,

@@ -56,7 +56,7 @@ function spoken(lines: readonly StoredLine[], speakers: readonly MeetingSpeaker[
 
 /** A line break that the user typed would end the subtitle, or look like a line of its own. */
 function oneLine(text: string): string {
-  return text.replace(/\s*[\r\n]+\s*/g, ' ')
+  return text.replace(/(?<!\s)\s*[\r\n]\s*/g, ' ')
 }
 
 function soundTime(seconds: number): number {

@@ -93,7 +93,7 @@ export function buildCitations(
   const cleaned = normalizeSourceCitations(text)
     .replace(/\[(S\d{1,3})\]/g, (written, key: string) => (passages.has(key) ? written : ''))
     .replace(/[ \t]?\[I\d{1,3}\]/g, '')
-    .replace(/[ \t]+$/gm, '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
     .trim()
   const numberOf = (key: string) => Number(key.slice(1))
   const citations = new Map<string, Citation>()

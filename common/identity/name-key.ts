@@ -10,6 +10,6 @@ export function normalizeNameKey(name: string): string {
     .normalize('NFC')
     .replace(/\s+/g, ' ')
     .trim()
-    .replace(/\s*(?:さん|さま|ちゃん|くん|氏|先生)$/, '')
+    .replace(/(?<!\s)\s*(?:さん|さま|ちゃん|くん|氏|先生)$/, '')
     .trim()
 }

@@ -27,7 +27,8 @@ export interface NoteDocument {
 }
 
 const ID = String.raw`[^\s|[\]\\]+`
-const LABEL = String.raw`(?:\|((?:\\[^\r\n]|[^\]\\\r\n])*))?`
+/** Bounded, or a line of unfinished tokens would be read to its end for each of them. */
+const LABEL = String.raw`(?:\|((?:\\[^\r\n]|[^\]\\\r\n]){0,2000}))?`
 const LINK = new RegExp(String.raw`(?<!\\)\[\[(meeting|note):(${ID})${LABEL}\]\]`, 'y')
 const MENTION = new RegExp(String.raw`@\[((?:${MENTION_KINDS.join('|')}):${ID})${LABEL}\]`, 'y')
 const DUE = /(?<=^|\s)due:(\d{4}-\d\d-\d\d)(?=\s|$)/y

@@ -38,7 +38,7 @@ export function isCjk(text: string): boolean {
 }
 
 export function withoutEnd(sentence: string): string {
-  return sentence.replace(/[.。!！?？,、\s]+$/, '')
+  return sentence.replace(/(?<![.。!！?？,、\s])[.。!！?？,、\s]+$/, '')
 }
 
 export function capitalised(text: string): string {

@@ -125,7 +125,7 @@ export function cleanTitle(text: string | null | undefined): string | null {
     .replace(/^(?:meeting\s+)?title\s*[:\-–—]\s*/i, '')
     .replace(/^["'`“”‘’]+/, '')
     // the full stop may stand inside or outside the quotes
-    .replace(/["'`“”‘’.。!！?？,、;；:：\-–—\s]+$/, '')
+    .replace(/(?<!["'`“”‘’.。!！?？,、;；:：\-–—\s])["'`“”‘’.。!！?？,、;；:：\-–—\s]+$/, '')
     .replace(/\s+/g, ' ')
     .trim()
   if (title.length < 2) return null

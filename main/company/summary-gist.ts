@@ -7,7 +7,14 @@ export function splitMarkdownSections(markdown: string): Array<{ heading: string
   const sections = [{ heading: '', lines: [] as string[] }]
   for (const line of markdown.split(/\r?\n/)) {
     const heading = /^#{1,6}\s+(\S.*)$/.exec(line)?.[1]
-    if (heading) sections.push({ heading: heading.trimEnd().replace(/#+$/, '').trim(), lines: [] })
+    if (heading)
+      sections.push({
+        heading: heading
+          .trimEnd()
+          .replace(/(?<!#)#+$/, '')
+          .trim(),
+        lines: [],
+      })
     else sections.at(-1)?.lines.push(line)
   }
   return sections

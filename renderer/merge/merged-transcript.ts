@@ -54,7 +54,7 @@ export function buildMergedTranscript(parts: readonly MergePart[], makeId: () =>
     languages_detected: distinctValues(languages),
     date: first?.date || new Date().toISOString(),
     merged_from: ordered.map(({ meta }) => meta.meeting_id),
-    title: `${(first?.title || 'Meeting').replace(/\s*\(merged\)$/i, '')} (merged)`,
+    title: `${(first?.title || 'Meeting').replace(/(?<!\s)\s*\(merged\)$/i, '')} (merged)`,
   }
 }
 

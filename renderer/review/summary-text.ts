@@ -53,7 +53,7 @@ export function localizeSummaryJa(text: string, language: UiLanguage): string {
     if (known) return `${start}${underscore}${known}${underscore}`
     if (!inActionItems || !ITEM.test(line)) return line
     return line
-      .replace(/\s+—\s+/g, '／')
+      .replace(/(?<!\s)\s+—\s+/g, '／')
       .replace(/(^|[\s／(（])Owner:\s*/g, '$1担当: ')
       .replace(/(^|[\s／(（])Due:\s*/g, '$1期限: ')
       .replace(/担当: Me\b/g, '担当: 自分')

@@ -7,11 +7,11 @@ export type SensitiveKind =
   'prompt' | 'command' | 'url-credentials' | 'secret' | 'card' | 'email-password' | 'code'
 
 const PROMPTS = [
-  /^\s*[\w.-]+@[\w.-]+(?::\S*?)?(?:\s+[~/]\S*?)? ?[$#%>](?:\s|$)/m,
-  /^\s*~(?:\/\S*?)? ?[$#%>](?:\s|$)/m,
-  /^\s*(?:PS )?[A-Za-z]:\\[^\n>]*>/m,
-  /^\s*[$#%❯➜λ»]\s+\S/m,
-  /^\s*(?:>>> |In \[\d+\]:)/m,
+  /^[ \t]*[\w.-]+@[\w.-]+(?::\S*?)?(?:\s+[~/]\S*?)? ?[$#%>](?:\s|$)/m,
+  /^[ \t]*~(?:\/\S*?)? ?[$#%>](?:\s|$)/m,
+  /^[ \t]*(?:PS )?[A-Za-z]:\\[^\n>]*>/m,
+  /^[ \t]*[$#%❯➜λ»]\s+\S/m,
+  /^[ \t]*(?:>>> |In \[\d+\]:)/m,
 ]
 
 const SURE_COMMANDS =
@@ -34,7 +34,7 @@ const SQL = [
 ]
 
 const URL_CREDENTIALS = [
-  /[a-z][a-z\d+.-]*:\/\/[^\s/@:]+:[^\s/@]+@/i,
+  /[a-z\d+.-]:\/\/[^\s/@:]+:[^\s/@]+@/i,
   pattern('i')`[?&#]${anyOf(
     words(`token key api[_-]?key (?:access|refresh|id)[_-]token secret client[_-]secret sig signature password
       passwd pwd auth code session`),
@@ -77,12 +77,12 @@ const SOURCE_CODE = [
   /\w *[!=]==? *\w/,
   /\b(?:if|while|for|switch) *\([^\n]*[=<>!][^\n]*\)/,
   /\w\(["'`]|=>|\)\s*\{|::|#include/,
-  /^\s*\}\s*$|;[ \t]*$/m,
+  /^[ \t]*\}[ \t]*$|;[ \t]*$/m,
   /<\/?[a-z][a-z\d-]*(?:\s[^<>]*)?\/?>/,
   /\bimport\b[^\n]*\bfrom\s*["']/,
-  /^\s*(?:def|fn|func|function|class|public|private|const|let|var)\s+\w+\s*[(=:{<]/m,
+  /^[ \t]*(?:def|fn|func|function|class|public|private|const|let|var)\s+\w+\s*[(=:{<]/m,
 ]
-const CODE_TOKENS = /[{}[\]]|\(\)|[!=]==?|\+\+|\w+\.\w+\(|\b\w+_\w+\b|\b(?:null|undefined|nil|nullptr)\b/g
+const CODE_TOKENS = /[{}[\]]|\(\)|[!=]==?|\+\+|\b\w+\.\w+\(|\b\w+_\w+\b|\b(?:null|undefined|nil|nullptr)\b/g
 
 function passesLuhn(digits: string): boolean {
   const values = [...digits].reverse().map((digit, index) => Number(digit) * (index % 2 ? 2 : 1))

@@ -88,7 +88,10 @@ export const hasNonWordSymbols = (text: string): boolean =>
 
 export function atSentenceStart(text: string, token: string): boolean {
   const first = diffTokens(text).find(each => each.t === token)
-  return first !== undefined && /(?:^|[.!?。！？\n])\s*$/.test(text.slice(0, first.at))
+  if (!first) return false
+  const before = text.slice(0, first.at)
+  const said = before.trimEnd()
+  return !said || /[.!?。！？]$/.test(said) || before.includes('\n', said.length)
 }
 
 export function learnCorrections(inserted: string, edited: string): CorrectionCandidate[] {

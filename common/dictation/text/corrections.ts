@@ -42,13 +42,14 @@ function wordsOf(text: string, from = 0): Word[] {
 const sentenceStart = (text: string) => Math.max(...SENTENCE_ENDS.map(end => text.lastIndexOf(end))) + 1
 const endsSentence = (text: string) => SENTENCE_ENDS.includes(text.slice(-1))
 const withoutLeadingMarks = (text: string) => text.replace(/^[\s.,;:!?]+/, '')
-const withoutTrailingMarks = (text: string) => text.replace(/[\s,;:]+$/, '')
-const capitalize = (text: string) => text.replace(/(?<=^\s*["'“(]?)\p{Ll}/u, letter => letter.toUpperCase())
+const withoutTrailingMarks = (text: string) => text.replace(/(?<![\s,;:])[\s,;:]+$/, '')
+const capitalize = (text: string) =>
+  text.replace(/\p{Ll}(?<=^\s*["'“(]?\p{Ll})/u, letter => letter.toUpperCase())
 
 /** The new beginning gets the case that the old one had. */
 function beginLike(original: string, text: string): string {
   if (!/^\P{L}*\p{Ll}/u.test(original)) return capitalize(text)
-  return text.replace(/(?<=^\s*["'“(]?)(?!I\b)\p{Lu}(?!\p{Lu})/u, letter => letter.toLowerCase())
+  return text.replace(/(?!I\b)\p{Lu}(?<=^\s*["'“(]?\p{Lu})(?!\p{Lu})/u, letter => letter.toLowerCase())
 }
 
 function repeat(text: string, passes: number, pass: (text: string) => string | undefined): string {
@@ -76,7 +77,7 @@ function correctOnce(text: string): string | undefined {
 }
 
 function takenBackFrom(before: string, after: string): number {
-  if (endsSentence(before)) return sentenceStart(before.replace(/[.!?。！？]+$/, ''))
+  if (endsSentence(before)) return sentenceStart(before.replace(/(?<![.!?。！？])[.!?。！？]+$/, ''))
   const start = sentenceStart(before)
   const said = wordsOf(before, start)
   const meant = wordsOf(after)

@@ -58,7 +58,7 @@ export function verbatimCleanup(spoken: string, context: CleanupContext): string
   if (snippet) return snippet.text
   const holder = new PlaceholderHolder()
   const text = removeFillers(applyLexicon(spoken.normalize('NFC'), context, holder, true))
-    .replace(/\s+(?=[,.!?;:])/g, '')
+    .replace(/(?<!\s)\s+(?=[,.!?;:])/g, '')
     .replace(/^[\s,]+/, '')
     .replace(/\s{2,}/g, ' ')
     .trim()
@@ -94,7 +94,7 @@ export function localCleanup(
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
   text = text
-    .replace(/\s+(?=[,.!?;:])/g, '')
+    .replace(/(?<!\s)\s+(?=[,.!?;:])/g, '')
     .replace(/,(?=[.!?])/g, '')
     .trim()
   if (!isTechnical(category))
@@ -109,7 +109,7 @@ export function localCleanup(
 export function polishDictatedText(given: string, context: PolishContext): string {
   const holder = new PlaceholderHolder(true)
   let text = protectAddresses(given.replace(/[\u00A0\u202F\u2007]/g, ' '), holder)
-    .replace(/[ \t]+\n/g, '\n')
+    .replace(/(?<![ \t])[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
   if (!isTechnical(context.category)) {
     text = normalizeDashes(text, context)

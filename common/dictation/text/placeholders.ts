@@ -61,7 +61,7 @@ const ADDRESSES = pattern('g')`${WEB_ADDRESS}|${EMAIL}|${DOMAIN}`
 
 function holdMatches(text: string, search: RegExp, holder: PlaceholderHolder): string {
   return text.replace(search, match => {
-    const bare = match.replace(/[.,!?;:)\]]+$/, '')
+    const bare = match.replace(/(?<![.,!?;:)\]])[.,!?;:)\]]+$/, '')
     return holder.hold(bare) + match.slice(bare.length)
   })
 }

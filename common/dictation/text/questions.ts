@@ -29,7 +29,7 @@ const withoutOpeningMarks = (text: string) => text.replace(/^[\s"'“‘(]+/, ''
 const firstWords = (text: string) => wordKey(withoutOpeningMarks(text)).split(/[\s,]+/)
 
 export function isConfidentQuestion(sentence: string): boolean {
-  const text = withoutOpeningMarks(sentence).replace(/[.?!\s"'”’)]+$/, '')
+  const text = withoutOpeningMarks(sentence).replace(/(?<![.?!\s"'”’)])[.?!\s"'”’)]+$/, '')
   if (/[,;:]/.test(text)) return false
   const said = firstWords(text).map(word => word.replace(/[^a-z']/g, ''))
   const [w1 = '', w2 = '', w3 = '', w4 = ''] = said

@@ -24,7 +24,7 @@ const ANY_END = pattern()`(?:[.!?。！？:;…]|${CLOSING_MARKS})$`
 
 /** Ends the text the way typed text of its kind ends. */
 export function ensureSentenceEnd(given: string, context: PolishContext): string {
-  const text = given.replace(/[ \t]+$/, '')
+  const text = given.replace(/(?<![ \t])[ \t]+$/, '')
   if (!text) return text
   if (isTechnical(context.category)) return text.replace(FINAL_PERIOD, '')
   if (/[,、]$/.test(text)) return ensureSentenceEnd(text.slice(0, -1), context)
@@ -63,7 +63,7 @@ export function afterModelRepairs(answer: string, spoken = ''): string {
 }
 
 function markFinalQuestion(given: string): string {
-  const text = given.replace(/[ \t]+$/, '')
+  const text = given.replace(/(?<![ \t])[ \t]+$/, '')
   const open = !ANY_END.test(text) && !NUMBERED_LAST_LINE.test(text)
   const period = SINGLE_PERIOD.test(text) && !isNonSentencePeriod(text, text.length - 1)
   const bare = period ? text.slice(0, -1) : text

@@ -21,7 +21,7 @@ export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()
 /** Lower case, with a straight apostrophe. */
 export const wordKey = (word: string): string => word.toLowerCase().replaceAll('’', "'")
 
-const LAST_WORD = /[\p{L}\p{N}'’]+$/u
+const LAST_WORD = /(?<![\p{L}\p{N}'’])[\p{L}\p{N}'’]+$/u
 /** No listed word is longer; looking further back would make long dictations slow. */
 const WORD_REACH = 40
 

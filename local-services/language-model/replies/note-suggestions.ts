@@ -12,7 +12,7 @@ export const noteSuggestions: ReplyForm = {
   reply: ({ system, user }) => {
     const markdown = user.split('\n').slice(2, -2).join('\n')
     const text = noteMarkdownToPlainText(markdown)
-    const prose = noteMarkdownToPlainText(markdown.replace(/^\s*[-*+] \[[ xX]\].*$/gm, ''))
+    const prose = noteMarkdownToPlainText(markdown.replace(/^[ \t]*[-*+] \[[ xX]\].*$/gm, ''))
     const sentences = prose.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(sentence => sentence.trim())
     const named = (letter: string, within: string) =>
       [...system.matchAll(/^([PJM]\d+) (?:\d{4}-\d\d-\d\d )?(.+?)(?: \(also: .*)?$/gm)]

@@ -87,7 +87,7 @@ async function runCommand(
     return 'ok'
   }
   // the line break at the end of a selected line must not be lost with it
-  const replacement = /^\s*/.exec(selection)![0] + rewritten.trim() + /\s*$/.exec(selection)![0]
+  const replacement = /^\s*/.exec(selection)![0] + rewritten.trim() + /(?<!\s)\s*$/.exec(selection)![0]
   // by now the user may be writing elsewhere
   if ((await requests.readSelection()).text === selection) return type(replacement)
   run.dispatch({ type: 'insertWritten', text: rewritten })

@@ -18,7 +18,8 @@ export async function cleanupScan({ vault, model }: VaultContext): Promise<Clean
   const reply = await model.complete(buildVaultPrunePrompt(store), 'Return the removals now.', scope.signal)
   const candidates = new Map<string, RemovalCandidate>()
   for (const { name, reason } of parsePruneReply(reply)) {
-    const entity = resolveEntity(store, name.replace(/\s*\([^)]*\)\s*$/, '')) ?? resolveEntity(store, name)
+    const entity =
+      resolveEntity(store, name.replace(/(?<!\s)\s*\([^()]*\)\s*$/, '')) ?? resolveEntity(store, name)
     if (!entity || entity.id === SELF_ID || candidates.has(entity.id)) continue
     candidates.set(entity.id, { id: entity.id, name: entity.name, kind: entity.kind, reason })
   }

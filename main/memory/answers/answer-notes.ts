@@ -50,7 +50,7 @@ export function citeNotes(
   answer: string,
   notes: readonly AnswerNote[],
 ): { text: string; noteCitations: NoteCitation[] } {
-  const text = answer.replace(/[ \t]*\[(N\d{1,3})\]/g, (written, key) =>
+  const text = answer.replace(/(?<![ \t])[ \t]*\[(N\d{1,3})\]/g, (written, key) =>
     notes.some(note => note.key === key) ? written : '',
   )
   const noteCitations = notes

@@ -17,6 +17,6 @@ export function quoteFoundIn(quote: string, text: string): boolean {
   const wanted = normalizeQuoteText(quote)
   if (wanted.length < 2) return false
   const source = normalizeQuoteText(text)
-  const bare = wanted.replace(/^\.+|\.+$/g, '')
+  const bare = wanted.replace(/^\.+|(?<!\.)\.+$/g, '')
   return source.includes(wanted) || (bare.length >= 12 && source.includes(bare))
 }

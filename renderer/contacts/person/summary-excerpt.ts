@@ -12,7 +12,7 @@ export function summaryExcerpt(summary: string | null | undefined): string | nul
     .replace(/^#{1,6}\s[^\n]*\n*/, '')
     .replace(/^#{1,6}\s+/gm, '')
     .replace(/^\s*(?:[-*+]|\d+[.)])\s+/gm, '')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/\[([^[\]]*)\]\((?:[^()]|\([^()]*\))*\)/g, '$1')
     .replace(/(\*\*|__)(.+?)\1/g, '$2')
     // only at word borders, so that snake_case and 2*3*4 stay
     .replace(/(?<![\p{L}\p{N}*_])([*_])([^*_\n]+)\1(?![\p{L}\p{N}*_])/gu, '$2')

@@ -83,6 +83,6 @@ export function rewriteLookupCitations(answer: string, refs: MeetingRefs, questi
   const named = answer.replace(/(?<!\[)\b(M\d+)\b([,、]? *)/g, name)
   return named
     .replace(CITATION, cite)
-    .replace(/[ \t]+$/gm, '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
     .trim()
 }

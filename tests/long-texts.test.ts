@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { buildCitations } from '../common/answers/citations.ts'
+import { removeFillers } from '../common/dictation/text/fillers.ts'
+import { noteDisplayTitle, noteMarkdownToPlainText, notePreview } from '../common/notes/note-text.ts'
+import { generatePlainTextTranscript } from '../common/transcript-text.ts'
+import { cleanTitle } from '../main/ai/summary-prompt.ts'
+import { parseSuggestions } from '../main/meeting-chat/suggestions.ts'
+import { citeNotes } from '../main/memory/answers/answer-notes.ts'
+
+const PIECES = [
+  ' ',
+  '\n',
+  '[',
+  ']',
+  '![',
+  '[](',
+  '”',
+  '.',
+  '#',
+  '*',
+  '`',
+  ', ',
+  '(S1',
+  'u',
+  'um ',
+  '@[person:a|',
+  '[[note:a|',
+  '{',
+  '"',
+]
+
+test.each<[string, (text: string) => unknown]>([
+  [
+    'a transcript',
+    text => generatePlainTextTranscript([{ id: 'a', speaker_id: 1, text, start: 0, end: 1 } as never], []),
+  ],
+  ['the text of a note', noteMarkdownToPlainText],
+  ['the title and preview of a note', markdown => noteDisplayTitle({ markdown }) + notePreview({ markdown })],
+  ['a dictation', removeFillers],
+  ['a title from a model', cleanTitle],
+  ['an answer from a model', text => buildCitations(text, new Map())],
+  ['an answer with notes', text => citeNotes(text, [])],
+  ['suggestions from a model', parseSuggestions],
+])('%s takes no longer for what repeats', (_, read) => {
+  for (const piece of PIECES) {
+    const text = `a${piece.repeat(Math.ceil(100_000 / piece.length))}\u0001a`
+    const { user } = process.cpuUsage()
+    read(text)
+    // where the time grows with the square, it takes several seconds
+    expect([piece, (process.cpuUsage().user - user) / 1e6 < 1]).toEqual([piece, true])
+  }
+})
