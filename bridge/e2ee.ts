@@ -23,6 +23,8 @@ export interface EncryptionStatus {
   /** Null until the account's keys row has been read. */
   mode: KeyMode | null
   hasRecoveryWrap: boolean
+  /** False where the account was made with Google or Apple and has no password. */
+  hasPasswordWrap: boolean
   unlockError: 'key_mismatch' | 'escrow_unavailable' | null
   /** Turning on mode "e2ee" was cut off and left the account in "standard". */
   optInInterrupted: boolean
@@ -40,6 +42,10 @@ export type KeyModeError =
   | 'verify_failed'
   | 'rate_limited'
   | 'no_recovery_wrap'
+  /** Another device has turned it on, with another recovery code. */
+  | 'already'
+  /** The request may or may not have been carried out. */
+  | 'unconfirmed'
   | 'other'
 
 /** The reminder to save the recovery code: raised by a saved recording, or at the start after a "later". */
@@ -66,6 +72,8 @@ export interface MigrationFailure {
 
 export const e2ee = {
   status: request<[], EncryptionStatus>(),
+  /** Asks the backend; fails when it can't be reached. */
+  refreshMode: request<[], EncryptionStatus>(),
   onChanged: listener<EncryptionStatus>(),
   pendingRecoveryCode: request<[], string | null>(),
   confirmRecoverySaved: request(),

@@ -31,3 +31,6 @@ export function sameAddress(email: string | null): string {
 
 /** Links of this scheme open the application; a browser sign-in comes back by one. */
 export const APP_URL_SCHEME = 'tavrine'
+
+/** Of the password as it is typed. */
+export const PASSWORD_MIN_CHARS = 6

@@ -71,6 +71,7 @@ export class Router {
   readonly #socketRoutes: SocketRoute[]
   readonly #server: Server
   readonly #port: Port = createPort({ noDelay: true }, socket => this.accept(socket))
+  readonly #connections = new Set<Socket>()
   readonly #sockets = new WebSocketServer({ noServer: true })
 
   /** `logged`: keeps what came in, for tests; requests hold passwords and keys. */
@@ -107,6 +108,8 @@ export class Router {
   /** Serves a connection, also one that another process accepted. The other users of this computer get nothing. */
   accept(socket: Socket): void {
     socket.on('error', () => {})
+    this.#connections.add(socket)
+    socket.on('close', () => this.#connections.delete(socket))
     isSameUser(socket).then(isOwn => {
       if (isOwn) this.#server.emit('connection', socket)
       else socket.destroy()
@@ -115,7 +118,8 @@ export class Router {
 
   close(): void {
     this.#port.close()
-    this.#server.closeAllConnections()
+    // the HTTP server knows only connections that it accepted itself
+    for (const socket of this.#connections) socket.destroy()
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {

@@ -46,6 +46,7 @@ export class Accounts {
   readonly database: DatabaseSync
   readonly ticketFolder: string
   readonly #signingKey: Buffer
+  readonly #deletions: Array<(userId: string) => void> = []
   readonly #now: () => number
 
   constructor(folder: string, now: () => number = Date.now) {
@@ -173,8 +174,14 @@ export class Accounts {
     return account ? { account, data: JSON.parse(String(row.data)) } : null
   }
 
-  /** Removes the account with everything that any service keeps of it in this database. */
+  /** For what lies outside this database; called while its rows are still there. */
+  onDelete(remove: (userId: string) => void): void {
+    this.#deletions.push(remove)
+  }
+
+  /** Removes the account with everything that any service keeps of it. */
   delete(account: Account): void {
+    for (const remove of this.#deletions) remove(account.id)
     const tables = this.database
       .prepare(`SELECT m.name FROM sqlite_schema m JOIN pragma_table_info(m.name) c
                 WHERE m.type = 'table' AND c.name = 'user_id'`)

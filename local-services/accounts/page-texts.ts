@@ -21,6 +21,7 @@ const en = {
   save: 'Save password',
   resetDone: 'Your new password is saved. You can go back to Tavrine.',
   refused: 'That email and password do not match.',
+  short: 'Use at least 6 characters for your password.',
   taken: 'This email already has an account. Sign in instead.',
   incomplete: 'This link is incomplete or too old. Go back to Tavrine and start again.',
   otherKind: 'This email has an account that signs in another way. Go back to Tavrine and use that one.',
@@ -52,6 +53,7 @@ const ja: typeof en = {
   save: 'パスワードを保存',
   resetDone: '新しいパスワードを保存しました。Tavrineに戻ってください。',
   refused: 'メールアドレスまたはパスワードが正しくありません。',
+  short: 'パスワードは6文字以上にしてください。',
   taken: 'このメールアドレスはすでに登録されています。サインインしてください。',
   incomplete: 'このリンクは不完全か、有効期限が切れています。Tavrineに戻って、もう一度やり直してください。',
   otherKind:

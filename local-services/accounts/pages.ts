@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { stripTypeScriptTypes } from 'node:module'
 import { join } from 'node:path'
+import { PASSWORD_MIN_CHARS } from '../../common/auth.ts'
 import type { Route } from '../router.ts'
 import { type PageTexts, pageTexts } from './page-texts.ts'
 
@@ -48,7 +49,7 @@ function desktopLinkPage(request: Request): Response {
             <label>${t.email}<input name="email" type="email" autocomplete="email" required autofocus></label>
             <label>${t.password}<input name="password" type="password" required
               autocomplete="${isNew ? 'new' : 'current'}-password"></label>
-            ${messages(t, ['refused', 'taken', 'incomplete', 'locked', 'failed'])}
+            ${messages(t, ['refused', 'taken', 'short', 'incomplete', 'locked', 'failed'])}
             ${isNew ? create + signIn : signIn + create}
           </form>
           <div class="or">${t.or}</div>
@@ -68,7 +69,7 @@ function resetPage(request: Request): Response {
         <p>${t.resetBody}</p>
         <form>
           <label>${t.newPassword}<input name="password" type="password" autocomplete="new-password"
-            required autofocus></label>
+            minlength="${PASSWORD_MIN_CHARS}" required autofocus></label>
           ${messages(t, ['incomplete', 'failed'])}
           <button class="main">${t.save}</button>
         </form>

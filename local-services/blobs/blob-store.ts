@@ -41,7 +41,11 @@ export class BlobStore {
     this.#folder = join(dataFolder, 'blobs')
     mkdirSync(this.#folder, { recursive: true })
     access.database.exec(SCHEMA)
-    // parts of abandoned uploads, and the objects of deleted accounts
+    access.onDelete?.(userId => {
+      const files = access.database.prepare('SELECT file FROM blobs WHERE user_id = ?').all(userId)
+      for (const { file } of files) rmSync(join(this.#folder, String(file)), { force: true })
+    })
+    // parts of abandoned uploads
     const used = new Set(
       access.database
         .prepare('SELECT file FROM blobs')

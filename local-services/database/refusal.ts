@@ -5,6 +5,7 @@ export interface TableAccess {
   database: DatabaseSync
   /** The signed-in account that a request comes from. */
   accountOf: (request: Request) => { id: string } | null
+  onDelete?: (remove: (userId: string) => void) => void
 }
 
 /** A refusal in the hosted service's own words and codes, which clients read. */

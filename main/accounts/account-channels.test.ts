@@ -42,11 +42,11 @@ function start() {
 
 test('a sign-in is counted, told to the window and followed by a pull', async () => {
   const { auth, channels, done } = start()
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   auth.signOut()
   done.length = 0
   await expect(channels.auth.signIn('ann@example.org', 'y')).rejects.toThrow('Invalid login credentials')
-  await channels.auth.signIn('ann@example.org', 'x')
+  await channels.auth.signIn('ann@example.org', 'correct horse')
   expect(done).toEqual([
     'started password',
     'failed password: invalid_credentials: Invalid login credentials',

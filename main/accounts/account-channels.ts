@@ -9,6 +9,7 @@ import type { AuthService } from './auth-service.ts'
 import type { BackendApi } from './backend-api.ts'
 import { BackendError } from './backend-client.ts'
 import type { BrowserHandoff } from './browser-handoff.ts'
+import type { DeletedAccounts } from './deleted-accounts.ts'
 import type { Device } from './device.ts'
 import type { KeyService } from './keys/key-service.ts'
 import type { RecoveryReminderService } from './keys/recovery-reminder.ts'
@@ -111,6 +112,7 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
 
   handle('e2ee', {
     status: () => keys.status(),
+    refreshMode: () => keys.refreshMode(auth.getClient()),
     pendingRecoveryCode: () => keys.getPendingRecoveryCode(),
     confirmRecoverySaved: () => {
       const wasPending = keys.getPendingRecoveryCode() !== null
@@ -157,7 +159,12 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
   })
 }
 
-export function registerAccountHandlers(handle: Handle, auth: AuthService, backend: BackendApi): void {
+export function registerAccountHandlers(
+  handle: Handle,
+  auth: AuthService,
+  backend: BackendApi,
+  deletedAccounts: Pick<DeletedAccounts, 'remove'>,
+): void {
   handle('account', {
     delete: async typed => {
       try {
@@ -167,7 +174,13 @@ export function registerAccountHandlers(handle: Handle, auth: AuthService, backe
         if (!emailsMatch(typed, email)) return { outcome: 'mismatch' }
         const outcome = await backend.deleteAccount(typed)
         // the user may have moved on to another account meanwhile, which stays
-        if (outcome === 'deleted' && auth.getState().userId === userId) auth.signOut()
+        if (outcome === 'deleted') {
+          if (auth.getState().userId === userId) auth.signOut()
+          if (userId)
+            await deletedAccounts.remove(userId).catch(error => {
+              logError('account.delete', 'files of the deleted account are left', error)
+            })
+        }
         return { outcome }
       } catch (error) {
         logError('account.delete', messageOf(error), error)

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { SecureStorage } from '../../platform/secure-storage.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
@@ -5,6 +6,8 @@ import { AuthClient } from './auth-client.ts'
 import { AuthService } from './auth-service.ts'
 import { BackendApi } from './backend-api.ts'
 import { BrowserHandoff } from './browser-handoff.ts'
+import { DeletedAccounts } from './deleted-accounts.ts'
+import { DerivedSignIns } from './derived-sign-ins.ts'
 import { Device } from './device.ts'
 import { createBackendClient } from './hosted-tables.ts'
 import { configureKeyEscrow } from './keys/configure-escrow.ts'
@@ -44,6 +47,7 @@ export function createAccountServices(setup: AccountsSetup) {
     tables: createBackendClient(service, session),
     keys,
     webBase,
+    derivedSignIns: new DerivedSignIns(join(userData, 'derived-sign-ins.json')),
     reportAuthFailure,
   })
   const token = () => session.accessToken()
@@ -58,6 +62,7 @@ export function createAccountServices(setup: AccountsSetup) {
     auth,
     keys,
     device,
+    deletedAccounts: new DeletedAccounts(userData),
     oauth: new OAuthSignIn(auth, session, keys, setup.scheme),
     handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext, openOutside }),
     backend: new BackendApi(auth, device, hosts, endpoints),

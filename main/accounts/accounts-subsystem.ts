@@ -17,7 +17,7 @@ export function createAccountsSubsystem(
       registerAuthHandlers(handle, services)
       registerRecoveryHandlers(handle, reminder, keys, sendToMainWindow)
       registerSupportHandlers(handle, auth, backend, device)
-      registerAccountHandlers(handle, auth, backend)
+      registerAccountHandlers(handle, auth, backend, services.deletedAccounts)
     },
     followAccount: ({ userId, email }) => keys.setActiveUser(userId, email),
     start: () => {
@@ -27,6 +27,7 @@ export function createAccountsSubsystem(
         .ensureServerKeys(auth.getClient(), userId)
         .catch(error => console.error('[E2EE] ensureServerKeys failed:', error.message))
     },
+    startDeferred: () => services.deletedAccounts.finish(),
     quit: () => keys.dispose(),
   }
 }

@@ -1,9 +1,10 @@
-import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
+import { type AuthState, PASSWORD_MIN_CHARS, SIGNED_OUT } from '../../common/auth.ts'
 import { isRecord, messageOf } from '../../common/values.ts'
 import { logError } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthClient, Session } from './auth-client.ts'
 import { type BackendClient, BackendError } from './backend-client.ts'
+import type { DerivedSignIns } from './derived-sign-ins.ts'
 import { BAD_ANSWER } from './hosted-service.ts'
 import type { KeyService } from './keys/key-service.ts'
 import { deriveAuthKeys } from './sealing/key-derivation.ts'
@@ -18,6 +19,7 @@ export interface AuthServiceOptions {
   tables: BackendClient
   keys: KeyService
   webBase: string
+  derivedSignIns?: DerivedSignIns
   fetch?: typeof fetch
   now?: () => number
   /** Hears of each refused password, never the password. */
@@ -39,6 +41,7 @@ export class AuthService {
   readonly #now: () => number
   readonly #reportAuthFailure: (email: string, reason: string) => void
   readonly #listeners = new Set<(state: AuthState) => void>()
+  readonly #derivedSignIns: DerivedSignIns | undefined
   #liveCheckedAt = 0
 
   constructor(options: AuthServiceOptions) {
@@ -47,6 +50,7 @@ export class AuthService {
     this.#tables = options.tables
     this.#keys = options.keys
     this.#webBase = options.webBase
+    this.#derivedSignIns = options.derivedSignIns
     this.#fetch = options.fetch ?? fetch
     this.#now = options.now ?? Date.now
     this.#reportAuthFailure = options.reportAuthFailure ?? (() => {})
@@ -94,10 +98,12 @@ export class AuthService {
   }
 
   async signUp(email: string, password: string): Promise<AuthState> {
+    requireLength(password)
     const { authPassword, encKey } = await this.#derive(email, password)
     const mode = await this.#keys.fetchSignupMode()
     const session = await this.#session.signUp(email, authPassword)
     if (!session) throw new Error(mainText('auth.accountCreatedConfirm'))
+    this.#derivedSignIns?.add(email)
     await this.#keys.createKeysForNewAccount(this.#tables, session.user.id, email, encKey, mode)
     return toAuthState(session)
   }
@@ -111,7 +117,13 @@ export class AuthService {
   }
 
   async changePassword(email: string, currentPassword: string, newPassword: string): Promise<void> {
-    await this.#keys.changePassword(this.getClient(), email, currentPassword, newPassword)
+    requireLength(newPassword)
+    const prove = (authPassword: string) =>
+      this.#proveSignIn(email, authPassword, currentPassword).catch(error => {
+        throw isInvalidCredentials(error) ? new Error(mainText('e2ee.wrongCurrentPassword')) : error
+      })
+    await this.#keys.changePassword(this.getClient(), email, currentPassword, newPassword, prove)
+    this.#derivedSignIns?.add(email)
   }
 
   /** On this computer only; other devices stay signed in. */
@@ -173,8 +185,9 @@ export class AuthService {
   }
 
   /**
-   * Signs in with the derived password. An older account is known by the typed one still: that is tried once,
-   * and `legacy` then tells that it has to be brought up to date. A failure is the first attempt's.
+   * Signs in with the derived password. An older account is known by the typed one still: that is tried once, where
+   * the derived one has never worked, and `legacy` then tells that it has to be brought up to date. A failure is the
+   * first attempt's.
    */
   async #proveSignIn(
     email: string,
@@ -183,9 +196,15 @@ export class AuthService {
     refused?: (message: string) => void,
   ): Promise<{ session: Session; legacy: boolean }> {
     try {
-      return { session: await this.#session.signInWithPassword(email, authPassword), legacy: false }
+      const session = await this.#session.signInWithPassword(email, authPassword)
+      this.#derivedSignIns?.add(email)
+      return { session, legacy: false }
     } catch (error) {
       if (!isInvalidCredentials(error)) throw error
+      if (this.#derivedSignIns?.has(email)) {
+        refused?.(error.message)
+        throw error
+      }
       try {
         return { session: await this.#session.signInWithPassword(email, password), legacy: true }
       } catch {
@@ -213,15 +232,17 @@ export class AuthService {
   }
 }
 
+/** The backend sees only the derived password, which is always long. */
+function requireLength(password: string): void {
+  if (password.length < PASSWORD_MIN_CHARS) throw new Error(mainText('auth.passwordTooShort'))
+}
+
 function toAuthState(session: Session | null): AuthState {
   return session ? { signedIn: true, email: session.user.email, userId: session.user.id } : SIGNED_OUT
 }
 
 function isInvalidCredentials(error: unknown): error is BackendError {
   if (!(error instanceof BackendError) || error.code === BAD_ANSWER) return false
-  return (
-    error.code === 'invalid_credentials' ||
-    error.status === 400 ||
-    /invalid login credentials/i.test(error.message)
-  )
+  // older backends give no code
+  return error.code === 'invalid_credentials' || /^invalid login credentials$/i.test(error.message)
 }

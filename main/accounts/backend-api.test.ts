@@ -12,15 +12,13 @@ beforeEach(async () => {
   backend = await startBackend()
 })
 
+const removed: string[] = []
+
 function start(name = 'Ann’s computer') {
   const signIn = startSignIn(backend)
   const { webBase, userData } = backend
   const hosts = { webBase: `${webBase}/`, backendUrl: `${webBase}/backend`, backendPublicKey: 'local' }
-  const endpoints = serviceEndpoints({
-    ...hosts,
-    sttBackup: 'wss://backup',
-    llmGateway: 'https://models',
-  } as never)
+  const endpoints = serviceEndpoints({ ...hosts, llmGateway: webBase, sttBackup: 'wss://backup' } as never)
   const device = new Device(
     userData,
     '1.3.72',
@@ -32,7 +30,7 @@ function start(name = 'Ann’s computer') {
   // biome-ignore lint/suspicious/noExplicitAny: any channel of any namespace
   const channels: any = {}
   const handle = (namespace: string, handlers: object) => Object.assign(channels, { [namespace]: handlers })
-  registerAccountHandlers(handle, signIn.auth, api)
+  registerAccountHandlers(handle, signIn.auth, api, { remove: async id => void removed.push(id) })
   registerSupportHandlers(handle, signIn.auth, api, device)
   return { ...signIn, api, device, channels }
 }
@@ -40,7 +38,7 @@ function start(name = 'Ann’s computer') {
 test('only the right address deletes the account, with everything the backend has of it', async () => {
   const { auth, channels } = start()
   expect(await channels.account.delete('ann@example.org')).toEqual({ outcome: 'expired' })
-  await auth.signUp('ann@example.org', 'x')
+  const { userId } = await auth.signUp('ann@example.org', 'correct horse')
   await channels.support.submit({ kind: 'bug', message: 'It squeaks.' })
   for (const typed of [7, '', 'ben@example.org']) {
     expect(await channels.account.delete(typed)).toEqual({ outcome: 'mismatch' })
@@ -48,6 +46,7 @@ test('only the right address deletes the account, with everything the backend ha
   expect(backend.router.requests.filter(({ path }) => path === '/api/account/delete')).toEqual([])
   expect(await channels.account.delete(' Ann@Example.org ')).toEqual({ outcome: 'deleted' })
   expect(auth.getState().signedIn).toBe(false)
+  expect(removed).toEqual([userId])
   for (const table of ['accounts', 'sessions', 'support_tickets']) {
     expect(backend.accounts.database.prepare(`SELECT * FROM ${table}`).all()).toEqual([])
   }
@@ -68,7 +67,7 @@ test('a support ticket brings the address to answer to and the facts of the comp
   const { auth, channels } = start()
   const ticket = { kind: 'bug', message: 'It squeaks.', replyEmail: '  ' }
   await expect(channels.support.submit(ticket)).rejects.toThrow('Please sign in again')
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   expect((await channels.support.submit(ticket)).ticketId).toBeTruthy()
   const sent = JSON.parse(backend.router.requests.at(-1)?.body ?? '')
   expect(sent).toMatchObject({ replyEmail: 'ann@example.org', platform: 'linux', appVersion: '1.3.72' })
@@ -79,7 +78,7 @@ test('a support ticket brings the address to answer to and the facts of the comp
 test('the keys for speech and the flags of the account', async () => {
   const { auth, api } = start(`${'🚀'.repeat(70)}.local`)
   expect(await api.fetchClientFlags()).toBeNull()
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   expect(await api.fetchSttToken()).toBeTruthy()
   expect(backend.router.requests.at(-1)?.headers).toMatchObject({
     'x-tavrine-device-kind': 'desktop',

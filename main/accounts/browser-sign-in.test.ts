@@ -95,7 +95,7 @@ test('failures before the key is out leave the start open for another link', asy
 
 test('another account than the signed-in one is asked about first', async () => {
   const { auth, handoff, opened, events } = start()
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   const approveBen = async () => {
     handoff.startBrowserHandoff()
     await handoff.completeBrowserHandoff(await approve(opened.at(-1), 'ben@example.org'))
@@ -124,7 +124,7 @@ test('a key that does not verify ends a new session, but not the one of the same
   }
   await attempt()
   expect(auth.getState().signedIn).toBe(false)
-  await auth.signUp('other@example.org', 'x')
+  await auth.signUp('other@example.org', 'correct horse')
   auth.signOut()
   await backend.accounts.setPassword(backend.accounts.find('ann@example.org') as never, 'typed')
   await auth.signIn('ann@example.org', 'typed')

@@ -93,15 +93,15 @@ test.each<[string, () => void, RegExp]>([
 test('a clock that spoils every certificate is named', async () => {
   const expired = new TypeError('fetch failed', { cause: { code: 'CERT_NOT_YET_VALID' } })
   const { auth } = start(() => Promise.reject(expired))
-  await expect(auth.signIn('ann@example.org', 'x')).rejects.toThrow('Check the date and time')
+  await expect(auth.signIn('ann@example.org', 'correct horse')).rejects.toThrow('Check the date and time')
 })
 
 test('sign-up: a taken address and one to be confirmed leave nobody signed in and no keys', async () => {
   const { auth, keys } = start()
   await backend.accounts.create('ann@example.org', 'email', 'x')
-  await expect(auth.signUp('ann@example.org', 'other')).rejects.toThrow('already registered')
+  await expect(auth.signUp('ann@example.org', 'another one')).rejects.toThrow('already registered')
   goWrong({ path: '/backend/auth/v1/signup', status: 200, body: '{"id":"1","email":"b@example.org"}' })
-  await expect(auth.signUp('b@example.org', 'other')).rejects.toThrow('Check your email to confirm')
+  await expect(auth.signUp('b@example.org', 'another one')).rejects.toThrow('Check your email to confirm')
   expect(auth.getState().signedIn).toBe(false)
   expect(keys.createKeysForNewAccount).not.toHaveBeenCalled()
 })
@@ -130,7 +130,7 @@ test.each<[string, Fault[], 'same' | 'new' | 'none', number]>([
   ],
 ])('the live token, %s', async (_, faults, expected, checks) => {
   const { auth, session, heard } = start()
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   const token = session.session?.accessToken
   backend.clock.now += 300_000
   faults.forEach(goWrong)
@@ -147,7 +147,7 @@ test.each<[string, Fault[], 'same' | 'new' | 'none', number]>([
 
 test('a session outlives its token, a lost answer, and a clock that was set back', async () => {
   const { auth, session } = start()
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   const { refreshToken = '' } = session.session ?? {}
   backend.accounts.renewSession(refreshToken)
   backend.clock.now += HOUR
@@ -172,17 +172,17 @@ test('answers that belong to an earlier account change nothing', async () => {
     if (wait) await held
     return response
   })
-  await auth.signUp('ann@example.org', 'x')
+  await auth.signUp('ann@example.org', 'correct horse')
   hold = true
   const refresh = session.refresh()
   auth.signOut()
-  const ben = await auth.signUp('ben@example.org', 'x')
+  const ben = await auth.signUp('ben@example.org', 'correct horse')
 
   auth.signOut()
   hold = true
-  const late = auth.signIn('ann@example.org', 'x')
+  const late = auth.signIn('ann@example.org', 'correct horse')
   await vi.waitFor(() => expect(hold).toBe(false))
-  await auth.signIn('ben@example.org', 'x')
+  await auth.signIn('ben@example.org', 'correct horse')
   release()
   await refresh
   await expect(late).rejects.toThrow('Sign in failed')
@@ -203,4 +203,23 @@ test('a forgotten password is reset by letter; without our own letter the standa
   expect(requestsTo('/backend/auth/v1/recover')[0]?.path).toContain(
     encodeURIComponent(`${backend.webBase}/reset`),
   )
+})
+
+test('the typed password goes out only where the derived one was refused and has never worked', async () => {
+  const { auth, session } = start()
+  const signIn = vi.spyOn(session, 'signInWithPassword')
+  const triedWith = async (email: string, password: string, fault?: Fault) => {
+    signIn.mockClear()
+    if (fault) goWrong(fault)
+    await auth.signIn(email, password).catch(() => {})
+    return signIn.mock.calls.map(([, sent]) => sent === password)
+  }
+  expect(await triedWith('old@example.org', 'typed one')).toEqual([false, true])
+  const body = '{"code":400,"error_code":"email_not_confirmed","msg":"Email not confirmed"}'
+  expect(
+    await triedWith('old@example.org', 'typed one', { path: TOKEN, status: 400, body, times: 1 }),
+  ).toEqual([false])
+  await auth.signUp('ann@example.org', 'correct horse')
+  expect(await triedWith('ann@example.org', 'correct hors')).toEqual([false])
+  await expect(auth.signUp('ben@example.org', 'a')).rejects.toThrow('at least 6 characters')
 })

@@ -36,7 +36,7 @@ export function serviceEndpoints(hosts: ServiceHosts): ServiceEndpoints {
     sttLiveWs: `${hosts.sttLive}/transcribe-websocket`,
     llmChatUrl,
     // whoever keeps the chat on a server of their own wants no meeting text to go anywhere else
-    llmEmbedUrl: new URL('../embeddings', llmChatUrl).href,
+    llmEmbedUrl: llmChatUrl.replace(/chat\/completions\/?$/, 'embeddings'),
     sttBackupModel: 'nova-3',
     sttBackupWs: `${hosts.sttBackup}/v1/listen`,
     sttBackupTokenPath: '/api/token/stt-backup',

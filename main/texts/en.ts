@@ -44,6 +44,7 @@ export const MainTextsEn = {
   },
   auth: {
     accountsUnavailable: 'Sign in is temporarily unavailable. Please try again shortly or contact support.',
+    passwordTooShort: 'Use at least 6 characters for your password.',
     accountCreatedConfirm: 'Account created. Check your email to confirm, then sign in.',
     googleCouldNotStart: 'Google sign in could not start.',
     appleCouldNotStart: 'Sign in with Apple could not start.',

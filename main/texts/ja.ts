@@ -50,6 +50,7 @@ export const MainTextsJa: typeof MainTextsEn = {
   auth: {
     accountsUnavailable:
       '現在、サインインを利用できません。しばらくしてからもう一度お試しいただくか、サポートにお問い合わせください。',
+    passwordTooShort: 'パスワードは6文字以上にしてください。',
     accountCreatedConfirm:
       'アカウントを作成しました。確認メールの手続きを済ませてから、サインインしてください。',
     googleCouldNotStart: 'Googleでのサインインを開始できませんでした。',

@@ -41,7 +41,7 @@ export function EncryptionGate() {
   if (step === 'handoff' || (status.unlocking && !unlock.busy)) return <Waiting />
   if (step === 'mismatch') return <Stopped />
   if (step === 'retry') return <TryAgain />
-  return <UnlockCard step={step} mode={status.mode} unlock={unlock} />
+  return <UnlockCard step={step} status={status} unlock={unlock} />
 }
 
 function Waiting() {

@@ -1,4 +1,4 @@
-import type { KeyMode } from '../../bridge/e2ee.ts'
+import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
@@ -17,15 +17,18 @@ const texts = {
 
 interface UnlockCardProps {
   step: 'setup' | 'recovery' | 'password'
-  mode: KeyMode | null
+  status: EncryptionStatus
   unlock: Unlock
 }
 
 /** Asks for what opens the account: its password, or the recovery code where it has one. */
-export function UnlockCard({ step, mode, unlock }: UnlockCardProps) {
+export function UnlockCard({ step, status, unlock }: UnlockCardProps) {
   const t = useTranslate()
-  const hasChoice = step !== 'setup' && mode !== 'standard'
-  const form = step === 'setup' ? 'setup' : hasChoice && unlock.view === 'recovery' ? 'recovery' : 'password'
+  const hasCode = step !== 'setup' && status.mode !== 'standard'
+  // an account that was made with Google or Apple has only the code
+  const hasPassword = status.hasPasswordWrap || status.mode === null
+  const opensByCode = hasCode && (!hasPassword || unlock.view === 'recovery')
+  const form = step === 'setup' ? 'setup' : opensByCode ? 'recovery' : 'password'
   const [title, body, action] = texts[form]
   const byCode = form === 'recovery'
   const run = {
@@ -35,7 +38,7 @@ export function UnlockCard({ step, mode, unlock }: UnlockCardProps) {
   }
   const filled = byCode ? unlock.code.trim() : unlock.password
   return (
-    <GateScreen title={t(title)} text={t(body)}>
+    <GateScreen title={t(title)} text={t(byCode && !hasPassword ? 'e2ee.rcEntryBodyNoPassword' : body)}>
       <form
         key={form}
         className={styles.content}
@@ -93,7 +96,7 @@ export function UnlockCard({ step, mode, unlock }: UnlockCardProps) {
         </>
       )}
       <div className={styles.links}>
-        {hasChoice && (
+        {hasCode && hasPassword && (
           <Button type="button" variant="ghost" size="sm" onClick={unlock.switchView}>
             {t(byCode ? 'e2ee.usePassword' : 'e2ee.useRecoveryCode')}
           </Button>

@@ -12,6 +12,7 @@ const locked: EncryptionStatus = {
   handoffBusy: false,
   mode: 'e2ee',
   hasRecoveryWrap: true,
+  hasPasswordWrap: true,
   unlockError: null,
   optInInterrupted: false,
 }

@@ -33,3 +33,12 @@ export function removeStored(key: string): void {
     // then nothing was stored either
   }
 }
+
+/** All that was stored under names with this account's id. */
+export function removeStoredOf(userId: string): void {
+  try {
+    for (const key of Object.keys(localStorage)) if (key.includes(userId)) localStorage.removeItem(key)
+  } catch {
+    // then nothing was stored either
+  }
+}

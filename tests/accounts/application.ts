@@ -11,6 +11,7 @@ import { speechKeyRoutes } from '../../local-services/speech/speech-keys.ts'
 import { AuthClient } from '../../main/accounts/auth-client.ts'
 import { AuthService } from '../../main/accounts/auth-service.ts'
 import { BrowserHandoff } from '../../main/accounts/browser-handoff.ts'
+import { DerivedSignIns } from '../../main/accounts/derived-sign-ins.ts'
 import { Device } from '../../main/accounts/device.ts'
 import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
 import type { KeyService } from '../../main/accounts/keys/key-service.ts'
@@ -61,6 +62,7 @@ export function startSignIn(
     tables: createBackendClient(service, session),
     keys: keyService,
     webBase,
+    derivedSignIns: new DerivedSignIns(join(userData, 'derived-sign-ins.json')),
     fetch: request,
     now,
     reportAuthFailure: (email, reason) => reports.push(`${email}: ${reason}`),

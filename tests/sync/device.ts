@@ -40,7 +40,7 @@ export function openDevice(
   const current = () => account.current().userId ?? ''
   const keys = {
     currentUserId: current,
-    getMasterKey: () => (state.isLocked ? null : masterKeyOf(current())),
+    getSharedKey: () => (state.isLocked ? null : masterKeyOf(current())),
   }
   const getSupabaseBearer = async () => current()
   const client = createBackendClient(
@@ -90,7 +90,7 @@ export function openDevice(
     ...{ userId, userDataDir: userData, db },
     identity: { ...syncedIdentity(vault, scope), filePath: () => vault.vaultPath(scope) },
     tables: client.scopedTo(scope),
-    masterKey: keys.getMasterKey,
+    masterKey: keys.getSharedKey,
     conversations: chats.syncedConversations(scope),
     lang: () => 'en',
     onApplied: kinds => events.push(['applied', kinds]),

@@ -1,4 +1,4 @@
-import { APP_URL_SCHEME } from '../../../common/auth.ts'
+import { APP_URL_SCHEME, PASSWORD_MIN_CHARS } from '../../../common/auth.ts'
 import { ask, FormError, masterKeyOf, type WebSession } from './account.ts'
 import { element, onSubmit, run, showDone, showMessage } from './form.ts'
 import { type Bytes, deriveAuthKeys, fromBase64Url, masterKeyCheck, wrapForApp } from './web-keys.ts'
@@ -14,6 +14,7 @@ const kx = fragment.get('kx') ?? sessionStorage.getItem(KEPT)
 if (!state || !challenge || !kx) showMessage('incomplete')
 
 onSubmit(async ({ email = '', password = '' }, button) => {
+  if (button === 'signup' && password.length < PASSWORD_MIN_CHARS) throw new FormError('short')
   const { authPassword, encKey } = await deriveAuthKeys(email, password)
   const path = button === 'signup' ? '/backend/auth/v1/signup' : '/backend/auth/v1/token?grant_type=password'
   const session = await ask<WebSession>('POST', path, { email, password: authPassword }).catch(explain)

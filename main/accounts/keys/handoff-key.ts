@@ -2,12 +2,11 @@ import { createHmac } from 'node:crypto'
 import { MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
 import { isSameSecret } from '../../../platform/same-secret.ts'
 import type { BackendClient } from '../backend-client.ts'
-import { rowsOf } from '../hosted-tables.ts'
 import { KEY_BYTES, masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { applyRow, type KeyState } from './key-state.ts'
 import { retryPendingUserKeys } from './keys-delivery.ts'
 import { readKeysRow } from './keys-row.ts'
-import { opensMeeting } from './verify-key.ts'
+import { verifyKey } from './verify-key.ts'
 
 /**
  * Takes over the master key that the web site handed to this computer, when it is the account's. `mkCheck` is the
@@ -23,19 +22,14 @@ export async function adoptHandoffKey(
   const session = userId && masterKey.length === KEY_BYTES ? keys.enter(userId) : null
   if (!session || (mkCheck && !isProof(mkCheck, masterKey, userId))) return false
 
-  const row = await readKeysRow(client, userId).catch(() => null)
+  const row = await readKeysRow(client, userId).catch(() => undefined)
+  if (row === undefined && !mkCheck) return false
   if (row?.mk_fp && row.mk_fp !== masterKeyFingerprint(masterKey)) {
     keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'handoff', mode: row.mode })
     return false
   }
-  try {
-    const [meeting] = await rowsOf<{ id: string; enc_key: string }>(
-      client.from('meetings').select('id, enc_key').eq('user_id', userId).not('enc_key', 'is', null).limit(1),
-    )
-    if (meeting && !(await opensMeeting(masterKey, meeting))) return false
-  } catch {
-    if (!mkCheck) return false
-  }
+  const verification = await verifyKey(client, userId, masterKey, row?.mk_fp ?? null)
+  if (verification === 'mismatch' || (verification === 'unavailable' && !mkCheck)) return false
 
   if (!keys.isCurrent(session)) return false
   session.encKey = null

@@ -65,7 +65,7 @@ export async function optOut(keys: KeyState, client: BackendClient): Promise<Key
   const result = await runOptOut(session.masterKey, {
     readRow: () => readAccountRow(client, userId),
     fingerprint: masterKeyFingerprint,
-    verifyNewest: key => verifyKey(client, userId, key, null),
+    verify: (key, fingerprint) => verifyKey(client, userId, key, fingerprint),
     deposit: async (key, fingerprint) => {
       if (!keys.escrow || !keys.isCurrent(session)) return { error: 'escrow_unavailable' }
       return optOutAnswer(await keys.escrow.deposit(key, fingerprint))
@@ -104,11 +104,14 @@ export async function runOptIn(
   }
   const row = await ports.readRow().catch(() => null)
   if (!row) return { ok: false, error: 'escrow_unavailable' }
+  const fingerprint = ports.fingerprint(key)
   if (row.mode === 'e2ee') {
     await ports.markStage(null)
-    return { ok: true, mode: 'e2ee' }
+    // another device may have been faster: then its code is the one that counts
+    const opened = row.enc_mk_rc && (await ports.unwrapRecovery(rcKey, row.enc_mk_rc).catch(() => null))
+    const isOurs = opened && ports.fingerprint(opened) === fingerprint
+    return isOurs ? { ok: true, mode: 'e2ee' } : { ok: false, error: 'already' }
   }
-  const fingerprint = ports.fingerprint(key)
   if (row.mk_fp !== fingerprint) return { ok: false, error: 'key_mismatch' }
 
   const wrap = await ports.wrapRecovery(rcKey, key)
@@ -134,7 +137,9 @@ export async function runOptIn(
   if ('error' in removed) {
     // the copy may be gone and only the answer lost
     const after = await ports.readRow().catch(() => null)
-    if (after?.mode !== 'e2ee' || after.enc_mk_rc !== wrap) return fail(removed.error)
+    if (!after) return fail('unconfirmed')
+    if (after.mode !== 'e2ee') return fail(removed.error)
+    if (after.enc_mk_rc !== wrap) return fail('already')
   }
   await ports.markStage(null)
   return { ok: true, mode: 'e2ee' }
@@ -143,23 +148,29 @@ export async function runOptIn(
 interface OptOutPorts {
   readRow: () => Promise<UserKeysRow>
   fingerprint: (key: Uint8Array) => string
-  verifyNewest: (key: Uint8Array) => Promise<KeyVerification>
+  verify: (key: Uint8Array, fingerprint: string | null) => Promise<KeyVerification>
   deposit: (key: Uint8Array, fingerprint: string) => Promise<ModeAnswer>
 }
 
 export async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeResult> {
+  let asked = false
   try {
     const row = await ports.readRow()
     if (row.mode === 'standard') return { ok: true, mode: 'standard' }
     const fingerprint = ports.fingerprint(key)
-    if (row.mk_fp && row.mk_fp !== fingerprint) return { ok: false, error: 'key_mismatch' }
-    const newest = await ports.verifyNewest(key)
-    if (newest !== 'ok')
-      return { ok: false, error: newest === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable' }
-    const deposited = await ports.deposit(key, fingerprint)
-    return 'error' in deposited ? { ok: false, error: deposited.error } : { ok: true, mode: 'standard' }
+    const verification = await ports.verify(key, row.mk_fp ?? null)
+    if (verification !== 'ok')
+      return { ok: false, error: verification === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable' }
+    asked = true
+    const deposited = await ports
+      .deposit(key, fingerprint)
+      .catch(() => ({ error: 'escrow_unavailable' as const }))
+    if (!('error' in deposited)) return { ok: true, mode: 'standard' }
+    // only the answer may have been lost
+    if ((await ports.readRow()).mode === 'standard') return { ok: true, mode: 'standard' }
+    return { ok: false, error: deposited.error }
   } catch {
-    return { ok: false, error: 'escrow_unavailable' }
+    return { ok: false, error: asked ? 'unconfirmed' : 'escrow_unavailable' }
   }
 }
 

@@ -352,23 +352,22 @@ test('the key is sealed by the key ring where there is one', async () => {
   const sealed = start(app.device, keyRing)
   expect(await sealed.resume()).toBe(true)
   await sealed.auth.signIn(ANN, 'first password')
-  await sealed.keys.changePassword(sealed.client, ANN, 'first password', 'second password')
+  await sealed.auth.changePassword(ANN, 'first password', 'second password')
   expect(readFileSync(file)).toHaveLength(43)
   expect(await start(app.device, keyRing).resume()).toBe(true)
 })
 
-test('a new meeting that the key does not open stops it; without the table only known ways unlock', async () => {
+test('a meeting that the key does not open locks nothing but itself', async () => {
   const { app } = await signUpE2ee()
   const id = 'meeting-1'
   const foreign = await wrapKey(newMasterKey(), newContentKey(), aadContentKey(id))
   const row = { id, user_id: app.keys.currentUserId(), date: '2026-01-01', enc_key: foreign }
   await answerOf(app.client.from('meetings').insert(row))
-  expect(await app.keys.optOut(app.client)).toEqual({ ok: false, error: 'key_mismatch' })
-  await expect(app.keys.regenerateRecoveryCode(app.client)).rejects.toMatchObject({ code: 'key_mismatch' })
-
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.status()).toMatchObject({ unlocked: true, unlockError: null })
+  expect(await again.keys.optOut(again.client)).toEqual({ ok: true, mode: 'standard' })
   goWrong({ path: MEETINGS, status: 500 })
-  expect(await app.keys.optOut(app.client)).toEqual({ ok: false, error: 'escrow_unavailable' })
-  expect(copies()).toBe(0)
   const other = start()
   await other.auth.signIn(ANN, 'first password')
   expect(other.keys.isUnlocked()).toBe(true)
@@ -376,16 +375,16 @@ test('a new meeting that the key does not open stops it; without the table only 
 
 test('an answer that belongs to an earlier account changes nothing', async () => {
   const app = start()
-  await app.auth.signUp('ben@example.org', 'his')
+  await app.auth.signUp('ben@example.org', 'his own')
   const ben = app.keys.getMasterKey()
-  await app.auth.signUp(ANN, 'hers')
+  await app.auth.signUp(ANN, 'her own')
   let release = () => {}
   const held = new Promise<void>(resolve => {
     release = resolve
   })
   let holding = false
   app.device.onRequest = async (_, path) => {
-    if (path !== MEETINGS && path !== ESCROW) return
+    if (path !== ROWS && path !== ESCROW) return
     holding = true
     await held
   }
@@ -393,7 +392,7 @@ test('an answer that belongs to an earlier account changes nothing', async () =>
   const lateOptOut = app.keys.optOut(app.client)
   await vi.waitFor(() => expect(holding).toBe(true))
   app.device.onRequest = undefined
-  await app.auth.signIn('ben@example.org', 'his')
+  await app.auth.signIn('ben@example.org', 'his own')
   const status = app.keys.status()
   release()
   expect(await late).toBe('failed' satisfies UnlockResult)
@@ -484,7 +483,7 @@ test('a switch that a crash cut off is told at the next start', async () => {
 
 test('the password changes only with the current one, and a half-done change is told', async () => {
   const { app } = await signUpE2ee()
-  const change = (current: string, next: string) => app.keys.changePassword(app.client, ANN, current, next)
+  const change = (current: string, next: string) => app.auth.changePassword(ANN, current, next)
   const before = rowOf(ANN)
   await expect(change('wrong', 'second password')).rejects.toThrow('Current password is not correct.')
   router.faults.push({ path: ROWS, status: 503, times: 1 })
@@ -561,7 +560,7 @@ test('a handed-over key is taken only when it is proven to be this user’s', as
   expect(router.requests).toHaveLength(asked)
   const foreign = newMasterKey()
   expect(await adopt(foreign, check(foreign, userId))).toBe(false)
-  goWrong({ path: MEETINGS, status: 500, times: 1 })
+  goWrong({ path: ROWS, status: 500, times: 1 })
   expect(await adopt(key, null)).toBe(false)
   expect(other.keys.isUnlocked()).toBe(false)
   expect(await adopt(key, check(key, userId))).toBe(true)
@@ -604,4 +603,61 @@ test('nobody is asked for anything while a sign-in may still open the account by
   await third.auth.signIn(ANN, 'first password')
   expect(third.keys.status()).toMatchObject({ unlocked: false, unlocking: false })
   expect(told.at(-1)).toBe(true)
+})
+
+test('after a reset, the usual computer wraps the key under the new password, which then opens any other', async () => {
+  const { app } = await signUpE2ee()
+  await app.session.updatePassword((await deriveAuthKeys(ANN, 'second password')).authPassword)
+  const usual = start(app.device)
+  await usual.resume()
+  await usual.auth.signIn(ANN, 'second password')
+  expect(usual.keys.status()).toMatchObject({ unlocked: true, needsRecoveryCode: false })
+  const fresh = start()
+  await fresh.auth.signIn(ANN, 'second password')
+  expect(fresh.keys.getMasterKey()).toEqual(app.keys.getMasterKey())
+  await expect(usual.auth.changePassword(ANN, 'first password', 'third password')).rejects.toThrow(
+    'not correct',
+  )
+  await usual.auth.changePassword(ANN, 'second password', 'third password')
+})
+
+test('of two computers that turn zero-access on, the slower one learns that its code is not in use', async () => {
+  const first = start()
+  await first.auth.signUp(ANN, 'first password')
+  const second = start()
+  await second.auth.signIn(ANN, 'first password')
+  const codes = [await first.keys.prepareOptIn(first.client), await second.keys.prepareOptIn(second.client)]
+  expect(await first.keys.completeOptIn(first.client)).toEqual({ ok: true, mode: 'e2ee' })
+  expect(await second.keys.completeOptIn(second.client)).toEqual({ ok: false, error: 'already' })
+  await second.keys.unlockWithRecoveryCode(second.client, codes[0] ?? '')
+})
+
+test('a switch whose answer was lost is told as it is, and another device learns of it by asking', async () => {
+  const { app } = await signUpE2ee()
+  const other = start()
+  await other.auth.signIn(ANN, 'first password')
+  app.device.onRequest = async (method, path) => {
+    if (method === 'GET' || path !== ESCROW) return
+    app.device.onRequest = undefined
+    // the request arrives, its answer doesn't
+    await start(app.device).resume()
+    await other.keys.optOut(other.client)
+    throw new TypeError('fetch failed')
+  }
+  expect(await app.keys.optOut(app.client)).toEqual({ ok: true, mode: 'standard' })
+  expect((await other.keys.refreshMode(other.client)).mode).toBe('standard')
+  goWrong({ path: ROWS, status: 503 })
+  await expect(other.keys.refreshMode(other.client)).rejects.toThrow()
+})
+
+test('nothing can be sealed for others while the backend does not have the keys', async () => {
+  goWrong({ path: ROWS, status: 503 })
+  const app = start()
+  const shared: boolean[] = []
+  app.keys.onUnlock(() => shared.push(app.keys.getSharedKey() !== null))
+  await app.auth.signUp(ANN, 'first password')
+  expect([app.keys.isUnlocked(), shared]).toEqual([true, [false]])
+  router.faults.length = 0
+  app.timers.at(-1)?.work()
+  await vi.waitFor(() => expect(shared).toEqual([false, true]))
 })

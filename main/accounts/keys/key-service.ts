@@ -12,7 +12,8 @@ import {
   type SignupMode,
   setupMissingKeys,
 } from './key-setup.ts'
-import { KeyServiceError, type KeyServiceOptions, KeyState } from './key-state.ts'
+import { applyRow, KeyServiceError, type KeyServiceOptions, KeyState } from './key-state.ts'
+import { readKeysRow } from './keys-row.ts'
 import { changePassword } from './password-change.ts'
 import { type NewCodeOptions, regenerateRecoveryCode, unlockWithRecoveryCode } from './recovery.ts'
 import { ensureServerKeys, retryUnlock, unlockAfterLogin } from './unlock.ts'
@@ -43,6 +44,15 @@ export class KeyService {
 
   getMasterKey(): Uint8Array | null {
     return this.#state.session?.masterKey ?? null
+  }
+
+  /**
+   * The key for whatever leaves this computer. While the backend doesn't have the account's keys, another device may
+   * still set up others, and what was sealed with these would open nowhere.
+   */
+  getSharedKey(): Uint8Array | null {
+    const { session, files } = this.#state
+    return session && !files.hasPendingKeys(session.userId) ? session.masterKey : null
   }
 
   requireMasterKey(): Uint8Array {
@@ -76,6 +86,7 @@ export class KeyService {
       handoffBusy,
       mode: this.currentMode(),
       hasRecoveryWrap: session?.hasRecoveryWrap ?? false,
+      hasPasswordWrap: session?.hasPasswordWrap ?? false,
       unlockError: session?.unlockError ?? null,
       optInInterrupted: session?.optInInterrupted ?? false,
     }
@@ -187,8 +198,19 @@ export class KeyService {
     email: string,
     currentPassword: string,
     newPassword: string,
+    provePassword: (authPassword: string) => Promise<unknown>,
   ): Promise<void> {
-    return changePassword(this.#state, client, email, currentPassword, newPassword)
+    return changePassword(this.#state, client, email, currentPassword, newPassword, provePassword)
+  }
+
+  /** Reads the account's row again; fails when the backend can't be asked. */
+  async refreshMode(client: BackendClient): Promise<EncryptionStatus> {
+    const session = this.#state.requireSession()
+    const row = await readKeysRow(client, session.userId)
+    this.#state.requireCurrent(session)
+    if (row) applyRow(session, row)
+    this.#state.notifyStatus()
+    return this.status()
   }
 
   prepareOptIn(client: BackendClient): Promise<string> {

@@ -165,8 +165,9 @@ async function createKeys(
     const standardRow: UserKeysRow = { ...row, mode: 'standard' }
     session.mode = 'standard'
     session.hasRecoveryWrap = false
-    if (!(await keys.setUnlocked(session, masterKey))) return 'standard'
+    // before the key is used: nothing sealed with it may leave until the backend has it
     await keepPendingKeys(keys, { ...standardRow, needs_escrow: true })
+    if (!(await keys.setUnlocked(session, masterKey))) return 'standard'
     if (await depositWithRetry(keys, session, masterKey, mkFp)) {
       await insertUserKeysDurably(keys, client, session, standardRow)
       keys.notifyStatus()
@@ -181,6 +182,7 @@ async function createKeys(
   session.mode = 'e2ee'
   session.hasRecoveryWrap = true
   session.pendingRecoveryCode = code
+  await keepPendingKeys(keys, { ...row, enc_mk_rc })
   if (!standard && !(await keys.setUnlocked(session, masterKey))) return 'e2ee'
   await insertUserKeysDurably(keys, client, session, { ...row, enc_mk_rc })
   keys.notifyStatus()

@@ -42,10 +42,11 @@ export interface KeySession {
   pendingRecoveryCode: string | null
   /** The key on this computer must not be taken up again by itself. */
   hardLocked: boolean
-  /** These three stand in the account's row; null until it has been read. */
+  /** These four stand in the account's row; null until it has been read. */
   mode: KeyMode | null
   mkFp: string | null
   hasRecoveryWrap: boolean
+  hasPasswordWrap: boolean
   unlockError: EncryptionStatus['unlockError']
   /** A prepared switch to mode "e2ee". */
   optIn: RecoveryCode | null
@@ -166,6 +167,7 @@ export function applyRow(session: KeySession, row: UserKeysRow): void {
   session.mode = row.mode ?? 'e2ee'
   session.mkFp = row.mk_fp ?? null
   session.hasRecoveryWrap = row.enc_mk_rc !== null
+  session.hasPasswordWrap = row.enc_mk_pw !== null
 }
 
 function newSession(userId: string, email: string | null): KeySession {
@@ -181,6 +183,7 @@ function newSession(userId: string, email: string | null): KeySession {
     mode: null,
     mkFp: null,
     hasRecoveryWrap: false,
+    hasPasswordWrap: false,
     unlockError: null,
     optIn: null,
     optInInterrupted: false,

@@ -83,6 +83,8 @@ async function submitPendingKeys(
     return 'later'
   }
   await keys.files.deletePendingKeys(row.user_id)
+  // what is sealed with them may leave this computer from now on
+  keys.notifyUnlock(session)
   return 'done'
 }
 
@@ -125,7 +127,8 @@ async function settleWithStoredRow(
   if (!keys.isCurrent(session)) return 'done'
   // a code that the stored row doesn't know opens nothing
   if (stored.enc_mk_rc !== pending.enc_mk_rc) session.pendingRecoveryCode = null
-  if (!isSameKeyMaterial(stored, pending)) await adoptStoredKey(keys, client, session, stored)
+  if (isSameKeyMaterial(stored, pending)) keys.notifyUnlock(session)
+  else await adoptStoredKey(keys, client, session, stored)
   return 'done'
 }
 

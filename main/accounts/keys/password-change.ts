@@ -3,22 +3,28 @@ import { messageOf } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { deriveAuthKeys } from '../sealing/key-derivation.ts'
-import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
+import { unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import type { KeySession, KeyState } from './key-state.ts'
 import { readKeysRow, updateKeysRow } from './keys-row.ts'
 import { requireUnlockedAccountKey } from './verify-key.ts'
 
-/** Changes the account's password and wraps the master key under the new one. */
+/**
+ * Changes the account's password and wraps the master key under the new one. `provePassword` signs in with the current
+ * one: the row may still have the key under an older password.
+ */
 export async function changePassword(
   keys: KeyState,
   client: BackendClient,
   email: string,
   currentPassword: string,
   newPassword: string,
+  provePassword: (authPassword: string) => Promise<unknown>,
 ): Promise<void> {
   const session = keys.requireSession()
   const current = await deriveAuthKeys(email, currentPassword)
-  const masterKey = await provenMasterKey(keys, client, session, current.encKey)
+  const masterKey = await provenMasterKey(keys, client, session, current.encKey, () =>
+    provePassword(current.authPassword),
+  )
   const { authPassword, encKey } = await deriveAuthKeys(email, newPassword)
   const wrap = await wrapKey(encKey, masterKey, AAD_MK_PASSWORD)
   // the request changes the password of whoever is signed in at that moment
@@ -35,25 +41,25 @@ export async function changePassword(
   await keys.setUnlocked(session, masterKey)
 }
 
-/** The current password must open the account's row; one that was made with Google has no password to prove. */
+/** An account that was made with Google has no password to prove. */
 async function provenMasterKey(
   keys: KeyState,
   client: BackendClient,
   session: KeySession,
   encKey: Uint8Array,
+  provePassword: () => Promise<unknown>,
 ): Promise<Uint8Array> {
-  const open = (wrap: SealedString) =>
-    unwrapKey(encKey, wrap, AAD_MK_PASSWORD).catch(() => {
-      throw new Error(mainText('e2ee.wrongCurrentPassword'))
-    })
   if (session.masterKey) {
     const { key, row } = await requireUnlockedAccountKey(keys, client, session)
     if (!row) throw new Error(mainText('e2ee.noKeys'))
-    if (row.enc_mk_pw) await open(row.enc_mk_pw)
+    if (row.enc_mk_pw) await provePassword()
     return key
   }
   const row = await readKeysRow(client, session.userId)
   if (!row) throw new Error(mainText('e2ee.noKeys'))
   if (!row.enc_mk_pw) throw new Error(mainText('e2ee.unlockWithCodeFirst'))
-  return open(row.enc_mk_pw)
+  await provePassword()
+  return unwrapKey(encKey, row.enc_mk_pw, AAD_MK_PASSWORD).catch(() => {
+    throw new Error(mainText('e2ee.unlockWithCodeFirst'))
+  })
 }

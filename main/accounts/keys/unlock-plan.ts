@@ -87,6 +87,15 @@ export async function planUnlock(
     }
   }
 
+  // a sign-in has proven the password, which the row doesn't know since a reset, and this computer holds the key
+  if (!useCache) {
+    const known = await sources.cachedKey()
+    if (known && (await sources.verify(known)) === 'ok') {
+      const found = { key: known, source: 'cache', verified: true } as const
+      return { kind: 'unlocked', ...found, backfillFp: !info.mkFp, rewrapPassword: true, rejectedCache }
+    }
+  }
+
   if (info.mode === 'standard') {
     const kept = await sources.escrowKey()
     if (typeof kept === 'string') {

@@ -2,22 +2,27 @@ import { aadContentKey } from '../../../common/key-labels.ts'
 import type { BackendClient } from '../backend-client.ts'
 import { rowsOf } from '../hosted-tables.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
-import { parseSealed, unwrapKey } from '../sealing/sealed.ts'
+import { unwrapKey } from '../sealing/sealed.ts'
 import type { UnlockSource } from './key-events.ts'
 import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { readKeysRow, type UserKeysRow } from './keys-row.ts'
 import type { KeyVerification } from './unlock-plan.ts'
 
-/** Whether that is the account's key: by its fingerprint, and by opening the newest encrypted meeting. */
+const NEWEST_MEETINGS = 10
+
+/**
+ * Whether that is the account's key. Its fingerprint decides; rows from before fingerprints leave the meetings, of
+ * which any single one may be damaged.
+ */
 export async function verifyKey(
   client: BackendClient,
   userId: string,
   key: Uint8Array,
   expectedFp: string | null,
 ): Promise<KeyVerification> {
-  if (expectedFp && masterKeyFingerprint(key) !== expectedFp) return 'mismatch'
+  if (expectedFp) return masterKeyFingerprint(key) === expectedFp ? 'ok' : 'mismatch'
   try {
-    const [meeting] = await rowsOf<{ id: string; enc_key: string }>(
+    const meetings = await rowsOf<{ id: string; enc_key: string }>(
       client
         .from('meetings')
         .select('id, enc_key')
@@ -25,20 +30,17 @@ export async function verifyKey(
         .not('enc_key', 'is', null)
         .is('deleted_at', null)
         .order('date', { ascending: false })
-        .limit(1),
+        .limit(NEWEST_MEETINGS),
     )
-    return !meeting || (await opensMeeting(key, meeting)) ? 'ok' : 'mismatch'
+    const opened = await Promise.all(meetings.map(meeting => opensMeeting(key, meeting)))
+    if (meetings.length === 0 || opened.includes(true)) return 'ok'
+    return meetings.length === 1 ? 'unavailable' : 'mismatch'
   } catch {
     return 'unavailable'
   }
 }
 
-/** Fails when the meeting's wrap is damaged: that says nothing about the key. */
-export async function opensMeeting(
-  key: Uint8Array,
-  meeting: { id: string; enc_key: string },
-): Promise<boolean> {
-  parseSealed(meeting.enc_key)
+async function opensMeeting(key: Uint8Array, meeting: { id: string; enc_key: string }): Promise<boolean> {
   return unwrapKey(key, meeting.enc_key, aadContentKey(meeting.id)).then(
     () => true,
     () => false,

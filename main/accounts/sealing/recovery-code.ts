@@ -19,7 +19,8 @@ export function newRecoveryCode(): RecoveryCode {
 
 /** Forgives what people do to a code when they type it: small letters, blanks, I and L for 1, O for 0. */
 export function normalizeRecoveryCode(text: string): string {
-  return text.toUpperCase().replace(/[\s-]/g, '').replace(/[IL]/g, '1').replace(/O/g, '0')
+  // Japanese input methods give full-width characters
+  return text.normalize('NFKC').toUpperCase().replace(/[\s-]/g, '').replace(/[IL]/g, '1').replace(/O/g, '0')
 }
 
 export function recoveryCodeKey(text: string): Uint8Array {

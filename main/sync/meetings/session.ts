@@ -16,7 +16,7 @@ export interface MeetingSyncDeps {
   userData: string
   recordings: RecordingService
   trash: MeetingTrash
-  keys: Pick<KeyService, 'getMasterKey' | 'currentUserId'>
+  keys: Pick<KeyService, 'getSharedKey' | 'currentUserId'>
   getClient: () => Pick<BackendClient, 'scopedTo'>
   getSupabaseBearer: () => Promise<string>
   blobs: BlobClient
@@ -69,7 +69,7 @@ export class SyncSession {
   }
 
   masterKey(): Uint8Array | null {
-    return this.deps.keys.currentUserId() === this.userId ? this.deps.keys.getMasterKey() : null
+    return this.deps.keys.currentUserId() === this.userId ? this.deps.keys.getSharedKey() : null
   }
 
   async bearer(): Promise<string> {

@@ -14,7 +14,7 @@ export interface RecordSyncDeps {
   userData: string
   vault: VaultManager
   chats: () => ChatHistoryStore
-  keys: Pick<KeyService, 'getMasterKey' | 'currentUserId'>
+  keys: Pick<KeyService, 'getSharedKey' | 'currentUserId'>
   getClient: () => Pick<BackendClient, 'scopedTo'>
   lang: () => MemoryLanguage
 }
@@ -36,7 +36,7 @@ export function recordSyncFactory({
       db,
       identity: { ...syncedIdentity(vault, scope), filePath: () => identity.filePath() },
       tables: getClient().scopedTo(scope, REQUEST_TIMEOUT_MS),
-      masterKey: () => (keys.currentUserId() === scope.userId ? keys.getMasterKey() : null),
+      masterKey: () => (keys.currentUserId() === scope.userId ? keys.getSharedKey() : null),
       conversations: chats().syncedConversations(scope),
       lang,
       onApplied,

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useEncryptionStore } from '../../accounts/encryption-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
@@ -11,17 +11,37 @@ import { RevokeOldShares } from './RevokeOldShares.tsx'
 import { TurnOffZeroAccess } from './TurnOffZeroAccess.tsx'
 import { TurnOnZeroAccess } from './TurnOnZeroAccess.tsx'
 
+type Check = 'asking' | 'known' | 'failed'
+
 const statusTexts = { standard: 'keyModes.stdStatus', e2ee: 'keyModes.zaStatusOn' } as const
 
 export function SecuritySettings() {
   const t = useTranslate()
   const status = useEncryptionStore(store => store.status)
   const [noticeRead, setNoticeRead] = useState(false)
-  const mode = status?.mode ?? null
+  const [check, setCheck] = useState<Check>('asking')
+  const ask = async () => {
+    setCheck('asking')
+    const result = await resultOf(bridge()?.e2ee.refreshMode())
+    setCheck(result.success ? 'known' : 'failed')
+  }
+  useEffect(() => void ask(), [])
+  // another device may have changed it, so nothing is claimed that the backend hasn't just confirmed
+  const mode = (check === 'known' && status?.mode) || null
   const isStandard = mode === 'standard'
   return (
     <Section title={t('e2ee.securityTitle')}>
-      <SettingsBlock description={t(mode ? statusTexts[mode] : 'e2ee.encryptionOn')} />
+      {check === 'failed' ? (
+        <SettingsRow description={t('keyModes.notChecked')}>
+          <Button type="button" variant="secondary" onClick={() => void ask()}>
+            {t('keyModes.zaTryAgain')}
+          </Button>
+        </SettingsRow>
+      ) : (
+        <SettingsBlock
+          description={mode ? t(statusTexts[mode]) : check === 'asking' && t('keyModes.checking')}
+        />
+      )}
       {isStandard && status?.optInInterrupted && !noticeRead && (
         <SettingsRow description={t('keyModes.zaInterrupted')}>
           <Button
@@ -45,7 +65,7 @@ export function SecuritySettings() {
           <TurnOffZeroAccess offered={!isStandard} />
         </SettingsRow>
       )}
-      {!isStandard && <NewRecoveryCode />}
+      {mode === 'e2ee' && <NewRecoveryCode />}
       <ChangePassword />
       <RevokeOldShares />
     </Section>

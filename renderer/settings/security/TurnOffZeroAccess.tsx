@@ -3,9 +3,15 @@ import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { useCompanyStore } from '../../company/company-store.ts'
 import { Button } from '../../kit/Button.tsx'
+import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { e2eeOptOutReducer } from './key-mode-steps.ts'
 import { StepDialog } from './StepDialog.tsx'
+
+const failureTexts: Partial<Record<string, TextKey>> = {
+  key_mismatch: 'keyModes.zaFailedMismatch',
+  unconfirmed: 'keyModes.zaUnconfirmed',
+}
 
 /** As `TurnOnZeroAccess`, it stays in place when the mode changes. */
 export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
@@ -51,7 +57,7 @@ export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
       return (
         <StepDialog
           title={t('keyModes.zaSwitchTitle')}
-          body={t(step.error === 'key_mismatch' ? 'keyModes.zaFailedMismatch' : 'keyModes.zaOffFailed')}
+          body={t(failureTexts[step.error] ?? 'keyModes.zaOffFailed')}
           {...close}
         />
       )

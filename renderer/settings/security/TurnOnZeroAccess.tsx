@@ -3,9 +3,17 @@ import { RecoveryCodeCeremony } from '../../accounts/RecoveryCodeCeremony.tsx'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { e2eeOptInReducer } from './key-mode-steps.ts'
 import { StepDialog } from './StepDialog.tsx'
+
+const failureTexts: Partial<Record<string, TextKey>> = {
+  key_mismatch: 'keyModes.zaFailedMismatch',
+  alreadyOn: 'keyModes.zaAlreadyOn',
+  already: 'keyModes.zaOtherCode',
+  unconfirmed: 'keyModes.zaUnconfirmed',
+}
 
 /**
  * Explained, confirmed, and done only once a recovery code is saved. The mode may change before the last step is
@@ -19,7 +27,10 @@ export function TurnOnZeroAccess({ offered }: { offered: boolean }) {
     send({ type: 'confirm' })
     const result = await resultOf(bridge()?.e2ee.optInPrepare())
     if (result.success && result.data) send({ type: 'prepared', code: result.data })
-    else send({ type: 'failed', error: (!result.success && result.error) || 'other' })
+    else {
+      const error = (!result.success && result.error) || 'other'
+      send({ type: 'failed', error: error === 'already' ? 'alreadyOn' : error })
+    }
   }
   const complete = async () => {
     send({ type: 'saved' })
@@ -72,7 +83,7 @@ export function TurnOnZeroAccess({ offered }: { offered: boolean }) {
       return (
         <StepDialog
           title={t('keyModes.zaSwitchTitle')}
-          body={t(step.error === 'key_mismatch' ? 'keyModes.zaFailedMismatch' : 'keyModes.zaFailed')}
+          body={t(failureTexts[step.error] ?? 'keyModes.zaFailed')}
           {...close}
         />
       )

@@ -5,6 +5,7 @@ export const accountDelete = {
   intro: 'Deleting your account permanently removes:',
   itemMeetings: 'Every meeting in your account: recordings, transcripts, summaries and chats',
   itemShares: 'Your share links, which stop opening at once',
+  itemMemory: 'Your notes, contacts, chats, dictations and all that Tavrine remembers, also on this computer',
   itemKeys: 'Your encryption keys, including the copy Tavrine keeps',
   itemSignIn: 'Your sign in on every device',
   permanent: 'This cannot be undone.',

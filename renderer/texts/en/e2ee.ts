@@ -24,6 +24,7 @@ export const e2ee = {
   rcEntryTitle: 'Enter your recovery code',
   rcEntryBody:
     'Your password changed, so your meetings need the recovery code to unlock once. It re-binds them to the new password.',
+  rcEntryBodyNoPassword: 'Enter your recovery code to open your meetings on this computer.',
   rcPlaceholder: 'XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX',
   rcUnlock: 'Unlock with recovery code',
   rcNeedPassword: 'Also enter your current password to finish.',
@@ -50,7 +51,6 @@ export const e2ee = {
   revokeSharesDone: '{revoked} old shares revoked{failedPart}.',
   /** Fills {failedPart} above when some could not be revoked. */
   revokeSharesFailedPart: ' ({failed} failed)',
-  encryptionOn: 'End-to-end encryption is on for this account.',
   reminderLeadFirst: 'Your meeting is saved.',
   reminderLeadMeetings: 'Your meetings are saved.',
   reminderTitle: 'Save your recovery code',

@@ -47,5 +47,12 @@ export const keyModes = {
     'Zero-access encryption is off. Tavrine can now help you get back in after a forgotten password.',
   zaOffFailed:
     'Zero-access encryption is still on, and your account stayed as it was. Try again in a moment.',
+  checking: 'Checking how your meetings are protected…',
+  notChecked: 'Tavrine could not check how your meetings are protected. Check your internet connection.',
+  zaAlreadyOn: 'Zero-access encryption is already on. It was turned on from another device.',
+  zaOtherCode:
+    'Zero-access encryption was turned on from another device meanwhile. The recovery code that you just saw is not in use: keep the one from that device.',
+  zaUnconfirmed:
+    'The connection broke before Tavrine heard whether the change was made. Your meetings are safe. Open Settings again to see what applies.',
   zaTryAgain: 'Try again',
 }

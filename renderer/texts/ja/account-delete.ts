@@ -7,6 +7,8 @@ export const accountDelete: typeof English = {
   intro: 'アカウントを削除すると、次のものが完全に失われます。',
   itemMeetings: 'アカウントにあるすべての会議（録音、文字起こし、要約、チャット）',
   itemShares: '共有リンク（すぐに開けなくなります）',
+  itemMemory:
+    'メモ、取引先や人の情報、チャット、音声入力の履歴、Tavrineが覚えた内容（このパソコンの分も含む）',
   itemKeys: '暗号化の鍵（Tavrineが保管している控えを含む）',
   itemSignIn: 'すべてのデバイスのサインイン状態',
   permanent: 'この操作は取り消せません。',

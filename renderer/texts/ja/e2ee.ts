@@ -26,6 +26,7 @@ export const e2ee: typeof English = {
   rcEntryTitle: 'リカバリーコードを入力',
   rcEntryBody:
     'パスワードが変更されたため、会議のロックを解除するには、一度だけリカバリーコードが必要です。その後は新しいパスワードで開けます。',
+  rcEntryBodyNoPassword: 'このパソコンで会議を開くには、リカバリーコードを入力してください。',
   rcPlaceholder: 'XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX',
   rcUnlock: 'リカバリーコードでロックを解除',
   rcNeedPassword: '完了するには、現在のパスワードも入力してください。',
@@ -51,7 +52,6 @@ export const e2ee: typeof English = {
     '暗号化に対応する前に作成した、暗号化されていない共有リンクをすべて削除します。暗号化された新しい共有リンクは引き続き使えます。',
   revokeSharesDone: '{revoked}件の古い共有を無効化しました{failedPart}。',
   revokeSharesFailedPart: '（{failed}件失敗）',
-  encryptionOn: 'このアカウントでは、エンドツーエンド暗号化がオンになっています。',
   reminderLeadFirst: '会議を保存しました。',
   reminderLeadMeetings: '会議は保存されています。',
   reminderTitle: 'リカバリーコードを保存',

@@ -1,0 +1,38 @@
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { sameAddress } from '../../common/auth.ts'
+import { parseJson } from '../../common/values.ts'
+import { writePrivateFile } from './private-file.ts'
+
+/** The addresses, as hashes, for which the backend is known to have the derived password and must never get the typed one. */
+export class DerivedSignIns {
+  readonly #file: string
+
+  constructor(file: string) {
+    this.#file = file
+  }
+
+  has(email: string): boolean {
+    return this.#read().includes(hashOf(email))
+  }
+
+  add(email: string): void {
+    if (this.has(email)) return
+    try {
+      writePrivateFile(this.#file, JSON.stringify([...this.#read(), hashOf(email)]))
+    } catch (error) {
+      console.error('[Auth] this sign-in could not be remembered:', error)
+    }
+  }
+
+  #read(): unknown[] {
+    try {
+      const stored = parseJson(readFileSync(this.#file, 'utf8'))
+      return Array.isArray(stored) ? stored : []
+    } catch {
+      return []
+    }
+  }
+}
+
+const hashOf = (email: string) => createHash('sha256').update(sameAddress(email)).digest('base64url')
