@@ -273,6 +273,24 @@ test('a promise that is moved keeps its latest date, whatever is read again', as
   expect(promises()).toEqual(['the contract cancelled 2027-01-11', 'the contract open 2027-02-01'])
 })
 
+test.each([[[0, 1, 2]], [[2, 1, 0]]])(
+  'a promise that is moved stays one, also when it is listed as a commitment too (%j)',
+  async order => {
+    const { hold, promises } = await follow()
+    const moves = { commitment: order[0] === 0 ? 'C1' : null, statement: 'The contract', due: '2026-12-18' }
+    const said: Said[][] = [
+      [['Anna Berg', 'I will send the contract', ...sends('the contract', '2026-11-06')]],
+      [
+        ['Anna Berg', 'You get the contract on December 18', 'reminders', moves],
+        ['Anna Berg', 'You get the contract on December 18', ...sends('the contract', '2026-12-18')],
+      ],
+      [['Me', 'I still wait for the contract', 'reminders', { statement: 'Waiting for the contract' }]],
+    ]
+    for (const i of order) await hold(`m${i}`, i + 1, ...said[i]!)
+    expect(promises()).toEqual(['the contract open 2026-12-18'])
+  },
+)
+
 test.each([false, true])(
   'where people work is an organisation, in any order (reversed: %s)',
   async reversed => {

@@ -3,7 +3,7 @@ import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { notAskedYet } from './asked-before.ts'
-import { applyCompletion, applyReminder, noteKeptPromises } from './commitments.ts'
+import { applyCompletion, applyReminder, moveDueDates, noteKeptPromises } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
 import { applyItems } from './items.ts'
 import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
@@ -30,6 +30,7 @@ export function applyExtraction(context: ApplyContext, reply: ExtractionReply): 
       if (outcome) result[outcome]++
     }
   }
+  moveDueDates(run, reply.reminders)
   noteKeptPromises(run, reply.completions)
   for (const outcome of applyItems(run, reply.items)) if (outcome) result[outcome]++
   phase(reply.relations, applyRelation)

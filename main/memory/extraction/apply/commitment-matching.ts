@@ -15,7 +15,7 @@ import {
   sharesStrongTerm,
   withoutNameTokens,
 } from '../rules/promise-terms.ts'
-import { mayBeSamePromise, type Promised } from '../rules/same-promise.ts'
+import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN } from '../rules/statements.ts'
 import { type OpenCommitment, promisedBy, textOf, withTerms } from './commitment-terms.ts'
 import { findCompletionEvent } from './completion-events.ts'
@@ -136,7 +136,7 @@ export function repeatCommitment(
 }
 
 /** The latest meeting that spoke of the promise has the last word, and the user has it before any meeting. */
-function moveDueDate(
+export function moveDueDate(
   run: ApplyRun,
   commitment: ItemRow,
   dueDate: string,
@@ -155,10 +155,12 @@ function moveDueDate(
     updateItemRow(db, id, { dueDate }, now)
     return
   }
+  const summary = ProposalTexts.newDueDate(statement, before, dueDate, lang)
+  if (run.changes.some(change => change.summary === summary)) return
   run.changes.push(
     newChange({
       action: 'supersede_item',
-      summary: ProposalTexts.newDueDate(statement, before, dueDate, lang),
+      summary,
       reason: ProposalTexts.reasonConflict(lang),
       consequential: true,
       item: { ...proposedItemOf(commitment), dueDate },
@@ -189,17 +191,21 @@ function proposedItemOf(row: ItemRow): ProposedItem {
 /** When an older meeting is read after newer ones, what they say of its promise until it was kept becomes its evidence. */
 export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?: string): number {
   const { terms, nameTokens } = withTerms(run, commitment)
-  const absorbed = laterMentions(run).filter(mention => {
-    if (mention.row.id === commitment.id || !sharesStrongTerm(terms, mention.terms)) return false
-    if (keptAt && mention.row.observed_at >= keptAt) return false
-    if (!isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }))
-      return false
-    const isRepeat = mention.row.kind === 'commitment' && !mention.chasing
-    return mayBeSamePromise(
-      promisedBy(commitment),
-      isRepeat ? promisedBy(mention.row) : { text: textOf(mention.row) },
-    )
-  })
+  const alike = laterMentions(run).filter(
+    mention =>
+      mention.row.id !== commitment.id &&
+      sharesStrongTerm(terms, mention.terms) &&
+      !(keptAt && mention.row.observed_at >= keptAt) &&
+      isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }) &&
+      haveSameMarks(promisedBy(commitment), promisedBy(mention.row)),
+  )
+  const isPromise = ({ row, chasing }: LaterMention) => row.kind === 'commitment' && !chasing
+  const movedTo = alike.flatMap(mention => (isPromise(mention) ? [] : (mention.row.due_date ?? [])))
+  const absorbed = alike.filter(
+    mention =>
+      !isPromise(mention) ||
+      [commitment.due_date, ...movedTo].some(date => mayBeSameDay(date, mention.row.due_date)),
+  )
   const ids = absorbed.map(({ row }) => row.id)
   moveEvidence(run.db, commitment.id, ids)
   for (const id of ids) {

@@ -16,6 +16,7 @@ import {
   absorbLaterMentions,
   isOwedBy,
   matchOpenCommitment,
+  moveDueDate,
   openCommitmentIndex,
   repeatCommitment,
 } from './commitment-matching.ts'
@@ -37,6 +38,15 @@ export function noteKeptPromises(run: ApplyRun, completions: readonly Commitment
   for (const completion of completions) {
     const commitment = isDenied(run, completion) ? undefined : keptCommitment(run, completion)
     if (commitment) run.kept.set(completion, commitment)
+  }
+}
+
+/** Before the items are applied: models also list a promise that was moved as a commitment for its new day. */
+export function moveDueDates(run: ApplyRun, reminders: readonly CommitmentMention[]): void {
+  for (const { ref, due, evidence } of reminders) {
+    const commitment = commitmentByRef(run, ref)
+    const dueDate = partialDay(due)
+    if (commitment && dueDate) moveDueDate(run, commitment, dueDate, evidenceEntries(run, evidence))
   }
 }
 

@@ -31,9 +31,12 @@ export const partialDay = (date: string | null) => (date && /^\d{4}-\d\d/.test(d
 
 /** Two dates, two months or two numbers mean two promises. One that names none may still be the other. */
 export function mayBeSamePromise(a: Promised, b: Promised): boolean {
-  if (a.dueDate && b.dueDate && !a.dueDate.startsWith(b.dueDate) && !b.dueDate.startsWith(a.dueDate))
-    return false
-  return haveSameMarks(a, b)
+  return mayBeSameDay(a.dueDate, b.dueDate) && haveSameMarks(a, b)
+}
+
+/** A month may be any of its days. */
+export function mayBeSameDay(a: string | null | undefined, b: string | null | undefined): boolean {
+  return !a || !b || a.startsWith(b) || b.startsWith(a)
 }
 
 /** Months and numbers, but for those of the due date. */
