@@ -14,3 +14,11 @@ export function localServiceHosts(port: number) {
     blobApi: `${http}/blob-api`,
   }
 }
+
+const LOCAL_ORIGIN = /^http:\/\/127\.0\.0\.1:\d+(?![^/])/
+
+/** Their port may change between starts: an address that they gave out earlier, where they answer now. */
+export function atCurrentPort(address: string, base: string): string {
+  const origin = LOCAL_ORIGIN.exec(base)?.[0]
+  return origin ? address.replace(LOCAL_ORIGIN, origin) : address
+}

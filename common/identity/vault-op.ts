@@ -45,6 +45,9 @@ export type VaultOp =
 
 export type VaultOpOf<Name extends VaultOp['op']> = Extract<VaultOp, { op: Name }>
 
+/** What only the sync may ask for, because it is stored unchecked. */
+export const isSyncVaultOp = ({ op }: VaultOp): boolean => String(op).startsWith('sync')
+
 export interface VaultOpContext {
   now: string
   /** Where the change comes from: "manual", "chat", "meeting", "voice-create", "sync". */

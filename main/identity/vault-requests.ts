@@ -1,5 +1,7 @@
 import { asBytes } from '../../bridge/contract.ts'
+import { isSyncVaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
+import { isRecord } from '../../common/values.ts'
 import type { Push } from '../basics/push.ts'
 import { type Handle, textOf } from '../basics/requests.ts'
 import { logError } from '../logs/error-log.ts'
@@ -43,7 +45,11 @@ export function registerVaultHandlers(handle: Handle, services: VaultServices): 
       return { ...answer, store: await vault.getProjectedStore(scope) }
     },
     cancel: requestId => homeChat.cancel(requestId),
-    applyEdit: async ops => (await projected(vault.applyRouted(ops, 'manual'))).store,
+    applyEdit: async ops => {
+      if (!Array.isArray(ops) || !ops.every(isRecord) || ops.some(isSyncVaultOp))
+        throw new Error(mainText('errors.invalidRequest'))
+      return (await projected(vault.applyRouted(ops, 'manual'))).store
+    },
     createFromText: text => projected(createFromText(context, textOf(text))),
     smartNote: (entity, note) => projected(smartNote(context, textOf(entity), textOf(note))),
     cleanupScan: () => cleanupScan(context),

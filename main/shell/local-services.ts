@@ -93,7 +93,12 @@ async function startLocalServices(dataFolder: string, control: boolean): Promise
 async function listen(dataFolder: string): Promise<Server> {
   const portFile = join(dataFolder, 'port')
   const last = Number(await readFile(portFile, 'utf8').catch(() => 0)) || 0
-  const server = await listenOn(last).catch(() => listenOn(0))
+  const server = await listenOn(last).catch(() => {
+    console.warn(
+      `[LocalServices] Another program has taken port ${last}: share links copied before now are dead. Copy them again.`,
+    )
+    return listenOn(0)
+  })
   await mkdir(dataFolder, { recursive: true, mode: 0o700 })
   await writeFile(portFile, String((server.address() as AddressInfo).port))
   return server

@@ -49,10 +49,13 @@ test('requests are answered, whatever they hold', async () => {
     await pellwyn.settings.get('theme'),
     await pellwyn.settings.set(5 as unknown as string, 1),
     await pellwyn.settings.getApiKey('__proto__' as 'llmApiKey'),
+    // without its lists the contact would end every later start
+    await pellwyn.vault.applyEdit([{ op: 'syncPutEntity', entity: { id: 'person:x', name: 'X' } } as never]),
   ])
   expect(answers).toEqual([
     { success: true },
     { success: true, data: 'dark' },
+    { success: false, error: 'Invalid request.' },
     { success: false, error: 'Invalid request.' },
     { success: false, error: 'Invalid request.' },
   ])

@@ -41,6 +41,17 @@ test('an object of several parts comes back whole, and tells its size', async ()
   expect(String(await buffer(client.download(small.url)))).toBe('in one request')
 })
 
+test('an address from an earlier start is read at the port of today', async () => {
+  const url = await put('ann', 'things/old', Buffer.from('kept'))
+  const old = url.replace(new URL(url).port, '1')
+  expect(client.isAppBlobUrl(old)).toBe(true)
+  expect(String(await buffer(client.download(old)))).toBe('kept')
+  expect(await client.cloudObjectBytes(old)).toBe(4)
+  // a hosted store has no such addresses
+  const hosted = new BlobClient({ ...hosts, blobStore: 'https://blobs.example' })
+  expect([old, 'https://blobs.example:1/x'].map(each => hosted.isAppBlobUrl(each))).toEqual([false, false])
+})
+
 test('strangers, foreign objects and foreign hosts are refused', async () => {
   const url = await put('ann', 'things/mine')
   await expect(put('nobody', 'things/other')).rejects.toThrow()

@@ -1,4 +1,5 @@
 import { formatElapsed } from '../../../common/clock.ts'
+import { atCurrentPort } from '../../../common/local-service-hosts.ts'
 import {
   isSealedEnvelope,
   readSharePayload,
@@ -66,7 +67,7 @@ async function show(opened: unknown, key: Bytes | null): Promise<void> {
 
 async function showMedia({ audio_url, video_url }: SharePayload, key: Bytes): Promise<void> {
   const kind = video_url ? 'video' : 'audio'
-  const url = URL.parse(video_url ?? audio_url ?? '')
+  const url = URL.parse(atCurrentPort(video_url ?? audio_url ?? '', location.origin))
   // an address elsewhere would tell its owner who opened the link
   if (url?.origin !== location.origin) return
   const media = await openMedia(shareId, key, kind, await (await fetch(url)).arrayBuffer())

@@ -1,3 +1,4 @@
+import { atCurrentPort } from '../../../common/local-service-hosts.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import type { ServiceHosts } from '../../settings/service-hosts.ts'
@@ -35,7 +36,13 @@ export class BlobClient {
 
   /** Only these are ever fetched: an address in a row or a share is outside input. */
   isAppBlobUrl(url: unknown): url is string {
-    return typeof url === 'string' && URL.parse(url)?.origin === new URL(this.#hosts.blobStore).origin
+    return typeof url === 'string' && this.#ownAddress(url) !== null
+  }
+
+  #ownAddress(url: string): URL | null {
+    const { blobStore } = this.#hosts
+    const address = URL.parse(atCurrentPort(url, blobStore))
+    return address?.origin === new URL(blobStore).origin ? address : null
   }
 
   /** Returns the object's public URL. */
@@ -74,12 +81,13 @@ export class BlobClient {
   }
 
   async *download(url: string, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
-    if (!this.isAppBlobUrl(url)) throw new Error('not an app storage URL')
+    const address = this.#ownAddress(url)
+    if (!address) throw new Error('not an app storage URL')
     const stalled = new AbortController()
     const timer = setTimeout(() => stalled.abort(new Error('the download stalled')), STALL_TIMEOUT_MS)
     try {
       const signals = signal ? [signal, stalled.signal] : [stalled.signal]
-      const response = await fetch(url, { redirect: 'error', signal: AbortSignal.any(signals) })
+      const response = await fetch(address, { redirect: 'error', signal: AbortSignal.any(signals) })
       if (!response.ok) throw new Error(`download failed (${response.status})`)
       for await (const chunk of response.body ?? []) {
         timer.refresh()
@@ -93,10 +101,11 @@ export class BlobClient {
 
   /** The object's size, for the price of one byte; null when it can't be learnt. */
   async cloudObjectBytes(url: string): Promise<number | null> {
-    if (!this.isAppBlobUrl(url)) return null
+    const address = this.#ownAddress(url)
+    if (!address) return null
     try {
       const headers = { Range: 'bytes=0-0', 'Cache-Control': 'no-cache' }
-      const response = await fetch(url, {
+      const response = await fetch(address, {
         headers,
         redirect: 'error',
         signal: timeoutSignal(GRANT_TIMEOUT_MS),
