@@ -76,6 +76,13 @@ test('what is still being said stands under whom the finished line will have, an
   expect(mapper.map(settled, 1)).toBe(settled)
 })
 
+test('a voice that was mistaken for another takes no number from it', () => {
+  const interim = { is_final: false }
+  expect([speakerOf(0, 0), speakerOf(0, 1, interim)]).toEqual([0, 1])
+  mapper.takeBack(line(0, { text: '' }))
+  expect([speakerOf(1, 1, interim), speakerOf(1, 1)]).toEqual([1, 1])
+})
+
 test('two people who begin at the same time are two from their first word', () => {
   const interim = { is_final: false }
   const begun = [speakerOf(0, 1, interim), speakerOf(1, 1, interim), speakerOf(2, 0, interim)]

@@ -61,6 +61,12 @@ export class LiveLaneMapper {
     return withSpeaker(line, this.#speakerOf(line, lane), lane)
   }
 
+  /** The recogniser had heard somebody begin, but it was another's voice. */
+  takeBack(guess: Utterance): Utterance {
+    this.#beginning.delete(guess.speaker_id)
+    return guess
+  }
+
   /** In one room there are no lanes, and so no voice that is known to be the user's. */
   mapInRoom(line: Utterance, expectedSpeakers: number): Utterance {
     if (this.modelLabels) return line

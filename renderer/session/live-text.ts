@@ -101,7 +101,7 @@ function finalLine(id: string): Utterance | undefined {
 function onItsLane(lanes: LiveLaneMapper, line: Utterance): Utterance {
   const { inPerson, expectedSpeakers } = store()
   const ring = currentLaneEnergyRing()
-  if (!line.text) return line
+  if (!line.text) return lanes.takeBack(line)
   if (inPerson) return lanes.mapInRoom(line, expectedSpeakers)
   if (!ring) return line
   lanes.checkClock(line.start, newestLaneFrameTime(ring))
