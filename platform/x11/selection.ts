@@ -21,6 +21,7 @@ const COMMAND_TARGETS = [
   'INSERT_SELECTION',
   'INSERT_PROPERTY',
 ]
+const PICTURE = /^image\/|\/ico$/
 const TRANSFER = 'TAVRINE_TRANSFER'
 const DELETED = 1
 
@@ -102,7 +103,7 @@ export class Selection {
   #worthCopying(targets: number[]): number[] {
     const commands = COMMAND_TARGETS.map(name => this.#x.atom(name))
     const png = this.#x.atom('image/png')
-    const pictures = targets.filter(target => this.#x.atomName(target).startsWith('image/'))
+    const pictures = targets.filter(target => PICTURE.test(this.#x.atomName(target)))
     const picture = pictures.includes(png) ? png : pictures[0]
     return targets.filter(
       target => !commands.includes(target) && (target === picture || !pictures.includes(target)),

@@ -23,15 +23,16 @@ export class DictatingApp {
     this.sound = sound
   }
 
-  static async start(): Promise<DictatingApp> {
+  static async start(env?: Record<string, string>): Promise<DictatingApp> {
     const started = new DictatingApp(await VirtualDesktop.start(), await VirtualSound.start())
-    await started.launch()
+    await started.launch(undefined, env)
     await started.app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
     return started
   }
 
-  async launch(profile?: string): Promise<void> {
-    this.app = await launchApp({ profile, headless: false, env: { ...this.desktop.env, ...this.sound.env } })
+  async launch(profile?: string, given?: Record<string, string>): Promise<void> {
+    const env = { ...this.desktop.env, ...this.sound.env, ...given }
+    this.app = await launchApp({ profile, headless: false, env })
   }
 
   pill(): Promise<Page> {
