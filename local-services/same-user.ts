@@ -20,11 +20,13 @@ export async function isSameUser(socket: Socket): Promise<boolean> {
   if (!here || !there) return false
   // the system lists in pieces, and may skip a socket when others end meanwhile
   for (let i = 0; i < READS; i++) {
-    const sockets = await listSockets()
-    if (!sockets) return false
-    const peer = sockets.find(({ from, to }) => from === there && to === here)
-    if (peer) return peer.uid === process.geteuid?.()
-    if (sockets.some(({ from }) => from === here)) hidesSockets = false
+    for (const table of ['/proc/net/tcp', '/proc/net/tcp6']) {
+      const sockets = await listSockets(table)
+      if (!sockets) return false
+      const peer = sockets.find(({ from, to }) => from === there && to === here)
+      if (peer) return peer.uid === process.geteuid?.()
+      if (sockets.some(({ from }) => from === here)) hidesSockets = false
+    }
     if (hidesSockets) return true
   }
   return false
@@ -39,29 +41,17 @@ function endpoint(address: string | undefined, port: number | undefined): string
 }
 
 /** Null when they can't be read right now, as when somebody has used up all open files. */
-async function listSockets(): Promise<Array<{ from: string; to: string; uid: number }> | null> {
+async function listSockets(table: string): Promise<Array<{ from: string; to: string; uid: number }> | null> {
   try {
-    const tables = await Promise.all(['/proc/net/tcp', '/proc/net/tcp6'].map(readTable))
-    return tables.flatMap(table =>
-      table.split('\n').flatMap(line => {
-        const [, from = '', to = '', , , , , uid, , inode] = line.trim().split(/\s+/)
-        // a socket that its program has closed is listed as root's, without a number of its own
-        return inode === '0'
-          ? []
-          : [{ from: from.replace(IPV4_IN_IPV6, ''), to: to.replace(IPV4_IN_IPV6, ''), uid: Number(uid) }]
-      }),
-    )
-  } catch {
-    return null
-  }
-}
-
-async function readTable(path: string): Promise<string> {
-  try {
-    return await readFile(path, 'utf8')
+    const lines = (await readFile(table, 'utf8')).split('\n')
+    return lines.flatMap(line => {
+      const [, from = '', to = '', , , , , uid, , inode] = line.trim().split(/\s+/)
+      // a socket that its program has closed is listed as root's, without a number of its own
+      if (inode === '0') return []
+      return [{ from: from.replace(IPV4_IN_IPV6, ''), to: to.replace(IPV4_IN_IPV6, ''), uid: Number(uid) }]
+    })
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
-    if (['ENOENT', 'EACCES', 'EPERM'].includes(code)) return ''
-    throw error
+    return ['ENOENT', 'EACCES', 'EPERM'].includes(code) ? [] : null
   }
 }
