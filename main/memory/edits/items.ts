@@ -125,7 +125,8 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
 
 /** Deletes an item so that reading its meetings again doesn't bring it back. */
 export function forgetItem(db: MemoryDb, row: ItemRow, now: string): void {
-  if (row.origin !== 'user_stated') tombstoneItemEvidence(db, row, now)
+  // what the user corrected was still said in a meeting
+  if (row.origin !== 'user_stated' || row.source_meeting_id) tombstoneItemEvidence(db, row, now)
   deleteItemRows(db, [row.id])
 }
 

@@ -77,6 +77,29 @@ test.each([[[0, 1, 2]], [[2, 1, 0]]])(
   },
 )
 
+test('a wrong statement takes no other with it that only the names make alike', async () => {
+  const { ctx, hold, items, itemId } = await follow()
+  const role = (value: string): Said => [
+    'Anna Berg',
+    `Anna Berg, ${value}`,
+    ...fact('Anna Berg', 'role', value, { statement: `Anna Berg is the ${value}` }),
+  ]
+  await hold('m', 1, role('lawyer'), role('chef'))
+  retractItem(ctx, { id: itemId('lawyer'), reason: 'wrong' })
+  await runExtract(ctx, 'm')
+  expect(items()).toEqual([`${ANNA} role chef`])
+})
+
+test('a correction that is deleted takes along what was corrected', async () => {
+  const { ctx, hold, items, itemId } = await follow()
+  await hold('m', 1, ['Anna Berg', 'I like tea', ...fact('Anna Berg', 'interest', 'tea')])
+  const id = itemId('tea')
+  updateItem(ctx, { id, patch: { objectText: 'coffee' } })
+  deleteItem(ctx, id)
+  await runExtract(ctx, 'm')
+  expect(items()).toEqual([])
+})
+
 test('a line whose statement was deleted gives it back only by an undo, and keeps the others', async () => {
   const { ctx, hold, replies, items, itemId } = await follow()
   const line = 'I like tea and chess'

@@ -71,13 +71,15 @@ function heardAfter({ db, now, change }: Decided, value: ItemRow): string | unde
 /** Several new values of a role or a price may wait at once; in whatever order they are accepted, the newest holds. */
 function keepNewestValue(decided: Decided, accepted: ItemRow): void {
   if (!isSingleValuedPredicate(accepted.predicate)) return
-  const [newest, ...older] = decided.db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active' AND sticky
+  const values = decided.db.all<ItemRow>(
+    `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active'
      ORDER BY COALESCE(valid_from, observed_at) DESC, rid DESC`,
     accepted.subject_id,
     idList(likePredicates(accepted.predicate)),
   )
-  for (const row of older) supersede(decided, row, newest!)
+  const newest = values.find(({ sticky }) => sticky)
+  if (!newest) return
+  for (const row of values.slice(values.indexOf(newest) + 1)) supersede(decided, row, newest)
 }
 
 export function acceptCompleteItem(decided: Decided): void {

@@ -28,6 +28,8 @@ function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
   const target = a.targetItemId ?? a.targetRelationId
   if (target && target === (b.targetItemId ?? b.targetRelationId))
     return a.action === 'complete_item' || shareLine(a, b)
+  if (a.action === 'supersede_item' && a.item?.subjectId === b.item?.subjectId)
+    return a.item?.predicate === b.item?.predicate && shareLine(a, b)
   return Boolean(
     a.relation &&
       a.relation.type === b.relation?.type &&

@@ -1,8 +1,9 @@
 import { likePredicates } from '../../../../common/memory/predicates.ts'
-import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
+import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { promiseTerms, SAME_PROMISE } from '../rules/promise-terms.ts'
 import { haveSameMarks, wordingOf } from '../rules/same-promise.ts'
 import { promisedBy } from './commitment-terms.ts'
 import type { SourceMeeting } from './run.ts'
@@ -25,11 +26,10 @@ export interface ReadItem {
   statement: string
   object: string | null
   dueDate: string | null
+  /** The subject's, which don't count as words of the statement. */
+  names: readonly string[]
   lines: readonly string[]
 }
-
-/** From this share of common words on, two wordings are taken for one statement. */
-const LIKE_WORDING = 0.6
 
 export function earlierItems(
   db: MemoryDb,
@@ -59,14 +59,11 @@ export function recogniseItems<Item extends ReadItem>(
   items: readonly Item[],
   earlier: readonly EarlierItem[],
 ): Map<Item, EarlierItem> {
-  const words = new Map<string, string[]>()
-  const wordsOf = (text: string) => {
-    const known = words.get(text) ?? tokenize(text)
-    words.set(text, known)
-    return known
-  }
   const pairs = items
-    .flatMap(item => earlier.map(known => ({ item, known, likeness: likeness(item, known, wordsOf) })))
+    .flatMap(item => {
+      const terms = promiseTerms(item.object ?? item.statement, item.names)
+      return earlier.map(known => ({ item, known, likeness: likeness(item, terms, known) }))
+    })
     .filter(pair => pair.likeness > 0)
     .sort((a, b) => b.likeness - a.likeness)
   const recognised = new Map<Item, EarlierItem>()
@@ -79,20 +76,16 @@ export function recogniseItems<Item extends ReadItem>(
   return recognised
 }
 
-function likeness(item: ReadItem, { row, lines }: EarlierItem, wordsOf: (text: string) => string[]): number {
+function likeness(item: ReadItem, terms: readonly string[], { row, lines }: EarlierItem): number {
   if (!item.subjectIds.includes(row.subject_id) && !item.subjectIds.includes(row.original_subject_id))
     return 0
   if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
   const sameLine = item.lines.some(line => lines.has(line))
   const samePredicate = item.kind === 'commitment' || likePredicates(item.predicate).includes(row.predicate)
   if (!sameLine && !samePredicate) return 0
-  const likeWords = (a: string, b: string) =>
-    (tokenOverlap(wordsOf(a), wordsOf(b)) + tokenOverlap(wordsOf(b), wordsOf(a))) / 2
-  const wording = Math.max(
-    likeWords(item.object ?? item.statement, row.object_text ?? row.statement),
-    likeWords(item.statement, row.statement),
-  )
-  if (!(sameLine && samePredicate) && wording < LIKE_WORDING) return 0
+  const known = promiseTerms(row.object_text ?? row.statement, item.names)
+  const wording = (tokenOverlap(terms, known) + tokenOverlap(known, terms)) / 2
+  if (!(sameLine && samePredicate) && wording < SAME_PROMISE) return 0
   // what the user corrected may differ from what was said
   if (
     !(sameLine && row.sticky) &&

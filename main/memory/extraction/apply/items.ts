@@ -61,6 +61,7 @@ function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem |
     subjectIds: idsOverTime(run, subject.id, written),
     counterparty: isCommitment ? resolveMention(run, item.counterparty) : null,
     dueDate: partialDay(item.due),
+    names: [written, run.names.name(subject.id)],
     lines: item.evidence.map(({ utteranceId }) => utteranceId),
   }
 }
