@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { refusalText } from '../texts/refusal.ts'
+import { useRefusedRuns } from './reprocess/speaker-runs.ts'
 import { showOutcome, storeChange, useReview } from './reviewed-meeting.ts'
 
 /** Stores corrected lines; returns whether the library took them. */
@@ -14,6 +15,8 @@ export async function saveTranscriptEdits(
 ): Promise<boolean> {
   const { meetingId, meeting } = useReview.getState()
   if (!meetingId || !meeting) return false
+  // whoever corrects the present transcript keeps it
+  useRefusedRuns.setState({ [meetingId]: undefined })
   const metadata = { ...meeting.metadata, speakers: speakers ?? meeting.metadata.speakers }
   return correct(
     meetingId,
