@@ -90,6 +90,7 @@ test('a question from the home screen is answered, its citation opens the line, 
   await text('It is 4,000 euros').waitFor()
   // the sources are kept with the conversation
   await page.reload()
+  await page.getByRole('searchbox').waitFor()
   await go('vault')
   await page.getByTestId('passage-cite-S1').click()
   await page.locator('#rev-utt-1[class*=cited]').waitFor()
