@@ -4,7 +4,7 @@ import { isRecord, messageOf, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { BlobStore, StoredBlob } from '../blobs/blob-store.ts'
 import { uploadGrantRoute } from '../blobs/routes.ts'
-import { json, type Route } from '../router.ts'
+import { HttpError, json, type Route } from '../router.ts'
 import { linesOf, type SpokenLine } from '../speech/files/lines.ts'
 import type { FileTranscriber } from '../speech/files/transcribe-file.ts'
 
@@ -14,7 +14,7 @@ const KEEP_RESULT_MS = 600_000
 type JobState =
   | { status: 'processing' }
   | { status: 'completed'; utterances: SpokenLine[] }
-  | { status: 'error'; error: string }
+  | { status: 'error'; error: string; refusal?: number }
 
 const isTemporary = (userId: string, pathname: string) =>
   pathname.startsWith(`transcribe-tmp/${userId.toLowerCase()}/`)
@@ -35,7 +35,8 @@ export function importRoutes(
       const { tokens } = await transcribe(audio, locale === 'ja' ? ['ja', 'en'] : ['en'])
       job.state = { status: 'completed', utterances: linesOf(tokens) }
     } catch (error) {
-      job.state = { status: 'error', error: messageOf(error) }
+      const refusal = error instanceof HttpError ? error.status : undefined
+      job.state = { status: 'error', error: messageOf(error), refusal }
     }
     setTimeout(() => jobs.delete(id), KEEP_RESULT_MS).unref()
   }

@@ -4,7 +4,7 @@ import { isRecord } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
-import { speechRefusal } from '../speech/speech-socket.ts'
+import { relayedRefusal } from '../speech/speech-socket.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthService } from './auth-service.ts'
 import type { Device, DeviceContext } from './device.ts'
@@ -93,10 +93,7 @@ export class BackendApi {
     if (!response.ok) {
       const detail = (await response.text()).slice(0, 200)
       console.error(`[STT] token fetch failed (${response.status}):`, detail)
-      // our own routes say this to an ended sign-in; anything else comes from the speech service behind them
-      if (response.status === 401 && detail.includes('"unauthorized"'))
-        throw new Error(mainText('errors.signInEnded'))
-      throw speechRefusal(response.status) ?? new CodedError('unreachable')
+      throw relayedRefusal(response.status, detail) ?? new CodedError('unreachable')
     }
     const reply = await jsonOf(response)
     if (!isRecord(reply) || typeof reply.token !== 'string' || !reply.token) {

@@ -7,6 +7,7 @@ import type { Utterance } from '../../common/meeting.ts'
 import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
+import { relayedRefusal } from '../speech/speech-socket.ts'
 import type { BlobClient } from '../sync/blobs/blob-client.ts'
 import { currentLanguage, mainText } from '../texts/main-text.ts'
 import { importExtensionLabel, importMimeType } from './import-files.ts'
@@ -57,7 +58,10 @@ export async function transcribeImportFile(
     if (!poll) continue
     if (poll.reply.status === 'completed') return importTranscriptOf(poll.reply.utterances)
     if (poll.reply.status === 'error' || poll.status === 400 || poll.status === 401)
-      throw refusal(poll.status, String(poll.reply.error ?? '').slice(0, 200))
+      throw (
+        relayedRefusal(Number(poll.reply.refusal)) ??
+        refusal(poll.status, String(poll.reply.error ?? '').slice(0, 200))
+      )
     report(Math.min(58, percent++))
   }
   throw new Error(mainText('importTranscribe.timedOut'))

@@ -14,6 +14,13 @@ export function connectionFailure(error: Error): CodedError {
   return speechRefusal(Number(status)) ?? new CodedError('unreachable')
 }
 
+/** As our backend passes it on, whose own 401 is about the sign-in. */
+export function relayedRefusal(status: number, body = ''): Error | null {
+  return status === 401 && body.includes('"unauthorized"')
+    ? new Error(mainText('errors.signInEnded'))
+    : speechRefusal(status)
+}
+
 /** For what the user has to put right. */
 export function speechRefusal(status: number | undefined): CodedError | null {
   if (status === 401 || status === 403)

@@ -2,7 +2,7 @@ import { FileAudio, Minus, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ImportProgress, ImportStage } from '../../bridge/import.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { dataOf } from '../bridge/result.ts'
+import { dataOf, type RequestError } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { Message } from '../kit/Message.tsx'
@@ -11,6 +11,7 @@ import { ProgressBar } from '../kit/ProgressBar.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { speechProblem } from '../texts/refusal.ts'
 import styles from './FileImportDialog.module.css'
 
 const MAX_SPEAKERS = 10
@@ -34,12 +35,12 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
   /** 0 leaves it to the transcription. */
   const [expected, setExpected] = useState(0)
   const [progress, setProgress] = useState<ImportProgress | null>(null)
-  const [hasFailed, setFailed] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
   const isBusy = progress !== null
   useEffect(() => bridge()?.import.onProgress(pushed => setProgress(shown => shown && pushed)), [])
 
   async function start(): Promise<void> {
-    setFailed(false)
+    setProblem(null)
     setProgress({ stage: 'transcribing', percent: 10 })
     try {
       const transcript = await dataOf(bridge()?.import.transcribe(path))
@@ -49,8 +50,9 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
         bridge()?.import.run(expected ? { ...input, expectedSpeakers: expected } : input),
       )
       await onImported(meetingId)
-    } catch {
-      setFailed(true)
+    } catch (error) {
+      const { code, message } = error as RequestError
+      setProblem(speechProblem({ code, error: message }) ?? t('fileImport.importFailed'))
       setProgress(null)
     }
   }
@@ -94,7 +96,7 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
           <ProgressBar percent={progress.percent} label={t(importStageKeys[progress.stage])} />
         </div>
       )}
-      {hasFailed && <Message kind="error">{t('fileImport.importFailed')}</Message>}
+      {problem && <Message kind="error">{problem}</Message>}
       <div className={styles.row}>
         <Button variant="secondary" disabled={isBusy} onClick={onClose}>
           {t('common.cancel')}

@@ -34,6 +34,11 @@ export function thrownReason(error: unknown): string {
   return error instanceof RequestError ? failureReason({ code: error.code, error: error.message }) : ''
 }
 
+/** What the user has to put right at the speech service, if a request failed for that. */
+export function speechProblem(failed: { code?: string; error?: string }): string | null {
+  return (failed.code?.startsWith('stt_') && failed.error) || null
+}
+
 /** What didn't work, and why. */
 export function refusalText(what: TextKey, result: IpcResult<unknown>): string {
   const sentence = translateNow(what)

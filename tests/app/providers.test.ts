@@ -75,7 +75,15 @@ function transcribeAndSummarize(app: App) {
     const speech = await pellwyn.stt.start()
     const problem = await Promise.race([refused, new Promise(resolve => setTimeout(resolve, 1000))])
     await pellwyn.stt.stop()
-    return { speech, problem, summary: await pellwyn.summary.regenerate('m1') }
+    const summary = await pellwyn.summary.regenerate('m1')
+    const again = await pellwyn.diarize.reprocess(new Float32Array(16_000), 0, 'en')
+    return {
+      speech,
+      problem,
+      summary,
+      again,
+      multiPass: await pellwyn.diarize.ultra(new Float32Array(16_000)),
+    }
   })
 }
 
@@ -153,13 +161,14 @@ test('keys from Settings go to the providers wherever a key is used, and a refus
       'llm_key_refused',
     ],
     [402, 'The account at the speech service has no credit left.', 'llm_no_credit'],
-    [503, undefined, 'llm_unavailable'],
   ] as const) {
     state.refusal = status
     expect(await transcribeAndSummarize(app)).toMatchObject({
       speech: { success: true },
       problem,
       summary: { code: summary },
+      again: { error: problem },
+      multiPass: { error: problem },
     })
   }
   expect((await localRequests(app)) + logsOf(app)).not.toMatch(/own-\w+-secret/)

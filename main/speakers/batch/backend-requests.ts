@@ -4,6 +4,7 @@ import type { BackendApi } from '../../accounts/backend-api.ts'
 import type { Device } from '../../accounts/device.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
+import { relayedRefusal } from '../../speech/speech-socket.ts'
 
 const TIMEOUT_MS = 900_000
 
@@ -53,7 +54,10 @@ export async function retryOnce<T>(
 
 /** The JSON of a response; a refusal throws `failure` with the status. */
 export async function recordOf(response: Response, failure: string): Promise<Record<string, unknown>> {
-  if (!response.ok) throw new Error(`${failure} (${response.status})`)
+  if (!response.ok)
+    throw (
+      relayedRefusal(response.status, await response.text()) ?? new Error(`${failure} (${response.status})`)
+    )
   const body: unknown = await response.json()
   return isRecord(body) ? body : {}
 }

@@ -71,7 +71,7 @@ test('nothing is sent once the account has changed', async () => {
 })
 
 test.each([
-  [[{ id: 'f' }, 402], 'STT batch create failed (402)', ['DELETE /v1/files/f']],
+  [[{ id: 'f' }, 402], 'no credit left', ['DELETE /v1/files/f']],
   [
     [{ id: 'f' }, { id: 't' }, { status: 'error' }],
     'STT batch error: unknown',

@@ -1,17 +1,14 @@
 import type { StoredLine, Utterance } from '../../../common/meeting.ts'
 import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { DiarizationResult, Transcription } from '../../../common/speakers/diarization.ts'
+import { CodedError } from '../../basics/requests.ts'
 import {
   distinctSpeakerCount,
   dominantSpeakerShare,
   replacementGuard,
 } from '../../library/replacement-guard.ts'
 import { logError } from '../../logs/error-log.ts'
-import {
-  AudioTooLargeForProxyError,
-  type BatchTranscriber,
-  type ImportUsage,
-} from '../batch/batch-transcriber.ts'
+import type { BatchTranscriber, ImportUsage } from '../batch/batch-transcriber.ts'
 import { attributeChannels } from '../channels/attribute-channels.ts'
 import { mergeCrossChunkSpeakers } from '../lines/merge-chunk-speakers.ts'
 import { matchThreshold } from '../match-thresholds.ts'
@@ -52,7 +49,7 @@ export async function reprocess(
   const found = candidate
     ? await recovered({ ...candidate, method: 'stt-async' }, models, samples, options)
     : await rebuildSpeakers(models, samples, options)
-  if (failure instanceof AudioTooLargeForProxyError && found.method === 'unavailable') throw failure
+  if (failure instanceof CodedError && found.method === 'unavailable') throw failure
   const result = unlessRegression(found, options.liveUtterances)
   const speakers = await withEmbeddings(models, samples, result)
   signal.throwIfAborted()

@@ -8,6 +8,7 @@ import {
   replaceTranscript,
   runOnce,
   samplesToProcess,
+  speechFailure,
   useSpeakerRuns,
 } from './speaker-runs.ts'
 
@@ -33,8 +34,8 @@ export function runMultiPassDiarization(
     }
     const result = await resultOf(bridge()?.diarize.ultra(samples, options))
     unsubscribe?.()
-    if (!result.success || result.data.utterances.length === 0 || !isSameAccount())
-      return failure('review.ultraFailed')
+    if (!result.success) return speechFailure(result) ?? failure('review.ultraFailed')
+    if (result.data.utterances.length === 0 || !isSameAccount()) return failure('review.ultraFailed')
     const { utterances, speakers, isStandIn, overallConfidence } = result.data
     const count = new Set(utterances.map(line => line.speaker_id)).size
     return replaceTranscript('multiPass', meetingId, {

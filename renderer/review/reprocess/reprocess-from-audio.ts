@@ -3,7 +3,14 @@ import { AUDIO_TOO_LARGE } from '../../../common/speakers/diarization.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { meetingAudioUrl } from '../meeting-audio.ts'
-import { failure, languageOf, replaceTranscript, runOnce, samplesToProcess } from './speaker-runs.ts'
+import {
+  failure,
+  languageOf,
+  replaceTranscript,
+  runOnce,
+  samplesToProcess,
+  speechFailure,
+} from './speaker-runs.ts'
 
 /** Transcribes the recording again. */
 export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Promise<void> {
@@ -28,7 +35,10 @@ export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Pro
       ),
     )
     if (!result.success)
-      return failure(result.code === AUDIO_TOO_LARGE ? 'review.reprocessTooLong' : 'review.reprocessFailed')
+      return (
+        speechFailure(result) ??
+        failure(result.code === AUDIO_TOO_LARGE ? 'review.reprocessTooLong' : 'review.reprocessFailed')
+      )
     const { method, utterances, speakers, isStandIn } = result.data
     if (method !== 'stt-async' || utterances.length === 0 || !isSameAccount())
       return failure('review.reprocessFailed')

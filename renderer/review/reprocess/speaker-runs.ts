@@ -11,7 +11,7 @@ import { decodeAudioMono16k } from '../../capture/decode.ts'
 import { showToast } from '../../kit/toast.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
-import { refusalText } from '../../texts/refusal.ts'
+import { refusalText, speechProblem } from '../../texts/refusal.ts'
 import { translateNow } from '../../texts/translate.ts'
 import { showOutcome, storeChange, useReview } from '../reviewed-meeting.ts'
 import { refreshSummaryAfterChange } from '../summary-writing.ts'
@@ -65,6 +65,11 @@ export async function runOnce(
 
 export function failure(text: TextKey): Outcome {
   return { text: translateNow(text), failed: true }
+}
+
+export function speechFailure(result: { code?: string; error?: string }): Outcome | null {
+  const text = speechProblem(result)
+  return text === null ? null : { text, failed: true }
 }
 
 /** Null when the recording is damaged or shorter than a second. */
