@@ -24,10 +24,10 @@ const SURE_COMMANDS =
 const POSSIBLE_COMMANDS = words(`ll poetry ruby gem bundle go make cmake touch cat less tail head find zip set
   source echo printf env mongo kill ps top htop defaults security swift java javac php perl screen nano code open`)
 const SURE_COMMAND = pattern('m')`^[ \t]*${anyOf(SURE_COMMANDS)}[ \t]+\S`
-const COMMAND = pattern('m')`^\s*${anyOf([...SURE_COMMANDS, ...POSSIBLE_COMMANDS])}\s+\S`
+const COMMAND = pattern('m')`^[ \t]*${anyOf([...SURE_COMMANDS, ...POSSIBLE_COMMANDS])}\s+\S`
 const SHELL_SYNTAX = /&&|\|\|| \| | >>? |\$[({]|`| --?[A-Za-z]|[\w-]=\S| (?:~|\.\.?)\/| \/[\w.-]+\//
 const SQL = [
-  /^[ \t]*(?:SELECT\b[\s\S]*\bFROM\b|UPDATE\s+\S+\s+SET\b|INSERT\s+INTO\b|DELETE\s+FROM\b|GRANT\s+\w)/m,
+  /^[ \t]*(?:SELECT\b[\s\S]{0,2000}\bFROM\b|UPDATE\s+\S+\s+SET\b|INSERT\s+INTO\b|DELETE\s+FROM\b|GRANT\s+\w)/m,
   /^[ \t]*(?:CREATE|DROP|ALTER|TRUNCATE)\s+(?:TABLE|DATABASE|INDEX|USER|SCHEMA)\b/m,
   /^[ \t]*(?:select\s+\*\s+from\b|insert\s+into\s+[\w."]+\s*\(|delete\s+from\s+\S+\s+where\b)/m,
   /^[ \t]*update\s+\S+\s+set\s+[\w."]+\s*=/m,
@@ -57,7 +57,7 @@ const FILLERS = words('is was are = : - / for the my your our of admin root user
 const SECRETS = [
   pattern()`${wholeWord(TOKEN_FORMS)}`,
   /-----BEGIN [A-Z\d ]*PRIVATE KEY/,
-  pattern('i')`${anyOf(KEY_NAMES)}[\w.-]*["']?\s*[:=]\s*["']?[^\s"']{6,}`,
+  pattern('i')`${anyOf(KEY_NAMES)}[\w.-]{0,64}["']?\s*[:=]\s*["']?[^\s"']{6,}`,
   /(?:パスワード|暗証番号)\s*[:：は]?\s*[!-~]{4,}/,
   /\b(?:Bearer|Basic|token)\s+[\w.~+/=-]{16,}/,
   /(?<![\w/.-])(?=[\w-]*\d)(?=[\w-]*[A-Za-z])[\w-]{32,}(?![\w/.-])/,

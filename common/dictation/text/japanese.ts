@@ -5,7 +5,7 @@ export const HAN_OR_KANA = `[${SCRIPTS}]`
 /** The long-vowel mark belongs to no script; the iteration mark "々" counts as Han. */
 export const JAPANESE = `[${SCRIPTS}ー]`
 
-const LATIN_PHRASE = pattern()`(?<!${ALNUM})[A-Za-z'’]+[ \t]+[A-Za-z'’]+(?!${ALNUM})`
+const LATIN_PHRASE = pattern()`(?<!${ALNUM}|['’])[A-Za-z'’]+[ \t]+[A-Za-z'’]+(?!${ALNUM})`
 const ANY_JAPANESE = new RegExp(JAPANESE, 'u')
 const ANY_HAN_OR_KANA = new RegExp(HAN_OR_KANA, 'u')
 

@@ -50,10 +50,10 @@ export function replaceOutside(text: string, search: RegExp, replace: (match: st
     .join('')
 }
 
-export const EMAIL = String.raw`[A-Za-z\d._%+-]+@(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}`
+export const EMAIL = String.raw`(?<![A-Za-z\d._%+-])[A-Za-z\d._%+-]+@(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}`
 const URL_CHARACTER = String.raw`(?:[\w\-.~%!$&'()*+,;=:@/?#[\]\p{sc=Han}\p{sc=Katakana}ー]|–(?=${ALNUM}))`
 const WEB_ADDRESS = `https?://${URL_CHARACTER}+`
-const DOMAIN = String.raw`(?<![\p{L}\p{N}@.])(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}(?:/${URL_CHARACTER}*)?`
+const DOMAIN = String.raw`(?<![\p{L}\p{N}@.]|--)(?:[A-Za-z\d-]+\.)+[A-Za-z]{2,}(?:/${URL_CHARACTER}*)?`
 const IDENTIFIER = String.raw`(?<!${ALNUM})(?:[A-Za-z][A-Za-z\d]*(?:_[A-Za-z\d]+)+|_\w+|[a-z]+[A-Z][A-Za-z\d]*)(?!${ALNUM})`
 
 const PROTECTED = [EMAIL, WEB_ADDRESS, DOMAIN, IDENTIFIER].map(source => new RegExp(source, 'gu'))

@@ -34,7 +34,7 @@ const ABBREVIATIONS =
 const ABBREVIATED = pattern('i')`(?<!${ALNUM}['’]?)(?:${anyOf(ABBREVIATIONS)}|[a-z])$`
 const LIST_NUMBER = /(?:(?:^|\n)\d{1,3}|[.!?:]\s+\d{1,2}|\b(?:number|no|nr|step|item|option)\s+\d{1,3})$/i
 const LOOK_BACK = 40
-const TRAILING = pattern()`(?:\s|${CLOSING_MARKS})+$`
+const TRAILING = pattern()`(?<!\s|${CLOSING_MARKS})(?:\s|${CLOSING_MARKS})+$`
 const SENTENCE_END = pattern('g')`(?:\.\.\.|[…。！？.!?])(?=\s|$|${CLOSING_MARKS})`
 
 export const withoutClosingMarks = (text: string): string => text.replace(TRAILING, '')
