@@ -66,6 +66,12 @@ export interface TranscriptFile {
   utterances: StoredLine[]
 }
 
+/**
+ * When each part of a meeting was changed last, newest first, in milliseconds: "title", "details", "lines",
+ * "speaker:0", "summary", "notes", "chat". "*" stands for every part that isn't named.
+ */
+export type PartVersions = Record<string, number[]>
+
 /** "metadata.json" of a meeting folder. */
 export interface MeetingMetadata {
   meeting_id: string
@@ -86,6 +92,7 @@ export interface MeetingMetadata {
   /** The meeting's 32-byte content key in base64url. */
   content_key?: string
   synced_at?: string
+  part_versions?: PartVersions
   ghost_checked_at?: string
   rediarized?: boolean
   rediarize_attempts?: number

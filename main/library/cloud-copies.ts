@@ -5,6 +5,7 @@ import type {
   MeetingMetadata,
   MeetingNotes,
   MeetingSpeaker,
+  PartVersions,
   ShareInfo,
   StoredLine,
   TranscriptFile,
@@ -53,6 +54,9 @@ export interface CloudMeeting {
   share_url?: string | null
   created_at?: string | null
   updated_at?: string | null
+  part_versions?: PartVersions
+  /** A transcript that gives way to this one, kept beside it. */
+  replaced_transcript?: Pick<TranscriptFile, 'speakers' | 'utterances'>
 }
 
 /** The library's side of the sync. Nothing that is written here counts as a change to be pushed. */
@@ -71,7 +75,11 @@ export class CloudCopies {
   }
 
   /** Creates the meeting without its recordings, and returns its folder. */
-  async materializeCloudMeeting(row: CloudMeeting, extra: Partial<MeetingMetadata> = {}): Promise<string> {
+  async materializeCloudMeeting(
+    row: CloudMeeting,
+    extra: Partial<MeetingMetadata> = {},
+    event: 'materialized' | 'restored' = 'materialized',
+  ): Promise<string> {
     const register = this.#register
     const { userId } = register
     const id = checkMeetingId(row.id)
@@ -96,26 +104,27 @@ export class CloudCopies {
         )
       }),
     )
-    if (register.userId === userId) register.emit('materialized', id)
+    if (register.userId === userId) register.emit(event, id)
     return folder
   }
 
   /**
-   * Writes the row over the local meeting; files that it doesn't carry stay. `isWanted` is asked while no edit
+   * Writes a row over the local meeting; files that it doesn't carry stay. `rowFor` makes it, or null, while no edit
    * can come in between. Returns whether the meeting was overwritten.
    */
   async reconcileMeetingFromCloud(
-    row: CloudMeeting,
-    isWanted: (local: Partial<MeetingMetadata>) => boolean = () => true,
+    meetingId: string,
+    rowFor: (local: Partial<MeetingMetadata>) => CloudMeeting | null | Promise<CloudMeeting | null>,
   ): Promise<boolean> {
     let isWritten = false
     try {
-      await this.#register.edit(row.id, async folder => {
+      await this.#register.edit(meetingId, async folder => {
         const local = await readMetadata(folder)
-        if (!isWanted(local ?? {})) return { files: [], isLocalOnly: true }
+        const row = await rowFor(local ?? {})
+        if (!row) return { files: [], isLocalOnly: true }
         isWritten = true
         const metadata = metadataOf(row, local)
-        const lines = listOf(row.utterances).map(({ translation: _, ...line }) => line)
+        const lines = listOf(row.utterances)
         const {
           id: _id,
           folder_path: _folder,
@@ -128,7 +137,7 @@ export class CloudCopies {
       })
       return isWritten
     } catch (error) {
-      console.error('[Sync] reconcileMeetingFromCloud failed:', row.id, messageOf(error))
+      console.error('[Sync] reconcileMeetingFromCloud failed:', meetingId, messageOf(error))
       return false
     }
   }
@@ -152,8 +161,8 @@ export class CloudCopies {
     return !(await readRecord<TranscriptFile>(join(folder, 'transcript.json')))?.utterances?.length
   }
 
-  setSyncedAt(meetingId: string, synced_at: string): Promise<void> {
-    return this.#stamp(meetingId, metadata => ({ ...metadata, synced_at }))
+  setSyncedAt(meetingId: string, synced_at: string, part_versions: PartVersions): Promise<void> {
+    return this.#stamp(meetingId, metadata => ({ ...metadata, synced_at, part_versions }))
   }
 
   setGhostCheckedAt(meetingId: string, ghost_checked_at: string): Promise<void> {
@@ -197,12 +206,6 @@ export async function contentKeyForFolder(folder: string): Promise<Uint8Array | 
   return decodeKey((await readMetadata(folder))?.content_key)
 }
 
-/** Whether an edit of the metadata touched anything that a cloud row carries. */
-export function changesCloudFields(before: MeetingMetadata, after: MeetingMetadata): boolean {
-  const fields = ['title', 'date', 'duration_seconds', 'languages_detected', 'origin', 'speakers'] as const
-  return fields.some(field => JSON.stringify(before[field]) !== JSON.stringify(after[field]))
-}
-
 export function enteredAtForPulledRow({ created_at, origin, date }: CloudMeeting): string {
   const time = Date.parse(created_at ?? '') || (origin !== 'uploaded' && Date.parse(date ?? '')) || Date.now()
   return new Date(time).toISOString()
@@ -234,6 +237,7 @@ function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMe
     origin: row.origin || local?.origin,
     content_key: local?.content_key ?? row.content_key,
     synced_at: row.updated_at ?? undefined,
+    part_versions: row.part_versions,
   }
 }
 
@@ -244,6 +248,10 @@ async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement
   if (summary) files.push([join(folder, 'summary.md'), summary])
   if (listOf(row.chat).length) addJson('chat.json', { meeting_id: id, updated_at, messages: row.chat })
   if (notes) addJson('notes.json', notes)
+  if (row.replaced_transcript) {
+    const time = new Date().toISOString().replace(/[:.]/g, '-')
+    addJson(`transcript.replaced-${time}.json`, { meeting_id: id, ...row.replaced_transcript })
+  }
   // the file of the same share has its key and media, which no row carries
   const local = await readRecord<ShareInfo>(join(folder, 'share.json'))
   // and without the file of a published one, nobody could revoke it any more

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
 import { generatePlainTextTranscript } from '../../common/transcript-text.ts'
-import { isRecord } from '../../common/values.ts'
+import { isRecord, jsonEqual } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -43,6 +43,7 @@ export async function renamedSpeaker(
       metadataFile(folder, { ...metadata, speakers }),
     ],
     row: { participants: namedParticipants(speakers) },
+    changed: { parts: [`speaker:${speakerId}`] },
   }
 }
 
@@ -52,14 +53,34 @@ export async function replacedTranscript(
   speakers: MeetingSpeaker[],
   patch: Partial<MeetingMetadata>,
 ): Promise<Edit> {
-  const metadata = { ...(await readForEdit<MeetingMetadata>(folder, 'metadata.json')), ...patch, speakers }
+  const before = await readForEdit<MeetingMetadata>(folder, 'metadata.json')
+  const metadata = { ...before, ...patch, speakers }
   const isMobile = metadata.source === 'mobile'
   metadata.duration_seconds = realDurationForMobile(isMobile, metadata.duration_seconds, lines)
   const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder)
   return {
     files: [...transcriptFiles(folder, metadata, lines), metadataFile(folder, metadata)],
     row: { speaker_count, duration_seconds, participants },
+    changed: { parts: ['lines', ...changedParts(before, metadata)] },
   }
+}
+
+/** Which parts of the cloud's copy an edit of the metadata touched. */
+export function changedParts(before: MeetingMetadata, after: MeetingMetadata): string[] {
+  const isChanged = (field: keyof MeetingMetadata) => !jsonEqual(before[field], after[field])
+  const parts: string[] = []
+  if (isChanged('title')) parts.push('title')
+  if ((['date', 'duration_seconds', 'languages_detected', 'origin'] as const).some(isChanged))
+    parts.push('details')
+  const nameOf = ({ speakers }: MeetingMetadata, id: number) => {
+    const speaker = speakers?.find(each => each.id === id)
+    return speaker && [speaker.label, speaker.entityId]
+  }
+  const ids = new Set([before, after].flatMap(({ speakers = [] }) => speakers.map(({ id }) => id)))
+  for (const id of ids) if (!jsonEqual(nameOf(before, id), nameOf(after, id))) parts.push(`speaker:${id}`)
+  // such as a voice that was recognised
+  if (isChanged('speakers') && !parts.some(part => part.startsWith('speaker:'))) parts.push('voices')
+  return parts
 }
 
 /** A file that can't be read is never written anew from nothing. */

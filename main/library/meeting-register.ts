@@ -16,9 +16,22 @@ export interface Edit {
   row?: Partial<MeetingIndexEntry>
   /** Nothing that the user's other devices need. */
   isLocalOnly?: boolean
+  changed?: ChangedParts
 }
 
-export type ChangeHook = (meetingId: string, ownerUserId: UserId, kind: 'edit' | 'delete') => Promise<void>
+export interface ChangedParts {
+  /** Named as in `PartVersions`; all of them unless given. */
+  parts?: string[]
+  /** The application did it by itself, so it must not beat what a user did on another device. */
+  isAutomatic?: boolean
+}
+
+export type ChangeHook = (
+  meetingId: string,
+  ownerUserId: UserId,
+  kind: 'edit' | 'delete',
+  changed?: ChangedParts,
+) => Promise<void>
 
 /**
  * Which meetings the open account has, and where their folders are. Every change of a meeting goes through
@@ -83,8 +96,8 @@ export class MeetingRegister {
       if (!folder && otherwise) await otherwise()
       if (!row || (!folder && otherwise)) return false
       if (!folder) throw new Error(mainText('errors.meetingNotFound'))
-      const { files, row: patch, isLocalOnly } = await plan(folder)
-      if (files.length && !isLocalOnly) await this.beforeChange(meetingId, userId, 'edit')
+      const { files, row: patch, isLocalOnly, changed } = await plan(folder)
+      if (files.length && !isLocalOnly) await this.beforeChange(meetingId, userId, 'edit', changed)
       await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'edit' })
       if (patch) await this.index.patchIndexEntry(userId, meetingId, patch, files)
       else await replaceFiles(files, { backup: false })

@@ -125,10 +125,13 @@ export class MeetingTrash {
     if (!isSignedIn) throw new Error(mainText('trash.signInToRestore'))
   }
 
-  async holds(meetingId: string): Promise<boolean> {
-    return (
-      (await this.#withManifest(async ({ entries }) => entries.some(({ id }) => id === meetingId))) ?? false
-    )
+  /** The "synced_at" of a meeting in the trash, empty without one; undefined when it isn't there. */
+  async versionOf(meetingId: string): Promise<string | undefined> {
+    const read = async ({ entries }: Manifest) => {
+      const entry = entries.find(({ id }) => id === meetingId)
+      return entry && ((await readMetadata(entry.trash_path))?.synced_at ?? '')
+    }
+    return (await this.#withManifest(read)) ?? undefined
   }
 
   /** For a meeting that another device restored; false when it isn't here. */

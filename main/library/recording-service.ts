@@ -20,8 +20,8 @@ import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { ActiveRecording } from './active-recording.ts'
-import { CloudCopies, changesCloudFields } from './cloud-copies.ts'
-import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
+import { CloudCopies } from './cloud-copies.ts'
+import { changedParts, editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
   exists,
   findAudioFile,
@@ -207,13 +207,13 @@ export class RecordingService {
     edit: (metadata: MeetingMetadata) => MeetingMetadata,
   ): Promise<void> {
     await this.#register.edit(meetingId, async folder => {
-      let isLocalOnly = true
+      let parts: string[] = []
       const file = await editedMetadata(folder, before => {
         const after = edit(structuredClone(before))
-        isLocalOnly = !changesCloudFields(before, after)
+        parts = changedParts(before, after)
         return after
       })
-      return { files: [file], isLocalOnly }
+      return { files: [file], isLocalOnly: parts.length === 0, changed: { parts } }
     })
   }
 
@@ -224,13 +224,15 @@ export class RecordingService {
   ): Promise<void> {
     const isChanged = await this.#register.edit(meetingId, async folder => {
       const entitle = (metadata: MeetingMetadata) => ({ ...metadata, title, title_source: source })
-      return { files: [await editedMetadata(folder, entitle)], row: { title } }
+      const changed = { parts: ['title'], isAutomatic: source === 'auto' }
+      return { files: [await editedMetadata(folder, entitle)], row: { title }, changed }
     })
     if (isChanged) this.#register.emit('titleChanged', meetingId)
   }
 
   async updateSummary(meetingId: string, text: string): Promise<void> {
-    const plan = (folder: string): Edit => ({ files: [[join(folder, 'summary.md'), text]] })
+    const changed = { parts: ['summary'], isAutomatic: true }
+    const plan = (folder: string): Edit => ({ files: [[join(folder, 'summary.md'), text]], changed })
     if (await this.#register.edit(meetingId, plan)) this.#register.emit('summaryChanged', meetingId)
   }
 
@@ -265,8 +267,12 @@ export class RecordingService {
     lines: readonly StoredLine[],
     speakers: MeetingSpeaker[],
     patch: Partial<MeetingMetadata> = {},
+    { isAutomatic = false } = {},
   ): Promise<void> {
-    const plan = (folder: string) => replacedTranscript(folder, lines, speakers, patch)
+    const plan = async (folder: string) => {
+      const edit = await replacedTranscript(folder, lines, speakers, patch)
+      return { ...edit, changed: { ...edit.changed, isAutomatic } }
+    }
     if (await this.#register.edit(meetingId, plan)) this.#register.emit('transcriptChanged', meetingId)
   }
 
@@ -338,7 +344,7 @@ export class RecordingService {
     const content = () => jsonBytes(chat)
     await this.#register.edit(
       meetingId,
-      folder => ({ files: [[join(folder, 'chat.json'), content]] }),
+      folder => ({ files: [[join(folder, 'chat.json'), content]], changed: { parts: ['chat'] } }),
       async () => replaceFile(this.#partialSidePath(meetingId, 'chat'), await content(), { backup: false }),
     )
   }
@@ -362,7 +368,8 @@ export class RecordingService {
       async folder => {
         const path = join(folder, 'notes.json')
         const notes = edit(await readNotes(path))
-        return { files: notes ? [[path, () => jsonBytes(notes)]] : [] }
+        const changed = { parts: ['notes'], isAutomatic: true }
+        return { files: notes ? [[path, () => jsonBytes(notes)]] : [], changed }
       },
       async () => {
         const path = this.#partialSidePath(meetingId, 'notes')
@@ -382,7 +389,10 @@ export class RecordingService {
   async saveShareInfo(meetingId: string, info: ShareInfo): Promise<void> {
     await this.#register.edit(
       meetingId,
-      folder => ({ files: [[join(folder, 'share.json'), () => jsonBytes(info)]] }),
+      folder => ({
+        files: [[join(folder, 'share.json'), () => jsonBytes(info)]],
+        changed: { parts: ['share'] },
+      }),
       () => Promise.reject(new Error(mainText('errors.meetingNotFound'))),
     )
   }

@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Backend, startBackend } from './backend.ts'
-import type { commands } from './device-process.ts'
+import type { Act, commands } from './device-process.ts'
 import { seededRandom } from './seeded-random.ts'
 
 type Command = keyof typeof commands
@@ -13,9 +13,15 @@ type Contents = Awaited<ReturnType<typeof commands.contents>>
 /** In every title, transcript, recording, name and note. */
 const SECRET = 'quokka'
 const MOST_QUIET_ROUNDS = 12
+/** The clocks of any two devices are apart by so much. */
+const CLOCK_GAP_MS = 10 * 60_000
 const ODDS: Array<[Command | 'kill', number]> = [
   ['newMeeting', 3],
-  ['renameMeeting', 8],
+  ['renameMeeting', 4],
+  ['nameSpeaker', 4],
+  ['correctLine', 4],
+  ['askInChat', 3],
+  ['openMeeting', 3],
   ['deleteMeeting', 2],
   ['restoreMeeting', 3],
   ['newNote', 2],
@@ -34,8 +40,8 @@ class DeviceProcess {
   readonly #args: string[]
   #child!: ChildProcess
 
-  constructor(folder: string, port: number) {
-    this.#args = [folder, String(port)]
+  constructor(folder: string, port: number, clock: number) {
+    this.#args = [folder, String(port), String(clock)]
   }
 
   async start(seed: number): Promise<void> {
@@ -48,7 +54,7 @@ class DeviceProcess {
     await this.#answer()
   }
 
-  async ask<T = string | undefined>(command: Command, word = ''): Promise<T> {
+  async ask<T = Act | undefined>(command: Command, word = ''): Promise<T> {
     this.#child.send([command, word])
     return (await this.#answer()) as T
   }
@@ -66,8 +72,9 @@ class DeviceProcess {
 }
 
 /**
- * Three devices edit, delete, restore and merge at random, over a network that drops, delays and repeats, and are
- * killed in the middle of syncing. The seed fixes the steps, not the timing. Returns what is wrong once it is quiet.
+ * Three devices with different clocks edit, delete, restore and merge at random, over a network that drops, delays
+ * and repeats, and are killed in the middle of syncing. Once the backend's data is put back to an older copy. The
+ * seed fixes the steps, not the timing. Returns what is wrong once it is quiet.
  */
 export async function convergenceRun(
   seed: number,
@@ -75,16 +82,18 @@ export async function convergenceRun(
 ): Promise<{ problems: string[]; kills: number }> {
   const random = seededRandom(seed)
   const backend = await startBackend()
-  const devices = ['a', 'b', 'c'].map(name => new DeviceProcess(join(backend.folder, name), backend.port))
+  const devices = ['a', 'b', 'c'].map(
+    (name, i) => new DeviceProcess(join(backend.folder, name), backend.port, i * CLOCK_GAP_MS),
+  )
   const choices = ODDS.flatMap(([command, weight]) => Array<Command | 'kill'>(weight).fill(command))
   const pick = <T>(list: T[]) => list[Math.floor(random() * list.length)] as T
-  /** The word of the last edit of each meeting and note; null once it was deleted anywhere. */
-  const last = { Meeting: new Map<string, string | null>(), Note: new Map<string, string | null>() }
-  let deletedText = ''
+  const acts: Act[] = []
   let kills = 0
   try {
     await Promise.all(devices.map((device, i) => device.start(seed + i)))
     for (let step = 0; step < steps; step++) {
+      if (step === Math.floor(steps / 3)) copyTables(backend)
+      if (step === Math.floor(steps / 2)) putTablesBack(backend)
       const [device, command, word] = [pick(devices), pick(choices), `${SECRET}-${step}`]
       if (command === 'kill') {
         await device.ask('startSync')
@@ -93,14 +102,9 @@ export async function convergenceRun(
         await device.start(seed + ++kills * 10)
         continue
       }
-      const answer = await device.ask(
-        command,
-        command === 'setNetwork' ? pick(['flaky', 'flaky', 'offline']) : word,
-      )
-      const edits = last[command.endsWith('Note') ? 'Note' : 'Meeting']
-      const id = answer?.split(' ')[0]
-      if (command === 'deleteNote') deletedText += answer
-      if (id) edits.set(id, /^(delete|restore)/.test(command) || edits.get(id) === null ? null : word)
+      const argument = command === 'setNetwork' ? pick(['flaky', 'flaky', 'offline']) : word
+      const act = await device.ask(command, argument)
+      if (act?.thing) acts.push(act)
       // edits are ordered by their millisecond
       await sleep(2)
     }
@@ -108,22 +112,24 @@ export async function convergenceRun(
     const problems = leaks(backend)
     if (!(await becomesQuiet(devices, backend))) problems.push('the devices keep pushing')
     const all = await Promise.all(devices.map(device => device.ask<Contents>('contents')))
-    const [{ shared } = { shared: '' }] = all
-    problems.push(...differences(all))
+    problems.push(...differences(all), ...losses(acts, all), ...leaks(backend))
     if (all.some(each => each.pending > 0)) problems.push('an outbox is not empty')
-    const { meetings } = JSON.parse(shared)
-    for (const [id, word] of last.Meeting) {
-      if (word && (meetings[id]?.title !== word || meetings[id].sound === 'none'))
-        problems.push(`meeting ${id} lost ${word}: ${JSON.stringify(meetings[id])}`)
-    }
-    for (const [id, word] of last.Note) {
-      if (word && !(shared + deletedText).includes(`${word}.`)) problems.push(`note ${id} lost ${word}`)
-    }
-    return { problems: [...problems, ...leaks(backend)], kills }
+    return { problems, kills }
   } finally {
     await Promise.all(devices.map(device => device.kill()))
     backend.close()
   }
+}
+
+const PUT_BACK = ['meetings', 'memory_records']
+
+function copyTables({ database }: Backend): void {
+  for (const table of PUT_BACK) database.exec(`CREATE TEMP TABLE older_${table} AS SELECT * FROM ${table}`)
+}
+
+function putTablesBack({ database }: Backend): void {
+  for (const table of PUT_BACK)
+    database.exec(`DELETE FROM main.${table}; INSERT INTO main.${table} SELECT * FROM older_${table}`)
 }
 
 /** Two rounds in a row in which nobody writes anything. */
@@ -170,4 +176,71 @@ function differences(all: Contents[]): string[] {
       return new Set(versions).size > 1 ? [`${kind} ${id} differs: ${versions.join(' / ')}`] : []
     })
   })
+}
+
+/**
+ * Compares the outcome with what the users did. Which of two acts came later is told by what the user saw, not by a
+ * clock: a value may be gone only if somebody replaced it, or gave the same thing another value without seeing it.
+ */
+function losses(acts: Act[], all: Contents[]): string[] {
+  const { meetings, notes, contacts } = JSON.parse(all[0]?.shared ?? '{}')
+  const setAside = all.map(each => each.setAside).join()
+  const problems: string[] = []
+  const expectThat = (isKept: boolean, { thing, made }: Act, found: unknown) => {
+    if (!isKept) problems.push(`${thing} lost ${made}: ${JSON.stringify(found)}`)
+  }
+  const actsOn = (...things: string[]) => acts.filter(({ thing }) => things.includes(thing))
+  const isReplaced = ({ thing, made }: Act) => acts.some(act => act.thing === thing && act.on === made)
+  const latest = acts.filter(act => !isReplaced(act))
+
+  for (const act of latest) {
+    const [kind, id = '', part = ''] = act.thing.split(' ')
+    const { made } = act
+    // whoever deleted the meeting saw it, and the meeting may have come back without it
+    if (actsOn(`deleted ${id}`).some(deletion => deletion.made.includes(`"${made}"`))) continue
+    const meeting = meetings[id]
+    if (kind === 'title') {
+      // a recording may have been deleted before it was uploaded
+      const isWhole = meeting && meeting.sound !== 'none'
+      expectThat(isWhole || actsOn(`deleted ${id}`).length > 0, act, meeting)
+    }
+    if (kind === 'chat') expectThat(!meeting || meeting.chat.includes(made), act, meeting?.chat)
+    if (kind === 'line')
+      expectThat(!meeting || meeting.lines[0] === made || setAside.includes(`"${made}"`), act, meeting?.lines)
+    const shown = { title: meeting?.title, speaker: meeting?.speakers[part] }[kind ?? '']
+    if (meeting && shown !== undefined) {
+      const isOneOfThem = latest.some(other => other.thing === act.thing && other.made === shown)
+      expectThat(isOneOfThem, act, shown)
+    }
+    if (kind === 'contact') expectThat(JSON.stringify(contacts).includes(`"${made}"`), act, contacts)
+  }
+
+  const deletedNotes = acts.filter(({ thing }) => thing.startsWith('deletedNote'))
+  const noteTexts = JSON.stringify(notes) + deletedNotes.map(({ made }) => made).join()
+  for (const act of acts.filter(({ thing }) => thing.startsWith('note '))) {
+    const isDeleted = actsOn(act.thing.replace('note', 'deletedNote')).length > 0
+    expectThat(isDeleted || noteTexts.includes(`${act.made}.`), act, notes)
+  }
+  for (const act of deletedNotes) {
+    const id = act.thing.split(' ')[1] ?? ''
+    const isAllSeen = actsOn(`note ${id}`).every(({ made }) => act.made.includes(`${made}.`))
+    expectThat(!isAllSeen || !(id in notes), act, notes[id])
+  }
+
+  const about = (id: string) => acts.filter(({ thing }) => thing.split(' ')[1] === id)
+  const isLatest = (act: Act) => !isReplaced(act)
+  for (const id of new Set(acts.map(({ thing }) => thing.split(' ')[1] ?? ''))) {
+    const history = about(id)
+    const last = history.at(-1)
+    const before = history.slice(0, -1)
+    const wasEver = (kind: string) => before.filter(({ thing }) => thing.startsWith(kind)).length
+    // what the user deleted had everything that others had done to it by then
+    if (last?.thing === `deleted ${id}` && !wasEver('restored')) {
+      const isAllSeen = before.filter(isLatest).every(({ made }) => last.made.includes(`"${made}"`))
+      expectThat(!isAllSeen || !(id in meetings), last, meetings[id])
+    }
+    if (last?.thing === `restored ${id}` && wasEver('deleted') === 1)
+      expectThat(id in meetings, last, 'nothing')
+  }
+  return problems
 }

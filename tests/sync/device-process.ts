@@ -1,14 +1,19 @@
 import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { MeetingData } from '../../common/meeting.ts'
+import { writtenSummary } from '../../main/library/meeting-folder.ts'
 import { getNoteRow, purgeNotes } from '../../main/memory/rows/notes.ts'
 import { canonicalJson } from '../../main/sync/records/canonical-json.ts'
 import { openDevice } from './device.ts'
+import { shiftClock } from './device-clock.ts'
 import { seededRandom } from './seeded-random.ts'
 
 // One device of the convergence run, as a process of its own so that it can really be killed.
 
-const [folder = '', port, seed] = process.argv.slice(2)
+const [folder = '', port, clock, seed] = process.argv.slice(2)
+shiftClock(Number(clock))
 const random = seededRandom(Number(seed))
 const lateRequests: Array<Promise<unknown>> = []
 let network: 'good' | 'flaky' | 'offline' = 'flaky'
@@ -41,46 +46,117 @@ const aMeeting = async () => pick(await recordings.getMeetingsList())?.id
 const aNote = () => pick(db.column('SELECT id FROM notes'))
 const people = async () => Object.values((await vault.getStore()).entities)
 
-/** An edit returns the id of what it changed, if there was anything to change. */
+/** What a user did to one thing, such as a title: the value that they gave it, and the one that they saw before. */
+export interface Act {
+  thing: string
+  made: string
+  on?: string
+}
+
+async function editMeeting(
+  edit: (id: string, shown: MeetingData) => Promise<Act | undefined>,
+): Promise<Act | undefined> {
+  const id = await aMeeting()
+  const shown = id && (await recordings.getMeetingData(id))
+  return id && shown ? edit(id, shown) : undefined
+}
+
+async function meetingContents(id: string) {
+  const data = await recordings.getMeetingData(id)
+  const audio = await readFile(data?.audio_path ?? '').catch(() => null)
+  return {
+    title: data?.metadata.title,
+    speakers: data?.metadata.speakers.map(({ label }) => label),
+    lines: data?.utterances.map(({ text }) => text),
+    summary: writtenSummary(data?.summary ?? null),
+    chat: (await recordings.loadChat(id)).map(({ content }) => content),
+    sound: audio ? createHash('sha1').update(audio).digest('hex') : 'none',
+  }
+}
+
+async function setAsideIn(folder: string): Promise<string> {
+  const copies = (await readdir(folder)).filter(name => name.startsWith('transcript.replaced-'))
+  return (await Promise.all(copies.map(name => readFile(join(folder, name), 'utf8')))).join()
+}
+
 export const commands = {
-  async newMeeting(word: string) {
-    await device.saveMeeting(`id-${word.split('-')[1]}`, word, Buffer.from(`ID3${word.repeat(400)}`))
-    return `id-${word.split('-')[1]}`
+  async newMeeting(word: string): Promise<Act> {
+    const id = `id-${word.split('-')[1]}`
+    await device.saveMeeting(id, word, Buffer.from(`ID3${word.repeat(400)}`))
+    return { thing: `title ${id}`, made: word }
   },
-  async renameMeeting(word: string) {
+  renameMeeting: (word: string) =>
+    editMeeting(async (id, { metadata }) => {
+      await recordings.updateMeetingTitle(id, word)
+      return { thing: `title ${id}`, made: word, on: metadata.title }
+    }),
+  nameSpeaker: (word: string) =>
+    editMeeting(async (id, { metadata }) => {
+      const speaker = pick([0, 1]) as number
+      await recordings.updateSpeakerLabel(id, speaker, word)
+      return { thing: `speaker ${id} ${speaker}`, made: word, on: metadata.speakers[speaker]?.label }
+    }),
+  correctLine: (word: string) =>
+    editMeeting(async (id, { utterances, metadata }) => {
+      const lines = utterances.map(line => ({ ...line, text: word }))
+      await recordings.updateTranscript(id, lines, metadata.speakers)
+      return { thing: `line ${id}`, made: word, on: utterances[0]?.text }
+    }),
+  askInChat: (word: string) =>
+    editMeeting(async id => {
+      await recordings.saveChat(id, [...(await recordings.loadChat(id)), { role: 'user', content: word }])
+      // a sync that runs may have just taken the meeting away
+      const isThere = (await recordings.findMeeting(id)) !== null
+      return isThere ? { thing: `chat ${id} ${word}`, made: word } : undefined
+    }),
+  /** The application writes a missing summary by itself. */
+  openMeeting: (word: string) =>
+    editMeeting(async (id, { summary }) => {
+      if (!writtenSummary(summary)) await recordings.updateSummary(id, `Summary ${word}`)
+      return undefined
+    }),
+  /** Returns what the user saw of the meeting. */
+  async deleteMeeting(): Promise<Act | undefined> {
     const id = await aMeeting()
-    if (id) await recordings.updateMeetingTitle(id, word)
-    return id
-  },
-  async deleteMeeting() {
-    const id = await aMeeting()
+    const folder = id && (await recordings.getMeetingFolderPath(id))
+    const shown = folder && JSON.stringify(await meetingContents(id)) + (await setAsideIn(folder))
     if (id) await device.deleteMeeting(id)
-    return id
+    return shown ? { thing: `deleted ${id}`, made: shown } : undefined
   },
-  async restoreMeeting() {
+  async restoreMeeting(): Promise<Act | undefined> {
     const id = pick(await trash.list())?.id
-    if (id) await trash.restore(id).catch(() => {})
-    return id
+    const isBack =
+      id &&
+      (await trash.restore(id).then(
+        () => true,
+        () => false,
+      ))
+    return isBack ? { thing: `restored ${id}`, made: id } : undefined
   },
-  newNote(word: string) {
-    device.writeNote(`id-${word.split('-')[1]}`, `${word}.`)
-    return `id-${word.split('-')[1]}`
+  newNote(word: string): Act {
+    const id = `id-${word.split('-')[1]}`
+    device.writeNote(id, `${word}.`)
+    return { thing: `note ${id}`, made: word }
   },
-  editNote(word: string) {
+  editNote(word: string): Act | undefined {
     const id = aNote()
     if (id) device.writeNote(id, `${getNoteRow(db, id)?.text} ${word}.`)
-    return id
+    return id ? { thing: `note ${id}`, made: word } : undefined
   },
   /** Returns the text that went with it. */
-  deleteNote() {
+  deleteNote(): Act | undefined {
     const note = getNoteRow(db, aNote() ?? '')
     if (note) purgeNotes(db, [note.id])
-    return note && `${note.id} ${note.text}`
+    return note && { thing: `deletedNote ${note.id}`, made: note.text }
   },
-  newPerson: (word: string) => device.editContacts({ op: 'upsertEntity', kind: 'person', name: word }),
-  async editPerson(word: string) {
+  async newPerson(word: string): Promise<Act> {
+    await device.editContacts({ op: 'upsertEntity', kind: 'person', name: word })
+    return { thing: `contact ${word}`, made: word }
+  },
+  async editPerson(word: string): Promise<Act | undefined> {
     const entity = pick(await people())?.id
     if (entity) await device.editContacts({ op: 'setAttribute', entity, key: word, value: word })
+    return entity ? { thing: `contact ${word}`, made: word } : undefined
   },
   async mergePeople() {
     const [from, into] = [pick(await people())?.id, pick(await people())?.id]
@@ -99,25 +175,26 @@ export const commands = {
     if (network === 'good') await Promise.all(lateRequests)
   },
   async contents() {
-    const meetings: Record<string, { title?: string; sound: string }> = {}
-    for (const { id } of await recordings.getMeetingsList()) {
-      const data = await recordings.getMeetingData(id)
-      const audio = await readFile(data?.audio_path ?? '').catch(() => null)
-      meetings[id] = {
-        title: data?.metadata.title,
-        sound: audio ? createHash('sha1').update(audio).digest('hex') : 'none',
-      }
+    const meetings: Record<string, Awaited<ReturnType<typeof meetingContents>>> = {}
+    const setAside: string[] = []
+    for (const { id, folder_path } of await recordings.getMeetingsList()) {
+      meetings[id] = await meetingContents(id)
+      setAside.push(await setAsideIn(folder_path))
     }
     const notes = Object.fromEntries(db.all('SELECT id, title, text FROM notes').map(note => [note.id, note]))
     const contacts = (await vault.getStore()).entities
     return {
       shared: canonicalJson({ meetings, notes, contacts }),
+      /** Transcripts that lost, which stay on the device where that happened. */
+      setAside: setAside.join(),
       pending: memory.status().pending,
     }
   },
 }
 
 process.on('message', async ([name, word]: [keyof typeof commands, string]) => {
+  // the triggers have the system's clock
+  db.run('INSERT OR REPLACE INTO sync_clock VALUES (1, ?)', new Date().toISOString())
   process.send?.({ result: await commands[name](word) })
 })
 process.on('disconnect', () => process.exit())

@@ -49,7 +49,7 @@ export class TranscriptTranslator {
         const translation = lacksTranslation(line) && translations.get(keyOf(line))
         return translation ? { ...line, translation } : line
       })
-      await library.updateTranscript(meetingId, lines, now.metadata.speakers)
+      await library.updateTranscript(meetingId, lines, now.metadata.speakers, {}, { isAutomatic: true })
       return lines
     })
   }

@@ -1,6 +1,9 @@
+import { jsonEqual } from '../../../common/values.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
+import { mergeRow, withoutTranslations } from './merge-row.ts'
+import type { PendingChange } from './pending-changes.ts'
 import { type CloudMeetingRow, isEncryptedRow } from './rows.ts'
-import { hasContent, isNewerTimestamp } from './rules.ts'
+import { hasContent, isSameInstant } from './rules.ts'
 import type { SyncSession } from './session.ts'
 
 type Applied = { kind: 'created'; folder: string } | { kind: 'updated' | 'kept' }
@@ -11,21 +14,25 @@ export async function applyRow(session: SyncSession, row: CloudMeetingRow): Prom
   const isBack = !(await session.library.findMeeting(row.id)) && (await session.deps.trash.takeBack(row.id))
   return session.rowLock.run(row.id, async () => {
     if (await session.library.findMeeting(row.id)) {
-      return { kind: (await overwrite(session, row)) || isBack ? 'updated' : 'kept' }
+      return { kind: (await takeRowIn(session, row)) || isBack ? 'updated' : 'kept' }
     }
     const change = session.pending.get(row.id)
     if (change?.kind === 'delete' && !isAfter(row, change.at)) return { kind: 'kept' }
     // it may have been deleted here, and in the cloud, since the row was read
     if (session.syncedAt.has(row.id) && (await session.table.read(row.id, 'deleted_at'))?.deleted_at)
       return { kind: 'kept' }
-    const folder = await session.library.cloud.materializeCloudMeeting(row)
+    // a later change has beaten the deletion, which the memory must forget as after a restore
+    const isRevived = change?.kind === 'delete' || session.deps.tombstonedAt(row.id) !== null
+    const event = isRevived ? 'restored' : 'materialized'
+    const folder = await session.library.cloud.materializeCloudMeeting(row, {}, event)
     session.syncedAt.set(row.id, row.updated_at ?? undefined)
     await session.pending.clear(row.id, change)
     return { kind: 'created', folder }
   })
 }
 
-async function overwrite(session: SyncSession, row: CloudMeetingRow): Promise<boolean> {
+/** Returns whether the local meeting was written. The caller holds the lock of the meeting's row. */
+export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Promise<boolean> {
   const { id, updated_at, content_key } = row
   if (content_key) await session.library.cloud.setContentKey(id, content_key)
   const isGhost = await session.library.cloud.isGhostMeeting(id)
@@ -40,24 +47,34 @@ async function overwrite(session: SyncSession, row: CloudMeetingRow): Promise<bo
     throw new Error('the row is no longer sealed; the local meeting stays')
   }
 
-  const before = session.pending.get(id)
+  const rowAt = Date.parse(updated_at ?? '')
+  let change: PendingChange | undefined
+  let isAhead = false
   let areSpeakersChanged = false
-  const isWritten = await session.library.cloud.reconcileMeetingFromCloud(row, ({ synced_at, speakers }) => {
+  const isWritten = await session.library.cloud.reconcileMeetingFromCloud(id, async metadata => {
     // its folder may have been out of reach when the cache was filled
-    session.syncedAt.set(id, synced_at)
-    areSpeakersChanged = JSON.stringify(speakers) !== JSON.stringify(row.speakers)
-    if (session.pending.get(id) !== before) return false
-    if (isGhost && hasContent(row)) return true
-    return isNewerTimestamp(updated_at, synced_at) && (!before || isAfter(row, before.at))
+    session.syncedAt.set(id, metadata.synced_at)
+    change = session.pending.get(id)
+    if (isGhost && hasContent(row)) return withoutTranslations(row)
+    const data = await session.library.getMeetingData(id)
+    if (!data || !rowAt || isSameInstant(updated_at, metadata.synced_at)) return null
+    const chat = await session.library.loadChat(id)
+    const merge = mergeRow({ ...data, metadata, chat, changes: change?.parts }, row)
+    isAhead = merge.isAhead
+    // noted first: once the row counts as taken in, nothing else tells that the meeting has more
+    const at = change?.at ?? (Date.parse(metadata.synced_at ?? '') || 0)
+    if (isAhead) change = await session.pending.mark(id, 'edit', Math.max(at, rowAt + 1))
+    areSpeakersChanged = !jsonEqual(metadata.speakers, merge.merged.speakers)
+    return merge.merged
   })
   if (!isWritten) return false
   session.syncedAt.set(id, updated_at ?? undefined)
-  await session.pending.clear(id, before)
   session.signal.throwIfAborted()
   session.deps.onOverwritten(areSpeakersChanged ? 'speakersChanged' : 'transcriptChanged', id)
+  if (!isAhead) await session.pending.clear(id, change)
   // the earliest possible time, so that it beats no real edit
   if (!session.pending.get(id) && (await hasMoreThan(session, row)))
-    await session.pending.mark(id, 'edit', (Date.parse(updated_at ?? '') || 0) + 1)
+    await session.pending.mark(id, 'edit', (rowAt || 0) + 1)
   return true
 }
 

@@ -3,6 +3,7 @@ import type { PullResult } from '../../../bridge/sync.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { isAbort } from '../../basics/in-background.ts'
+import type { ChangedParts } from '../../library/meeting-register.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { Backoff } from '../backoff.ts'
 import { RecordingMediaSync } from '../media/recording-media-sync.ts'
@@ -10,10 +11,11 @@ import { type PendingChange, PendingChanges } from './pending-changes.ts'
 import { doPull, type PullOutcome } from './pull.ts'
 import { PushSkipped, pushMeeting, restoreRow, softDeleteRow } from './push.ts'
 import { cloudSyncDisabled, PUSH_ATTEMPTS, PUSH_DEBOUNCE_MS, pushRetryDelay } from './rules.ts'
-import { type MeetingSyncDeps, SyncSession, timeAfter } from './session.ts'
+import { justAfter, type MeetingSyncDeps, SyncSession, timeAfter } from './session.ts'
 import { findStranded, healTranscripts } from './side-passes.ts'
 
 const AUTO_PULL_INTERVAL_MS = 25_000
+const DELETION_LEAD_MS = 2000
 
 export interface ActiveSync {
   session: SyncSession
@@ -39,7 +41,7 @@ export class MeetingCloudSync {
 
   constructor(deps: MeetingSyncDeps) {
     this.#deps = deps
-    deps.recordings.cloud.beforeChange((meetingId, userId, kind) => this.#noteChange(meetingId, userId, kind))
+    deps.recordings.cloud.beforeChange((...change) => this.#noteChange(...change))
     deps.trash.setCloudRestore(meetingId => this.restoreCloudMeeting(meetingId))
   }
 
@@ -133,10 +135,24 @@ export class MeetingCloudSync {
     this.#autoSyncTimer = null
   }
 
-  async #noteChange(meetingId: string, userId: string | null, kind: PendingChange['kind']): Promise<void> {
+  async #noteChange(
+    meetingId: string,
+    userId: string | null,
+    kind: PendingChange['kind'],
+    { parts = ['*'], isAutomatic = false }: ChangedParts = {},
+  ): Promise<void> {
     if (!userId || cloudSyncDisabled()) return
     const active = this.#active?.session.userId === userId ? this.#active : null
-    await this.#pendingOf(userId).mark(meetingId, kind, timeAfter(active?.session.syncedAt.get(meetingId)))
+    const version = await active?.session.versionOf(meetingId)
+    // a deletion also beats whatever other devices send by themselves meanwhile, such as a summary
+    const at = timeAfter(version) + (kind === 'delete' ? DELETION_LEAD_MS : 0)
+    const partAt = isAutomatic ? justAfter(version) : at
+    await this.#pendingOf(userId).mark(
+      meetingId,
+      kind,
+      isAutomatic ? Math.ceil(partAt + Math.random() * 999) : at,
+      Object.fromEntries(parts.map(part => [part, partAt])),
+    )
     if (active && kind === 'edit') this.#schedulePush(active, meetingId)
   }
 
@@ -201,7 +217,7 @@ export class MeetingCloudSync {
   #followUp(active: ActiveSync, outcome: PullOutcome): void {
     const { session, media } = active
     this.#later('[Sync] cloud delete failed:', async () => {
-      for (const id of outcome.toDelete) await softDeleteRow(session, id)
+      for (const [id, at] of outcome.toDelete) await softDeleteRow(session, id, at)
     })
     this.#later('[Sync] pending pushes failed:', async () => {
       for (const id of outcome.toPush) {
@@ -209,7 +225,7 @@ export class MeetingCloudSync {
         await this.#push(active, id).catch(error => console.warn('[Sync] push failed:', id, messageOf(error)))
       }
     })
-    this.#later('[Sync] stranded check failed:', () => this.#pushStranded(session, outcome))
+    this.#later('[Sync] stranded check failed:', () => this.#pushStranded(active, outcome))
     this.#later('[Sync] transcript heal failed:', () => healTranscripts(session, outcome.toHeal))
     this.#later('[Sync] recording reconcile failed:', async () => {
       await media.downloadNewRecordings(outcome.created)
@@ -220,11 +236,14 @@ export class MeetingCloudSync {
     })
   }
 
-  async #pushStranded(session: SyncSession, { local, listedIds }: PullOutcome): Promise<void> {
+  async #pushStranded(active: ActiveSync, { local, listedIds }: PullOutcome): Promise<void> {
+    const { session } = active
     for (const id of await findStranded(session, local, listedIds)) {
       if (!(await session.library.findMeeting(id))) continue
       console.log('[Sync] pushing stranded meeting', id)
-      await this.#noteChange(id, session.userId, 'edit')
+      // the row that the server lost must not come back as a new edit
+      if (session.syncedAt.get(id)) await this.#push(active, id)
+      else await this.#noteChange(id, session.userId, 'edit')
     }
   }
 

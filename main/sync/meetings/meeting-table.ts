@@ -65,6 +65,12 @@ export class MeetingTable {
     await answerOf(this.#meetings().update(values).eq('id', id).eq('user_id', this.#userId))
   }
 
+  /** False when there is no row, or one that changed after that time. */
+  async softDelete(id: string, at: string): Promise<boolean> {
+    const change = this.#meetings().update({ deleted_at: at }).eq('id', id).eq('user_id', this.#userId)
+    return (await rowsOf(change.lte('updated_at', at).select('id'))).length > 0
+  }
+
   #meetings() {
     return this.#tables.from('meetings')
   }

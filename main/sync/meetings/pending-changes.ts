@@ -1,11 +1,13 @@
 import { isRecord, messageOf } from '../../../common/values.ts'
 import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
+import type { PartChanges } from './part-versions.ts'
 
 export interface PendingChange {
   kind: 'edit' | 'delete'
-  /** In milliseconds; only a row that is newer than this replaces the change. */
+  /** In milliseconds. */
   at: number
+  parts?: PartChanges
 }
 
 /**
@@ -25,7 +27,10 @@ export class PendingChanges {
       stored => {
         for (const [id, entry] of Object.entries(stored ?? {})) {
           if (isRecord(entry) && typeof entry.at === 'number') {
-            this.#entries.set(id, { kind: entry.kind === 'delete' ? 'delete' : 'edit', at: entry.at })
+            const { at, parts } = entry
+            const kind = entry.kind === 'delete' ? 'delete' : 'edit'
+            // an older build didn't say which parts
+            this.#entries.set(id, { kind, at, parts: isRecord(parts) ? (parts as PartChanges) : { '*': at } })
           }
         }
       },
@@ -42,9 +47,17 @@ export class PendingChanges {
   }
 
   /** Times of one meeting only ever rise, whatever the clock does. */
-  async mark(meetingId: string, kind: PendingChange['kind'], at: number): Promise<PendingChange> {
+  async mark(
+    meetingId: string,
+    kind: PendingChange['kind'],
+    at: number,
+    changes: PartChanges = {},
+  ): Promise<PendingChange> {
     await this.loaded
-    const entry = { kind, at: Math.max(at, (this.get(meetingId)?.at ?? 0) + 1) }
+    const before = this.get(meetingId)
+    const parts: Record<string, number> = { ...before?.parts }
+    for (const [part, time] of Object.entries(changes)) parts[part] = Math.max(time, (parts[part] ?? 0) + 1)
+    const entry = { kind, at: Math.max(at, (before?.at ?? 0) + 1), parts }
     this.#entries.set(meetingId, entry)
     await this.#save()
     return entry

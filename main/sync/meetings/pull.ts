@@ -18,7 +18,8 @@ const PULLED_EVENT_INTERVAL_MS = 200
 export interface PullOutcome extends PullResult {
   local: MeetingIndexEntry[]
   listedIds: Set<string>
-  toDelete: string[]
+  /** And when they were deleted. */
+  toDelete: Map<string, number>
   /** Without those whose newer row couldn't be looked at. */
   toPush: string[]
   toHeal: CloudMeetingRow[]
@@ -67,7 +68,7 @@ export async function doPull(session: SyncSession): Promise<PullOutcome> {
     total: fetchable.length,
     local,
     listedIds,
-    toDelete: [...toDelete],
+    toDelete,
     toPush: [...toPush].filter(id => !unread.has(id)),
   }
 }

@@ -4,20 +4,27 @@ import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { unwrapKey } from '../../accounts/sealing/sealed.ts'
 import { UNTITLED } from '../../library/cloud-copies.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
-import { type MeetingContent, sealMeetingRow } from './rows.ts'
+import { takeRowIn } from './apply-row.ts'
+import { localVersions } from './merge-row.ts'
+import { withChanges } from './part-versions.ts'
+import { isEncryptedRow, type MeetingContent, openMeetingRow, sealMeetingRow } from './rows.ts'
+import { isSameInstant } from './rules.ts'
 import { type SyncSession, timeAfter } from './session.ts'
+
+const DELETION_MARK_MS = 60_000
 
 /** A precondition of a push is missing; trying again right away wouldn't help. */
 export class PushSkipped extends Error {}
 
 /**
- * Seals the meeting and upserts its row. "updated_at" is the time of the change, not of the push: a change that
- * waited offline must not pass for newer than another device's later one.
+ * Seals the meeting and upserts its row, after taking in what others changed there meanwhile. "updated_at" is the time
+ * of the change, not of the push: a change that waited offline must not pass for newer than another device's later one.
  */
 export function pushMeeting(session: SyncSession, meetingId: string): Promise<void> {
   return session.rowLock.run(meetingId, async () => {
     const masterKey = session.masterKey()
     if (!masterKey) throw new PushSkipped('encryption locked — push did not run')
+    if ((await takeNewsIn(session, meetingId, masterKey)) && !session.pending.get(meetingId)) return
     const { content, updatedAt, change } = await session.library.withMeetingLock(meetingId, () =>
       snapshot(session, meetingId),
     )
@@ -27,10 +34,29 @@ export function pushMeeting(session: SyncSession, meetingId: string): Promise<vo
     await session.table.upsert(row).finally(() => {
       session.lastDeletedCheckKey = null
     })
-    await session.library.cloud.setSyncedAt(meetingId, updatedAt)
+    await session.library.cloud.setSyncedAt(meetingId, updatedAt, content.part_versions ?? {})
     session.syncedAt.set(meetingId, updatedAt)
     await session.pending.clear(meetingId, change)
   })
+}
+
+/** True when the meeting now has everything that a sealed row had. */
+async function takeNewsIn(session: SyncSession, meetingId: string, masterKey: Uint8Array): Promise<boolean> {
+  const { table } = session
+  const seen = await session.versionOf(meetingId)
+  const listed = await table.read(meetingId, 'updated_at')
+  if (!listed || isSameInstant(listed.updated_at, seen)) return false
+  const sealed = await table.read(meetingId)
+  if (!sealed || !isEncryptedRow(sealed)) return false
+  try {
+    const { row } = await openMeetingRow(masterKey, sealed)
+    if (await takeRowIn(session, row)) session.notify('sync:updated', { ids: [meetingId] })
+    return true
+  } catch (error) {
+    session.signal.throwIfAborted()
+    console.warn('[Sync] replacing a row that is of no use:', meetingId, messageOf(error))
+    return false
+  }
 }
 
 async function snapshot(session: SyncSession, meetingId: string) {
@@ -50,6 +76,7 @@ async function snapshot(session: SyncSession, meetingId: string) {
   }
   await session.pending.loaded
   let change = session.pending.get(meetingId)
+  content.part_versions = withChanges(localVersions(data.metadata), change?.parts)
   if (synced_at && !change) return { content, updatedAt: synced_at, change }
   if (change?.kind !== 'edit' || change.at <= Date.parse(synced_at ?? '')) {
     change = await session.pending.mark(meetingId, 'edit', timeAfter(synced_at))
@@ -75,12 +102,18 @@ async function resolveContentKey(
   return session.library.cloud.getOrCreateContentKey(meetingId)
 }
 
-export function softDeleteRow(session: SyncSession, meetingId: string): Promise<void> {
+export function softDeleteRow(
+  session: SyncSession,
+  meetingId: string,
+  deletedAt = Date.now(),
+): Promise<void> {
   return session.rowLock.run(meetingId, async () => {
     const change = session.pending.get(meetingId)
     // a retry may come after the meeting was restored
     if (await session.library.findMeeting(meetingId)) return
-    await session.table.update(meetingId, { deleted_at: new Date().toISOString() })
+    // the time of the user's act: whatever was done to the meeting since is later, and the next pull brings it back
+    const at = change?.kind === 'delete' ? change.at : deletedAt
+    if (!(await session.table.softDelete(meetingId, new Date(at).toISOString()))) return
     await session.pending.clear(meetingId, change)
     console.log('[Sync] cloud meeting soft-deleted:', meetingId)
   })
@@ -89,7 +122,12 @@ export function softDeleteRow(session: SyncSession, meetingId: string): Promise<
 /** The new "updated_at" tells the device that deleted it that its tombstone is out of date. */
 export function restoreRow(session: SyncSession, meetingId: string): Promise<void> {
   return session.rowLock.run(meetingId, async () => {
-    const at = timeAfter(session.syncedAt.get(meetingId))
+    const row = await session.table.read(meetingId, 'updated_at, deleted_at')
+    // the memory of the device that deleted it marks that a little later than the row does
+    const deletedAt = (Date.parse(row?.deleted_at ?? '') || 0) + DELETION_MARK_MS
+    const known = [await session.versionOf(meetingId), row?.updated_at, session.deps.tombstonedAt(meetingId)]
+    const latest = Math.max(...known.map(time => Date.parse(time ?? '') || 0), deletedAt)
+    const at = timeAfter(new Date(latest).toISOString())
     // the push that follows is a version of its own, and is owed even if this request's answer gets lost
     await session.pending.mark(meetingId, 'edit', at + 1)
     await session.table.update(meetingId, { deleted_at: null, updated_at: new Date(at).toISOString() })

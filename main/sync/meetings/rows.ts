@@ -24,7 +24,7 @@ export interface CloudMeetingRow extends CloudMeeting {
 
 export type MeetingContent = Omit<
   CloudMeeting,
-  'id' | 'updated_at' | 'created_at' | 'content_key' | 'audio_url' | 'video_url'
+  'id' | 'updated_at' | 'created_at' | 'content_key' | 'audio_url' | 'video_url' | 'replaced_transcript'
 >
 
 export function isEncryptedRow(row: Pick<CloudMeetingRow, 'v' | 'enc_key'>): boolean {
@@ -41,6 +41,7 @@ export async function sealMeetingRow(
   updatedAt: string,
 ): Promise<CloudMeetingRow> {
   const { title, title_source, speakers, languages_detected, utterances, summary = null, chat } = content
+  const { part_versions } = content
   const origin = content.origin || undefined
   const notes = content.notes ?? undefined
   return {
@@ -58,7 +59,7 @@ export async function sealMeetingRow(
     enc_key: await wrapKey(masterKey, contentKey, aadContentKey(meetingId)),
     enc_meta: await sealJson(
       contentKey,
-      { title, speakers, languages_detected, origin, title_source },
+      { title, speakers, languages_detected, origin, title_source, part_versions },
       aadMeetingMeta(meetingId),
     ),
     enc_blob: await sealJson(contentKey, { utterances, summary, chat, notes }, aadMeetingBlob(meetingId)),
@@ -76,7 +77,7 @@ export async function openMeetingRow(
   const { utterances, summary, chat, notes }: MeetingContent = enc_blob
     ? await openSealedJson<MeetingContent>(contentKey, enc_blob, aadMeetingBlob(id))
     : { utterances: [], summary: null, chat: null }
-  const { title_source, speakers, languages_detected, origin } = meta
+  const { title_source, speakers, languages_detected, origin, part_versions } = meta
   const title = typeof meta.title === 'string' ? meta.title : ''
   const opened = {
     title,
@@ -88,6 +89,7 @@ export async function openMeetingRow(
     summary,
     chat,
     notes,
+    part_versions,
   }
   return { contentKey, row: { ...row, ...opened, content_key: base64UrlEncode(contentKey) } }
 }

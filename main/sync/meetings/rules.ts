@@ -23,6 +23,10 @@ export function isNewerTimestamp(rowTime: Time, localTime: Time): boolean {
   return !Number.isNaN(row) && (Number.isNaN(local) || row > local)
 }
 
+export function isSameInstant(rowTime: Time, localTime: Time): boolean {
+  return Date.parse(rowTime ?? '') === Date.parse(localTime ?? '')
+}
+
 export function fetchableRows(rows: ListedRow[], hasMasterKey: boolean): ListedRow[] {
   return hasMasterKey ? rows : rows.filter(({ v }) => (v ?? 1) < 2)
 }
@@ -58,16 +62,17 @@ export function missingIds(ids: Iterable<string>, present: ReadonlySet<string>):
   return [...ids].filter(id => !present.has(id))
 }
 
-/** Young meetings that may never have reached the cloud. */
+/** Meetings that the cloud has lost, and young ones that may never have reached it. */
 export function strandedCandidates(
   local: MeetingIndexEntry[],
   isKnown: (id: string) => boolean,
+  wasSynced: (id: string) => boolean,
   now: number,
 ): string[] {
   return local
     .filter(
       ({ id, created_at, date }) =>
-        !isKnown(id) && now - Date.parse(created_at ?? date) <= STRANDED_WINDOW_MS,
+        !isKnown(id) && (wasSynced(id) || now - Date.parse(created_at ?? date) <= STRANDED_WINDOW_MS),
     )
     .slice(0, STRANDED_MAX_PER_PASS)
     .map(({ id }) => id)

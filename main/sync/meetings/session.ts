@@ -3,6 +3,7 @@ import type { BackendClient } from '../../accounts/backend-client.ts'
 import type { KeyService } from '../../accounts/keys/key-service.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { Push } from '../../basics/push.ts'
+import { readMetadata } from '../../library/meeting-folder.ts'
 import type { MeetingTrash } from '../../library/meeting-trash.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { BlobClient } from '../blobs/blob-client.ts'
@@ -62,6 +63,17 @@ export class SyncSession {
     this.pending = pending
   }
 
+  /** The "synced_at" of a meeting, also before the first pull. */
+  async versionOf(meetingId: string): Promise<string | undefined> {
+    const { recordings } = this.deps
+    if (!this.syncedAt.has(meetingId)) {
+      const folder = await recordings.getMeetingFolderPath(meetingId)
+      const metadata = folder && (await readMetadata(folder))
+      if (metadata) this.syncedAt.set(meetingId, metadata.synced_at)
+    }
+    return this.syncedAt.get(meetingId)
+  }
+
   /** The library, as long as it is this account's. */
   get library(): RecordingService {
     this.signal.throwIfAborted()
@@ -81,6 +93,12 @@ export class SyncSession {
   notify: Push = (channel, ...payload) => {
     if (!this.signal.aborted) this.deps.notify(channel, ...payload)
   }
+}
+
+/** Later than the version before, but earlier than anything that a user does to it. */
+export function justAfter(version: string | null | undefined): number {
+  const before = Date.parse(version ?? '')
+  return before ? before + Math.random() : Date.now()
 }
 
 /** Now, unless this clock is behind the one that stamped the version before. */

@@ -5,22 +5,26 @@ import { messageOf } from '../../../common/values.ts'
 import { isEncryptedMediaUrl } from '../../library/media-url.ts'
 import { plainMedia } from '../media/transfer.ts'
 import type { ListedRow } from './meeting-table.ts'
+import { restoreRow } from './push.ts'
 import type { CloudMeetingRow } from './rows.ts'
-import { missingIds, strandedCandidates } from './rules.ts'
+import { isNewerTimestamp, missingIds, strandedCandidates } from './rules.ts'
 import type { SyncSession } from './session.ts'
 
 const HEAL_AUDIO_MAX_BYTES = 4 * 1024 * 1024
 
-/** Of live rows without a local meeting, those that were deleted here after the row last changed. */
-export async function deletedHere(session: SyncSession, notLocal: ListedRow[]): Promise<Set<string>> {
-  const deleted = new Set<string>()
+/** Of live rows without a local meeting, those that were deleted after the row last changed; and when that was. */
+export async function deletedHere(session: SyncSession, notLocal: ListedRow[]): Promise<Map<string, number>> {
+  const deleted = new Map<string, number>()
   for (const { id, updated_at } of notLocal) {
     const change = session.pending.get(id)
     const tombstone = Date.parse(session.deps.tombstonedAt(id) ?? '') || 0
     const deletedAt = Math.max(change?.kind === 'delete' ? change.at : 0, tombstone)
-    if (deletedAt <= (Date.parse(updated_at ?? '') || 0)) continue
-    // going to the trash leaves a tombstone too, but that deletion was another device's
-    if (!(await session.deps.trash.holds(id))) deleted.add(id)
+    if (deletedAt === 0) continue
+    const changedAt = Date.parse(updated_at ?? '') || 0
+    const trashed = await session.deps.trash.versionOf(id)
+    // Another device deleted it. A restore gives the row a new time; without one, only the server has forgotten that.
+    const isDeleted = trashed === undefined ? deletedAt > changedAt : !isNewerTimestamp(updated_at, trashed)
+    if (isDeleted) deleted.set(id, Math.max(deletedAt, changedAt))
   }
   return deleted
 }
@@ -37,14 +41,20 @@ export async function trashDeletedElsewhere(
   const rows = await session.table.findAmong(missing)
   // only "none of them has a row" stays true until this device does something about it
   session.lastDeletedCheckKey = rows.length ? null : key
-  const deleted = rows.filter(row => row.deleted_at).map(({ id }) => id)
+  const deleted: string[] = []
+  for (const { id, deleted_at } of rows) {
+    const latest = Math.max(Date.parse(session.syncedAt.get(id) ?? '') || 0, session.pending.get(id)?.at ?? 0)
+    // changed or restored after that: the deletion came late, or the server has been put back to before the restore
+    if (deleted_at && latest > Date.parse(deleted_at)) await restoreRow(session, id)
+    else if (deleted_at) deleted.push(id)
+  }
   for (const id of deleted) {
     const share = await session.library.getShareInfo(id)
     if (isPublishedHere(share)) await session.deps.revokeShare(share.share_id, session.userId)
   }
   session.signal.throwIfAborted()
+  // what was changed here and not sent stays noted, for the day that the meeting comes back
   const ids = await session.deps.trash.moveToTrash(deleted)
-  for (const id of ids) await session.pending.clear(id, session.pending.get(id))
   if (ids.length) session.notify('sync:removedElsewhere', { ids })
   return ids
 }
@@ -56,10 +66,10 @@ export async function findStranded(
   listedIds: ReadonlySet<string>,
 ): Promise<string[]> {
   if (!session.masterKey()) return []
-  const { strandedChecked, pending } = session
+  const { strandedChecked, pending, syncedAt } = session
   const isKnown = (id: string) =>
     listedIds.has(id) || strandedChecked.has(id) || pending.get(id) !== undefined
-  const candidates = strandedCandidates(local, isKnown, Date.now())
+  const candidates = strandedCandidates(local, isKnown, id => Boolean(syncedAt.get(id)), Date.now())
   for (const id of candidates) strandedChecked.add(id)
   try {
     return missingIds(candidates, new Set((await session.table.findAmong(candidates)).map(({ id }) => id)))
@@ -90,7 +100,7 @@ async function heal(session: SyncSession, row: CloudMeetingRow): Promise<void> {
   const result = audio && (await session.deps.transcribeBytes(audio))
   if (!result?.utterances.length) return
   if ((await session.library.getMeetingData(id))?.utterances.length !== 0) return
-  await session.library.updateTranscript(id, result.utterances, result.speakers)
+  await session.library.updateTranscript(id, result.utterances, result.speakers, {}, { isAutomatic: true })
   session.notify('sync:updated', { ids: [id] })
   console.log(`[Sync] healed missing transcript for ${id} (${result.utterances.length} utterances)`)
 }

@@ -6,6 +6,7 @@ import { isEncryptedMediaUrl } from '../../library/media-url.ts'
 import { findMediaFile, MEDIA_KINDS } from '../media/recording-media-sync.ts'
 import type { ActiveSync, MeetingCloudSync } from '../meetings/meeting-cloud-sync.ts'
 import type { MigrationRow } from '../meetings/meeting-table.ts'
+import { withoutTranslations } from '../meetings/merge-row.ts'
 import { isEncryptedRow, openMeetingRow } from '../meetings/rows.ts'
 import type { SyncSession } from '../meetings/session.ts'
 import {
@@ -164,9 +165,8 @@ export class E2eeMigration {
     const { row } = await openMeetingRow(masterKey, sealed)
     await session.library.cloud.setContentKey(id, row.content_key ?? '')
     // an edit that waits for its push is newer than the row, or the pull would have replaced it
-    const isWritten = await session.library.cloud.reconcileMeetingFromCloud(
-      row,
-      () => !session.pending.get(id),
+    const isWritten = await session.library.cloud.reconcileMeetingFromCloud(id, () =>
+      session.pending.get(id) ? null : withoutTranslations(row),
     )
     if (isWritten) session.syncedAt.set(id, row.updated_at ?? undefined)
   }

@@ -14,7 +14,15 @@ import {
 import { rewireRemoteMerges, unwireRemoteMerge } from './identity/rewire.ts'
 import { APPLY_ORDER, IDENTITY_KINDS, referencedEntityIds, splitLocalId, UNKNOWN_RANK } from './kinds.ts'
 import { isLocalNewer, markOutbox, outboxEntry, removeOutboxEntry, withSyncApplying } from './outbox.ts'
-import { isSeenVersion, isSetBack, overlooksOwnVersion, replaceSetBack, sendAgain } from './versions.ts'
+import {
+  ancestryOf,
+  isSeenVersion,
+  isSetBack,
+  noteAncestry,
+  overlooksKnownVersion,
+  replaceSetBack,
+  sendAgain,
+} from './versions.ts'
 import { openWireRecord, type RemoteRecord, type ServerRecord } from './wire.ts'
 
 export interface ApplyOptions {
@@ -69,14 +77,18 @@ async function openRecords(
     else if (!ignoreKnown && isSetBack(cycle, record)) replaceSetBack(cycle, record.id, wire)
     else if (!ignoreKnown && isSeenVersion(cycle, record)) markKnown(cycle, record.id, wire)
     else {
-      if (overlooksOwnVersion(cycle, record)) reopenConflict(cycle, record)
+      if (overlooksKnownVersion(cycle, record)) reopenConflict(cycle, record)
+      // an unsent change meets it now, and what comes of that takes both into account
+      const { db } = cycle
+      const others = outboxEntry(db, kind, record.id) && ancestryOf(db, kind, record.id)
+      noteAncestry(db, record.id, wire, record.madeOn, others)
       opened.push(record)
     }
   }
   return opened
 }
 
-/** The version that this device sent counts as unsent again, so that it is united with the one that ignored it. */
+/** The version that is here counts as unsent again, so that it is united with the one that overlooked it. */
 function reopenConflict(cycle: Cycle, { kind, id, payload }: RemoteRecord): void {
   sendAgain(cycle, 'kind = ? AND id = ?', kind, id)
   if (payload) forgetSyncedVersion(cycle.db, kind, id)
@@ -142,7 +154,7 @@ function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): bo
     winner: isRemote ? 'remote' : 'local',
   } as const
   // a record that says what it was made on has been found to follow the local version
-  const mayConflict = localChangedAt !== null || !record.ancestry
+  const mayConflict = localChangedAt !== null || !record.madeOn
   const kept = (mayConflict && local && conflictHook?.(kind, { ...conflict, local })) || {}
   if (kept.copy) {
     adapter.write(db, kept.copy.id, kept.copy.payload)

@@ -17,11 +17,22 @@ export function withSyncApplying(db: MemoryDb, block: () => void): void {
   })
 }
 
-/** A change is later than the version that it was made on, also when this clock is behind that of its device. */
+const plusSql = (time: string, seconds: string) =>
+  `strftime('%Y-%m-%dT%H:%M:%fZ', ${time}, '+' || (${seconds}) || ' seconds')`
+
+/**
+ * A change is later than the version that it was made on, also when this clock is behind that of its device. Two
+ * devices that are both behind must not arrive at the same time.
+ */
 export function stampSql(kind: string, id: string, now: string): string {
-  const next = `strftime('%Y-%m-%dT%H:%M:%fZ', updated_at, '+0.001 seconds')`
-  return `max(${now}, COALESCE((SELECT ${next} FROM sync_records WHERE kind = ${kind} AND id = ${id}), ''))`
+  const next = plusSql('updated_at', '(1 + abs(random() % 999)) / 1000.0')
+  const known = `SELECT ${next} FROM sync_records WHERE kind = ${kind} AND id = ${id} AND updated_at >= ${now}`
+  return `COALESCE((${known}), ${now})`
 }
+
+/** Of a record that is queued already. Its times only ever rise. */
+export const CHANGE_AGAIN_SQL = `UPDATE SET rev = rev + 1, changed_at =
+  CASE WHEN excluded.changed_at > changed_at THEN excluded.changed_at ELSE ${plusSql('changed_at', '0.001')} END`
 
 export function markOutbox(
   db: MemoryDb,
@@ -30,7 +41,7 @@ export function markOutbox(
   changedAt: string,
   { onlyIfAbsent = false } = {},
 ): boolean {
-  const otherwise = onlyIfAbsent ? 'NOTHING' : 'UPDATE SET changed_at = excluded.changed_at, rev = rev + 1'
+  const otherwise = onlyIfAbsent ? 'NOTHING' : CHANGE_AGAIN_SQL
   const sql = `INSERT INTO sync_outbox (kind, id, changed_at) VALUES (?1, ?2, ${stampSql('?1', '?2', '?3')}) ON CONFLICT (kind, id) DO ${otherwise}`
   return db.run(sql, kind, id, changedAt).changes > 0
 }

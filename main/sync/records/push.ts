@@ -8,13 +8,14 @@ import { forgetIdentityHash, mergePairs, profileRecord, rememberPushed } from '.
 import { normalisedTime } from './kinds.ts'
 import { nextOutboxBatch, type OutboxEntry, outboxEntry, removeOutboxEntry } from './outbox.ts'
 import { SyncTransportError } from './transport.ts'
-import { ancestryOf, forgetEarlierSent, noteSent } from './versions.ts'
+import { type Ancestry, ancestryOf, forgetEarlierSent, noteAncestry, noteSent } from './versions.ts'
 import { buildWireRecord, type WireRecord } from './wire.ts'
 
 interface Outgoing {
   entry: OutboxEntry
   payload: object | null
   wire: WireRecord
+  madeOn: Ancestry
 }
 
 const keyOf = ({ kind, id }: { kind: string; id: string }) => `${kind}|${id}`
@@ -54,15 +55,15 @@ async function sealBatch(
       forgetIdentityHash(db, kind, id)
       continue
     }
-    const ancestry = ancestryOf(db, kind, id)
-    const version = { kind, id, updated_at: normalisedTime(entry.changed_at), payload, ancestry }
+    const madeOn = ancestryOf(db, kind, id)
+    const version = { kind, id, updated_at: normalisedTime(entry.changed_at), payload, madeOn }
     const wire = await buildWireRecord(crypto, version, wireIdOf(cycle, kind, id)).catch(error => {
       unsealable.set(keyOf(entry), error)
     })
     if (!wire) continue
     chars += wire.enc_blob?.length ?? 0
     if (batch.length > 0 && chars > limits.maxBatchChars) break
-    batch.push({ entry, payload, wire })
+    batch.push({ entry, payload, wire, madeOn })
   }
   return batch
 }
@@ -98,9 +99,10 @@ async function sendBatch(cycle: Cycle, batch: Outgoing[], rejectedBefore: Set<st
   if (accepted.length + rejected.length === 0) throw new SyncTransportError('no_progress', 0, true)
 
   db.tx(() => {
-    for (const { entry, payload, wire, version } of accepted) {
+    for (const { entry, payload, wire, madeOn, version } of accepted) {
       removeOutboxEntry(db, entry)
       markKnown(cycle, entry.id, { ...version, deleted_at: wire.deleted_at })
+      noteAncestry(db, entry.id, { ...wire, updated_at: version.updated_at }, madeOn)
       forgetEarlierSent(db, entry, wire.updated_at)
       rememberPushed(db, entry.kind, entry.id, payload)
     }

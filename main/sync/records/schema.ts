@@ -1,6 +1,6 @@
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { localIdSql, SYNC_KINDS, type TableKind } from './kinds.ts'
-import { stampSql } from './outbox.ts'
+import { CHANGE_AGAIN_SQL, stampSql } from './outbox.ts'
 
 const TABLES = `
 -- Local changes that the server hasn't accepted; rev rises with every further change
@@ -24,10 +24,13 @@ CREATE TABLE IF NOT EXISTS sync_pending (
 );
 CREATE TABLE IF NOT EXISTS sync_wire (kind TEXT NOT NULL, wid TEXT NOT NULL, id TEXT NOT NULL, PRIMARY KEY (kind, wid));
 CREATE UNIQUE INDEX IF NOT EXISTS sync_wire_id ON sync_wire (kind, id);
--- What this device sent last of each record, how it was sealed, and the version of another device it was made on
-CREATE TABLE IF NOT EXISTS sync_sent (
-  kind TEXT NOT NULL, id TEXT NOT NULL, updated_at TEXT NOT NULL, seal TEXT NOT NULL, made_on TEXT NOT NULL,
-  PRIMARY KEY (kind, id, updated_at)
+-- By which this device knows the versions again that it sent
+CREATE TABLE IF NOT EXISTS sync_sent_seals (
+  kind TEXT NOT NULL, id TEXT NOT NULL, updated_at TEXT NOT NULL, seal TEXT NOT NULL, PRIMARY KEY (kind, id, updated_at)
+);
+-- The version in sync_records and those before it
+CREATE TABLE IF NOT EXISTS sync_ancestry (
+  kind TEXT NOT NULL, id TEXT NOT NULL, versions TEXT NOT NULL, seal TEXT NOT NULL, PRIMARY KEY (kind, id)
 );
 -- The versions that lost
 CREATE TABLE IF NOT EXISTS sync_conflicts (
@@ -51,7 +54,7 @@ const NOT_APPLYING = 'NOT EXISTS (SELECT 1 FROM sync_applying)'
 
 function queueSql(kind: string, id: string, where = 'true'): string {
   return `INSERT INTO sync_outbox (kind, id, changed_at) SELECT '${kind}', ${id}, ${stampSql(`'${kind}'`, id, syncClockNowSql)} WHERE ${where}
-    ON CONFLICT (kind, id) DO UPDATE SET changed_at = excluded.changed_at, rev = rev + 1;`
+    ON CONFLICT (kind, id) DO ${CHANGE_AGAIN_SQL};`
 }
 
 function outboxTriggerSql(spec: TableKind): string {

@@ -1,18 +1,16 @@
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { setMeta } from '../../memory/db/meta.ts'
 import type { Cycle } from './cycle.ts'
-import { EPOCH, instant, normalisedTime } from './kinds.ts'
+import { IDENTITY_KINDS, instant, normalisedTime } from './kinds.ts'
 import type { RemoteRecord, ServerRecord, WireRecord } from './wire.ts'
 
 // Versions are told apart by their "updated_at", because every change is stamped later than what it was made on.
 
-/** What a version was made on. A record from an older build doesn't say. */
-export interface Ancestry {
-  /** The version that it replaced. */
-  previous: string
-  /** The latest one before it that another device made. */
-  foreign: string
-}
+/** The versions behind one, newest first. An empty text at the end stands for all that were before the last. */
+export type Ancestry = string[]
+
+const REMEMBERED = 10
+const EARLIER = ''
 
 interface KnownVersion {
   server_seq: number
@@ -24,17 +22,57 @@ export function knownVersion(db: MemoryDb, kind: string, id: string): KnownVersi
   return db.get<KnownVersion>('SELECT * FROM sync_records WHERE kind = ? AND id = ?', kind, id)
 }
 
+/** What a change made now is made on. */
 export function ancestryOf(db: MemoryDb, kind: string, id: string): Ancestry {
   const known = knownVersion(db, kind, id)
-  const previous = known ? normalisedTime(known.updated_at) : EPOCH
-  return { previous, foreign: sentVersions(db, kind, id, previous)[0]?.made_on ?? previous }
+  if (!known) return []
+  const at = normalisedTime(known.updated_at)
+  const versions = storedAncestry(db, kind, id)?.versions.split(' ')
+  return versions?.[0] === at ? versions : [at, EARLIER]
+}
+
+function storedAncestry(db: MemoryDb, kind: string, id: string) {
+  const sql = 'SELECT versions, seal FROM sync_ancestry WHERE kind = ? AND id = ?'
+  return db.get<{ versions: string; seal: string }>(sql, kind, id)
+}
+
+/** `others` are versions that the record takes into account besides those that it was made on. */
+export function noteAncestry(
+  db: MemoryDb,
+  id: string,
+  { kind, updated_at, enc_blob }: Pick<WireRecord, 'kind' | 'updated_at' | 'enc_blob'>,
+  madeOn: Ancestry = [EARLIER],
+  others: Ancestry = [],
+): void {
+  const at = normalisedTime(updated_at)
+  const earlier = [...new Set([...madeOn, ...others])].filter(version => version && version !== at)
+  const isCut = earlier.length >= REMEMBERED || madeOn.includes(EARLIER)
+  const versions = [
+    at,
+    ...earlier
+      .sort()
+      .reverse()
+      .slice(0, REMEMBERED - 1),
+    ...(isCut ? [EARLIER] : []),
+  ]
+  db.run(
+    'INSERT OR REPLACE INTO sync_ancestry VALUES (?, ?, ?, ?)',
+    kind,
+    id,
+    versions.join(' '),
+    sealOf(enc_blob),
+  )
+}
+
+/** Whether whoever made a version knew of this earlier one. */
+export function isMadeOn(ancestry: Ancestry, earlier: string): boolean {
+  const at = normalisedTime(earlier)
+  return ancestry.includes(at) || (ancestry.at(-1) === EARLIER && at < (ancestry.at(-2) ?? '~'))
 }
 
 /** Before the request goes out: its answer may be lost. */
 export function noteSent(db: MemoryDb, id: string, { kind, updated_at, enc_blob }: WireRecord): void {
-  const { foreign } = ancestryOf(db, kind, id)
-  const values = [kind, id, updated_at, sealOf(enc_blob), foreign]
-  db.run('INSERT OR REPLACE INTO sync_sent VALUES (?, ?, ?, ?, ?)', ...values)
+  db.run('INSERT OR REPLACE INTO sync_sent_seals VALUES (?, ?, ?, ?)', kind, id, updated_at, sealOf(enc_blob))
 }
 
 /** The server has this one now, so no earlier one can come back. */
@@ -43,24 +81,29 @@ export function forgetEarlierSent(
   { kind, id }: { kind: string; id: string },
   at: string,
 ): void {
-  db.run('DELETE FROM sync_sent WHERE kind = ? AND id = ? AND updated_at < ?', kind, id, at)
+  db.run('DELETE FROM sync_sent_seals WHERE kind = ? AND id = ? AND updated_at < ?', kind, id, at)
 }
 
 /** A version that this device sent, or that it had already from elsewhere. It can't be in conflict with itself. */
-export function isSeenVersion({ db }: Cycle, { kind, id, wire, ancestry }: RemoteRecord): boolean {
+export function isSeenVersion({ db }: Cycle, { kind, id, wire, madeOn }: RemoteRecord): boolean {
   const at = normalisedTime(wire.updated_at)
-  const sent = sentVersions(db, kind, id, at)
-  if (sent.some(({ seal }) => seal === sealOf(wire.enc_blob))) return true
+  const seal = sealOf(wire.enc_blob)
+  if (sealSentAt(db, kind, id, at) === seal) return true
   const known = knownVersion(db, kind, id)
-  const isSentAgain = ancestry?.previous === at
-  return known !== undefined && normalisedTime(known.updated_at) === at && (sent.length === 0 || isSentAgain)
+  if (!known || normalisedTime(known.updated_at) !== at) return false
+  const stored = storedAncestry(db, kind, id)
+  const isSentAgain = madeOn?.[0] === at
+  return isSentAgain || !stored?.versions.startsWith(at) || stored.seal === seal
 }
 
-/** Whoever made this version hadn't seen the one that this device had sent before. */
-export function overlooksOwnVersion({ db }: Cycle, { kind, id, ancestry }: RemoteRecord): boolean {
+/**
+ * Whoever made this version hadn't seen the one that is here. Contacts are united wherever that shows. For the rest it
+ * matters to the device that sent the overlooked version, or every device would keep a copy of it.
+ */
+export function overlooksKnownVersion({ db }: Cycle, { kind, id, madeOn }: RemoteRecord): boolean {
   const known = knownVersion(db, kind, id)
-  if (!known || !ancestry || instant(ancestry.foreign) >= instant(known.updated_at)) return false
-  return sentVersions(db, kind, id, normalisedTime(known.updated_at)).length > 0
+  if (!known || !madeOn || isMadeOn(madeOn, known.updated_at)) return false
+  return IDENTITY_KINDS.includes(kind) || Boolean(sealSentAt(db, kind, id, normalisedTime(known.updated_at)))
 }
 
 /** Queues the version that the server should have, with the time that it had. */
@@ -105,9 +148,9 @@ export function sendMissing(cycle: Pick<Cycle, 'db'>): void {
   })
 }
 
-function sentVersions(db: MemoryDb, kind: string, id: string, at: string) {
-  const sql = 'SELECT seal, made_on FROM sync_sent WHERE kind = ? AND id = ? AND updated_at = ?'
-  return db.all<{ seal: string; made_on: string }>(sql, kind, id, at)
+function sealSentAt(db: MemoryDb, kind: string, id: string, at: string): string | undefined {
+  const sql = 'SELECT seal FROM sync_sent_seals WHERE kind = ? AND id = ? AND updated_at = ?'
+  return db.scalar<string>(sql, kind, id, at)
 }
 
 /** The authentication tag at its end tells a sealed text from any other. */

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../common/values.ts'
 import { blindRecordId, deriveMemoryIdKey, deriveMemoryKey } from '../../accounts/sealing/key-derivation.ts'
 import { openMemoryRecord, type SealedString, sealMemoryRecord } from '../../accounts/sealing/sealed.ts'
-import { normalisedTime, type Payload } from './kinds.ts'
+import type { Payload } from './kinds.ts'
 import type { Ancestry } from './versions.ts'
 
 /** What is sealed: the body's version, the local id, the time, and the payload or null for a deletion. */
@@ -35,7 +35,7 @@ export interface RemoteRecord {
   id: string
   payload: Payload | null
   wire: ServerRecord
-  ancestry?: Ancestry
+  madeOn?: Ancestry
 }
 
 export interface RecordCrypto {
@@ -56,16 +56,16 @@ export function recordCrypto(masterKey: Uint8Array): RecordCrypto {
 
 export async function buildWireRecord(
   crypto: RecordCrypto,
-  version: { kind: string; id: string; updated_at: string; payload: object | null; ancestry?: Ancestry },
+  version: { kind: string; id: string; updated_at: string; payload: object | null; madeOn?: Ancestry },
   wireId = crypto.wireId(version.kind, version.id),
 ): Promise<WireRecord> {
-  const { kind, id, updated_at, payload, ancestry } = version
+  const { kind, id, updated_at, payload, madeOn } = version
   const enc_blob = await crypto.encrypt(kind, wireId, {
     w: 1,
     i: id,
     a: updated_at,
     d: payload,
-    on: ancestry,
+    on: madeOn,
   })
   return { kind, id: wireId, updated_at, deleted_at: payload ? null : updated_at, v: 1, enc_blob }
 }
@@ -83,9 +83,5 @@ export async function openWireRecord(
   const payload = body.d
   if ((payload !== null && !isRecord(payload)) || wireIdOf(kind, body.i) !== id) return 'decrypt'
   if ((payload === null) !== Boolean(deleted_at)) return 'mismatch'
-  return { kind, id: body.i, payload, wire, ancestry: isRecord(body.on) ? ancestryFrom(body.on) : undefined }
-}
-
-function ancestryFrom({ previous, foreign }: Record<string, unknown>): Ancestry {
-  return { previous: normalisedTime(previous), foreign: normalisedTime(foreign) }
+  return { kind, id: body.i, payload, wire, madeOn: Array.isArray(body.on) ? body.on.map(String) : undefined }
 }

@@ -7,7 +7,7 @@ import { canonicalJson } from '../canonical-json.ts'
 import { type Cycle, countApplied } from '../cycle.ts'
 import { EPOCH, instant } from '../kinds.ts'
 import { isLocalNewer, markOutbox, type OutboxEntry, outboxEntry, removeOutboxEntry } from '../outbox.ts'
-import { knownVersion } from '../versions.ts'
+import { isMadeOn, knownVersion } from '../versions.ts'
 import type { RemoteRecord } from '../wire.ts'
 import {
   forgetIdentityHash,
@@ -70,7 +70,8 @@ class IdentityPlan {
     this.#entities = new Map(Object.entries(store.entities))
     const entityRecords = records.filter(({ kind }) => kind === 'entity')
     this.#incoming = new Map(entityRecords.map(({ id, payload }) => [id, payload as VaultEntity | null]))
-    for (const record of records) {
+    // a merge elsewhere deletes what it merged, which must still be there to go along with what was added here
+    for (const record of records.toSorted((a, b) => Number(!a.payload) - Number(!b.payload))) {
       const incoming = this.#incoming.get(record.id)
       let isApplied: boolean
       if (record.kind === 'profile') isApplied = this.#profile(record, profileRecord(store))
@@ -152,16 +153,16 @@ class IdentityPlan {
   }
 
   /** Deleted for good by somebody whom the device that changed it hadn't heard of; it may also have been made anew. */
-  #isErased({ id, ancestry }: RemoteRecord, { createdAt }: VaultEntity): boolean {
+  #isErased({ id, madeOn }: RemoteRecord, { createdAt }: VaultEntity): boolean {
     const { db } = this.#cycle
     const erasedAt = db.scalar<string>(
       `SELECT created_at FROM tombstones WHERE kind = 'entity' AND ref = ?`,
       id,
     )
     if (!erasedAt) return false
-    if (!ancestry) return instant(createdAt) <= instant(erasedAt)
+    if (!madeOn) return instant(createdAt) <= instant(erasedAt)
     const known = knownVersion(db, 'entity', id)
-    return !known?.deleted || instant(ancestry.previous) < instant(known.updated_at)
+    return !known?.deleted || !isMadeOn(madeOn, known.updated_at)
   }
 
   /** A new device names the user after the e-mail address, which must not beat the name that the account has. */
@@ -207,7 +208,10 @@ class IdentityPlan {
   /** Later than the remote version even when this clock is behind, or the server would refuse the result. */
   #requeue(kind: string, id: string, { wire }: RemoteRecord): void {
     const changed_at = new Date(
-      Math.max(instant(this.#cycle.nowIso()), instant(wire.updated_at) + 1),
+      Math.max(
+        instant(this.#cycle.nowIso()),
+        instant(wire.updated_at) + 1 + Math.floor(Math.random() * 1000),
+      ),
     ).toISOString()
     this.#entries.set(`${kind}|${id}`, { kind, id, changed_at, rev: (this.#entry(kind, id)?.rev ?? -1) + 1 })
     this.afterwards.push(() => markOutbox(this.#cycle.db, kind, id, changed_at))

@@ -1,0 +1,120 @@
+import type {
+  ChatMessage,
+  MeetingData,
+  MeetingMetadata,
+  MeetingSpeaker,
+  PartVersions,
+  StoredLine,
+} from '../../../common/meeting.ts'
+import { jsonEqual } from '../../../common/values.ts'
+import type { CloudMeeting } from '../../library/cloud-copies.ts'
+import { writtenSummary } from '../../library/meeting-folder.ts'
+import {
+  comparePart,
+  type PartChanges,
+  type PartOutcome,
+  versionsOf,
+  withChanges,
+  withOneMore,
+} from './part-versions.ts'
+
+export interface LocalMeeting extends Pick<MeetingData, 'utterances' | 'summary' | 'notes'> {
+  metadata: Partial<MeetingMetadata>
+  chat: ChatMessage[]
+  /** What was changed here since the last push. */
+  changes?: PartChanges
+}
+
+/**
+ * Takes a row in without losing what was changed here: each part of the meeting goes its own way. Of two transcripts
+ * that were both changed, the loser is set aside. `isAhead` when the result has something that the row lacks.
+ */
+export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: CloudMeeting; isAhead: boolean } {
+  const { metadata } = local
+  const { ours, theirs } = versionsToCompare(local, row)
+  const versions: PartVersions = {}
+  let isAhead = false
+  const compare = (part: string): PartOutcome => {
+    const outcome = comparePart(versionsOf(ours, part), versionsOf(theirs, part))
+    versions[part] = outcome.versions
+    isAhead ||= outcome.winner === 'local'
+    return outcome
+  }
+  const isOurs = (part: string) => compare(part).winner === 'local'
+
+  compare('*')
+  const merged = withoutTranslations(row)
+  if (isOurs('title')) {
+    merged.title = metadata.title
+    merged.title_source = metadata.title_source === 'user' ? 'user' : undefined
+  }
+  if (isOurs('details')) {
+    const { date, duration_seconds, languages_detected, origin } = metadata
+    Object.assign(merged, { date, duration_seconds, languages_detected, origin })
+  }
+
+  const lines = compare('lines')
+  const areSame = jsonEqual(wordsOf(local.utterances), wordsOf(row.utterances ?? []))
+  if (lines.winner === 'local' || areSame) merged.utterances = local.utterances
+  if (lines.isConflict && !areSame) {
+    const [speakers, utterances] =
+      lines.winner === 'local'
+        ? [row.speakers ?? [], row.utterances ?? []]
+        : [metadata.speakers ?? [], local.utterances]
+    if (utterances.length) merged.replaced_transcript = { speakers, utterances }
+  }
+  const [ownSpeakers, rowSpeakers] = [metadata.speakers ?? [], row.speakers ?? []]
+  const areVoicesOurs = isOurs('voices')
+  merged.speakers = (lines.winner === 'local' ? ownSpeakers : rowSpeakers).map(({ id }): MeetingSpeaker => {
+    const [own, other] = [ownSpeakers, rowSpeakers].map(speakers => speakers.find(each => each.id === id))
+    const named = (isOurs(`speaker:${id}`) ? own : other) ?? own ?? other
+    const heard = (areVoicesOurs ? own : other) ?? named
+    return { ...heard, id, label: named?.label ?? '', entityId: named?.entityId }
+  })
+
+  // what the row leaves out stays in the folder
+  if (isOurs('summary') && writtenSummary(local.summary)) merged.summary = null
+  if (isOurs('notes') && local.notes) merged.notes = null
+  const chat = compare('chat')
+  const [kept, other] = chat.winner === 'local' ? [local.chat, row.chat ?? []] : [row.chat ?? [], local.chat]
+  merged.chat = chat.isConflict ? withMissing(kept, other) : kept
+  // a version of its own, or one that was made on either half would count as later than the whole
+  if (merged.chat.length > kept.length) versions.chat = withOneMore(chat.versions)
+  // the link that was made here has its own file
+  if (isOurs('share')) merged.share_id = null
+  isAhead ||= chat.isConflict && merged.chat.length > (row.chat?.length ?? 0)
+  merged.part_versions = versions
+  return { merged, isAhead }
+}
+
+/** A meeting from before its parts had versions is as old as its last push. */
+export function localVersions({ part_versions, synced_at }: Partial<MeetingMetadata>): PartVersions {
+  const syncedAt = Date.parse(synced_at ?? '')
+  return part_versions ?? { '*': syncedAt ? [syncedAt] : [] }
+}
+
+function versionsToCompare({ metadata, changes = {} }: LocalMeeting, row: CloudMeeting) {
+  const ours = withChanges(localVersions(metadata), changes)
+  if (row.part_versions) return { ours, theirs: row.part_versions }
+  // An older build wrote it. It may have changed any part, but most likely not the very one that was changed here.
+  const at = Date.parse(row.updated_at ?? '') || 0
+  if (at < (Date.parse(metadata.synced_at ?? '') || 0)) return { ours, theirs: { '*': [0] } }
+  for (const [part, time] of Object.entries(changes))
+    if (part !== '*') ours[part] = [Math.max(time, at + 1), at]
+  return { ours, theirs: { '*': [at] } }
+}
+
+export function withoutTranslations(row: CloudMeeting): CloudMeeting {
+  const lines = Array.isArray(row.utterances) ? row.utterances : []
+  return { ...row, utterances: lines.map(({ translation: _, ...line }) => line) }
+}
+
+function wordsOf(lines: StoredLine[]) {
+  return lines.map(({ speaker_id, start, text }) => [speaker_id, start, text])
+}
+
+function withMissing(chat: ChatMessage[], others: ChatMessage[]): ChatMessage[] {
+  const keyOf = (message: ChatMessage) => message.research?.taskId ?? JSON.stringify(message)
+  const present = new Set(chat.map(keyOf))
+  return [...chat, ...others.filter(message => !present.has(keyOf(message)))]
+}
