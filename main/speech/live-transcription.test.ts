@@ -98,6 +98,16 @@ test('with a key of their own, users need no token', async () => {
   expect(fetchSttToken).not.toHaveBeenCalled()
 })
 
+test('a key that is entered during the meeting is used from the next connection on', async () => {
+  const options: { key?: string } = {}
+  const { session, push } = live(options)
+  await session.start(push)
+  options.key = 'own'
+  session.resumeLiveTranscription()
+  await vi.waitFor(() => expect(upgrades).toEqual(['/ Bearer token', '/own Bearer own']))
+  session.abandon()
+})
+
 test('a refused token says why; a lost network leaves the words to the page', async () => {
   const refused = live({ token: () => Promise.reject(new Error('Please sign in again.')) })
   await expect(refused.session.start(refused.push)).rejects.toThrow('Please sign in again.')

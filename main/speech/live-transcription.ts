@@ -118,10 +118,16 @@ export class LiveTranscription {
     if (!ownKey && !backend.proxyAvailable()) throw new Error(mainText('errors.signInForTranscription'))
     // the backup's credentials come from the backend, which a user with a key of their own chose not to use
     if (!ownKey) handOverWhilePaused(client, backup, () => this.#inPerson)
-    // who is told that the key is refused may enter another one meanwhile
-    const renewOwnKey = async () => (await settings.getApiKey('sttApiKey')) ?? ownKey ?? ''
-    if (ownKey) await client.connect(ownKey, { url: this.#options.ownKeyUrl, renewKey: renewOwnKey })
-    else await client.connect(await this.#fetchKey(), { renewKey: () => backend.fetchSttToken() })
+    let lastOwnKey = ownKey
+    // a key may be entered or corrected while the meeting runs
+    const renewAccess = async () => {
+      lastOwnKey = (await settings.getApiKey('sttApiKey')) ?? lastOwnKey
+      return lastOwnKey
+        ? { key: lastOwnKey, url: this.#options.ownKeyUrl }
+        : { key: await backend.fetchSttToken(), url: this.#options.url }
+    }
+    if (ownKey) await client.connect(ownKey, { url: this.#options.ownKeyUrl, renewAccess })
+    else await client.connect(await this.#fetchKey(), { renewAccess })
     console.log(`[Live] engine = cloud STT (${ownKey ? 'local key' : 'proxy temp key'})`)
   }
 

@@ -159,8 +159,11 @@ test('a stop tells how much of the end has no text', async () => {
 test('attempts that fail come less and less often, each with a new key if there is one', async () => {
   const { client, newest, sockets } = meeting()
   const keys = ['second', 'third']
-  const renewKey = async () => keys.shift() ?? Promise.reject(new Error('no key'))
-  const first = client.connect('first', { renewKey }).catch(error => error.code)
+  const renewAccess = async () => {
+    const key = keys.shift()
+    return key ? { key, url: '' } : Promise.reject(new Error('no key'))
+  }
+  const first = client.connect('first', { renewAccess }).catch(error => error.code)
   newest().terminate()
   expect(await first).toBe('unreachable')
   const waits = []

@@ -53,6 +53,12 @@ interface RealtimeSttEvents {
   audio_dropped: [{ skippedSec: number }]
 }
 
+/** A key, and the address where it is good. */
+export interface SpeechAccess {
+  key: string
+  url: string
+}
+
 /** What belongs to one open connection and ends with it. */
 interface Connection {
   /** When in the meeting it began to listen. */
@@ -74,7 +80,7 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   readonly #watch = new ServiceWatch()
   #url = ''
   #key = ''
-  #renewKey?: () => Promise<string>
+  #renewAccess?: () => Promise<SpeechAccess>
   #socket: WebSocket | null = null
   #connection: Connection | null = null
   #ending: Promise<number> | null = null
@@ -127,16 +133,19 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
 
   /**
    * Resolves when the service listens. Also after a failure it goes on trying, each time with a new key where
-   * `renewKey` gives one, until `close` or `abandon`.
+   * `renewAccess` gives one, until `close` or `abandon`.
    */
   async connect(
     key: string,
-    { url = this.#options.url, renewKey }: { url?: string; renewKey?: () => Promise<string> } = {},
+    {
+      url = this.#options.url,
+      renewAccess,
+    }: { url?: string; renewAccess?: () => Promise<SpeechAccess> } = {},
   ): Promise<void> {
     if (this.#ending) throw new Error('The meeting ended before its live transcription began.')
     this.#url = url
     this.#key = key
-    this.#renewKey = renewKey
+    this.#renewAccess = renewAccess
     await this.#open()
   }
 
@@ -371,7 +380,8 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     this.#attempts += 1
     this.#nextAttempt = setTimeout(async () => {
       try {
-        this.#key = (await this.#renewKey?.()) ?? this.#key
+        const access = await this.#renewAccess?.()
+        if (access) [this.#key, this.#url] = [access.key, access.url]
       } catch (error) {
         console.warn('[STT-RT] no new key, trying the last one again:', messageOf(error))
       }

@@ -101,6 +101,7 @@ async function askBackend(app: App) {
   const token = String((await post('/backend/auth/v1/signup', account)).access_token)
   return {
     key: (await post('/api/dictate/token', '', token)).key,
+    backup: (await post('/api/token/stt-backup', '', token)).error,
     cleaned: (await post('/api/dictate/clean', JSON.stringify({ text: 'um hello' }), token)).text,
     file: JSON.stringify(await post('/api/transcribe', new Uint8Array(999), token)),
     multiPass: JSON.stringify(await post('/api/ultra-diarize', new Uint8Array(999), token)),
@@ -141,6 +142,8 @@ test('keys from Settings go to the providers wherever a key is used, and a refus
   })
   expect(await askBackend(app)).toEqual({
     key: 'temporary',
+    // nothing rough may go on with what the real service has begun
+    backup: 'no_backup',
     cleaned: expect.stringContaining('From the real model.'),
     file: expect.stringContaining('Hello from Basel.'),
     multiPass: expect.stringContaining('Hello from Basel.'),
