@@ -87,6 +87,7 @@ async function extractLeased(
       roster,
       utterances: lines,
       commitmentRefs: reading.commitmentRefs,
+      readBefore: meeting.extracted_hash !== null,
     },
   })
   ctx.liveLinks.delete(id)

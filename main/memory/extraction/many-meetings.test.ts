@@ -60,7 +60,7 @@ test('marked as done, a promise takes in older ones of its kind, but none that f
 test.each([[[0, 1, 2]], [[2, 1, 0]]])(
   'a promise that is made again after its delivery is a new one, in the reading order %j',
   async order => {
-    const { hold, promises, summaries } = await follow()
+    const { hold, readAgain, promises, summaries } = await follow()
     const said: Said[] = [
       ['Anna Berg', 'I will send the offer', ...sends('the offer')],
       [
@@ -74,6 +74,11 @@ test.each([[[0, 1, 2]], [[2, 1, 0]]])(
     for (const i of order) await hold(`m${i}`, i + 1, said[i]!)
     expect(promises()).toEqual(['the offer open', 'the offer open'])
     expect(summaries()).toEqual(['Mark done: Anna Berg will send the offer'])
+
+    const delivery = { commitment: 'C1', statement: 'It is in the mail', owner: 'Anna Berg' }
+    await readAgain('m1', ['Anna Berg', 'The offer is in your mail', 'completions', delivery])
+    await readAgain('m0', ['Anna Berg', 'I will send the offer', ...sends('a quotation')])
+    expect(summaries()).toEqual([expect.stringContaining('Mark done')])
   },
 )
 

@@ -1,7 +1,7 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { distinctValues, isRecord, parseJson } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
-import { ID_LIST, idList } from '../db/id-list.ts'
+import { idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, MeetingRow } from '../db/row-types.ts'
 import type { IndexUtterance } from '../indexing/segments.ts'
@@ -88,7 +88,10 @@ export async function readMeeting(
   }
 }
 
-/** What was still open between this meeting's people when it began, under the keys C1, C2… */
+/**
+ * What was still open between this meeting's people when it began, under the keys C1, C2… When it is read again, also
+ * what it spoke of and was finished since.
+ */
 function earlierCommitments(
   db: MemoryDb,
   meeting: MeetingRow,
@@ -96,13 +99,12 @@ function earlierCommitments(
 ): Map<string, ItemRow> {
   const people = idList(distinctValues(roster.map(({ entityId }) => entityId)))
   const rows = db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND observed_at < ? AND source_meeting_id IS NOT ?
-     AND (owner_id IN ${ID_LIST} OR counterparty_id IN ${ID_LIST} OR subject_id IN ${ID_LIST})
+    `SELECT * FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
+     AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2)))
+     AND EXISTS (SELECT 1 FROM json_each(?3) WHERE value IN (owner_id, counterparty_id, subject_id))
      ORDER BY observed_at DESC LIMIT 30`,
     meeting.date,
     meeting.id,
-    people,
-    people,
     people,
   )
   return new Map(rows.map((row, i) => [`C${i + 1}`, row]))

@@ -36,6 +36,15 @@ export function corroborateWaitingChange(
   return false
 }
 
+/** Takes a waiting change out of its proposal, and the proposal away when nothing is left of it. */
+export function withdrawChange(db: MemoryDb, changeId: string): void {
+  for (const proposal of waitingProposals(db, quotedId(changeId))) {
+    const rest = changesOf(proposal).filter(change => change.changeId !== changeId)
+    if (rest.length === 0) db.run('DELETE FROM proposals WHERE id = ?', proposal.id)
+    else db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(rest), proposal.id)
+  }
+}
+
 /** Each transcript line once. */
 export function mergeEvidence(
   known: readonly EvidenceRef[],

@@ -98,10 +98,13 @@ export function isAwaited(run: ApplyRun, row: ItemRow, { dueDate, evidence }: Pr
     return row.observed_at <= observedAt && !(delivered && delivered <= observedAt)
   }
   if (dueDate && dueDate !== row.due_date) return false
+  if (row.observed_at > observedAt) {
+    const delivery = findCompletionEvent(run, row, observedAt)
+    return !delivery || delivery.observed_at > row.observed_at
+  }
   return (
-    row.observed_at > observedAt ||
-    (wasOpenAt(row, observedAt) &&
-      linesThatGave(run, row.id).some(line => evidence.some(({ utteranceId }) => utteranceId === line)))
+    wasOpenAt(row, observedAt) &&
+    linesThatGave(run, row.id).some(line => evidence.some(({ utteranceId }) => utteranceId === line))
   )
 }
 
@@ -150,7 +153,9 @@ export function moveDueDate(
     id,
     observedAt,
   )
-  if (commitment.status !== 'active' || before === dueDate || (before && heardLater)) return
+  // the first reading of an older meeting may still tell of a later day
+  const isOutdated = before && heardLater && (run.meeting?.readBefore || dueDate < before)
+  if (commitment.status !== 'active' || before === dueDate || isOutdated) return
   if (!commitment.sticky) {
     updateItemRow(db, id, { dueDate }, now)
     return

@@ -5,7 +5,7 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { newChange, waitingChanges } from '../../review/waiting-changes.ts'
+import { newChange, waitingChanges, withdrawChange } from '../../review/waiting-changes.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
@@ -20,7 +20,6 @@ import {
   openCommitmentIndex,
   repeatCommitment,
 } from './commitment-matching.ts'
-import { withTerms } from './commitment-terms.ts'
 import { findCompletionEvent, promiseKeptBy } from './completion-events.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
@@ -54,7 +53,8 @@ export function moveDueDates(run: ApplyRun, reminders: readonly CommitmentMentio
 export function applyCompletion(run: ApplyRun, completion: CommitmentMention): Outcome {
   if (isDenied(run, completion)) return 'skipped'
   const evidence = evidenceEntries(run, completion.evidence)
-  if (!commitmentByRef(run, completion.ref) && isConfirmedDelivery(run.db, evidence)) return 'corroborated'
+  const named = commitmentByRef(run, completion.ref)
+  if (named ? named.status !== 'active' : isConfirmedDelivery(run.db, evidence)) return 'corroborated'
   const commitment = run.kept.get(completion) ?? keptCommitment(run, completion)
   if (commitment) proposeCompletion(run, commitment, sourceLine(run), evidence)
   else if (run.meeting) {
@@ -90,7 +90,7 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {
   const id = ref && meeting?.commitmentRefs.get(ref)
   const item = id ? getItemRow(db, id) : undefined
-  return item?.kind === 'commitment' && item.status === 'active' ? item : undefined
+  return item?.kind === 'commitment' ? item : undefined
 }
 
 /** A meeting that is read again no longer finds the promise open that one of these lines completed. */
@@ -106,13 +106,11 @@ function isConfirmedDelivery(db: MemoryDb, evidence: readonly EvidenceRef[]): bo
 }
 
 function deliveredCommitment(run: ApplyRun, statement: string, ownerId: string | null): ItemRow | undefined {
-  const promisedHere = run.db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND source_meeting_id = ?`,
-    run.meeting?.id,
-  )
-  const known = openCommitmentIndex(run).filter(({ row }) => row.source_meeting_id !== run.meeting?.id)
-  const open = [...known, ...promisedHere.map(row => withTerms(run, row))].filter(
-    ({ row }) => row.status === 'active' && (!ownerId || isOwedBy(row, ownerId)),
+  const open = openCommitmentIndex(run).filter(
+    ({ row }) =>
+      row.status === 'active' &&
+      row.source_meeting_id !== run.meeting?.id &&
+      (!ownerId || isOwedBy(row, ownerId)),
   )
   return promiseKeptBy(statement, open)
 }
@@ -125,7 +123,11 @@ function proposeCompletion(
 ): void {
   const completes = ({ action, targetItemId }: ProposalChange) =>
     action === 'complete_item' && targetItemId === id
-  if (run.changes.some(completes) || waitingChanges(run.db, quotedId(id)).some(completes)) return
+  if (run.changes.some(completes)) return
+  const waiting = waitingChanges(run.db, quotedId(id)).find(completes)
+  // one without a quote was only concluded from an event, and would go when its own meeting is read again
+  if (waiting && (waiting.evidence.length > 0 || evidence.length === 0)) return
+  if (waiting) withdrawChange(run.db, waiting.changeId)
   const summary = ProposalTexts.complete(statement, run.lang)
   run.changes.push(
     newChange({ action: 'complete_item', summary, reason, consequential: true, targetItemId: id, evidence }),

@@ -24,16 +24,20 @@ function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T
   return found?.candidate
 }
 
-/** A delivery that was heard before its promise was known: meetings aren't always read in order. */
+/**
+ * A delivery that was heard before its promise was known: meetings aren't always read in order. One of the same
+ * meeting is that of an earlier promise.
+ */
 export function findCompletionEvent(
   { db, ...names }: Names & Pick<ApplyRun, 'db'>,
   commitment: ItemRow,
+  since = commitment.observed_at,
 ): ItemRow | undefined {
   const events = db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND predicate = 'completion' AND kind = 'event' AND status = 'active'
-     AND observed_at >= ? ORDER BY observed_at`,
+     AND observed_at > ? ORDER BY observed_at`,
     commitment.owner_id ?? commitment.subject_id,
-    commitment.observed_at,
+    since,
   )
   const promised = withTerms(names, commitment)
   return best(events, event => fitOfDelivery(event.statement, promised))

@@ -27,6 +27,7 @@ export interface SourceMeeting {
   utterances: ReadonlyArray<{ id: string; speakerId: number; text: string }>
   /** The keys under which the model was shown open commitments, and their item ids. */
   commitmentRefs: ReadonlyMap<string, string>
+  readBefore: boolean
   /** What the last reading of this meeting stored. */
   earlier: readonly EarlierItem[]
 }
