@@ -103,6 +103,15 @@ test('an answer that was watched stays and says that it was cut', async () => {
   expect(budgets()).toHaveLength(1)
 })
 
+test('what moderation quotes of a meeting stays out of the error', async () => {
+  const metadata = { reasons: ['violence'], flagged_input: 'Ana said "we \\ kill the project"' }
+  const refusal = Response.json({ error: { code: 403, message: 'Flagged', metadata } }, { status: 403 })
+  const failure = await ask(false, [refusal]).answer.catch(error => error)
+  expect(failure).toMatchObject({ code: 'llm_refused', status: 403 })
+  expect(failure.message).toContain('violence')
+  expect(failure.message).not.toMatch(/Ana|project/)
+})
+
 test('a server that names no reason for the end has still ended', async () => {
   expect((await ask(false, [whole('Yes.', null)]).answer).text).toBe('Yes.')
   expect((await ask(true, [streamed(piece('Yes.'), '[DONE]')], () => {}).answer).text).toBe('Yes.')

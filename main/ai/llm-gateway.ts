@@ -39,7 +39,9 @@ export class LlmReplyError extends CodedError {
   readonly limit: string | null
   readonly body: string
 
-  constructor(status: number, limit: string | null, body: string) {
+  constructor(status: number, limit: string | null, reply: string) {
+    // a refusal by moderation quotes what was said, and logs are exported
+    const body = reply.replace(/("flagged_input"\s*:\s*")(?:[^"\\]|\\.)*/g, '$1…')
     super(failureCodeOf(status, limit, body), `LLM API error (${status}): ${body.slice(0, 500)}`)
     this.status = status
     this.limit = limit

@@ -137,6 +137,7 @@ function systemFailureCode(error: unknown): FailureCode | null {
   // "terminated": the connection was lost in the middle of a reply
   if (error instanceof TypeError && ['fetch failed', 'terminated'].includes(error.message))
     return 'unreachable'
+  if (error instanceof DOMException && error.name === 'TimeoutError') return 'unreachable'
   const { code = '' } = (error ?? {}) as NodeJS.ErrnoException
   if (['ENOSPC', 'EDQUOT', 'EFBIG'].includes(code)) return 'disk_full'
   return ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'EIO'].includes(code) ? 'folder_refused' : null
