@@ -95,10 +95,13 @@ export class PartialTranscripts {
 
   #clearLiveInterim(meetingId: string, line: Utterance): void {
     const interims = this.#interims.get(meetingId)
-    const interim = interims?.bySpeaker.get(line.speaker_id)
-    if (!interims || !interim || interim.start >= line.end) return
-    interims.bySpeaker.delete(line.speaker_id)
-    this.#scheduleLiveFlush(meetingId, interims)
+    if (!interims) return
+    for (const [speaker, interim] of interims.bySpeaker) {
+      // an empty line takes back a guess of the same id, whoever was thought to speak
+      if (interim.id !== line.id && (speaker !== line.speaker_id || interim.start >= line.end)) continue
+      interims.bySpeaker.delete(speaker)
+      this.#scheduleLiveFlush(meetingId, interims)
+    }
   }
 
   #scheduleLiveFlush(meetingId: string, interims: Interims): void {

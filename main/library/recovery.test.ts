@@ -155,6 +155,8 @@ test('the words that may still change are kept for each speaker until they are f
   })
   await recordings.appendPartialUtterance('m1', line('a', 4, 'Good morning', 0))
   await vi.waitFor(async () => expect(JSON.parse(await readFile(file, 'utf8')).interims).toHaveLength(1))
+  await recordings.appendPartialUtterance('m1', { ...line('b', 5, '', 2), end: 5 })
+  await vi.waitFor(async () => expect(JSON.parse(await readFile(file, 'utf8')).interims).toEqual([]))
   recordings.writeLiveInterim('m1', line('c', 6, 'so', 0))
   await recordings.discardPartialTranscript('m1')
   await wait(200)
