@@ -192,8 +192,9 @@ test('accepting a change still does something after its promise was read again',
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
   library.get('one')!.metadata.speakers[1]!.entityId = ANNA
   await readAgain('one', ['Speaker 2', line, ...sends('the signed paper', undefined, 'Anna Berg')])
+  expect(promises()).toEqual(['the signed paper open'])
   await decide('complete_item')
-  expect(promises()).toEqual(['the contract done'])
+  expect(promises()).toEqual(['the signed paper done'])
 })
 
 test('accepting a new price ends the old one, which was learned before its project was accepted', async () => {

@@ -3,7 +3,8 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
-import { getItemRow } from '../../rows/items.ts'
+import { getItemRow, updateItemRow } from '../../rows/items.ts'
+import { deleteVector } from '../../rows/write-row.ts'
 import type { ExtractedItem } from '../reply/reply.ts'
 import { classifyEmploymentTense, EMPLOYMENT_PREDICATES } from '../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../rules/same-promise.ts'
@@ -94,6 +95,7 @@ function applyItem(
     noteMentionedName(run, subject, evidence)
     if (kept.status === 'retracted') return 'skipped'
     addItemEvidence(run.db, kept, evidence, run.now)
+    if (!kept.sticky && kept.status === 'active') rewordItem(run, kept, item)
     run.result.touchedEntities.add(kept.subject_id)
     return 'corroborated'
   }
@@ -126,6 +128,14 @@ function applyItem(
     dedupeKey,
     evidence,
   })
+}
+
+/** A speaker who has a name by now is no longer "Speaker 2" in the statement. */
+function rewordItem({ db, names, now }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {
+  if (statement === row.statement) return
+  const dedupeKey = itemDedupeKey(row.subject_id, row.predicate, object ?? statement)
+  updateItemRow(db, row.id, { statement, objectText: object, dedupeKey }, now, names.name(row.subject_id))
+  deleteVector(db, 'item', row.id)
 }
 
 /** Corrects what models often get wrong: "self" as a name, a status for a person, a past job as the current one. */
