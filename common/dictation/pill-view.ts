@@ -10,6 +10,7 @@ export type PillNotice =
   | 'pastedUnverified'
   | 'maxLength'
   | 'queuedOffline'
+  | 'queuedRefused'
   | 'noteSaved'
   | 'noSelection'
   | 'selectionTooLong'

@@ -33,6 +33,8 @@ export class ActiveDictation {
   record: DictationOutcomeRecord | null = null
   /** Why the text went to the notes. */
   failure: string | null = null
+  /** The speech service refused the key, or the account there is empty. */
+  isRefused = false
   /** The audio, when it is to go to the offline queue. */
   kept: Buffer | null = null
   note: Promise<string | null> | null = null

@@ -266,6 +266,21 @@ test('a broken socket is replaced by one that gets all the audio, and that one b
   expect(rig.typed()).toEqual(['Send it to Mary.'])
 })
 
+test('a speech service that refuses the key is named at once, and the recording is kept', async () => {
+  const told = vi.spyOn(rig.controller.pill, 'notice')
+  rig.world.online = false
+  rig.api.transcribe.mockRejectedValueOnce(new RouteError('route', 402))
+  await rig.begin()
+  for (const socket of [0, 1]) {
+    rig.sockets[socket]?.emit('message', '{"error_code":402}')
+    await wait()
+  }
+  rig.controller.finish()
+  await wait(2000)
+  await eventually(() => expect(rig.account.queue.queued).toBe(1))
+  expect(told).toHaveBeenCalledWith('queuedRefused')
+})
+
 test('speech while offline becomes a note, also behind a clip that the backend refuses', async () => {
   await rig.account.enqueue({
     id: 'bad',

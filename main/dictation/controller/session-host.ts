@@ -11,7 +11,8 @@ import { normalizeProductName } from '../../../common/speech/product-name.ts'
 import { sleep } from '../../../common/timers.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
-import { CleanRejectedError, OfflineError } from '../backend/dictation-api.ts'
+import { speechRefusal } from '../../speech/speech-socket.ts'
+import { CleanRejectedError, OfflineError, RouteError } from '../backend/dictation-api.ts'
 import type { SessionHost } from '../session/dictation-session.ts'
 import { categorySettingPhrase, pickSttModel } from '../session/stt-config.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
@@ -99,7 +100,8 @@ export function sessionHost(
     onNotice(kind) {
       if (active.detached || kind === 'handsFree' || kind === 'nothingHeard') return
       if (kind === 'savedToNotes' && active.failure === 'clipboardBusy') pill.notice('savedNotCopied')
-      else pill.notice(kind === 'offline' ? 'queuedOffline' : kind)
+      else if (kind === 'offline') pill.notice(active.isRefused ? 'queuedRefused' : 'queuedOffline')
+      else pill.notice(kind)
     },
     onSocketIssue: (attempt, issue) => console.log(`[Dictation] socket attempt=${attempt} ${issue}`),
   }
@@ -150,7 +152,8 @@ async function transcribeWithWait(
       active.run.signal.throwIfAborted()
       if (error instanceof OfflineError && !toldOffline && !active.detached) pill.error('offline')
       toldOffline ||= error instanceof OfflineError
-      if (Date.now() >= deadline) throw error
+      active.isRefused = error instanceof RouteError && speechRefusal(error.status) !== null
+      if (active.isRefused || Date.now() >= deadline) throw error
       await sleep(FALLBACK_RETRY_MS)
     }
   }

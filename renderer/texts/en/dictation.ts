@@ -204,6 +204,7 @@ export const dictation = {
     maxLength: 'Stopped at 25 minutes',
     learned: 'Learned "{word}"',
     undo: 'Undo',
+    queuedRefused: 'Speech key refused, or no credit left. Your recording is kept.',
     queuedOffline: 'Offline. Tavrine will save it to Notes when you are back.',
     offlineSaved: 'A dictation from while you were offline is in Notes',
     cancelKept: 'Cancelled. Saved in History',

@@ -207,6 +207,7 @@ export const dictation: typeof English = {
     maxLength: '25分で停止しました',
     learned: '「{word}」を覚えました',
     undo: '元に戻す',
+    queuedRefused: '音声認識のキーが無効か、残高がありません。録音は保存しました。',
     queuedOffline: 'オフラインです。接続が戻ったら、メモに保存します。',
     offlineSaved: 'オフライン中の音声入力をメモに保存しました',
     cancelKept: 'キャンセルしました。履歴に残しています',
