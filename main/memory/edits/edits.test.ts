@@ -170,3 +170,20 @@ test('a label is saved once, after the built-in ones', async () => {
   expect(listLabels(ctx)[0]?.label).toBe('勤務先')
   expect(listLabels(ctx).slice(12)).toEqual([saved])
 })
+
+test('an employment that was ended or deleted leaves the contact’s card, and returns with the undo', async () => {
+  const { ctx } = await withAnn()
+  const card = () => ctx.identity.store.entities[ANN]?.attributes
+  const shown = { org: 'Acme', role: 'Pilot' }
+  const relation = { fromId: ANN, toId: 'org:acme', type: 'works_at', role: 'Pilot' } as const
+  await setRelation(ctx, { id: 'job', relation })
+  await ctx.identity.applyOps(
+    Object.entries(shown).map(([key, value]) => ({ op: 'setAttribute', entity: ANN, key, value })),
+  )
+  for (const change of [() => endRelation(ctx, { id: 'job' }), () => deleteRelation(ctx, 'job')]) {
+    const { undoToken } = await change()
+    expect(card()).toEqual({})
+    await undo(ctx, { undoToken })
+    expect(card()).toEqual(shown)
+  }
+})

@@ -50,7 +50,10 @@ export async function createItem(ctx: MemoryContext, { item }: { item: ProposedI
   return announced(ctx, row, row.context_project_id)
 }
 
-export function updateItem(ctx: MemoryContext, { id, patch }: { id: string; patch: ItemPatch }): MemoryItem {
+export function updateItem(
+  ctx: MemoryContext,
+  { id, patch }: { id: string; patch: ItemPatch },
+): MemoryItem & Undoable {
   const { db } = ctx
   const before = existingItem(db, id)
   const now = ctx.nowIso()
@@ -60,17 +63,17 @@ export function updateItem(ctx: MemoryContext, { id, patch }: { id: string; patc
     patch.predicate ?? before.predicate,
     objectText || (patch.statement ?? before.statement),
   )
-  const row = db.tx(() => {
+  const { row, undoToken } = db.tx(() => {
     const row = rewriteItem(ctx, before, { ...endOf(patch, now), ...patch, ...USER_STATED, dedupeKey })
-    insertAudit(db, {
+    const { undoToken } = insertAudit(db, {
       ...auditOf(row, 'update_item', now),
       before,
       after: patch,
       undo: { kind: 'restore_item', payload: { row: before } },
     })
-    return row
+    return { row, undoToken }
   })
-  return announced(ctx, row, before.subject_id)
+  return { ...announced(ctx, row, before.subject_id), undoToken }
 }
 
 /** From the day on which a promise was kept, the same promise is a new one. */
@@ -82,11 +85,11 @@ function endOf({ status }: ItemPatch, now: string): ItemPatch {
 export function retractItem(
   ctx: MemoryContext,
   { id, reason }: { id: string; reason: RetractReason },
-): MemoryItem {
+): MemoryItem & Undoable {
   const { db } = ctx
   const before = existingItem(db, id)
   const now = ctx.nowIso()
-  const row = db.tx(() => {
+  const { row, undoToken } = db.tx(() => {
     if (reason === 'wrong') {
       tombstoneItemEvidence(db, before, now)
       addTombstone(db, { kind: 'item', ref: id, now })
@@ -95,15 +98,15 @@ export function retractItem(
       status: reason === 'wrong' ? 'retracted' : 'superseded',
       validTo: dayOf(now),
     })
-    insertAudit(db, {
+    const { undoToken } = insertAudit(db, {
       ...auditOf(row, `retract_${reason}`, now),
       before: { status: before.status },
       after: { status: row.status },
       undo: { kind: 'restore_item', payload: { row: before } },
     })
-    return row
+    return { row, undoToken }
   })
-  return announced(ctx, row)
+  return { ...announced(ctx, row), undoToken }
 }
 
 export function deleteItem(ctx: MemoryContext, id: string): Undoable {

@@ -7,6 +7,7 @@ import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
+import { leaveEmployment } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
@@ -62,33 +63,37 @@ export async function setRelation(
   return announced(ctx, row)
 }
 
-export function endRelation(
+export async function endRelation(
   ctx: MemoryContext,
   { id, validTo }: { id: string; validTo?: string | null },
-): MemoryRelation {
+): Promise<MemoryRelation & Undoable> {
   const { db } = ctx
   const before = existingRelation(db, id)
-  const now = ctx.nowIso()
-  const row = db.tx(() => {
-    const row = updateRelationRow(
-      db,
-      id,
-      { ...USER_STATED, status: 'ended', validTo: validTo || dayOf(now) },
-      now,
-    )!
-    insertAudit(db, {
-      ...auditOf(row, 'end_relation', now),
-      before,
-      after: { validTo: row.valid_to },
-      summary: `${row.type} ended`,
-      undo: { kind: 'restore_relation', payload: { row: before } },
-    })
-    return row
-  })
-  return announced(ctx, row)
+  const { row, undoToken } = db.tx(() => endRelationRow(db, before, ctx.nowIso(), validTo))
+  await leaveEmployment(ctx, row)
+  return { ...announced(ctx, row), undoToken }
 }
 
-export function deleteRelation(ctx: MemoryContext, id: string): Undoable {
+/** On the user's word. */
+export function endRelationRow(
+  db: MemoryDb,
+  before: RelationRow,
+  now: string,
+  validTo?: string | null,
+): { row: RelationRow } & Undoable {
+  const end = { ...USER_STATED, status: 'ended', validTo: validTo || dayOf(now) } as const
+  const row = updateRelationRow(db, before.id, end, now)!
+  const { undoToken } = insertAudit(db, {
+    ...auditOf(row, 'end_relation', now),
+    before,
+    after: { validTo: row.valid_to },
+    summary: `${row.type} ended`,
+    undo: { kind: 'restore_relation', payload: { row: before } },
+  })
+  return { row, undoToken }
+}
+
+export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Undoable> {
   const { db } = ctx
   const row = existingRelation(db, id)
   const now = ctx.nowIso()
@@ -102,6 +107,7 @@ export function deleteRelation(ctx: MemoryContext, id: string): Undoable {
       undo: { kind: 'restore_deleted_relation', payload: { row, evidence } },
     })
   })
+  await leaveEmployment(ctx, row)
   ctx.emitChanged([row.from_id, row.to_id])
   return { undoToken }
 }

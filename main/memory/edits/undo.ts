@@ -5,6 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
+import { syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
@@ -37,6 +38,8 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     if (changed) spendUndo(db, undoToken, ctx.nowIso())
     return changed
   })
+  if (record.kind === 'restore_relation' || record.kind === 'restore_deleted_relation')
+    await syncEmploymentAttributes(ctx, [], [afterMerges(ctx, record.payload.row)])
   if (changed) ctx.emitChanged(changed)
   return changed !== null
 }

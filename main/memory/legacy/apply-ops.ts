@@ -9,15 +9,16 @@ import { predicateLabel } from '../../../common/memory/predicates.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
 import { forgetItem, rewriteItem, supersedeSingleValuedItems } from '../edits/items.ts'
-import { forgetRelation, relationLine } from '../edits/relations.ts'
+import { endRelationRow, forgetRelation, relationLine } from '../edits/relations.ts'
 import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
-import { getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
 import { addTombstone, hasTombstone, tombstoneItemEvidence, tombstoneRelation } from '../rows/tombstones.ts'
 import { provenanceOf } from './provenance.ts'
 
@@ -47,7 +48,9 @@ export function applyLegacyMemoryOps(
   const effects = ctx.db.tx(() => {
     const corrected = provenance.sticky && correctInPlace(ctx, run, ops)
     if (corrected) return [{ ...corrected, op: ops[1]! }]
-    return ops.flatMap(op => {
+    // a role that comes with a new employer is the one held there
+    const isRole = (op: VaultOp) => op.op === 'setAttribute' && op.key === 'role'
+    return [...ops.filter(op => !isRole(op)), ...ops.filter(isRole)].flatMap(op => {
       const effect = apply(run, op)
       return effect ? { ...effect, op } : []
     })
@@ -63,9 +66,9 @@ function apply(run: Run, op: VaultOp): Effect {
     case 'addRelationship':
       return addRelationship(run, op.from, op.to, op.type)
     case 'setAttribute':
-      return op.key === 'role'
-        ? setFact(run, op.entity, 'role', op.value)
-        : addRelationship(run, op.entity, op.value, 'works_at')
+      return op.key === 'role' ? setRole(run, op.entity, op.value) : setEmployer(run, op.entity, op.value)
+    case 'deleteAttribute':
+      return ['role', 'title'].includes(op.key) ? dropRole(run, op.entity) : leaveEmployers(run, op.entity)
     case 'deleteFact':
       return deleteFact(run, op.factId)
     case 'deleteRelationship':
@@ -109,10 +112,17 @@ function rewordFact(
   if (same && same.id !== before.id) return
 
   if (before.origin !== 'user_stated') tombstoneItemEvidence(db, before, now)
+  const { statement, object_text: value } = before
   const wording =
-    (before.object_text ?? before.statement) === before.statement
+    (value ?? statement) === statement
       ? { statement: object, objectText: null }
-      : { statement: factStatement(predicate, object), objectText: object }
+      : {
+          statement:
+            value && statement.includes(value)
+              ? statement.replace(value, () => object)
+              : factStatement(predicate, object),
+          objectText: object,
+        }
   const row = rewriteItem(ctx, before, { ...wording, ...USER_STATED, dedupeKey })
   supersedeSingleValuedItems(db, row, now)
   const line = `${names.name(row.subject_id)} ${predicate}: ${object}`
@@ -276,6 +286,54 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
     now,
   })
   return { touched, line }
+}
+
+/** A contact's card has room for one employer, so the user's word on it ends the others. */
+function setEmployer(run: Run, person: string, organisation: string): Effect {
+  const added = addRelationship(run, person, organisation, 'works_at')
+  const orgId = entityOf(run, organisation)
+  if (!run.provenance.sticky || !orgId) return added
+  const left = leaveEmployers(run, person, orgId)
+  return added ?? left
+}
+
+function leaveEmployers(run: Run, person: string, except: string | null = null): Effect {
+  const { db, now } = run
+  const personId = entityOf(run, person)
+  const jobs = db.all<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND to_id IS NOT ? AND type = 'works_at' AND status = 'active'
+     AND valid_to IS NULL`,
+    personId,
+    except,
+  )
+  if (!personId || jobs.length === 0) return
+  for (const job of jobs) endRelationRow(db, job, now)
+  return { touched: [personId, ...jobs.map(job => job.to_id)] }
+}
+
+/** The role belongs to the employment, which every screen shows, and stands alone only without one. */
+function setRole(run: Run, person: string, role: string): Effect {
+  const { db, now, provenance } = run
+  const personId = entityOf(run, person)
+  const job = provenance.sticky && personId && isText(role) && currentEmployment(db, personId)
+  const changed = setFact(run, person, 'role', role)
+  if (!job || job.role === role) return changed
+  updateRelationRow(db, job.id, { ...USER_STATED, role }, now)
+  return changed ?? { touched: [job.from_id, job.to_id] }
+}
+
+function dropRole(run: Run, person: string): Effect {
+  const { db, now } = run
+  const personId = entityOf(run, person)
+  if (!personId) return
+  const job = currentEmployment(db, personId)
+  if (job?.role) updateRelationRow(db, job.id, { ...USER_STATED, role: null }, now)
+  const roles = db.column(
+    `SELECT id FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ('role', 'title')`,
+    personId,
+  )
+  for (const id of roles) updateItemRow(db, id, { status: 'superseded', validTo: dayOf(now) }, now)
+  return { touched: [personId] }
 }
 
 function deleteFact({ db, now }: Run, id: string): Effect {

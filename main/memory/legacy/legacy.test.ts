@@ -158,3 +158,23 @@ test('a corrected fact or relationship keeps what the store’s editors don’t 
   expect(db.column('SELECT meeting_id FROM evidence')).toEqual(['m1'])
   expect(db.all('SELECT type, role FROM relations')).toEqual([{ type: 'friend_of', role: 'Pilot' }])
 })
+
+test('the card’s employer and role replace the learned ones, and clearing them ends the employment', async () => {
+  const { ctx, db, apply } = await routed()
+  await apply('manual', { op: 'upsertEntity', kind: 'person', name: 'Ann' })
+  await apply('manual', { op: 'upsertEntity', kind: 'org', name: 'Acme' })
+  learnedRelation(ctx, { fromId: 'person:ann', toId: 'org:acme', type: 'works_at', role: 'Pilot' })
+  const jobs = () =>
+    db.column(`SELECT to_id || ' ' || COALESCE(role, '-') || ' ' || status FROM relations ORDER BY to_id`)
+  await apply(
+    'manual',
+    { op: 'setAttribute', entity: 'Ann', key: 'role', value: 'CFO' },
+    { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Fjord Bank' },
+  )
+  expect(jobs()).toEqual(['org:acme Pilot ended', 'org:fjord-bank CFO active'])
+  await apply('manual', { op: 'deleteAttribute', entity: 'Ann', key: 'role' })
+  expect(jobs()[1]).toBe('org:fjord-bank - active')
+  await apply('manual', { op: 'deleteAttribute', entity: 'Ann', key: 'org' })
+  expect(jobs()[1]).toBe('org:fjord-bank - ended')
+  expect(db.scalar(`SELECT COUNT(*) FROM items WHERE status = 'active'`)).toBe(0)
+})

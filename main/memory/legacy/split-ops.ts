@@ -41,6 +41,10 @@ export function splitLegacyOps(
         if (op.key === 'org') need(op.value, 'org')
         else if (op.key !== 'role') continue
         break
+      case 'deleteAttribute':
+        identityOps.push(op)
+        if (!['org', 'organization', 'role', 'title'].includes(op.key)) continue
+        break
       case 'deleteEntity':
         identityOps.push({ op: 'setEntityArchived', entity: op.entity, archived: true })
         break

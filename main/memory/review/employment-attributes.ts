@@ -31,6 +31,26 @@ export async function syncEmploymentAttributes(
   if (ops.length > 0) await ctx.identity.applyOps(ops)
 }
 
+/** Takes an employment that doesn't hold any more off the contact's card, or puts the one that is left there. */
+export async function leaveEmployment(
+  ctx: MemoryContext,
+  { type, from_id, to_id, role }: RelationRow,
+): Promise<void> {
+  const person = ownValue(ctx.identity.store.entities, from_id)
+  if (type !== 'works_at' || person?.kind !== 'person') return
+  const organisation = normalizeNameKey(ctx.names().name(to_id))
+  const isOfThisJob = ([key, value]: [string, unknown]) =>
+    ['org', 'organization'].includes(key)
+      ? normalizeNameKey(String(value)) === organisation
+      : ['role', 'title'].includes(key) && value === role
+  const ops = currentEmployment(ctx.db, from_id)
+    ? attributeChanges(ctx, person)
+    : Object.entries(person.attributes)
+        .filter(isOfThisJob)
+        .map(([key]): VaultOp => ({ op: 'deleteAttribute', entity: from_id, key }))
+  if (ops.length > 0) await ctx.identity.applyOps(ops)
+}
+
 function confirmedRole(db: MemoryDb, personId: string): ItemRow | undefined {
   return db.get<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND sticky AND predicate IN ${ID_LIST}

@@ -14,21 +14,35 @@ import { pendingProposalCountOf } from './waiting-proposals.ts'
 
 type Attendance = { entity_id: string; count: number; last: string }
 
-/** What the other is to the user, whichever way the relation points. */
-const RELATION_WORDS: Record<RelationType, Record<MemoryLanguage, string>> = {
+type Words = Record<MemoryLanguage, string>
+
+/** What the other is to the user. */
+const RELATION_WORDS: Record<RelationType, Words> = {
   client_of: { en: 'Client', ja: '顧客' },
   partner_of: { en: 'Business partner', ja: 'ビジネスパートナー' },
   investor_in: { en: 'Investor', ja: '投資家' },
   friend_of: { en: 'Friend', ja: '友人' },
   colleague_of: { en: 'Colleague', ja: '同僚' },
-  reports_to: { en: 'Manager', ja: '上司' },
+  reports_to: { en: 'Reports to you', ja: '部下' },
   member_of: { en: 'Member', ja: 'メンバー' },
   owner_of: { en: 'Owner', ja: 'オーナー' },
-  introduced_by: { en: 'Introduced you', ja: '紹介者' },
+  introduced_by: { en: 'Introduced by you', ja: 'あなたが紹介' },
   family_of: { en: 'Family', ja: '家族' },
   knows: { en: 'Knows you', ja: '知人' },
   works_at: { en: 'Works with you', ja: '仕事仲間' },
   custom: { en: 'Related', ja: '関係' },
+}
+
+/** The same where the relation runs from the user to the other. */
+const WORDS_FROM_USER: Partial<Record<RelationType, Words>> = {
+  client_of: { en: 'You are a client', ja: 'あなたが顧客' },
+  investor_in: { en: 'You invest here', ja: '出資先' },
+  reports_to: { en: 'Manager', ja: '上司' },
+  member_of: { en: 'You are a member', ja: '所属先' },
+  owner_of: { en: 'You are the owner', ja: 'あなたが所有' },
+  introduced_by: { en: 'Introduced you', ja: '紹介者' },
+  knows: { en: 'Contact', ja: '知人' },
+  works_at: { en: 'Your employer', ja: '勤務先' },
 }
 
 const byName = new Intl.Collator()
@@ -96,14 +110,17 @@ function openCommitmentCounts(db: MemoryDb): ReadonlyMap<string, number> {
 
 function relationToSelfSummary({ db, lang }: ReadContext, entityId: string): string | null {
   // The "+" keeps the planner off the user's side of the indexes, where nearly all relations are.
-  const relations = db.all<Pick<RelationRow, 'type' | 'label'>>(
-    `SELECT type, label FROM relations
+  const relations = db.all<Pick<RelationRow, 'type' | 'label' | 'from_id'>>(
+    `SELECT type, label, from_id FROM relations
      WHERE status = 'active' AND ((from_id = ?1 AND +to_id = ?2) OR (to_id = ?1 AND +from_id = ?2))
      ORDER BY sticky DESC, updated_at DESC`,
     entityId,
     SELF_ID,
   )
-  const words = relations.map(({ type, label }) => label || (RELATION_WORDS[type]?.[lang] ?? type))
+  const words = relations.map(({ type, label, from_id }) => {
+    const known = (from_id === SELF_ID && WORDS_FROM_USER[type]) || RELATION_WORDS[type]
+    return label || (known?.[lang] ?? type)
+  })
   return [...new Set(words)].join(' · ') || null
 }
 

@@ -82,7 +82,7 @@ export function projectSummary(ctx: ReadContext, { id, name }: EntityRow): Proje
     peopleCount: attendees.length,
     meetingCount: db.column(LINKED_MEETINGS, id).length,
     lastActivityAt: lastActivityOf(db, id),
-    openQuestions: kinds.filter(kind => kind === 'open_question').length,
+    openQuestions: kinds.filter(kind => kind === 'open_question' || kind === 'objection').length,
     openCommitments: kinds.filter(kind => kind === 'commitment').length,
     pendingProposals: pendingProposalCountOf(db, id),
   }
