@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { withReplies } from '../contacts/seed.ts'
 import { type App, launchApp } from './launch.ts'
 
 declare const pellwyn: Pellwyn
@@ -113,8 +114,10 @@ test('a corrected line is in the files, and a refused one comes back with its re
 
   await button('Very good.').click()
   await page.getByLabel('Said by').selectOption('Me')
-  await button('Save').click()
-  await reads('no improvement found')
+  await withReplies(page, { 'files:updateTranscript': { success: false, code: 'disk_full' } }, async () => {
+    await button('Save').click()
+    await reads('Could not save the correction. The disk is full.')
+  })
   await expect.poll(() => page.locator('#rev-utt-3').textContent()).toBe('[00:01]Speaker 3Very good.')
 
   await button('Find and replace').click()
