@@ -110,10 +110,8 @@ export class Router {
     socket.on('error', () => {})
     this.#connections.add(socket)
     socket.on('close', () => this.#connections.delete(socket))
-    isSameUser(socket).then(isOwn => {
-      if (isOwn) this.#server.emit('connection', socket)
-      else socket.destroy()
-    })
+    if (isSameUser(socket)) this.#server.emit('connection', socket)
+    else socket.destroy()
   }
 
   close(): void {

@@ -165,3 +165,18 @@ test('Google answers with one link for each start, and its tokens do not outlive
   const foreign = oauth.startGoogleOAuth().replace(/redirect_to=.*/, 'redirect_to=https%3A%2F%2Fexample.org')
   expect((await fetch(foreign)).status).toBe(400)
 })
+
+test.each([
+  ['handoff', 403],
+  ['speech', 403],
+  ['recovery', 200],
+])('a one-time secret for "%s" answers a request for a session with %i', async (type, status) => {
+  const account = await backend.accounts.create('ann@example.org', 'google')
+  const token_hash = backend.accounts.issueToken(account!, type, 60_000)
+  const reply = await fetch(`${backend.webBase}/backend/auth/v1/verify`, {
+    method: 'POST',
+    headers: { apikey: 'local' },
+    body: JSON.stringify({ type, token_hash }),
+  })
+  expect(reply.status).toBe(status)
+})
