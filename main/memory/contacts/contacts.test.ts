@@ -2,8 +2,13 @@ import { expect, test } from 'vitest'
 import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { getMeta } from '../db/meta.ts'
+import { decideProposal } from '../review/proposals.ts'
+import { newChange } from '../review/waiting-changes.ts'
 import { getItemRow } from '../rows/items.ts'
+import { insertNote } from '../rows/notes.ts'
+import { insertProposal } from '../rows/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { duplicates } from './duplicates.ts'
@@ -51,7 +56,71 @@ test('a merge moves everything, and an unmerge moves back what was the other’s
     subject(),
     getItemRow(db, 'later')?.subject_id,
     db.column('SELECT from_id FROM relations'),
-  ]).toEqual(['person:kate', 'person:katherine', ['person:kate']])
+  ]).toEqual(['person:kate', 'person:katherine', ['person:kate', 'person:kate']])
+})
+
+test('undoing a merge gives back everything, also what the two shared or was settled late', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await withKates()
+  saveMeeting({ id: 'm2', lines: [['Kate', 'I will ask Katherine.']] })
+  await runJobs()
+  learnedRelation(ctx, { fromId: 'person:kate', toId: 'person:katherine', type: 'knows' }, 'm1')
+  learnedItem(ctx, { subjectId: 'name:Kate', statement: 'Skis' }, 'm2')
+  learnedItem(ctx, { subjectId: 'person:self', ownerId: 'person:kate', statement: 'Asks' }, 'm2')
+  db.run(`UPDATE items SET subject_id = 'person:kate' WHERE subject_id = 'name:Kate'`)
+  insertNote(db, { id: 'note', entityId: 'person:kate', text: 'Vegan', now: TEST_NOW })
+  const item: ProposedItem = {
+    kind: 'fact',
+    epistemic: 'fact',
+    predicate: 'role',
+    subjectId: 'person:kate',
+    statement: 'Kate is an art director',
+    objectText: 'art director',
+  }
+  const change = newChange({ action: 'create_item', summary: 'Kate role: art director', reason: '', item })
+  const candidateIds = ['person:katherine', 'person:kate']
+  const asked = newChange({ action: 'resolve_identity', summary: 'Kat?', reason: '', candidateIds })
+  const changes = [change, asked]
+  const proposal = insertProposal(db, {
+    source: 'meeting',
+    sourceRef: 'm1',
+    title: '',
+    changes,
+    now: TEST_NOW,
+  })
+  const tables = `items relations evidence notes proposals meeting_entities meeting_speakers segment_entities`
+  const everything = () =>
+    Object.fromEntries(
+      tables.split(' ').map(table => [
+        table,
+        db
+          .all(`SELECT * FROM ${table}`)
+          .map(row => JSON.stringify({ ...row, updated_at: null }))
+          .sort(),
+      ]),
+    )
+  const before = everything()
+  const result = await merge(ctx, { intoId: 'person:katherine', fromId: 'person:kate' })
+  expect(everything()).not.toEqual(before)
+  await unmerge(ctx, result)
+  expect(everything()).toEqual(before)
+
+  await decideProposal(ctx, {
+    proposalId: proposal.id,
+    decisions: [{ changeId: change.changeId, action: 'accept' }],
+  })
+  const { entities } = ctx.identity.store
+  expect(entities['person:kate']?.attributes).toEqual({ org: 'Acme', role: 'art director' })
+  expect(entities['person:katherine']?.attributes).toEqual({})
+})
+
+test('a contact comes back whole when the one that absorbed it was merged in turn', async () => {
+  const { ctx, subject } = await withKates()
+  await ctx.identity.applyOps(named('person', 'Ruth'))
+  const result = await merge(ctx, { intoId: 'person:katherine', fromId: 'person:kate' })
+  await merge(ctx, { intoId: 'person:ruth', fromId: 'person:katherine' })
+  expect(subject()).toBe('person:ruth')
+  expect(await unmerge(ctx, result)).toBe(true)
+  expect(subject()).toBe('person:kate')
 })
 
 test.each([

@@ -6,7 +6,7 @@ import type { MemoryContext } from '../context.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { createUndo, readUndo, spendUndo } from '../rows/undo-records.ts'
 import { holdersOfFormerIds } from './follow-identity.ts'
-import { CONTEXT_COLUMNS, unwireMergedEntity } from './move-references.ts'
+import { unwireMergedEntity } from './move-references.ts'
 
 /** The identity store merges; the references follow as they do after every change of the store. */
 export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<MergeResult> {
@@ -17,13 +17,6 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
   const movedItems = db.scalar('SELECT COUNT(*) FROM items WHERE subject_id = ?', fromId) ?? 0
   const movedRelations =
     db.scalar('SELECT COUNT(*) FROM relations WHERE from_id = ? OR to_id = ?', fromId, fromId) ?? 0
-  // These columns have no "original" beside them, so the undo record has to name the rows.
-  const contexts = Object.fromEntries(
-    CONTEXT_COLUMNS.map(([table, column]) => [
-      column,
-      db.column(`SELECT id FROM ${table} WHERE ${column} = ?`, fromId),
-    ]),
-  )
 
   const store = await identity.applyOps([{ op: 'mergeEntities', into: request.intoId, from: fromId }])
   const intoId = holdersOfFormerIds(store).get(fromId)
@@ -42,7 +35,7 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
       summary: `Merged ${fromId} into ${intoId}`,
       now,
     })
-    return createUndo(db, { kind: 'unmerge', payload: { snapshot, fromId, intoId, contexts } }, now)
+    return createUndo(db, { kind: 'unmerge', payload: { snapshot, fromId, intoId } }, now)
   })
   ctx.emitChanged([intoId, fromId])
   return { intoId, undoToken, movedItems, movedRelations }
@@ -52,7 +45,9 @@ export async function unmerge(ctx: MemoryContext, { undoToken }: Undoable): Prom
   const { db, identity } = ctx
   const record = readUndo(db, undoToken, ctx.nowIso())
   if (record?.kind !== 'unmerge') return false
-  const { snapshot, fromId, intoId, contexts } = record.payload
+  const { snapshot, fromId } = record.payload
+  // The survivor may have been merged in turn.
+  const intoId = holdersOfFormerIds(identity.store).get(fromId) ?? record.payload.intoId
   if (snapshot) {
     const store = await identity.applyOps([{ op: 'unmergeEntities', snapshot }])
     if (!entityById(store, fromId)) return false
@@ -61,15 +56,6 @@ export async function unmerge(ctx: MemoryContext, { undoToken }: Undoable): Prom
   const reversed = db.tx(() => {
     if (!spendUndo(db, undoToken, now)) return false
     unwireMergedEntity(db, fromId, intoId, now)
-    for (const [table, column] of CONTEXT_COLUMNS)
-      for (const id of contexts?.[column] ?? [])
-        db.run(
-          `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE id = ? AND ${column} = ?`,
-          fromId,
-          now,
-          id,
-          intoId,
-        )
     return true
   })
   if (reversed) ctx.emitChanged([intoId, fromId])

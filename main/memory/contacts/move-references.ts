@@ -1,40 +1,18 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
-
-/** Moving one of these counts as a change of the record. */
-const ENDS = [
-  ['items', 'subject_id'],
-  ['relations', 'from_id'],
-  ['relations', 'to_id'],
-] as const
-
-/** The project or organisation that a record belongs to. */
-export const CONTEXT_COLUMNS = [
-  ['items', 'context_project_id'],
-  ['items', 'context_org_id'],
-  ['relations', 'context_id'],
-  ['notes', 'project_id'],
-] as const
-
-const OTHER_REFERENCES = [
-  ['items', 'object_entity_id'],
-  ['items', 'owner_id'],
-  ['items', 'counterparty_id'],
-  ['evidence', 'speaker_entity_id'],
-  ['meeting_speakers', 'entity_id'],
-  ['notes', 'entity_id'],
-  ['proposals', 'entity_id'],
-  ...CONTEXT_COLUMNS,
-] as const
+import { moveRowsBack, recordMovedRows } from './moved-rows.ts'
+import { ENDS, OTHER_REFERENCES } from './references.ts'
 
 /** Moves everything that refers to a merged entity to the one that survives. */
 export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {
   if (fromId === intoId) return
   db.tx(() => {
+    recordMovedRows(db, fromId, intoId, now)
     for (const [table, column] of ENDS)
       db.run(`UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ?`, intoId, now, fromId)
     for (const [table, column] of OTHER_REFERENCES)
       db.run(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`, intoId, fromId)
+    db.run('UPDATE meeting_speakers SET entity_id = ? WHERE entity_id = ?', intoId, fromId)
     for (const table of ['meeting_entities', 'segment_entities']) {
       db.run(`UPDATE OR IGNORE ${table} SET entity_id = ? WHERE entity_id = ?`, intoId, fromId)
       db.run(`DELETE FROM ${table} WHERE entity_id = ?`, fromId)
@@ -46,9 +24,10 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
   })
 }
 
-/** Moves back the items and relation ends that were first recorded for the merged entity. */
+/** Gives a merged entity back what was its own. Without a record, that is what was first stored for it. */
 export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {
   db.tx(() => {
+    if (moveRowsBack(db, fromId, intoId, now)) return
     for (const [table, column] of ENDS)
       db.run(
         `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ? AND original_${column} = ?`,

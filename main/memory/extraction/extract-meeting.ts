@@ -77,6 +77,12 @@ async function extractLeased(
   if (!reading || !(await lease.renew()) || !(await unchangedMeeting(ctx, meeting))) return
 
   const { id, title, date, created_at: createdAt } = meeting
+  // A speaker's contact may have been merged into another while the model read.
+  const mergedInto = holdersOfFormerIds(ctx.identity.store)
+  const present = roster.map(speaker => {
+    const entityId = mergedInto.get(speaker.entityId ?? '') ?? speaker.entityId
+    return { ...speaker, entityId, self: entityId === SELF_ID }
+  })
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
     source: imported_from_share ? 'import' : 'meeting',
     meeting: {
@@ -84,7 +90,7 @@ async function extractLeased(
       title,
       date,
       createdAt,
-      roster,
+      roster: present,
       utterances: lines,
       commitmentRefs: reading.commitmentRefs,
       readBefore: meeting.extracted_hash !== null,

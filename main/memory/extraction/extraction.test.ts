@@ -412,6 +412,14 @@ test.each(['oldest', 'newest'])(
   },
 )
 
+test('a speaker who is merged into another contact while the model reads is that contact', async () => {
+  const { ctx, hold, items, model } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bo Chen' }])
+  model.meanwhile = () => merge(ctx, { fromId: 'person:bo', intoId: 'person:bo-chen' }).catch(() => {})
+  await hold('m', 1, ['Bo', 'I am the treasurer', ...fact('Bo', 'role', 'treasurer')])
+  expect(items()).toEqual(['person:bo-chen role treasurer'])
+})
+
 test('a change that waits follows its contact into a merge', async () => {
   const { ctx, hold, items, decide } = await scripted()
   await hold('one', 1, role('VP'))

@@ -295,6 +295,10 @@ test('many meetings, read twice, are remembered as a person would have noted the
   }
   expect(notes()).toEqual(asNoted)
 
+  const { undoToken } = await merge(ctx, { fromId: 'person:ben-lee', intoId: 'person:anna-berg' })
+  await unmerge(ctx, { undoToken })
+  expect(notes()).toEqual(asNoted)
+
   reading = 1
   for (const order of [
     [3, 2, 1, 0],
@@ -303,8 +307,4 @@ test('many meetings, read twice, are remembered as a person would have noted the
     for (const i of order) await runExtract(ctx, MEETINGS[i]!.id)
     expect(notes()).toEqual(asNoted)
   }
-
-  const { undoToken } = await merge(ctx, { fromId: 'person:ben-lee', intoId: 'person:anna-berg' })
-  await unmerge(ctx, { undoToken })
-  expect(notes()).toEqual(asNoted)
 })

@@ -22,14 +22,14 @@ export const promise = (owner: string, statement: string, more = {}) =>
 export async function scripted(options: TestMemoryOptions = {}) {
   const replies = new Map<string, string>()
   const prompts: string[] = []
-  const model = { calls: 0, meanwhile: () => {} }
+  const model = { calls: 0, meanwhile: (): unknown => undefined }
   const memory = await openTestMemory({
     ...options,
     llm: {
       async complete({ task, ref, user }) {
         prompts.push(user)
         if (task === 'extraction') model.calls++
-        model.meanwhile()
+        await model.meanwhile()
         return { text: replies.get(ref ?? '') ?? replies.get(task) ?? '', usage: { usd: 0 } as LlmUsage }
       },
     },

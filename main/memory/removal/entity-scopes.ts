@@ -1,7 +1,7 @@
 /** The database's side of removing a contact, in four scopes. Transcripts are never touched. */
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { DeletionRequest, DeletionResult } from '../../../common/memory/edits.ts'
-import { CONTEXT_COLUMNS } from '../contacts/move-references.ts'
+import { CONTEXT_COLUMNS } from '../contacts/references.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'

@@ -36,6 +36,18 @@ export function corroborateWaitingChange(
   return false
 }
 
+/** Rewrites the undecided changes of the waiting proposals that hold `text`. */
+export function editWaitingChanges(
+  db: MemoryDb,
+  text: string,
+  edit: (change: ProposalChange) => ProposalChange,
+): void {
+  for (const proposal of waitingProposals(db, text)) {
+    const changes = changesOf(proposal).map(change => (isUndecided(change) ? edit(change) : change))
+    db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), proposal.id)
+  }
+}
+
 /** Takes a waiting change out of its proposal, and the proposal away when nothing is left of it. */
 export function withdrawChange(db: MemoryDb, changeId: string): void {
   for (const proposal of waitingProposals(db, quotedId(changeId))) {

@@ -1,10 +1,12 @@
 import type { MergeSnapshot } from '../../../common/identity/merge/snapshot.ts'
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { ItemStatus } from '../../../common/memory/records.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type {
   EvidenceRow,
+  Flag,
   ItemRow,
   MeetingEntityRow,
   MeetingSpeakerRow,
@@ -23,12 +25,31 @@ export type EntityScopeUndo =
       meetingSpeakers: MeetingSpeakerRow[]
     }
 
+/** A row that a table has once for a meeting and an entity. `shared`: the survivor had its own. */
+interface MovedLink {
+  table: 'meeting_entities' | 'meeting_projects'
+  row: Record<string, string | number | null>
+  shared: boolean
+}
+
+/** What a merge moved, or removed because both ends became one. */
+export interface MovedRows {
+  fromId: string
+  intoId: string
+  /** By table and column ("items.subject_id"), the ids of the rows. */
+  ids: Record<string, string[]>
+  speakers: Array<Pick<MeetingSpeakerRow, 'meeting_id' | 'speaker_id'>>
+  links: MovedLink[]
+  segments: Array<{ meeting_id: string; seq: number; role: string; shared: Flag }>
+  relations: RelationRow[]
+  /** As they were, with the merged id in them. */
+  waitingChanges: ProposalChange[]
+}
+
 interface MergeUndo {
   snapshot: MergeSnapshot | null
   fromId: string
   intoId: string
-  /** By column, the rows that had the merged entity as their project or organisation. */
-  contexts?: Record<string, string[]>
 }
 
 /** What it takes to reverse a change. The kind names the reversal, not the change. */
@@ -41,11 +62,16 @@ export type UndoRecord =
   | { kind: 'restore_deleted_relation'; payload: { row: RelationRow; evidence: EvidenceRow[] } }
   | { kind: 'entity_scope'; payload: EntityScopeUndo }
   | { kind: 'unmerge'; payload: MergeUndo }
+  | { kind: 'moved_rows'; payload: MovedRows }
 
 const UNDO_TTL_DAYS = 30
 
-export function createUndo(db: MemoryDb, { kind, payload }: UndoRecord, now: string): string {
-  const token = newId('undo')
+export function createUndo(
+  db: MemoryDb,
+  { kind, payload }: UndoRecord,
+  now: string,
+  token = newId('undo'),
+): string {
   insertRow(db, 'undo', {
     token,
     kind,

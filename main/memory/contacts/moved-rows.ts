@@ -1,0 +1,123 @@
+import { isRecord } from '../../../common/values.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import { editWaitingChanges, waitingChanges } from '../review/waiting-changes.ts'
+import { quotedId } from '../rows/proposals.ts'
+import { createUndo, type MovedRows, readUndo } from '../rows/undo-records.ts'
+import { insertRow } from '../rows/write-row.ts'
+import { ENDS, LINKS, OTHER_REFERENCES } from './references.ts'
+
+const tokenFor = (fromId: string) => `merge:${fromId}`
+
+/** To be called before a merge moves them: afterwards nothing tells the rows of the two apart. */
+export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, now: string): void {
+  const ids = [...ENDS, ...OTHER_REFERENCES].map(([table, column]) => [
+    `${table}.${column}`,
+    db.column(`SELECT id FROM ${table} WHERE ${column} = ?`, fromId),
+  ])
+  const links = LINKS.flatMap(({ table, column, key }) =>
+    db
+      .all<MovedRows['links'][number]['row']>(`SELECT * FROM ${table} WHERE ${column} = ?`, fromId)
+      .map(row => {
+        const own = `SELECT 1 FROM ${table} WHERE ${column} = ? AND meeting_id = ? AND ${key} = ?`
+        return { table, row, shared: db.get(own, intoId, row.meeting_id, row[key]) !== undefined }
+      }),
+  )
+  const payload: MovedRows = {
+    fromId,
+    intoId,
+    ids: Object.fromEntries(ids),
+    links,
+    speakers: db.all('SELECT meeting_id, speaker_id FROM meeting_speakers WHERE entity_id = ?', fromId),
+    segments: db.all(
+      `SELECT meeting_id, seq, role, EXISTS (SELECT 1 FROM segment_entities own
+         WHERE own.segment_rid = rid AND own.role = moved.role AND own.entity_id = ?) AS shared
+       FROM segment_entities moved JOIN segments ON rid = segment_rid WHERE entity_id = ?`,
+      intoId,
+      fromId,
+    ),
+    relations: db.all(
+      'SELECT * FROM relations WHERE (from_id = ?1 AND to_id = ?2) OR (from_id = ?2 AND to_id = ?1)',
+      fromId,
+      intoId,
+    ),
+    waitingChanges: waitingChanges(db, quotedId(fromId)),
+  }
+  db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
+  createUndo(db, { kind: 'moved_rows', payload }, now, tokenFor(fromId))
+}
+
+/** What the user has moved elsewhere since stays there. False when there is no record. */
+export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): boolean {
+  const record = readUndo(db, tokenFor(fromId), now)
+  if (record?.kind !== 'moved_rows') return false
+  const { ids, links, speakers, segments, relations, waitingChanges } = record.payload
+
+  for (const row of relations) insertRow(db, 'relations', row, 'OR IGNORE')
+  for (const [table, column] of [...ENDS, ...OTHER_REFERENCES]) {
+    const moved = idList(ids[`${table}.${column}`] ?? [])
+    db.run(
+      `UPDATE ${table} SET ${column} = ? WHERE ${column} = ? AND id IN ${ID_LIST}`,
+      fromId,
+      intoId,
+      moved,
+    )
+    if (table === 'items' || table === 'relations')
+      db.run(
+        `UPDATE ${table} SET updated_at = ? WHERE ${column} = ? AND id IN ${ID_LIST}`,
+        now,
+        fromId,
+        moved,
+      )
+  }
+  for (const { table, row, shared } of links) {
+    const { column, key } = LINKS.find(link => link.table === table)!
+    if (shared) insertRow(db, table, row, 'OR IGNORE')
+    else
+      db.run(
+        `UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${column} = ? AND meeting_id = ? AND ${key} = ?`,
+        fromId,
+        intoId,
+        row.meeting_id,
+        row[key],
+      )
+  }
+  for (const { meeting_id, speaker_id } of speakers)
+    db.run(
+      'UPDATE meeting_speakers SET entity_id = ? WHERE entity_id = ? AND meeting_id = ? AND speaker_id = ?',
+      fromId,
+      intoId,
+      meeting_id,
+      speaker_id,
+    )
+  for (const { meeting_id, seq, role, shared } of segments) {
+    const rid = db.scalar('SELECT rid FROM segments WHERE meeting_id = ? AND seq = ?', meeting_id, seq)
+    if (rid === undefined) continue
+    const link = { segment_rid: rid, entity_id: fromId, role }
+    insertRow(db, 'segment_entities', link, 'OR IGNORE')
+    if (!shared)
+      db.run(
+        'DELETE FROM segment_entities WHERE segment_rid = ? AND entity_id = ? AND role = ?',
+        rid,
+        intoId,
+        role,
+      )
+  }
+  const before = new Map(waitingChanges.map(change => [change.changeId, change]))
+  editWaitingChanges(db, quotedId(intoId), change =>
+    withIdBack(change, before.get(change.changeId), fromId, intoId),
+  )
+  db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
+  return true
+}
+
+/** The change as it is now, with the id again where it stood before the merge. */
+function withIdBack<T>(value: T, before: unknown, fromId: string, intoId: string): T {
+  if (before === fromId && value === intoId) return fromId as T
+  if (Array.isArray(value) && Array.isArray(before))
+    return value.map((entry, i) => withIdBack(entry, before[i], fromId, intoId)) as T
+  if (!isRecord(value) || !isRecord(before)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, entry]) => [key, withIdBack(entry, before[key], fromId, intoId)]),
+  ) as T
+}
