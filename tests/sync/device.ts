@@ -66,12 +66,13 @@ export function openDevice(
     if (kind === 'deleted') addTombstone(db, { kind: 'meeting', ref, now: new Date().toISOString() })
     if (kind === 'restored') removeTombstones(db, 'meeting', ref)
   })
+  const tombstonedAt = (id: string) =>
+    db.scalar<string>(`SELECT created_at FROM tombstones WHERE kind = 'meeting' AND ref = ?`, id) ?? null
   const sync = new MeetingCloudSync({
     ...{ userData, recordings, trash, keys, blobs, getSupabaseBearer },
     getClient: () => client,
     transcribeBytes: async () => null,
-    tombstonedAt: id =>
-      db.scalar<string>(`SELECT created_at FROM tombstones WHERE kind = 'meeting' AND ref = ?`, id) ?? null,
+    tombstonedAt,
     onOverwritten: (change, id) => events.push([change, id]),
     revokeShare: async id => void events.push(['revoked', id]),
     notify: ((channel: string, payload: unknown) => void events.push([channel, payload])) as Push,
@@ -113,6 +114,7 @@ export function openDevice(
       db,
       memory,
       events,
+      tombstonedAt,
     },
     saveMeeting(id: string, title: string, audioBytes?: Uint8Array, fields: Partial<MeetingMetadata> = {}) {
       const speakers = [

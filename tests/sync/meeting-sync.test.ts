@@ -1,9 +1,15 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import {
+  type CloudMeetingRow,
+  type MeetingContent,
+  openMeetingRow,
+  sealMeetingRow,
+} from '../../main/sync/meetings/rows.ts'
 import { E2eeMigration } from '../../main/sync/migration/e2ee-migration.ts'
-import type { Device } from './device.ts'
+import { type Device, masterKeyOf } from './device.ts'
 import { backendWithDevices, nextMillisecond } from './devices.ts'
 
 const MEETINGS = '/backend/rest/v1/meetings'
@@ -237,4 +243,134 @@ test('a summary that the winning edit never saw still reaches every device, and 
     })
     expect(each.events).toContainEqual(['transcriptChanged', 'm1'])
   }
+})
+
+test('opening a meeting takes back nothing that was corrected on another device', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  await a.recordings.updateMeetingTitle('m1', 'Corrected title')
+  await a.recordings.updateSpeakerLabel('m1', 1, 'Maria')
+  const { utterances, metadata } = (await a.recordings.getMeetingData('m1'))!
+  await a.recordings.updateTranscript('m1', [{ ...utterances[0]!, text: 'Corrected.' }], metadata.speakers)
+  await a.sync.pushOnce('m1')
+  await nextMillisecond()
+  await b.recordings.updateSummary('m1', 'Written by the application.')
+  await b.recordings.saveChat('m1', [{ role: 'user', content: 'Why?' }])
+  await b.recordings.updateSpeakerLabel('m1', 0, 'Ann')
+  await b.sync.pushOnce('m1')
+  await a.syncMeetings()
+  for (const each of [a, b]) {
+    expect(await each.recordings.getMeetingData('m1')).toMatchObject({
+      metadata: { title: 'Corrected title', speakers: [{ label: 'Ann' }, { label: 'Maria' }] },
+      utterances: [{ text: 'Corrected.' }],
+      summary: 'Written by the application.',
+    })
+    expect(await each.recordings.loadChat('m1')).toHaveLength(1)
+  }
+})
+
+test('of two corrected transcripts the later one wins, and the other stays in the folder', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  const correct = async ({ recordings }: Device, text: string, isAutomatic = false) => {
+    const { utterances, metadata } = (await recordings.getMeetingData('m1'))!
+    const lines = [{ ...utterances[0]!, text }]
+    await recordings.updateTranscript('m1', lines, metadata.speakers, {}, { isAutomatic })
+  }
+  const textOn = async ({ recordings }: Device) =>
+    (await recordings.getMeetingData('m1'))?.utterances.map(({ text }) => text)
+  await correct(a, 'Earlier.')
+  await nextMillisecond()
+  await correct(b, 'Later.')
+  for (const each of [b, a, b]) await each.syncMeetings()
+  expect([await textOn(a), await textOn(b)]).toEqual([['Later.'], ['Later.']])
+  const folder = (await a.recordings.meetingFolder('m1')) ?? ''
+  const [replaced = ''] = readdirSync(folder).filter(name => name.startsWith('transcript.replaced-'))
+  expect(JSON.parse(readFileSync(join(folder, replaced), 'utf8'))).toMatchObject({
+    utterances: [{ text: 'Earlier.' }],
+  })
+
+  await correct(a, 'By the user.')
+  await nextMillisecond()
+  await correct(b, 'By the application.', true)
+  for (const each of [a, b, a]) await each.syncMeetings()
+  expect([await textOn(a), await textOn(b)]).toEqual([['By the user.'], ['By the user.']])
+})
+
+test("a row of an older build replaces what wasn't changed here", async () => {
+  const { a, b, database } = await twoDevicesWithAMeeting()
+  await a.recordings.updateSpeakerLabel('m1', 1, 'Maria')
+  await a.syncMeetings()
+  const masterKey = masterKeyOf('user-ann')
+  const sealed = database.prepare('SELECT * FROM meetings').get() as unknown as CloudMeetingRow
+  const { contentKey, row } = await openMeetingRow(masterKey, sealed)
+  const [content, at] = [{ ...row, part_versions: undefined }, new Date(Date.now() + 1).toISOString()]
+  const { enc_meta } = await sealMeetingRow(
+    'm1',
+    'user-ann',
+    masterKey,
+    contentKey,
+    content as MeetingContent,
+    at,
+  )
+  database.prepare('UPDATE meetings SET enc_meta = ?, updated_at = ?').run(enc_meta!, at)
+  await b.recordings.updateMeetingTitle('m1', 'Changed here')
+  for (const each of [b, a]) await each.syncMeetings()
+  for (const each of [a, b]) {
+    expect((await each.recordings.getMeetingData('m1'))?.metadata).toMatchObject({
+      title: 'Changed here',
+      speakers: [{}, { label: 'Maria' }],
+    })
+  }
+})
+
+test('a later edit brings a deleted meeting back, and its deletion is forgotten', async () => {
+  const { a, b, router } = await twoDevicesWithAMeeting()
+  router.faults.push({ path: MEETINGS, status: 503, times: 1 })
+  await a.deleteMeeting('m1')
+  expect(a.tombstonedAt('m1')).not.toBeNull()
+  await new Promise(resolve => setTimeout(resolve, 2100))
+  await b.recordings.updateMeetingTitle('m1', 'Still needed')
+  await b.syncMeetings()
+  // the retry of the deletion comes first
+  await a.sync.deleteCloudMeeting('m1')
+  for (const each of [a, b]) await each.syncMeetings()
+  expect([await a.titles(), await b.titles()]).toEqual([['Still needed'], ['Still needed']])
+  expect(a.tombstonedAt('m1')).toBeNull()
+})
+
+test('a deletion and a restore hold when the clocks differ and the server forgets them', async () => {
+  const { a, b, database } = await twoDevicesWithAMeeting()
+  await a.saveMeeting('m2', 'Restored')
+  for (const each of [a, b]) await each.syncMeetings()
+  const rows = () => database.prepare('SELECT id, updated_at, deleted_at FROM meetings').all()
+  const putBack = (older: ReturnType<typeof rows>) => {
+    for (const { id = '', updated_at = '', deleted_at = '' } of older)
+      database
+        .prepare('UPDATE meetings SET updated_at = ?, deleted_at = ? WHERE id = ?')
+        .run(updated_at, deleted_at, id)
+  }
+  const before = rows()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
+  await a.deleteMeeting('m1')
+  await a.deleteMeeting('m2')
+  vi.useRealTimers()
+  await b.syncMeetings()
+  const deleted = rows()
+  await b.trash.restore('m2')
+  for (const older of [null, deleted, before]) {
+    if (older) putBack(older)
+    for (const each of [b, a, b, a]) await each.syncMeetings()
+    expect([await a.titles(), await b.titles()]).toEqual([['Restored'], ['Restored']])
+  }
+})
+
+test('an old meeting whose row the server has lost goes up again', async () => {
+  const { database, device } = await backendWithDevices()
+  const a = device('a')
+  await a.saveMeeting('m1', 'Old', undefined, { date: '2020-01-01', created_at: '2020-01-01' })
+  await a.syncMeetings()
+  database.exec('DELETE FROM meetings')
+  await a.syncMeetings()
+  const b = device('b')
+  await b.syncMeetings()
+  expect(await b.titles()).toEqual(['Old'])
 })
