@@ -54,8 +54,8 @@ class DeviceProcess {
     await this.#answer()
   }
 
-  async ask<T = Act | undefined>(command: Command, word = ''): Promise<T> {
-    this.#child.send([command, word])
+  async ask<T = Act | undefined>(command: Command, ...given: string[]): Promise<T> {
+    this.#child.send([command, ...given])
     return (await this.#answer()) as T
   }
 
@@ -73,7 +73,7 @@ class DeviceProcess {
 
 /**
  * Three devices with different clocks edit, delete, restore and merge at random, over a network that drops, delays
- * and repeats, and are killed in the middle of syncing. Once the backend's data is put back to an older copy. The
+ * and repeats, and are killed in the middle of syncing. Twice the backend's data is put back to an older copy. The
  * seed fixes the steps, not the timing. Returns what is wrong once it is quiet.
  */
 export async function convergenceRun(
@@ -110,10 +110,17 @@ export async function convergenceRun(
     }
 
     const problems = leaks(backend)
-    if (!(await becomesQuiet(devices, backend))) problems.push('the devices keep pushing')
-    const all = await Promise.all(devices.map(device => device.ask<Contents>('contents')))
-    problems.push(...differences(all), ...losses(acts, all), ...leaks(backend))
-    if (all.some(each => each.pending > 0)) problems.push('an outbox is not empty')
+    const check = async () => {
+      if (!(await becomesQuiet(devices, backend))) problems.push('the devices keep pushing')
+      const all = await Promise.all(devices.map(device => device.ask<Contents>('contents')))
+      problems.push(...differences(all), ...losses(acts, all), ...leaks(backend))
+      if (all.some(each => each.pending > 0)) problems.push('an outbox is not empty')
+    }
+    await becomesQuiet(devices, backend)
+    acts.push(...(await directedActs(devices, backend, steps)))
+    await check()
+    putTablesBack(backend)
+    await check()
     return { problems, kills }
   } finally {
     await Promise.all(devices.map(device => device.kill()))
@@ -121,10 +128,50 @@ export async function convergenceRun(
   }
 }
 
+/** What chance alone seldom brings about. Everybody is up to date before and in between. */
+async function directedActs(devices: DeviceProcess[], backend: Backend, from: number): Promise<Act[]> {
+  const [a, b, c] = devices as [DeviceProcess, DeviceProcess, DeviceProcess]
+  const acts: Act[] = []
+  let n = from
+  const act = async (device: DeviceProcess, command: Command, on?: string) => {
+    const done = await device.ask(command, `${SECRET}-${++n}`, ...(on ? [on] : []))
+    if (done) acts.push(done)
+    return `id-${n}`
+  }
+  const [deleted, restored, edited] = [
+    await act(a, 'newMeeting'),
+    await act(b, 'newMeeting'),
+    await act(c, 'newMeeting'),
+  ]
+  const [note, deletedNote] = [await act(a, 'newNote'), await act(b, 'newNote')]
+  const person = (await act(b, 'newPerson')).replace('id', `person:${SECRET}`)
+  await becomesQuiet(devices, backend)
+  copyTables(backend)
+
+  await act(a, 'deleteMeeting', deleted)
+  await act(a, 'deleteMeeting', restored)
+  await act(a, 'deleteNote', deletedNote)
+  for (const device of [a, c]) {
+    await act(device, 'editNote', note)
+    await act(device, 'editPerson', person)
+  }
+  await act(a, 'correctLine', edited)
+  await a.ask('sync')
+  await act(b, 'renameMeeting', edited)
+  await b.kill()
+  await b.start(from)
+  await becomesQuiet(devices, backend)
+  await act(b, 'restoreMeeting', restored)
+  return acts
+}
+
 const PUT_BACK = ['meetings', 'memory_records']
 
 function copyTables({ database }: Backend): void {
-  for (const table of PUT_BACK) database.exec(`CREATE TEMP TABLE older_${table} AS SELECT * FROM ${table}`)
+  for (const table of PUT_BACK)
+    database.exec(
+      `DROP TABLE IF EXISTS older_${table}; CREATE TEMP TABLE older_${table} AS SELECT * FROM ${table}`,
+    )
 }
 
 function putTablesBack({ database }: Backend): void {

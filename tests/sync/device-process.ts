@@ -54,9 +54,10 @@ export interface Act {
 }
 
 async function editMeeting(
+  given: string | undefined,
   edit: (id: string, shown: MeetingData) => Promise<Act | undefined>,
 ): Promise<Act | undefined> {
-  const id = await aMeeting()
+  const id = given ?? (await aMeeting())
   const shown = id && (await recordings.getMeetingData(id))
   return id && shown ? edit(id, shown) : undefined
 }
@@ -79,52 +80,53 @@ async function setAsideIn(folder: string): Promise<string> {
   return (await Promise.all(copies.map(name => readFile(join(folder, name), 'utf8')))).join()
 }
 
+/** Each picks something at random unless it is told which. */
 export const commands = {
   async newMeeting(word: string): Promise<Act> {
     const id = `id-${word.split('-')[1]}`
     await device.saveMeeting(id, word, Buffer.from(`ID3${word.repeat(400)}`))
     return { thing: `title ${id}`, made: word }
   },
-  renameMeeting: (word: string) =>
-    editMeeting(async (id, { metadata }) => {
+  renameMeeting: (word: string, of?: string) =>
+    editMeeting(of, async (id, { metadata }) => {
       await recordings.updateMeetingTitle(id, word)
       return { thing: `title ${id}`, made: word, on: metadata.title }
     }),
-  nameSpeaker: (word: string) =>
-    editMeeting(async (id, { metadata }) => {
+  nameSpeaker: (word: string, of?: string) =>
+    editMeeting(of, async (id, { metadata }) => {
       const speaker = pick([0, 1]) as number
       await recordings.updateSpeakerLabel(id, speaker, word)
       return { thing: `speaker ${id} ${speaker}`, made: word, on: metadata.speakers[speaker]?.label }
     }),
-  correctLine: (word: string) =>
-    editMeeting(async (id, { utterances, metadata }) => {
+  correctLine: (word: string, of?: string) =>
+    editMeeting(of, async (id, { utterances, metadata }) => {
       const lines = utterances.map(line => ({ ...line, text: word }))
       await recordings.updateTranscript(id, lines, metadata.speakers)
       return { thing: `line ${id}`, made: word, on: utterances[0]?.text }
     }),
-  askInChat: (word: string) =>
-    editMeeting(async id => {
+  askInChat: (word: string, of?: string) =>
+    editMeeting(of, async id => {
       await recordings.saveChat(id, [...(await recordings.loadChat(id)), { role: 'user', content: word }])
       // a sync that runs may have just taken the meeting away
       const isThere = (await recordings.findMeeting(id)) !== null
       return isThere ? { thing: `chat ${id} ${word}`, made: word } : undefined
     }),
   /** The application writes a missing summary by itself. */
-  openMeeting: (word: string) =>
-    editMeeting(async (id, { summary }) => {
+  openMeeting: (word: string, of?: string) =>
+    editMeeting(of, async (id, { summary }) => {
       if (!writtenSummary(summary)) await recordings.updateSummary(id, `Summary ${word}`)
       return undefined
     }),
   /** Returns what the user saw of the meeting. */
-  async deleteMeeting(): Promise<Act | undefined> {
-    const id = await aMeeting()
+  async deleteMeeting(_word?: string, of?: string): Promise<Act | undefined> {
+    const id = of ?? (await aMeeting())
     const folder = id && (await recordings.getMeetingFolderPath(id))
     const shown = folder && JSON.stringify(await meetingContents(id)) + (await setAsideIn(folder))
     if (id) await device.deleteMeeting(id)
     return shown ? { thing: `deleted ${id}`, made: shown } : undefined
   },
-  async restoreMeeting(): Promise<Act | undefined> {
-    const id = pick(await trash.list())?.id
+  async restoreMeeting(_word?: string, of?: string): Promise<Act | undefined> {
+    const id = of ?? pick(await trash.list())?.id
     const isBack =
       id &&
       (await trash.restore(id).then(
@@ -138,14 +140,14 @@ export const commands = {
     device.writeNote(id, `${word}.`)
     return { thing: `note ${id}`, made: word }
   },
-  editNote(word: string): Act | undefined {
-    const id = aNote()
+  editNote(word: string, of?: string): Act | undefined {
+    const id = of ?? aNote()
     if (id) device.writeNote(id, `${getNoteRow(db, id)?.text} ${word}.`)
     return id ? { thing: `note ${id}`, made: word } : undefined
   },
   /** Returns the text that went with it. */
-  deleteNote(): Act | undefined {
-    const note = getNoteRow(db, aNote() ?? '')
+  deleteNote(_word?: string, of?: string): Act | undefined {
+    const note = getNoteRow(db, of ?? aNote() ?? '')
     if (note) purgeNotes(db, [note.id])
     return note && { thing: `deletedNote ${note.id}`, made: note.text }
   },
@@ -153,8 +155,8 @@ export const commands = {
     await device.editContacts({ op: 'upsertEntity', kind: 'person', name: word })
     return { thing: `contact ${word}`, made: word }
   },
-  async editPerson(word: string): Promise<Act | undefined> {
-    const entity = pick(await people())?.id
+  async editPerson(word: string, of?: string): Promise<Act | undefined> {
+    const entity = of ?? pick(await people())?.id
     if (entity) await device.editContacts({ op: 'setAttribute', entity, key: word, value: word })
     return entity ? { thing: `contact ${word}`, made: word } : undefined
   },
@@ -192,10 +194,10 @@ export const commands = {
   },
 }
 
-process.on('message', async ([name, word]: [keyof typeof commands, string]) => {
+process.on('message', async ([name, ...given]: [keyof typeof commands, string, string?]) => {
   // the triggers have the system's clock
   db.run('INSERT OR REPLACE INTO sync_clock VALUES (1, ?)', new Date().toISOString())
-  process.send?.({ result: await commands[name](word) })
+  process.send?.({ result: await commands[name](...given) })
 })
 process.on('disconnect', () => process.exit())
 process.send?.({})
