@@ -4,13 +4,24 @@ import { translateNow } from '../texts/translate.ts'
 export interface ToastEvent {
   kind?: 'info' | 'success' | 'error'
   message: string
+  /** Stands beside the message; Ctrl+Z does the same. */
+  undo?: () => unknown
 }
 
 const TOAST_EVENT = 'pellwyn:toast'
 
 /** Shows a sentence in the corner of the main window for a few seconds. */
 export function showToast(message: string, kind: ToastEvent['kind'] = 'info'): void {
-  window.dispatchEvent(new CustomEvent<ToastEvent>(TOAST_EVENT, { detail: { kind, message } }))
+  dispatch({ kind, message })
+}
+
+/** Says what was done, and offers to take it back. */
+export function showUndoToast(message: string, undo: () => unknown): void {
+  dispatch({ kind: 'success', message, undo })
+}
+
+function dispatch(detail: ToastEvent): void {
+  window.dispatchEvent(new CustomEvent<ToastEvent>(TOAST_EVENT, { detail }))
 }
 
 /** Hears every toast of the page, and the critical errors of the main process. */

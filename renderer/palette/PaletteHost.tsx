@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
+import { hiddenContactNamed } from '../contacts/hidden-contact.ts'
 import { saveVaultEdit } from '../contacts/vault-edit.ts'
 import { isComposing } from '../kit/composing.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -74,7 +75,7 @@ async function choose({ kind, id }: PaletteOption): Promise<void> {
   else if (kind === 'action') paletteActions[id]?.run()
   else {
     const store = await saveVaultEdit([{ op: 'upsertEntity', kind: 'person', name: id }])
-    const createdId = store && resolveEntityId(store, id, 'person')
+    const createdId = store && (resolveEntityId(store, id, 'person') ?? (await hiddenContactNamed(id)))
     if (createdId) openPerson(createdId, currentView)
   }
 }

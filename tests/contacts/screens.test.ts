@@ -148,6 +148,61 @@ test('a note becomes a proposal, which is accepted with other words', async () =
   await region('Facts and preferences').getByText('Prefers calls before ten.').waitFor()
 })
 
+test('a double click deletes one fact, which comes back', async () => {
+  const { page } = app
+  for (const statement of ['Collects stamps.', 'Sails on Sundays.'])
+    dataOf(
+      await page.evaluate(
+        statement =>
+          pellwyn.memory.createItem({
+            item: { kind: 'fact', epistemic: 'fact', subjectId: 'person:anna-berg', statement },
+          }),
+        statement,
+      ),
+    )
+  await jumpTo('Anna Berg')
+  const facts = region('Facts and preferences')
+  const bins = facts.getByRole('button', { name: 'Delete', exact: true })
+  await facts.getByText('Sails on Sundays.').waitFor()
+  const before = await bins.count()
+  await bins.first().click()
+  await expect.poll(() => bins.count()).toBe(before - 1)
+  await bins.first().hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => bins.count()).toBe(before)
+  await facts.getByText('Collects stamps.').waitFor()
+  await facts.getByText('Sails on Sundays.').waitFor()
+})
+
+test('whoever was removed from Contacts is found again by name, and restored', async () => {
+  const { page } = app
+  await jumpTo('Anna Berg')
+  await button('Remove or delete').click()
+  await page.getByRole('radio', { name: /Delete what the AI learned/ }).check()
+  await button('Continue').focus()
+  // held down
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await page.getByText('This cannot be undone.').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('radio', { name: /Remove from Contacts/ }).check()
+  await button('Continue').click()
+  await button('Remove from Contacts').click()
+  await button('Done').click()
+
+  await jumpTo('Open contacts')
+  await page.getByRole('searchbox').fill('anna')
+  await button('Anna Berg').click()
+  await button('Restore contact').waitFor()
+  await jumpTo('Anna Berg', 'Create person “Anna Berg”')
+  await button('Restore contact').click()
+  await button('Restore contact').waitFor({ state: 'detached' })
+  await button('Back').click()
+  await jumpTo('Anna Berg')
+})
+
 test('a commitment of a project shows at home until it is done', async () => {
   const { page } = app
   await button('Projects').click()

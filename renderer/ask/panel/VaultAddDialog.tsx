@@ -137,7 +137,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
           )}
           {entityId && (
             <Button variant="secondary" size="sm" onClick={() => onOpenDetails(entityId)}>
-              {t('add.addDetails')}
+              {t(result.isHidden ? 'memory.common.open' : 'add.addDetails')}
             </Button>
           )}
           <Button variant="secondary" size="sm" onClick={addAnother}>

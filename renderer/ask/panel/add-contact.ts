@@ -1,5 +1,6 @@
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { hiddenContactNamed } from '../../contacts/hidden-contact.ts'
 import type { QuickInputRoute } from '../../palette/quick-input.ts'
 import type { Translate } from '../../texts/language.tsx'
 import { changeVault } from '../change-vault.ts'
@@ -9,6 +10,8 @@ export interface AddResult {
   message: string
   /** The person who was created from a name. */
   entityId?: string | null
+  /** They were in the contacts before, and the user removed them. */
+  isHidden?: boolean
 }
 
 /** Creates a person of that name, or has the language model find people and facts in the text. */
@@ -19,10 +22,19 @@ export async function addContact({ route, input }: QuickInputRoute, t: Translate
       bridge()?.vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: input }]),
     )
     if (!store) return failed
+    const entityId = resolveEntityId(store, input, 'person')
+    const hiddenId = entityId ? null : await hiddenContactNamed(input)
+    if (hiddenId)
+      return {
+        kind: 'success',
+        message: t('add.hiddenPerson', { name: input }),
+        entityId: hiddenId,
+        isHidden: true,
+      }
     return {
       kind: 'success',
       message: t('add.createdPerson', { name: input }),
-      entityId: resolveEntityId(store, input, 'person'),
+      entityId,
     }
   }
   const reply = await changeVault(bridge()?.vault.createFromText(input))

@@ -5,6 +5,7 @@ import { useMediaQuery } from '../../kit/media-query.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import layout from '../../memory/display/layout.module.css'
+import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
@@ -68,6 +69,33 @@ export function ContactList({
           </VirtualList>
         </section>
       ),
+  )
+}
+
+/** One line until it is opened; a search opens it. */
+export function HiddenContacts({
+  contacts,
+  open,
+  onOpenEntity,
+}: {
+  contacts: EntityOverview[]
+  open: boolean
+  onOpenEntity: (entityId: string) => void
+}) {
+  const t = useTranslate()
+  if (contacts.length === 0) return null
+  return (
+    <details open={open} className={styles.hidden}>
+      <summary className={styles.heading}>{t('vaultBrowser.hidden', { n: contacts.length })}</summary>
+      {contacts.map(({ id, name, subtitle }) => (
+        <div key={id} className={layout.wrap}>
+          <TextLink className={layout.strong} onClick={() => onOpenEntity(id)}>
+            {name}
+          </TextLink>
+          {subtitle && <MutedNote>{subtitle}</MutedNote>}
+        </div>
+      ))}
+    </details>
   )
 }
 

@@ -13,7 +13,7 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { type ContactSort, contactRows } from '../model/contact-rows.ts'
-import { ContactList } from './ContactList.tsx'
+import { ContactList, HiddenContacts } from './ContactList.tsx'
 import { type KindFilter, useContactSearch } from './contact-search.ts'
 import { useDuplicateCount } from './duplicate-count.ts'
 import styles from './VaultBrowser.module.css'
@@ -59,7 +59,7 @@ function Contacts({
     () => contactRows(store, meetings, { sort, includeTools: true }),
     [store, meetings, sort],
   )
-  const { shown, overviews } = useContactSearch(contacts, search, kind)
+  const { shown, hidden, overviews } = useContactSearch(contacts, search, kind)
   const duplicates = useDuplicateCount(store)
 
   const addButton = (className?: string) => (
@@ -75,15 +75,24 @@ function Contacts({
           {addButton()}
         </EmptyState>
       )
-    if (shown.length === 0) return <EmptyState icon={SearchX} text={t('vaultBrowser.noResults')} />
+    if (shown.length === 0 && (hidden.length === 0 || view === 'graph'))
+      return <EmptyState icon={SearchX} text={t('vaultBrowser.noResults')} />
     if (view === 'list')
       return (
-        <ContactList
-          contacts={shown}
-          overviews={overviews}
-          onOpenEntity={onOpenEntity}
-          onOpenMeeting={onOpenMeeting}
-        />
+        <>
+          <ContactList
+            contacts={shown}
+            overviews={overviews}
+            onOpenEntity={onOpenEntity}
+            onOpenMeeting={onOpenMeeting}
+          />
+          <HiddenContacts
+            key={String(search !== '')}
+            contacts={hidden}
+            open={search !== ''}
+            onOpenEntity={onOpenEntity}
+          />
+        </>
       )
     return (
       <div className={styles.graph}>

@@ -9,12 +9,12 @@ export type KindFilter = 'all' | 'person' | 'org'
 
 const SEARCH_DELAY_MS = 150
 
-/** The contacts that match by their own fields, or by what the memory knows about them. */
+/** The contacts that match by their own fields, or by what the memory knows about them, and the hidden ones by name. */
 export function useContactSearch(
   contacts: Contact[],
   search: string,
   kind: KindFilter,
-): { shown: Contact[]; overviews: ReadonlyMap<string, EntityOverview> } {
+): { shown: Contact[]; hidden: EntityOverview[]; overviews: ReadonlyMap<string, EntityOverview> } {
   const { data: listed } = useMemoryQuery(['listEntities'], memory =>
     memory.listEntities({ includeArchived: true, limit: 1000 }),
   )
@@ -29,7 +29,7 @@ export function useContactSearch(
   const enabled = query !== '' && overviews.size > 0
   const { data: found } = useMemoryQuery(
     ['listEntities', query],
-    memory => memory.listEntities({ query, limit: 200 }),
+    memory => memory.listEntities({ query, includeArchived: true, limit: 200 }),
     { enabled, keepPrevious: true },
   )
 
@@ -43,7 +43,18 @@ export function useContactSearch(
         (!wanted || hits.has(entity.id) || searchText(entity).includes(wanted)),
     )
   }, [contacts, typed, kind, overviews, found, enabled])
-  return { shown, overviews }
+  const hidden = useMemo(() => {
+    const wanted = foldText(typed)
+    const rows = new Map([...(listed ?? []), ...((enabled && found) || [])].map(row => [row.id, row]))
+    return [...rows.values()].filter(
+      ({ archived, name, aliases, ...row }) =>
+        archived &&
+        row.kind !== 'project' &&
+        (kind === 'all' || row.kind === kind) &&
+        [name, ...aliases].some(each => foldText(each).includes(wanted)),
+    )
+  }, [listed, found, enabled, typed, kind])
+  return { shown, hidden, overviews }
 }
 
 const searchTexts = new WeakMap<VaultEntity, string>()

@@ -59,13 +59,19 @@ export function personInsights(
   const timeline = personMeetingTimeline(entity, meetings, summariesByMeetingId)
   return {
     entity,
+    ...meetingFigures(timeline, now),
+    facts: personFacts(store, entity.id, meetings),
+    relatedPeople: relatedPeople(store, entity, meetings, summariesByMeetingId),
+  }
+}
+
+export function meetingFigures(timeline: TimelineEntry[], now?: ReferenceTime) {
+  return {
     timeline,
     firstMet: timeline.findLast(isDated) ?? null,
     lastMet: timeline.find(isDated) ?? null,
     meetingCount: timeline.length,
     connectionStrength: connectionStrength(timeline, now),
-    facts: personFacts(store, entity.id, meetings),
-    relatedPeople: relatedPeople(store, entity, meetings, summariesByMeetingId),
   }
 }
 

@@ -2,6 +2,7 @@ import { Check, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultRelationship, VaultStore } from '../../../common/identity/vault-store.ts'
+import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { Form } from '../../kit/Form.tsx'
@@ -10,8 +11,9 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import layout from '../../memory/display/layout.module.css'
-import { MemorySection, MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
-import { useTranslate } from '../../texts/language.tsx'
+import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { shownTitle } from '../../texts/shown-title.ts'
 import { EntityAvatar } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
@@ -23,6 +25,8 @@ import styles from './PersonPage.module.css'
 interface PersonConnectionsSectionProps {
   store: VaultStore
   insights: ContactInsights
+  /** Its relationships have a section of their own, where they are edited. */
+  detail: EntityDetail | null
   onOpenEntity: (entityId: string) => void
   onOpenMeeting: (meetingId: string) => void
 }
@@ -30,14 +34,20 @@ interface PersonConnectionsSectionProps {
 export function PersonConnectionsSection({
   store,
   insights: { entity, relatedPeople, timeline },
+  detail,
   onOpenEntity,
   onOpenMeeting,
 }: PersonConnectionsSectionProps) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const stated = Map.groupBy(
-    statedRelationships(store).filter(({ fromId, toId }) => fromId === entity.id || toId === entity.id),
+    (detail ? [] : statedRelationships(store)).filter(
+      ({ fromId, toId }) => fromId === entity.id || toId === entity.id,
+    ),
     ({ fromId, toId }) => (fromId === entity.id ? toId : fromId),
   )
+  const alsoRelated =
+    detail?.related.filter(({ id }) => !relatedPeople.some(each => each.entity.id === id)) ?? []
   const attended = new Set(timeline.map(({ meeting }) => meeting.id))
   const sharedText = (count: number) =>
     count === 0
@@ -46,10 +56,11 @@ export function PersonConnectionsSection({
         ? 'person.sharedMeetingOne'
         : 'person.sharedMeetingMany'
   return (
-    <MemorySection title={t('person.localGraphTitle')} help={t('person.connectionsGroundingHelp')}>
-      {relatedPeople.length === 0 ? (
-        <MutedNote>{t('person.localGraphEmpty')}</MutedNote>
-      ) : (
+    <>
+      <MutedNote>
+        {t(relatedPeople.length > 0 ? 'person.connectionsGroundingHelp' : 'person.localGraphEmpty')}
+      </MutedNote>
+      {relatedPeople.length > 0 && (
         <div className={styles.longList}>
           <VirtualList
             items={relatedPeople}
@@ -76,7 +87,7 @@ export function PersonConnectionsSection({
                         .filter(({ meeting }) => attended.has(meeting.id))
                         .map(({ meeting }) => (
                           <Chip key={meeting.id} onClick={() => onOpenMeeting(meeting.id)}>
-                            {shownTitle(meeting, t)}
+                            {shownTitle(meeting, t)} · {formatRelativeDay(meeting.date, lang, t)}
                           </Chip>
                         ))}
                     </div>
@@ -94,14 +105,22 @@ export function PersonConnectionsSection({
           </VirtualList>
         </div>
       )}
+      {alsoRelated.map(({ id, name, reason }) => (
+        <div key={id} className={layout.wrap}>
+          <TextLink className={layout.strong} onClick={() => onOpenEntity(id)}>
+            {name}
+          </TextLink>
+          <MutedNote>{reason}</MutedNote>
+        </div>
+      ))}
       <SectionLabel>{t('person.addConnection')}</SectionLabel>
       <NewConnection store={store} fromId={entity.id} />
-    </MemorySection>
+    </>
   )
 }
 
 function ConnectionTypeEditor({
-  relationship: { id, fromId, toId, type },
+  relationship: { id, fromId, toId, type: storedType },
   name,
 }: {
   relationship: VaultRelationship
@@ -109,6 +128,7 @@ function ConnectionTypeEditor({
 }) {
   const t = useTranslate()
   const [draft, setDraft] = useState<string | null>(null)
+  const type = storedType.replaceAll('_', ' ')
   const typed = draft ?? type
   const label = t('person.relationshipTo', { name })
   const removal: VaultOp = { op: 'deleteRelationship', relationshipId: id }

@@ -1,7 +1,6 @@
 import { useDeferredValue, useMemo } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
-import { Card } from '../../kit/Card.tsx'
 import { EgoGraph } from '../../kit/ego-graph/EgoGraph.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { buildVaultGraph } from '../model/build-graph.ts'
@@ -50,16 +49,14 @@ export function PersonEgoGraph({
     if (sourceId) (kind === 'meeting' ? onOpenMeeting : onOpenEntity)(sourceId)
   }
   return (
-    <Card>
-      <EgoGraph
-        center={{ label: name, kind: 'center' }}
-        neighbors={neighbors}
-        kinds={kinds}
-        onOpen={open}
-        moreLabel={n => t('graph.egoMore', { n })}
-        emptyLabel={t('graph.egoEmpty')}
-        ariaLabel={t('graph.localTitle', { name })}
-      />
-    </Card>
+    <EgoGraph
+      center={{ label: name, kind: 'center' }}
+      neighbors={neighbors}
+      kinds={kinds}
+      onOpen={open}
+      moreLabel={n => t('graph.egoMore', { n })}
+      emptyLabel={t('graph.egoEmpty')}
+      ariaLabel={t('graph.localTitle', { name })}
+    />
   )
 }

@@ -1,8 +1,10 @@
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { MemoryItem } from '../../../common/memory/records.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import layout from '../../memory/display/layout.module.css'
-import { MemorySection, MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { MemorySection, SectionLabel } from '../../memory/display/Sections.tsx'
+import { MemoryItemList } from '../../memory/lists/MemoryItemList.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { sortBy } from '../model/text-order.ts'
@@ -14,9 +16,12 @@ const identityKeys: string[] = Object.values(IDENTITY_KEYS).flat()
 
 export function PersonFactsSection({
   insights: { entity, facts },
+  items,
   onOpenMeeting,
 }: {
   insights: ContactInsights
+  /** What the memory holds, which are the store's facts with more about them. */
+  items?: MemoryItem[]
   onOpenMeeting: (meetingId: string) => void
 }) {
   const t = useTranslate()
@@ -43,26 +48,16 @@ export function PersonFactsSection({
     { op: 'setFact', subject: entity.id, predicate, object, confidence: 1 },
   ]
 
+  const learned = items?.filter(({ kind }) => kind !== 'commitment')
+  const isEmpty = (learned ?? facts).length + fields.length === 0
   return (
-    <MemorySection title={t('person.factsTitle')} help={t('person.factsHumanHelp')}>
-      <div className={styles.box}>
-        <SectionLabel>{t('person.profileFields')}</SectionLabel>
-        {fields.map(([key, value]) => {
-          const removal: VaultOp = { op: 'deleteAttribute', entity: entity.id, key }
-          return (
-            <PairForm
-              key={key}
-              labels={fieldLabels}
-              stored={{ name: key, value: String(value), removal }}
-              operations={(name, value) => [...(name === key ? [] : [removal]), ...setField(name, value)]}
-            />
-          )
-        })}
-        <PairForm labels={fieldLabels} operations={setField} />
-      </div>
-      {facts.length === 0 ? (
-        <MutedNote>{t('person.factsEmpty')}</MutedNote>
-      ) : (
+    <MemorySection
+      title={t(items ? 'memory.person.facts' : 'person.factsTitle')}
+      help={t('person.factsHumanHelp')}
+      empty={isEmpty && t(items ? 'memory.person.factsEmpty' : 'person.factsEmpty')}
+    >
+      {learned && learned.length > 0 && <MemoryItemList items={learned} origin="person" />}
+      {!items && facts.length > 0 && (
         <div className={styles.longList}>
           <VirtualList
             items={facts}
@@ -94,8 +89,23 @@ export function PersonFactsSection({
           </VirtualList>
         </div>
       )}
-      <SectionLabel>{t('person.addFact')}</SectionLabel>
-      <PairForm labels={factLabels} operations={setFact} />
+      {fields.length > 0 && <SectionLabel>{t('person.profileFields')}</SectionLabel>}
+      {fields.map(([key, value]) => {
+        const removal: VaultOp = { op: 'deleteAttribute', entity: entity.id, key }
+        return (
+          <PairForm
+            key={key}
+            labels={fieldLabels}
+            stored={{ name: key, value: String(value), removal }}
+            operations={(name, value) => [...(name === key ? [] : [removal]), ...setField(name, value)]}
+          />
+        )
+      })}
+      <details className={styles.additions}>
+        <summary>{t('person.addFact')}</summary>
+        <PairForm labels={factLabels} operations={setFact} />
+        <PairForm labels={fieldLabels} operations={setField} />
+      </details>
     </MemorySection>
   )
 }

@@ -1,6 +1,7 @@
 import { Pencil } from 'lucide-react'
 import { type ChangeEvent, useState } from 'react'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { Tag } from '../../kit/Chip.tsx'
@@ -13,24 +14,36 @@ import layout from '../../memory/display/layout.module.css'
 import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
+import type { ContactInsights } from '../model/insights.ts'
 import { saveVaultEdit } from '../vault-edit.ts'
 import { type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
 import styles from './PersonPage.module.css'
+import { PersonStats } from './PersonStats.tsx'
 
 interface IdentityProps {
   store: VaultStore
   entity: VaultEntity
+  /** Where they work, as far as the memory knows. */
+  job?: EmploymentEntry
 }
 
-export function PersonIdentityCard({ store, entity }: IdentityProps) {
+interface PersonIdentityCardProps {
+  store: VaultStore
+  insights: ContactInsights
+  detail: EntityDetail | null
+}
+
+export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCardProps) {
+  const { entity } = insights
+  const job = detail?.employment.find(({ current }) => current)
   const t = useTranslate()
   const [editing, setEditing] = useState(false)
   const focusBack = useFocusBack()
-  const { role, org } = identityFields(store, entity)
+  const { role, org } = identityFields(store, entity, job)
   if (editing) {
     return (
       <div key="form" ref={focusBack.field} className={styles.identity}>
-        <IdentityForm store={store} entity={entity} onClose={() => setEditing(false)} />
+        <IdentityForm store={store} entity={entity} job={job} onClose={() => setEditing(false)} />
       </div>
     )
   }
@@ -57,6 +70,7 @@ export function PersonIdentityCard({ store, entity }: IdentityProps) {
           </div>
         </div>
       )}
+      {entity.id !== SELF_ID && insights.meetingCount > 0 && <PersonStats insights={insights} />}
       <Button
         ref={focusBack.text}
         type="button"
@@ -78,20 +92,20 @@ const lineFields = [
   ['org', 'person.organizationLabel'],
 ] as const
 
-function IdentityForm({ store, entity, onClose }: IdentityProps & { onClose: () => void }) {
+function IdentityForm({ store, entity, job, onClose }: IdentityProps & { onClose: () => void }) {
   const t = useTranslate()
   /** Only what the user typed: the other fields follow the store, which background work changes too. */
   const [typed, setTyped] = useState<Partial<IdentityFields>>({})
   const [failed, setFailed] = useState(false)
   const [saving, run] = useBusy()
-  const fields = { ...identityFields(store, entity), ...typed }
+  const fields = { ...identityFields(store, entity, job), ...typed }
   const bind = (field: keyof IdentityFields) => ({
     value: fields[field],
     onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       setTyped({ ...typed, [field]: event.target.value }),
   })
   const save = async () => {
-    const operations = identityOperations(store, entity, fields)
+    const operations = identityOperations(store, entity, fields, job)
     if (operations.length === 0 || (await run(saveVaultEdit(operations)))) onClose()
     else setFailed(true)
   }

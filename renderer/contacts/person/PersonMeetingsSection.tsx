@@ -1,4 +1,4 @@
-import { useId, useMemo } from 'react'
+import { useId, useMemo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
@@ -25,23 +25,18 @@ interface MeetingsProps {
 }
 
 interface PersonMeetingsSectionProps extends MeetingsProps {
-  editing: boolean
-  onEditing: (editing: boolean) => void
   onOpenMeeting: (meetingId: string) => void
 }
 
-export function PersonMeetingsSection({
-  editing,
-  onEditing,
-  onOpenMeeting,
-  ...data
-}: PersonMeetingsSectionProps) {
+export function PersonMeetingsSection({ onOpenMeeting, ...data }: PersonMeetingsSectionProps) {
   const t = useTranslate()
+  const [editing, setEditing] = useState(false)
   const { timeline, entity } = data.insights
   return (
     <MemorySection
       title={t('person.timelineTitle')}
-      help={t('person.meetingsControlStats')}
+      help={entity.kind === 'person' && t('person.derivedStatsHelp')}
+      empty={timeline.length === 0 && !editing && t('person.timelineEmpty', { name: entity.name })}
       action={
         entity.kind === 'person' && (
           <Button
@@ -49,7 +44,7 @@ export function PersonMeetingsSection({
             variant="secondary"
             size="sm"
             aria-expanded={editing}
-            onClick={() => onEditing(!editing)}
+            onClick={() => setEditing(!editing)}
           >
             {t(editing ? 'person.doneEditing' : 'person.editMeetings')}
           </Button>
@@ -57,9 +52,7 @@ export function PersonMeetingsSection({
       }
     >
       {editing && <MeetingLinks {...data} />}
-      {timeline.length === 0 ? (
-        <MutedNote>{t('person.timelineEmpty', { name: entity.name })}</MutedNote>
-      ) : (
+      {timeline.length > 0 && (
         <div className={styles.longList}>
           <VirtualList items={timeline} itemKey={({ meeting }) => meeting.id} height={52} overscan={2}>
             {({ meeting }) => <MeetingRow meeting={meeting} onOpen={() => onOpenMeeting(meeting.id)} />}

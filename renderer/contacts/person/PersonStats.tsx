@@ -1,5 +1,3 @@
-import { TextLink } from '../../memory/display/Links.tsx'
-import layout from '../../memory/display/layout.module.css'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import type { ContactInsights } from '../model/insights.ts'
@@ -12,37 +10,21 @@ const strengthTexts = {
   new: 'person.strengthNew',
 } as const
 
-export function PersonStats({
-  insights,
-  onEditMeetings,
-}: {
-  insights: ContactInsights
-  onEditMeetings: () => void
-}) {
+export function PersonStats({ insights }: { insights: ContactInsights }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const day = (entry: TimelineEntry | null) =>
     entry ? formatRelativeDay(entry.meeting.date, lang, t) : t('person.unknownDate')
   return (
-    <div>
-      <dl className={styles.stats}>
-        <StatTile label={t('person.firstMet')} value={day(insights.firstMet)} />
-        <StatTile label={t('person.lastMet')} value={day(insights.lastMet)} />
-        <StatTile label={t('person.meetings')} value={String(insights.meetingCount)} />
-        <StatTile
-          label={t('person.connectionStrength')}
-          value={t(strengthTexts[insights.connectionStrength.level])}
-        />
-      </dl>
-      <p className={layout.meta}>
-        {t('person.derivedStatsHelp')}
-        {insights.entity.kind === 'person' && (
-          <TextLink className={styles.accent} onClick={onEditMeetings}>
-            {t('person.editMeetings')}
-          </TextLink>
-        )}
-      </p>
-    </div>
+    <dl className={styles.stats}>
+      <StatTile label={t('person.firstMet')} value={day(insights.firstMet)} />
+      <StatTile label={t('person.lastMet')} value={day(insights.lastMet)} />
+      <StatTile label={t('person.meetings')} value={String(insights.meetingCount)} />
+      <StatTile
+        label={t('person.connectionStrength')}
+        value={t(strengthTexts[insights.connectionStrength.level])}
+      />
+    </dl>
   )
 }
 

@@ -1,5 +1,6 @@
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { EmploymentEntry } from '../../../common/memory/views.ts'
 import { sortBy } from '../model/text-order.ts'
 import { attributeText } from '../model/vault-reading.ts'
 
@@ -13,23 +14,37 @@ export interface IdentityFields {
   aliases: string
 }
 
-export function identityFields(store: VaultStore, entity: VaultEntity): IdentityFields {
+/** The job that the memory knows goes before the attributes, which only follow it. */
+export function identityFields(
+  store: VaultStore,
+  entity: VaultEntity,
+  employment?: Pick<EmploymentEntry, 'role' | 'orgName'>,
+): IdentityFields {
   const jobs = Object.values(store.relationships).filter(
     ({ fromId, type }) => fromId === entity.id && type === 'works_at',
   )
   const [job] = sortBy(jobs, ({ toId }) => toId)
   return {
     name: entity.name,
-    role: attributeText(entity, ...IDENTITY_KEYS.role),
-    org: attributeText(entity, ...IDENTITY_KEYS.org) || (job && store.entities[job.toId]?.name) || '',
+    role: employment?.role || attributeText(entity, ...IDENTITY_KEYS.role),
+    org:
+      employment?.orgName ||
+      attributeText(entity, ...IDENTITY_KEYS.org) ||
+      (job && store.entities[job.toId]?.name) ||
+      '',
     aliases: entity.aliases.join(', '),
   }
 }
 
 /** The operations for the fields that differ from what is stored. */
-export function identityOperations(store: VaultStore, entity: VaultEntity, typed: IdentityFields): VaultOp[] {
+export function identityOperations(
+  store: VaultStore,
+  entity: VaultEntity,
+  typed: IdentityFields,
+  employment?: Pick<EmploymentEntry, 'role' | 'orgName'>,
+): VaultOp[] {
   const { id } = entity
-  const shown = identityFields(store, entity)
+  const shown = identityFields(store, entity, employment)
   const operations: VaultOp[] = []
   const name = typed.name.trim()
   if (name !== entity.name) {
@@ -53,11 +68,15 @@ export function identityOperations(store: VaultStore, entity: VaultEntity, typed
   for (const field of ['role', 'org'] as const) {
     const value = typed[field].trim()
     const keys = IDENTITY_KEYS[field]
-    if (value === shown[field]) continue
+    // the role that stays is the one at the new employer
+    const movesAlong = field === 'role' && typed.org.trim() !== '' && typed.org.trim() !== shown.org
+    if (value === shown[field] && !(value && movesAlong)) continue
     if (value) operations.push({ op: 'setAttribute', entity: id, key: keys[0], value })
+    // the first also where there is no attribute: the employment ends with it
     else
       for (const key of keys)
-        if (key in entity.attributes) operations.push({ op: 'deleteAttribute', entity: id, key })
+        if (key === keys[0] || key in entity.attributes)
+          operations.push({ op: 'deleteAttribute', entity: id, key })
   }
   return operations
 }

@@ -1,8 +1,9 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import type { IpcResult } from '../../../bridge/contract.ts'
+import type { Undoable } from '../../../common/memory/edits.ts'
 import { invalidate, useBridgeQuery } from '../../bridge/query.ts'
 import { resultOf } from '../../bridge/result.ts'
-import { showToast } from '../../kit/toast.ts'
+import { showToast, showUndoToast } from '../../kit/toast.ts'
 import { refusalText } from '../../texts/refusal.ts'
 import { MemoryApi } from './api.ts'
 
@@ -24,6 +25,19 @@ export async function changeMemory<Data>(request: Promise<IpcResult<Data>>): Pro
   const result = await resultOf(request)
   if (!result.success) showToast(saveFailureText(result), 'error')
   await reloadMemory()
+  return result
+}
+
+/** The same for what a slip of the hand can do: it says what was done, and offers to take it back. */
+export async function changeUndoably<Data extends Undoable>(
+  request: Promise<IpcResult<Data>>,
+  done: string,
+): Promise<IpcResult<Data>> {
+  const result = await changeMemory(request)
+  if (result.success) {
+    const { undoToken } = result.data
+    showUndoToast(done, () => changeMemory(MemoryApi.undo({ undoToken })))
+  }
   return result
 }
 

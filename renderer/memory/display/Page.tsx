@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { pageClass } from '../../kit/fields.ts'
 import layout from './layout.module.css'
@@ -6,10 +6,21 @@ import layout from './layout.module.css'
 /** A memory screen. All views share one scroller, so it starts by scrolling that to the top. */
 export function Page({ wide, children }: { wide?: boolean; children: ReactNode }) {
   return (
-    <div ref={scrollToTop} className={classNames(pageClass, !wide && layout.page)}>
+    <div
+      ref={scrollToTop}
+      className={classNames(pageClass, !wide && layout.page)}
+      onClickCapture={ignoreSecondClick}
+    >
       {children}
     </div>
   )
+}
+
+/** What a click changes moves the rows below, so the second half of a double click would hit another one's button. */
+function ignoreSecondClick(event: MouseEvent): void {
+  if (event.detail < 2 || !(event.target as Element).closest('button')) return
+  event.preventDefault()
+  event.stopPropagation()
 }
 
 export function scrollToTop(element: Element | null): void {

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useId } from 'react'
+import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import styles from './display.module.css'
 
@@ -6,23 +6,45 @@ interface MemorySectionProps {
   title: ReactNode
   help?: ReactNode
   action?: ReactNode
+  /** Says on the title's line that there is nothing here yet. */
+  empty?: ReactNode
   className?: string
   children?: ReactNode
 }
 
 /** A titled card of the person, project and home screens. */
-export function MemorySection({ title, help, action, className, children }: MemorySectionProps) {
+export function MemorySection({ title, help, action, empty, className, children }: MemorySectionProps) {
   const id = useId()
   return (
-    <section aria-labelledby={id} className={classNames(styles.section, className)}>
+    <section
+      aria-labelledby={id}
+      className={classNames(styles.section, empty ? styles.brief : undefined, className)}
+    >
       <header>
         <div>
           <h2 id={id}>{title}</h2>
-          {help && <MutedNote>{help}</MutedNote>}
+          {help && !empty && <MutedNote>{help}</MutedNote>}
         </div>
+        {empty && <MutedNote className={styles.empty}>{empty}</MutedNote>}
         {action}
       </header>
       {children}
+    </section>
+  )
+}
+
+/** For what is seldom read: one line until it is opened, and nothing is loaded before. */
+export function FoldedSection({ title, children }: { title: ReactNode; children: ReactNode }) {
+  const id = useId()
+  const [open, setOpen] = useState(false)
+  return (
+    <section aria-labelledby={id} className={classNames(styles.section, styles.brief)}>
+      <details onToggle={event => event.target === event.currentTarget && setOpen(event.currentTarget.open)}>
+        <summary>
+          <h2 id={id}>{title}</h2>
+        </summary>
+        {open && <div className={styles.unfolded}>{children}</div>}
+      </details>
     </section>
   )
 }

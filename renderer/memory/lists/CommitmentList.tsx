@@ -4,7 +4,7 @@ import { Button } from '../../kit/Button.tsx'
 import type { AppView } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
-import { changeMemory } from '../client/query.ts'
+import { changeUndoably } from '../client/query.ts'
 import { OriginBadge } from '../display/Badges.tsx'
 import { EvidenceLink, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
@@ -42,7 +42,10 @@ export function CommitmentList({ items, origin }: { items: readonly MemoryItem[]
                 variant="secondary"
                 size="xs"
                 onClick={() =>
-                  changeMemory(MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }))
+                  changeUndoably(
+                    MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }),
+                    t('memory.changed.done', { what: item.statement }),
+                  )
                 }
               >
                 <Check size={13} aria-hidden />

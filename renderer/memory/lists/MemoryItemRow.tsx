@@ -1,6 +1,7 @@
 import { CircleX, History, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { IpcResult } from '../../../bridge/contract.ts'
+import type { Undoable } from '../../../common/memory/edits.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { useBusy } from '../../kit/busy.ts'
 import { useFocusBack } from '../../kit/focus-back.ts'
@@ -8,7 +9,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import type { AppView } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
-import { changeMemory } from '../client/query.ts'
+import { changeMemory, changeUndoably } from '../client/query.ts'
 import { OriginBadge } from '../display/Badges.tsx'
 import { EvidenceLink } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
@@ -28,11 +29,14 @@ export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppV
   const text = draft ?? item.statement
   const evidence = item.evidence.find(each => each.meetingId) ?? item.evidence[0]
 
-  const change = async (request: Promise<IpcResult<unknown>>) => {
-    if (!(await run(changeMemory(request))).success) return
+  const reword = async () => {
+    const patch = { statement: text.trim() }
+    if (!(await run(changeMemory(MemoryApi.updateItem({ id, patch })))).success) return
     setEditing(false)
     setDraft(null)
   }
+  const remove = (how: 'deleted' | 'wrong' | 'outdated', request: Promise<IpcResult<Undoable>>) =>
+    run(changeUndoably(request, t(`memory.changed.${how}`, { what: item.statement })))
   if (editing) {
     return (
       <div key="editor" ref={focusBack.field}>
@@ -40,7 +44,7 @@ export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppV
           value={text}
           busy={busy}
           onChange={setDraft}
-          onSave={() => change(MemoryApi.updateItem({ id, patch: { statement: text.trim() } }))}
+          onSave={reword}
           onCancel={() => setEditing(false)}
         />
       </div>
@@ -68,20 +72,20 @@ export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppV
           icon={CircleX}
           label={t('memory.person.retractWrong')}
           disabled={busy}
-          onClick={() => change(MemoryApi.retractItem({ id, reason: 'wrong' }))}
+          onClick={() => remove('wrong', MemoryApi.retractItem({ id, reason: 'wrong' }))}
         />
         <IconButton
           icon={History}
           label={t('memory.person.retractOutdated')}
           disabled={busy}
-          onClick={() => change(MemoryApi.retractItem({ id, reason: 'outdated' }))}
+          onClick={() => remove('outdated', MemoryApi.retractItem({ id, reason: 'outdated' }))}
         />
         <IconButton
           icon={Trash2}
           variant="dangerSoft"
           label={t('memory.common.delete')}
           disabled={busy}
-          onClick={() => change(MemoryApi.deleteItem(id))}
+          onClick={() => remove('deleted', MemoryApi.deleteItem(id))}
         />
       </div>
     </div>

@@ -41,17 +41,25 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
   const [type, setType] = useState(relation?.type ?? 'client_of')
   const [typedLabel, setLabel] = useState(relation?.label ?? '')
   const [role, setRole] = useState(relation?.role ?? '')
+  const [organisation, setOrganisation] = useState('')
   const [busy, run] = useBusy()
   const label = typedLabel.trim()
   const ownLabels = [...new Set(labels.filter(each => !each.builtIn).map(each => each.label))]
-  const canSave = !busy && (type !== 'custom' || label !== '')
+  const isOrg = (id: string | undefined) => id?.startsWith('org:') ?? false
+  /** Nobody works at a person. */
+  const asksEmployer = type === 'works_at' && !isOrg(entityId) && !isOrg(relation?.toId)
+  const canSave =
+    !busy && (type !== 'custom' || label !== '') && (!asksEmployer || organisation.trim() !== '')
 
   const save = async () => {
     if (!canSave) return
-    const { id, fromId = entityId, toId = SELF_ID, contextId, validFrom, validTo } = relation ?? {}
+    const { id, contextId, validFrom, validTo } = relation ?? {}
+    const ends = relation ?? { fromId: entityId, toId: SELF_ID }
     const changed = {
-      fromId,
-      toId,
+      ...(type === 'works_at' && isOrg(ends.fromId)
+        ? { fromId: ends.toId, toId: ends.fromId }
+        : { fromId: ends.fromId, toId: ends.toId }),
+      ...(asksEmployer && { toId: null, toName: organisation.trim(), toKind: 'org' as const }),
       type,
       label: label || null,
       role: role.trim() || null,
@@ -74,11 +82,25 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
         >
           {offeredTypes.map(each => (
             <option key={each} value={each}>
-              {t(`memory.relation.types.${each}`)}
+              {t(
+                each === 'reports_to' || each === 'introduced_by'
+                  ? `memory.relation.offered.${each}`
+                  : `memory.relation.types.${each}`,
+              )}
             </option>
           ))}
         </select>
       </label>
+      {asksEmployer && (
+        <label>
+          <span className={labelClass}>{t('person.organizationLabel')}</span>
+          <input
+            className={inputClass}
+            value={organisation}
+            onChange={event => setOrganisation(event.target.value)}
+          />
+        </label>
+      )}
       <div>
         <span className={labelClass}>{t('memory.relation.label')}</span>
         <Combobox

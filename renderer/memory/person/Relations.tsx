@@ -1,5 +1,5 @@
-import { Plus, Trash2, UserCheck } from 'lucide-react'
-import { useState } from 'react'
+import { Plus, Trash2 } from 'lucide-react'
+import { useRef, useState } from 'react'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -8,103 +8,129 @@ import { classNames } from '../../kit/class-names.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
-import { changeMemory } from '../client/query.ts'
+import { changeUndoably } from '../client/query.ts'
 import { OriginBadge } from '../display/Badges.tsx'
+import { TextLink } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
-import { MutedNote } from '../display/Sections.tsx'
-import { relationLabelText, useValidityRangeText } from '../display/texts.ts'
+import { MemorySection, MutedNote } from '../display/Sections.tsx'
+import { useValidityRangeText } from '../display/texts.ts'
 import { RelationForm } from './RelationForm.tsx'
+import { relationWords } from './relation-words.ts'
 
 interface RelationsProps {
   relations: MemoryRelation[]
   entityId: string
-}
-
-/** How the user knows the entity. */
-export function SelfRelationChips({ relations, entityId }: RelationsProps) {
-  const t = useTranslate()
-  /** A relation's id, or "new". */
-  const [open, setOpen] = useState<string | null>(null)
-  const withUser = relations.filter(
-    ({ status, fromId, toId }) => status === 'active' && [fromId, toId].includes(SELF_ID),
-  )
-  const toggle = (id: string) => ({
-    'aria-expanded': open === id,
-    onClick: () => setOpen(open === id ? null : id),
-  })
-  const edited = withUser.find(({ id }) => id === open)
-  return (
-    <>
-      <div className={layout.wrap}>
-        {withUser.map(relation => (
-          <Chip
-            key={relation.id}
-            tone={relation.sticky ? 'accent' : undefined}
-            icon={relation.sticky ? UserCheck : undefined}
-            title={
-              relation.contextName ? t('memory.common.inContext', { name: relation.contextName }) : undefined
-            }
-            {...toggle(relation.id)}
-          >
-            {[relationLabelText(relation, t), relation.contextName].filter(Boolean).join(' · ')}
-          </Chip>
-        ))}
-        {entityId !== SELF_ID && (
-          <Chip icon={Plus} {...toggle('new')}>
-            {t('memory.relation.add')}
-          </Chip>
-        )}
-      </div>
-      {(edited || open === 'new') && (
-        <RelationForm key={open} entityId={entityId} relation={edited} onClose={() => setOpen(null)} />
-      )}
-    </>
-  )
+  onOpenEntity: (entityId: string) => void
 }
 
 /** Every relation but employment, which has its own section. */
-export function RelationList({ relations, entityId, name }: RelationsProps & { name: string }) {
+export function Relationships({ name, ...props }: RelationsProps & { name: string }) {
   const t = useTranslate()
-  const shown = relations.filter(({ type }) => type !== 'works_at')
-  if (shown.length === 0) return <MutedNote>{t('memory.person.relationshipsEmpty', { name })}</MutedNote>
-  return shown.map(relation => <RelationRow key={relation.id} relation={relation} entityId={entityId} />)
+  const [adding, setAdding] = useState(false)
+  const addButton = useRef<HTMLButtonElement>(null)
+  const { entityId } = props
+  const close = () => {
+    setAdding(false)
+    addButton.current?.focus()
+  }
+  const relations = props.relations.filter(({ type }) => type !== 'works_at')
+  return (
+    <MemorySection
+      title={t('memory.person.relationships')}
+      empty={relations.length === 0 && !adding && t('memory.person.relationshipsEmpty', { name })}
+      action={
+        entityId !== SELF_ID && (
+          <Chip
+            ref={addButton}
+            icon={Plus}
+            aria-expanded={adding}
+            className={layout.end}
+            onClick={() => setAdding(!adding)}
+          >
+            {t('memory.relation.add')}
+          </Chip>
+        )
+      }
+    >
+      {adding && <RelationForm entityId={entityId} onClose={close} />}
+      {relations.map(relation => (
+        <RelationRow key={relation.id} {...props} relation={relation} />
+      ))}
+    </MemorySection>
+  )
 }
 
-function RelationRow({ relation, entityId }: { relation: MemoryRelation; entityId: string }) {
+/** Where a person worked and works, or who works for an organisation. */
+export function Employments({ title, ...props }: RelationsProps & { title: string }) {
+  const jobs = props.relations.filter(({ type }) => type === 'works_at')
+  if (jobs.length === 0) return null
+  const isCurrent = ({ status, validTo }: MemoryRelation) => Number(status === 'active' && !validTo)
+  return (
+    <MemorySection title={title}>
+      {jobs
+        .toSorted(
+          (a, b) => isCurrent(b) - isCurrent(a) || (b.validFrom ?? '').localeCompare(a.validFrom ?? ''),
+        )
+        .map(job => (
+          <RelationRow key={job.id} {...props} relation={job} />
+        ))}
+    </MemorySection>
+  )
+}
+
+function RelationRow({
+  relation,
+  entityId,
+  onOpenEntity,
+}: Omit<RelationsProps, 'relations'> & { relation: MemoryRelation }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const validity = useValidityRangeText()(relation.validFrom, relation.validTo, lang)
   const [editing, setEditing] = useState(false)
-  const { id, status, role, contextName } = relation
-  const [otherId, otherName] =
-    relation.fromId === entityId ? [relation.toId, relation.toName] : [relation.fromId, relation.fromName]
+  const chip = useRef<HTMLButtonElement>(null)
+  const close = () => {
+    setEditing(false)
+    chip.current?.focus()
+  }
+  const { id, type, status, role, contextName, fromId, fromName, toId, toName } = relation
+  const isActive = status === 'active'
+  const [otherId, otherName] = fromId === entityId ? [toId, toName] : [fromId, fromName]
+  const other = otherId === SELF_ID ? t('memory.relation.withYou') : otherName
+  const words = relationWords(relation, entityId, t)
+  const what = `${words} ${other}`
   return (
     <>
       <div className={layout.fields}>
-        <div className={classNames(layout.wrap, status !== 'active' && layout.dimmed)}>
+        <div className={classNames(layout.wrap, layout.grow, !isActive && layout.dimmed)}>
           <Chip
+            ref={chip}
             title={t('memory.relation.rename')}
             aria-expanded={editing}
             onClick={() => setEditing(!editing)}
           >
-            {relationLabelText(relation, t)}
+            {words}
           </Chip>
-          <bdi className={layout.strong}>
-            {otherId === SELF_ID ? t('memory.relation.withYou') : otherName}
-          </bdi>
+          <TextLink className={layout.strong} onClick={() => onOpenEntity(otherId)}>
+            {other}
+          </TextLink>
           {role && <MutedNote>{role}</MutedNote>}
           {contextName && <MutedNote>{t('memory.common.inContext', { name: contextName })}</MutedNote>}
+          {type === 'works_at' && isActive && !relation.validTo && (
+            <Tag tone="accent">{t('memory.person.current')}</Tag>
+          )}
           {validity && <MutedNote>{validity}</MutedNote>}
           {status === 'ended' && <Tag>{t('memory.relation.ended')}</Tag>}
           <OriginBadge origin={relation.sticky ? 'user_stated' : relation.origin} />
         </div>
         <div className={layout.actions}>
-          {status === 'active' && (
+          {isActive && (
             <Button
               type="button"
               variant="ghost"
               size="xs"
-              onClick={() => changeMemory(MemoryApi.endRelation({ id }))}
+              onClick={() =>
+                changeUndoably(MemoryApi.endRelation({ id }), t('memory.changed.ended', { what }))
+              }
             >
               {t('memory.relation.end')}
             </Button>
@@ -113,11 +139,13 @@ function RelationRow({ relation, entityId }: { relation: MemoryRelation; entityI
             icon={Trash2}
             variant="dangerSoft"
             label={t('memory.common.delete')}
-            onClick={() => changeMemory(MemoryApi.deleteRelation(id))}
+            onClick={() =>
+              changeUndoably(MemoryApi.deleteRelation(id), t('memory.changed.deleted', { what }))
+            }
           />
         </div>
       </div>
-      {editing && <RelationForm entityId={entityId} relation={relation} onClose={() => setEditing(false)} />}
+      {editing && <RelationForm entityId={entityId} relation={relation} onClose={close} />}
     </>
   )
 }

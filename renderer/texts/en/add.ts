@@ -13,6 +13,7 @@ export const add = {
   previewPerson: 'Create person “{name}”',
   previewDetails: 'Find people and facts in these details',
 
+  hiddenPerson: 'You removed {name} from Contacts. Open the page to restore the contact.',
   createdPerson: 'Created {name}.',
   addedItems: 'Added {count} items.',
 

@@ -192,6 +192,13 @@ export const memory = {
     archived: 'Removed from Contacts',
     restore: 'Restore contact',
   },
+  changed: {
+    deleted: 'Deleted: {what}',
+    wrong: 'Removed as wrong: {what}',
+    outdated: 'No longer true: {what}',
+    done: 'Marked as done: {what}',
+    ended: 'Marked as ended: {what}',
+  },
   relation: {
     add: 'Add relationship',
     type: 'Type',
@@ -205,6 +212,21 @@ export const memory = {
     to: 'To',
     end: 'Mark as ended',
     ended: 'Ended',
+    // Before the name of the other one, where the relation runs from the page’s contact, or to it.
+    fromHere: {
+      client_of: 'Client of',
+      investor_in: 'Investor in',
+      member_of: 'Member of',
+      owner_of: 'Owner of',
+    },
+    toHere: {
+      works_at: 'Works here',
+      reports_to: 'Direct report',
+      introduced_by: 'Introduced',
+      knows: 'Known by',
+    },
+    // In the form, which says what the page’s contact is.
+    offered: { reports_to: 'Reports to', introduced_by: 'Introduced by' },
     rename: 'Rename',
     // The names are the stored relation types.
     types: {

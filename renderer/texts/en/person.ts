@@ -31,7 +31,6 @@ export const person = {
   unknownDate: 'No date available',
 
   timelineTitle: 'Meeting timeline',
-  meetingsControlStats: 'Only meetings you link here affect this person and the stats above.',
   editMeetings: 'Edit linked meetings',
   doneEditing: 'Done',
   noMeetingsAvailable: 'No meetings are available to link.',

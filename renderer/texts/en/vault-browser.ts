@@ -19,6 +19,7 @@ export const vaultBrowser = {
   noResults: 'No people or organizations match your search.',
   meetingCountOne: '{n} Meeting',
   meetingCount: '{n} Meetings',
+  hidden: 'Removed from Contacts: {n}',
   neverMet: 'No meetings yet',
 
   recentContext: 'Recent context',

@@ -15,6 +15,7 @@ export const add: typeof English = {
   previewPerson: '人物「{name}」を作成',
   previewDetails: 'この内容から人物と事実を抽出',
 
+  hiddenPerson: '{name}は連絡先から外されています。ページを開くと元に戻せます。',
   createdPerson: '{name}さんを作成しました。',
   addedItems: '{count}件追加しました。',
 

@@ -193,6 +193,13 @@ export const memory: typeof English = {
     archived: '連絡先から外されています',
     restore: '連絡先に戻す',
   },
+  changed: {
+    deleted: '削除しました：{what}',
+    wrong: '誤りとして取り消しました：{what}',
+    outdated: '現在は当てはまらないとしました：{what}',
+    done: '完了にしました：{what}',
+    ended: '終了にしました：{what}',
+  },
   relation: {
     add: 'つながりを追加',
     type: '種類',
@@ -206,6 +213,9 @@ export const memory: typeof English = {
     to: '終了',
     end: '終了にする',
     ended: '終了',
+    fromHere: { client_of: '取引先', investor_in: '出資先', member_of: '所属先', owner_of: '所有先' },
+    toHere: { works_at: '従業員', reports_to: '部下', introduced_by: '紹介した相手', knows: '知人' },
+    offered: { reports_to: '部下', introduced_by: '紹介した相手' },
     rename: '名前を変更',
     types: {
       works_at: '勤務先',

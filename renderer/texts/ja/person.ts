@@ -33,7 +33,6 @@ export const person: typeof English = {
   unknownDate: '日付なし',
 
   timelineTitle: '会議のタイムライン',
-  meetingsControlStats: 'この人物の情報と上の数値に反映されるのは、ここで紐付けた会議だけです。',
   editMeetings: '紐付けた会議を編集',
   doneEditing: '完了',
   noMeetingsAvailable: '紐付けられる会議はありません。',

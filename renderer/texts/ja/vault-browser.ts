@@ -21,6 +21,7 @@ export const vaultBrowser: typeof English = {
   noResults: '検索に一致する人物や組織はありません。',
   meetingCountOne: '会議{n}件',
   meetingCount: '会議{n}件',
+  hidden: '連絡先から外した相手：{n}',
   neverMet: '会議はまだありません',
 
   recentContext: '最近の動き',

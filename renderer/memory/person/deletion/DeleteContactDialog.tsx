@@ -103,7 +103,7 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
               onChange={setChoice}
             />
           )}
-          {step > 0 && preview && <Consequences choice={choice} preview={preview} />}
+          {step > 0 && preview && <Consequences key={step} choice={choice} preview={preview} />}
           {step === 2 && (
             <label>
               <span className={labelClass}>{t('memory.deletion.typeName', { name })}</span>
@@ -131,14 +131,12 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
               {t(step === 0 ? 'memory.common.cancel' : 'memory.deletion.back')}
             </Button>
             <Button
+              // another button at each step: a key that is held down must not run through to the deletion
+              key={step}
               type="button"
               variant={step === 0 || isReversible(scope) ? 'primary' : 'danger'}
               disabled={!canGoOn}
-              onClick={({ detail: clicks }) => {
-                // the second half of a double click on "Continue" must not delete
-                if (!isLastStep) setStep(step + 1)
-                else if (clicks < 2) void remove()
-              }}
+              onClick={() => (isLastStep ? void remove() : setStep(step + 1))}
             >
               {running && <Spinner />}
               {t(`memory.deletion.${isLastStep ? scope : 'continue'}`)}
@@ -148,6 +146,11 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
       )}
     </ModalDialog>
   )
+}
+
+/** Unless the step has a field, which takes it by itself. */
+function takeFocus(heading: HTMLElement | null): void {
+  if (!heading?.parentElement?.querySelector('input')) heading?.focus()
 }
 
 function Consequences({
@@ -161,7 +164,9 @@ function Consequences({
   const summary = deletionSummary(scope, preview, allMeetings ? preview.meetings : meetingIds.length)
   return (
     <>
-      <h3 className={layout.strong}>{t(`memory.deletion.${scope}`)}</h3>
+      <h3 ref={takeFocus} tabIndex={-1} className={layout.strong}>
+        {t(`memory.deletion.${scope}`)}
+      </h3>
       {(['removed', 'kept'] as const).map(
         list =>
           summary[list].length > 0 && (

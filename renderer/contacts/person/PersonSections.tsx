@@ -1,0 +1,147 @@
+import { Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import type { EntityDetail } from '../../../common/memory/views.ts'
+import { Button } from '../../kit/Button.tsx'
+import layout from '../../memory/display/layout.module.css'
+import { FoldedSection, MemorySection, SectionLabel } from '../../memory/display/Sections.tsx'
+import { CommitmentList } from '../../memory/lists/CommitmentList.tsx'
+import { DuplicateCandidates } from '../../memory/person/DuplicateCandidates.tsx'
+import { DeleteContactDialog } from '../../memory/person/deletion/DeleteContactDialog.tsx'
+import { ChangeHistory, EntityNotes, EntityProjects } from '../../memory/person/EntityLists.tsx'
+import { EntityTimeline } from '../../memory/person/EntityTimeline.tsx'
+import { NoteComposer } from '../../memory/person/NoteComposer.tsx'
+import { Employments, Relationships } from '../../memory/person/Relations.tsx'
+import { ProposalCard } from '../../memory/proposals/ProposalCard.tsx'
+import { NoteMentions } from '../../notes/NoteMentions.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import type { ContactInsights } from '../model/insights.ts'
+import { PersonConnectionsSection } from './PersonConnectionsSection.tsx'
+import { PersonContextBox } from './PersonContextBox.tsx'
+import { PersonEgoGraph } from './PersonEgoGraph.tsx'
+import { PersonFactsSection } from './PersonFactsSection.tsx'
+import { PersonMeetingsSection } from './PersonMeetingsSection.tsx'
+
+interface PersonSectionsProps {
+  store: VaultStore
+  insights: ContactInsights
+  /** What the memory knows. Without it the identity store alone is shown. */
+  detail: EntityDetail | null
+  memoryFailed: boolean
+  onOpenEntity: (entityId: string) => void
+  onOpenMeeting: (meetingId: string) => void
+  /** The contact was deleted for good. */
+  onRemoved: () => void
+}
+
+/** What waits for the user comes first, what is seldom read is folded, and the deletion stands last. */
+export function PersonSections({
+  store,
+  insights,
+  detail,
+  memoryFailed,
+  onOpenEntity,
+  onOpenMeeting,
+  onRemoved,
+}: PersonSectionsProps) {
+  const t = useTranslate()
+  const meetings = useMeetingStore(state => state.meetings)
+  const [fromNote, setFromNote] = useState<MemoryProposal | null>(null)
+  const { entity } = insights
+  const { id, name } = entity
+  const pending = detail?.pendingProposals.filter(proposal => proposal.id !== fromNote?.id) ?? []
+  const openers = { onOpenEntity, onOpenMeeting }
+  return (
+    <>
+      {pending.length > 0 && <SectionLabel>{t('memory.person.pending')}</SectionLabel>}
+      {pending.map(proposal => (
+        <ProposalCard key={proposal.id} proposal={proposal} />
+      ))}
+      {detail && <DuplicateCandidates entityId={id} candidates={detail.duplicateCandidates} />}
+      <div className={layout.sheet}>
+        {detail && (
+          <MemorySection
+            title={t('memory.person.summary')}
+            empty={!detail.summary && t('memory.person.summaryPending', { name })}
+          >
+            {detail.summary && <p className={layout.prose}>{detail.summary}</p>}
+          </MemorySection>
+        )}
+        {detail && (
+          <MemorySection
+            title={t('memory.person.commitments')}
+            empty={detail.commitments.length === 0 && t('memory.person.commitmentsEmpty')}
+          >
+            {detail.commitments.length > 0 && <CommitmentList items={detail.commitments} origin="person" />}
+          </MemorySection>
+        )}
+        {detail && <NoteComposer entityId={id} name={name} onProposal={setFromNote} />}
+        {fromNote && <ProposalCard key={fromNote.id} proposal={fromNote} />}
+        {!detail && !memoryFailed && <PersonContextBox entity={entity} />}
+        <PersonFactsSection insights={insights} items={detail?.items} onOpenMeeting={onOpenMeeting} />
+        {detail && (
+          <>
+            <Relationships
+              relations={detail.relations}
+              entityId={id}
+              name={name}
+              onOpenEntity={onOpenEntity}
+            />
+            <Employments
+              title={t(entity.kind === 'org' ? 'vault.people' : 'memory.person.workHistory')}
+              relations={detail.relations}
+              entityId={id}
+              onOpenEntity={onOpenEntity}
+            />
+            <EntityProjects projects={detail.projects} />
+          </>
+        )}
+        <PersonMeetingsSection
+          store={store}
+          insights={insights}
+          meetings={meetings}
+          onOpenMeeting={onOpenMeeting}
+        />
+        {detail && <EntityNotes notes={detail.notes} name={name} />}
+        <NoteMentions entityId={id} />
+        <FoldedSection title={t('person.localGraphTitle')}>
+          <PersonEgoGraph store={store} meetings={meetings} rootId={id} {...openers} />
+          <PersonConnectionsSection store={store} insights={insights} detail={detail} {...openers} />
+        </FoldedSection>
+        {detail && (
+          <FoldedSection title={t('memory.person.timeline')}>
+            <EntityTimeline entityId={id} origin="person" />
+          </FoldedSection>
+        )}
+        {detail && <ChangeHistory history={detail.history} />}
+      </div>
+      {detail && id !== SELF_ID && <Removal detail={detail} onRemoved={onRemoved} />}
+    </>
+  )
+}
+
+function Removal({ detail, onRemoved }: { detail: EntityDetail; onRemoved: () => void }) {
+  const t = useTranslate()
+  const [deleting, setDeleting] = useState(false)
+  return (
+    <div className={layout.buttons}>
+      <Button type="button" variant="dangerSoft" size="sm" onClick={() => setDeleting(true)}>
+        <Trash2 size={15} strokeWidth={1.75} aria-hidden />
+        {t('memory.person.remove')}
+      </Button>
+      {deleting && (
+        <DeleteContactDialog
+          entityId={detail.id}
+          name={detail.name}
+          meetings={detail.meetings}
+          onClose={() => setDeleting(false)}
+          onDone={({ scope }) => {
+            if (scope === 'permanent') onRemoved()
+          }}
+        />
+      )}
+    </div>
+  )
+}
