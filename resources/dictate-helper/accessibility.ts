@@ -8,6 +8,7 @@ const STATUS = { destination: 'org.a11y.Bus', path: '/org/a11y/bus' }
 const REGISTRY = 'org.a11y.atspi.Registry'
 const SEARCH_MS = 400
 const RETRY_MS = 50
+const PAGE_TOOLKITS = ['Chromium', 'Gecko']
 const CLOSE_MS = 500
 const STATUS_PROPERTIES = { ...STATUS, interface: 'org.freedesktop.DBus.Properties' }
 
@@ -118,12 +119,22 @@ export class Accessibility {
 
   /** For a field that had the focus before we listened. */
   async #search(app: Accessible, deadline: number): Promise<Accessible | null> {
-    let level = await app.children()
-    await Promise.all([app, ...level].map(each => each.wake()))
+    const windows = await app.children()
+    await Promise.all([app, ...windows].map(each => each.wake()))
+    // each window of a browser has a focused page
+    const has = await Promise.all(windows.map(each => each.states()))
+    const active = windows.filter((_, index) => has[index]?.(STATE.active))
+    let level = active.length > 0 ? active : windows
     let found: Accessible | null = null
+    // the tree of a page is too large to walk from outside
+    if (PAGE_TOOLKITS.includes(await app.get<string>('Application.ToolkitName').catch(() => ''))) {
+      const focused = await Promise.all(level.map(each => each.focusedDescendants().catch(() => [])))
+      // a browser's page and the field inside it both say that they have it
+      found = focused.flat().at(-1) ?? null
+      if (found) return found
+    }
     while (level.length > 0 && Date.now() < deadline) {
       const states = await Promise.all(level.map(each => each.states()))
-      // a browser's page and the field inside it both say that they have it
       found = level.find((_, index) => states[index]?.(STATE.focused)) ?? found
       const open = level.filter(
         (_, index) => states[index]?.(STATE.showing) && !states[index]?.(STATE.managesDescendants),

@@ -1,6 +1,6 @@
 import type { MessageBus } from 'dbus-native'
 
-export const STATE = { editable: 7, focused: 12, showing: 25, managesDescendants: 31 }
+export const STATE = { active: 1, editable: 7, focused: 12, showing: 25, managesDescendants: 31 }
 export const ROLE = {
   image: 27,
   password: 40,
@@ -12,6 +12,9 @@ export const ROLE = {
 }
 
 const CALL_TIMEOUT_MS = 400
+/** As a way to match, and as the order of the tree. */
+const ALL = 1
+const MAX_FOUND = 10
 const PREFIX = 'org.a11y.atspi.'
 
 type Reference = [busName: string, path: string]
@@ -64,6 +67,21 @@ export class Accessible {
   async children(): Promise<Accessible[]> {
     const children = await this.call<Reference[]>('Accessible.GetChildren')
     return children.flatMap(child => this.#follow(child) ?? [])
+  }
+
+  /** From the outside in. The program walks its whole tree for this, which is not for tables of a million cells. */
+  async focusedDescendants(): Promise<Accessible[]> {
+    const isFocused = [[1 << STATE.focused, 0], ALL, {}, ALL, [], ALL, [], ALL, false]
+    const signature = '(aiia{ss}iaiiasib)uib'
+    const found = await this.call<Reference[]>(
+      'Collection.GetMatches',
+      signature,
+      isFocused,
+      ALL,
+      MAX_FOUND,
+      true,
+    )
+    return found.flatMap(each => this.#follow(each) ?? [])
   }
 
   async parent(): Promise<Accessible | null> {

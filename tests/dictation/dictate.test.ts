@@ -97,6 +97,19 @@ test("the pill's button finishes without taking the focus", inRealTime, async ()
   expect(await user.desktop.focused()).toBe(terminal.window)
 })
 
+test('selecting words with the keys of a quick note leaves no trace', inRealTime, async () => {
+  await user.openTerminal()
+  const before = await newest()
+  const shortcut = `keydown ${RIGHT_CTRL} keydown Shift_L sleep 1.2 key Left keyup Shift_L keyup ${RIGHT_CTRL}`
+  await user.begin(shortcut)
+  await user.desktop.keys(shortcut)
+  await user.desktop.keys('sleep 1')
+  expect(await newest()).toEqual(before)
+  const connections = await fetch(`${user.app.services}/control/speech-connections`)
+  const lastTwo = ((await connections.json()) as Array<{ audioBytes: number }>).slice(-2)
+  expect(lastTwo).toMatchObject([{ audioBytes: 0 }, { audioBytes: 0 }])
+})
+
 test(
   'when the focus has moved to another program, the text goes to the notes and the clipboard',
   inRealTime,

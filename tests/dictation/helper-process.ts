@@ -26,10 +26,11 @@ export class HelperProcess {
     this.process.stdin?.write(`${JSON.stringify(command)}\n`)
   }
 
-  /** Returns the first answer. */
+  /** Returns the first answer; what an earlier question for the context still brings is none. */
   ask(command: DictationHelperCommand): Promise<DictationHelperEvent> {
     this.send(command)
-    return until(() => this.events.find(event => event.evt !== 'ready'), command.cmd)
+    const others = command.cmd === 'context' ? ['ready'] : ['ready', 'context']
+    return until(() => this.events.find(event => !others.includes(event.evt)), command.cmd)
   }
 
   /** With what the field's program told. */

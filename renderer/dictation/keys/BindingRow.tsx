@@ -67,13 +67,14 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
   )
 
   const title = t(`dictation.keys.${action}`)
+  const described = action === 'hold' && style === 'toggle' ? 'holdDescToggle' : (`${action}Desc` as const)
   // other programs are named once, above the rows; the system's own keys are those of a Mac or of Windows
   const conflicts = findHotkeyConflicts(action, trigger, bindings, useSystemFacts(state)).filter(
     ({ kind }) => kind === 'duplicate' || (kind !== 'otherApp' && system !== 'linux'),
   )
   return (
     <div className={styles.binding} data-testid={`binding-${action}`}>
-      <SettingsRow title={title} description={t(`dictation.keys.${action}Desc`)}>
+      <SettingsRow title={title} description={t(`dictation.keys.${described}`)}>
         <Button
           variant={capturing ? 'accentSoft' : 'secondary'}
           size="sm"

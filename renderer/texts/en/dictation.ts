@@ -1,6 +1,6 @@
 export const dictation = {
   title: 'Dictation',
-  intro: 'Hold a key, speak, and your words appear where you type, in most apps.',
+  intro: 'Press a key, speak, and your words appear where you type, in most apps.',
   setUp: 'Set up dictation',
   enabled: 'Dictation is on',
   enabledDesc: 'Tavrine keeps running in the menu bar so dictation works with the window closed.',
@@ -9,13 +9,14 @@ export const dictation = {
   helperMissing: 'Dictation is unavailable on this computer.',
   keys: {
     title: 'Keys',
-    hold: 'Hold to dictate',
+    hold: 'Press to dictate',
     handsFree: 'Hands free',
     quickNote: 'Quick note',
     command: 'Voice command on selection',
     cancel: 'Cancel',
     pauseRecording: 'Pause or resume recording',
     holdDesc: 'Talk while you hold it. Tap it twice to keep listening.',
+    holdDescToggle: 'Press once to start and again to finish.',
     handsFreeDesc: 'Press once to start and again to stop.',
     quickNoteDesc: 'Your words go to a new note.',
     commandDesc: 'Select text, hold the keys and say what to change.',

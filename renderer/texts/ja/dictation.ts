@@ -18,6 +18,7 @@ export const dictation: typeof English = {
     cancel: 'キャンセル',
     pauseRecording: '録音の一時停止と再開',
     holdDesc: '押している間に話します。2回続けて押すと、手を離しても聞き取りを続けます。',
+    holdDescToggle: '1回押すと始まり、もう一度押すと終わります。',
     handsFreeDesc: '1回押すと始まり、もう一度押すと終わります。',
     quickNoteDesc: '話した内容が新しいメモになります。',
     commandDesc: 'テキストを選択し、キーを押したまま、どう変えたいかを話します。',
