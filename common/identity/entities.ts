@@ -33,8 +33,16 @@ export function getOrCreateEntity(
   context: VaultOpContext,
   kind: VaultEntityKind = 'person',
 ): VaultEntity {
-  const known = findEntityNamed(store, name, kind)
-  if (known) return known
+  return findEntityNamed(store, name, kind) ?? createEntity(store, name, context, kind)
+}
+
+/** Changes `store`. */
+export function createEntity(
+  store: VaultStore,
+  name: string,
+  context: VaultOpContext,
+  kind: VaultEntityKind,
+): VaultEntity {
   const entity = newEntity(freeId(store, entityIdFor(kind, name)), kind, name, context.now)
   addMeetingId(entity, context.meetingId)
   store.entities[entity.id] = entity

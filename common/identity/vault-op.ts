@@ -11,6 +11,8 @@ export type VaultOp =
       aliases?: string[]
       attributes?: Record<string, unknown>
       meetingId?: string
+      /** An entity of that name under another kind is not meant. */
+      ofThisKind?: true
     }
   | { op: 'setAttribute'; entity: string; key: string; value: string; kind?: VaultEntityKind }
   | {

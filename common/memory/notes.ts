@@ -105,4 +105,6 @@ export interface SubmitNoteRequest {
 export interface SubmittedNote {
   note: EntityNote
   proposal: MemoryProposal | null
+  /** The language model failed. It is asked again later, and what it proposes then waits for review. */
+  unread: boolean
 }

@@ -17,7 +17,7 @@ export interface MemoryBridge {
   /** The account's database is open and has taken over the store's facts and relationships. */
   ready(userId: string | null): boolean
   /** The store as pages see it: without archived entities, with the database's facts and relationships. */
-  project(store: VaultStore): VaultStore
+  project(store: VaultStore, options?: { skipExcluded?: boolean }): VaultStore
   splitLegacyOps(store: VaultStore, ops: readonly VaultOp[]): { identityOps: VaultOp[]; memoryOps: VaultOp[] }
   /** Returns each change with the operation that made it. */
   applyLegacyMemoryOps(

@@ -79,6 +79,14 @@ export class VaultManager {
     return this.project(await this.getStore(scope), scope)
   }
 
+  /** For the language model, which is told nothing that only excluded meetings taught. */
+  async getPromptStore(scope: AccountScope): Promise<VaultStore> {
+    await this.whenMemoryOpen()
+    const store = await this.getStore(scope)
+    throwIfAccountChanged(scope)
+    return this.bridge(scope)?.project(store, { skipExcluded: true }) ?? store
+  }
+
   /** The user's name as far as the store is loaded; for callers that can't wait. */
   selfName(): string | null {
     return this.#cached(this.account())?.profile?.name?.trim() || null

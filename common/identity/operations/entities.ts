@@ -1,5 +1,12 @@
 import { deepCopy, distinctValues, jsonEqual, ownValue } from '../../values.ts'
-import { addMeetingId, findEntityNamed, getOrCreateEntity, resolveEntity, SELF_WORDS } from '../entities.ts'
+import {
+  addMeetingId,
+  createEntity,
+  findEntityNamed,
+  getOrCreateEntity,
+  resolveEntity,
+  SELF_WORDS,
+} from '../entities.ts'
 import { takeOut } from '../merge/move-references.ts'
 import { normalizeNameKey } from '../name-key.ts'
 import { sourceRank } from '../source-rank.ts'
@@ -7,8 +14,9 @@ import { SELF_ID, type VaultEntity } from '../vault-store.ts'
 import { applied, noMatch, type Operation, unchanged } from './outcome.ts'
 
 export const upsertEntity: Operation<'upsertEntity'> = (store, op, context) => {
-  const known = findEntityNamed(store, op.name, op.kind)
-  const entity = known ?? getOrCreateEntity(store, op.name, context, op.kind)
+  const named = findEntityNamed(store, op.name, op.kind)
+  const known = op.ofThisKind && named?.kind !== op.kind ? undefined : named
+  const entity = known ?? createEntity(store, op.name, context, op.kind)
   const before = deepCopy(entity)
   const names = [...(entity.id === SELF_ID ? [op.name.trim()] : []), ...(op.aliases ?? [])]
   entity.aliases.push(...distinctValues(names).filter(name => !entity.aliases.includes(name)))

@@ -15,7 +15,8 @@ export async function cleanupScan({ vault, model }: VaultContext): Promise<Clean
   const mergeSuggestions = vaultMergeSuggestions(store)
   if (Object.keys(store.entities).length === 0) return { removalCandidates: [], mergeSuggestions }
 
-  const reply = await model.complete(buildVaultPrunePrompt(store), 'Return the removals now.', scope.signal)
+  const prompt = buildVaultPrunePrompt(await vault.getPromptStore(scope))
+  const reply = await model.complete(prompt, 'Return the removals now.', scope.signal)
   const candidates = new Map<string, RemovalCandidate>()
   for (const { name, reason } of parsePruneReply(reply)) {
     const entity =

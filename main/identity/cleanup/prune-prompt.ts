@@ -1,22 +1,28 @@
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
 import { parseLlmJson } from '../../../common/model-json.ts'
-import { isRecord } from '../../../common/values.ts'
+import { distinctValues, isRecord } from '../../../common/values.ts'
 import { attributeText, outgoingLinks, ownerProfileBlock } from '../model/vault-digest.ts'
 
 export function buildVaultPrunePrompt(store: VaultStore): string {
   const linksOf = outgoingLinks(store, () => '?')
-  const entries = Object.values(store.entities).map(
-    ({ id, name, kind, attributes: { role, ...others }, meetingIds }) =>
-      [
-        `- ${name} (${kind})`,
-        role && `— ${role}`,
-        attributeText(others) && `— ${attributeText(others)}`,
-        linksOf(id) && `[${linksOf(id)}]`,
-        meetingIds.length > 0 ? `{from ${meetingIds.length} meeting(s)}` : '{no meeting provenance}',
-      ]
-        .filter(Boolean)
-        .join(' '),
-  )
+  const linksTo = incomingLinks(store)
+  const provenanceOf = provenance(store)
+  const entries = Object.values(store.entities).map(entity => {
+    const { id, name, kind } = entity
+    const { role, ...others } = entity.attributes
+    const links = distinctValues([linksOf(id), linksTo(id)]).join(', ')
+    return [
+      `- ${name} (${kind})`,
+      role && `— ${role}`,
+      attributeText(others) && `— ${attributeText(others)}`,
+      links && `[${links}]`,
+      provenanceOf(entity),
+    ]
+      .filter(Boolean)
+      .join(' ')
+  })
   return [
     `You prune a personal CRM (the "Vault") down to only the people and organisations of this user's professional world.`,
     ownerProfileBlock(store.profile),
@@ -34,6 +40,40 @@ export function buildVaultPrunePrompt(store: VaultStore): string {
     '',
     'Return ONLY JSON: {"remove":[{"name":"the exact name as written above","reason":"a short reason"}]}, or {"remove":[]} when nothing should go.',
   ].join('\n')
+}
+
+/** A client is mostly known by who works there. */
+function incomingLinks(store: VaultStore): (id: string) => string {
+  const links = Map.groupBy(Object.values(store.relationships), ({ toId }) => toId)
+  return id =>
+    (links.get(id) ?? [])
+      .slice(0, 8)
+      .map(({ fromId, type }) => `${entityById(store, fromId)?.name ?? '?'} ${type} it`)
+      .join(', ')
+}
+
+/** Where an entry comes from: meetings, and the user's own word. */
+function provenance(store: VaultStore): (entity: VaultEntity) => string {
+  const facts = Map.groupBy(Object.values(store.facts), ({ subjectId }) => subjectId)
+  const stated = new Set([
+    ...Object.values(store.facts).flatMap(({ subjectId, source }) => (source === 'meeting' ? [] : subjectId)),
+    ...Object.values(store.relationships).flatMap(({ fromId, toId, source }) =>
+      source === 'meeting' ? [] : [fromId, toId],
+    ),
+    ...store.audit.flatMap(({ source, op }) =>
+      op.op === 'upsertEntity' && source !== 'meeting' ? `${op.kind}|${normalizeNameKey(op.name)}` : [],
+    ),
+  ])
+  return ({ id, kind, name, notes, meetingIds, attendedMeetingIds = [] }) => {
+    const learnedIn = (facts.get(id) ?? []).map(({ sourceMeetingId }) => sourceMeetingId)
+    const meetings = distinctValues([...meetingIds, ...attendedMeetingIds, ...learnedIn]).length
+    const isStated = notes.trim() !== '' || stated.has(id) || stated.has(`${kind}|${normalizeNameKey(name)}`)
+    const sources = [
+      meetings > 0 && `from ${meetings} meeting(s)`,
+      isStated && 'entered or confirmed by the user',
+    ]
+    return `{${sources.filter(Boolean).join(', ') || 'no meeting provenance'}}`
+  }
 }
 
 export function parsePruneReply(reply: string): Array<{ name: string; reason: string }> {

@@ -68,6 +68,36 @@ test('a note makes contacts, and an entry keeps its notes when the model fails',
   )
 })
 
+test('the model is told what the memory knows of a contact', async () => {
+  const { context, vault, replies, prompts } = openTestVault()
+  const store = await vault.applyEdit([
+    { op: 'upsertEntity', kind: 'person', name: 'Ben' },
+    { op: 'upsertEntity', kind: 'org', name: 'Acme' },
+  ])
+  const record = { source: 'meeting', updatedAt: '' }
+  const fact = {
+    ...record,
+    id: 'f',
+    subjectId: 'person:ben',
+    predicate: 'diet',
+    object: 'vegan',
+    confidence: 1,
+  }
+  const job = { ...record, id: 'r', fromId: 'person:ben', toId: 'org:acme', type: 'works_at' }
+  vi.spyOn(vault, 'getPromptStore').mockResolvedValue({
+    ...store,
+    audit: [],
+    facts: { f: { ...fact, sourceMeetingId: 'm1' } },
+    relationships: { r: job },
+  })
+  replies.push('[]', '{"remove":[]}')
+  await smartNote(context, 'Ben', 'Met him again')
+  await cleanupScan(context)
+  expect(prompts[0]).toContain('- facts: diet: vegan\n- connections: Ben works_at Acme')
+  expect(prompts[1]).toContain('- Ben (person) [works_at Acme] {from 1 meeting(s)}')
+  expect(prompts[1]).toContain('- Acme (org) [Ben works_at it] {no meeting provenance}')
+})
+
 test('a clean-up never proposes the user, and can be undone once', async () => {
   const { context, vault, replies } = openTestVault()
   const before = await vault.applyEdit([

@@ -30,7 +30,7 @@ export async function smartNote({ vault, model }: VaultContext, reference: strin
 
   let ops: VaultOp[] = []
   try {
-    const prompt = buildEntryNotesPrompt(entity, before, note.trim())
+    const prompt = buildEntryNotesPrompt(entity, await vault.getPromptStore(scope), note.trim())
     if (note.trim()) ops = parseOpsArray(await model.complete(prompt, EXTRACT_NOW, scope.signal))
   } catch (error) {
     console.warn('[Vault] smart-note extraction failed (raw note still saved):', error)

@@ -1,16 +1,36 @@
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultEntityKind } from '../../../common/identity/vault-store.ts'
 import type { MemoryContext } from '../context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
+
+export interface NamedEntity {
+  kind: VaultEntityKind
+  name: string
+  aliases?: string[]
+}
+
+/** What it takes for an entity of that name to be shown: it is created, or no longer hidden. */
+export function opsToHave(db: MemoryDb, { kind, name, aliases = [] }: NamedEntity): VaultOp[] {
+  const [known] = findEntitiesByName(db, name, kind)
+  return [
+    ...(!known || aliases.length > 0
+      ? [{ op: 'upsertEntity', kind, name, aliases, ofThisKind: true } as const]
+      : []),
+    ...(known?.archived ? [{ op: 'setEntityArchived', entity: known.id, archived: false } as const] : []),
+  ]
+}
 
 /** The id for a name that the user typed; somebody new is created. */
 export async function ensureEntityByName(
   ctx: MemoryContext,
   name: string,
   kind: VaultEntityKind,
+  aliases?: string[],
 ): Promise<string> {
-  const find = () => findEntitiesByName(ctx.db, name, kind)[0]?.id
-  if (!find()) await ctx.identity.applyOps([{ op: 'upsertEntity', kind, name }])
-  const id = find()
+  const ops = opsToHave(ctx.db, { kind, name, aliases })
+  if (ops.length > 0) await ctx.identity.applyOps(ops)
+  const id = findEntitiesByName(ctx.db, name, kind)[0]?.id
   if (!id) throw new Error('entity-not-created')
   return id
 }

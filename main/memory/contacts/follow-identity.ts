@@ -4,6 +4,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import { syncEntityIndex } from '../rows/entities.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
 import { rewireMergedEntity, unwireMergedEntity } from './move-references.ts'
+import { settleNames } from './settle-names.ts'
 
 /**
  * Brings the database in line with the identity store. It goes by what the store holds and not by the operations
@@ -28,6 +29,8 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     for (const [formerId, holderId] of holdersOfFormerIds(before))
       if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
         unwireMergedEntity(db, formerId, holderId, now)
+
+    if (Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db, now)
 
     // Ids are made from names, so a contact created after a permanent deletion may have the deleted one's id.
     for (const { id, createdAt } of Object.values(store.entities))

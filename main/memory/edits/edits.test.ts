@@ -12,6 +12,7 @@ import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
 import { entityPage } from '../views/entity-page.ts'
 import { createItem, deleteItem, retractItem, updateItem } from './items.ts'
 import { listLabels, saveLabel } from './labels.ts'
+import { objectAfterRewording } from './object-text.ts'
 import { deleteRelation, endRelation, setRelation } from './relations.ts'
 import { undo } from './undo.ts'
 
@@ -131,6 +132,17 @@ test('an edit makes an item the user’s own, and a page can set no other column
   expect(updateItem(ctx, { id: 'item', patch })).toMatchObject({ origin: 'user_stated', sticky: true })
   expect(found(ctx, 'book')).toEqual(['item'])
   expect(db.scalar(`SELECT COUNT(*) FROM vectors WHERE owner_type = 'item'`)).toBe(0)
+})
+
+test.each([
+  ['Ben is now CEO.', 'CEO', 'Ben is now CFO', 'CFO'],
+  ['Ben is now CEO.', 'CEO', 'Ben is the deputy CEO since May.', 'CEO'],
+  ['Ben is now CEO.', 'CEO', 'He leads the finance team.', null],
+  ['The fee is 4,000 a month', '4,000', 'The fee is 3,500 a month', '3,500'],
+  ['Fee agreed', '4,000', 'Fee refused', null],
+  ['鈴木さんは部長です。', '部長', '鈴木さんは課長です。', '課長'],
+])('"%s" (%s) reworded to "%s" says %s', (statement, objectText, reworded, value) => {
+  expect(objectAfterRewording({ statement, objectText }, reworded)).toBe(value)
 })
 
 test('only what was wrong or deleted is kept from being learned again', async () => {

@@ -3,18 +3,21 @@ import { itemDedupeKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
+import { inBackground } from '../../basics/in-background.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
+import { syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
 import { itemView } from '../rows/record-views.ts'
 import { addTombstone, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { deleteVector } from '../rows/write-row.ts'
+import { objectAfterRewording } from './object-text.ts'
 import { USER_STATED } from './stated.ts'
 
 export async function createItem(ctx: MemoryContext, { item }: { item: ProposedItem }): Promise<MemoryItem> {
@@ -57,14 +60,26 @@ export function updateItem(
   const { db } = ctx
   const before = existingItem(db, id)
   const now = ctx.nowIso()
-  const objectText = patch.objectText === undefined ? before.object_text : patch.objectText
+  const objectText =
+    patch.objectText === undefined
+      ? objectAfterRewording(
+          { statement: before.statement, objectText: before.object_text },
+          patch.statement ?? before.statement,
+        )
+      : patch.objectText
   const dedupeKey = itemDedupeKey(
     before.subject_id,
     patch.predicate ?? before.predicate,
     objectText || (patch.statement ?? before.statement),
   )
   const { row, undoToken } = db.tx(() => {
-    const row = rewriteItem(ctx, before, { ...endOf(patch, now), ...patch, ...USER_STATED, dedupeKey })
+    const row = rewriteItem(ctx, before, {
+      ...endOf(patch, now),
+      ...patch,
+      ...USER_STATED,
+      objectText,
+      dedupeKey,
+    })
     const { undoToken } = insertAudit(db, {
       ...auditOf(row, 'update_item', now),
       before,
@@ -73,6 +88,8 @@ export function updateItem(
     })
     return { row, undoToken }
   })
+  if (row.object_text !== before.object_text)
+    inBackground('memory', 'contact card not updated', () => syncEmploymentAttributes(ctx, [row], []))
   return { ...announced(ctx, row, before.subject_id), undoToken }
 }
 

@@ -1,8 +1,9 @@
 import type { MeetingProjectChange, NewProject } from '../../../common/memory/edits.ts'
 import type { ProjectOverview } from '../../../common/memory/views.ts'
+import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context.ts'
 import { insertAudit } from '../rows/audit.ts'
-import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
+import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'
 import { insertRelation } from '../rows/relations.ts'
 import { projectSummary } from '../views/projects.ts'
@@ -13,9 +14,7 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
   const { db } = ctx
   const name = request.name.trim()
   if (!name) throw new Error('name-required')
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name, aliases: request.aliases ?? [] }])
-  const [project] = findEntitiesByName(db, name, 'project')
-  if (!project) throw new Error('entity-not-created')
+  const project = getEntityRow(db, await ensureEntityByName(ctx, name, 'project', request.aliases))!
 
   const now = ctx.nowIso()
   const stated = { ...USER_STATED, status: 'active', confidence: 0.99, createdBy: 'user', now } as const

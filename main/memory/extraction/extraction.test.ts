@@ -270,7 +270,7 @@ test("deleted memories don't return from an earlier meeting, but a later one cou
 })
 
 test('a note only proposes, its edits count, and it is kept when the model fails', async () => {
-  const { ctx, replies, model, items, decide } = await scripted()
+  const { ctx, replies, model, items, decide, runJobs, summaries } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bo Chen' }])
   replies.set(
     'note_extraction',
@@ -297,7 +297,17 @@ test('a note only proposes, its edits count, and it is kept when the model fails
   expect(await submitNote(ctx, { noteId: note.id, text: 'He likes coffee.' })).toMatchObject({
     note: { text: 'He likes coffee.' },
     proposal: null,
+    unread: true,
   })
+  model.meanwhile = () => {}
+  replies.set(
+    'note_extraction',
+    JSON.stringify({
+      items: [{ ...fact('he', 'interest', 'coffee')[1], evidence: [{ u: 1, quote: 'likes coffee' }] }],
+    }),
+  )
+  await runJobs(120_000)
+  expect(summaries()).toEqual(['he: coffee'])
   await expect(submitNote(ctx, { text: '  ' })).rejects.toThrow('note-empty')
 })
 

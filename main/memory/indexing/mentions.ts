@@ -2,6 +2,7 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { isOwnLabel } from '../../../common/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { withoutNamesakeProjects } from '../rows/entities.ts'
 import { countWrittenName, isSearchableKey } from '../search/names/name-in-text.ts'
 
 export interface MentionKey {
@@ -17,7 +18,7 @@ export function mentionKeys(db: MemoryDb): MentionKey[] {
   )
   return [...Map.groupBy(rows, ({ key }) => key)]
     .filter(([key]) => isSearchableKey(key) && !isOwnLabel(key))
-    .map(([key, holders]) => ({ key, entityIds: holders.map(({ id }) => id) }))
+    .map(([key, holders]) => ({ key, entityIds: withoutNamesakeProjects(holders).map(({ id }) => id) }))
 }
 
 /** How often each entity is named. A shared name counts only when exactly one of its holders attended. */

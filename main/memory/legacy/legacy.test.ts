@@ -41,6 +41,29 @@ async function routed() {
   return { ...memory, apply, shown: () => projectStore(ctx.db, ctx.identity.store) }
 }
 
+test('a prompt is told nothing that only an excluded meeting taught', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  await ctx.identity.applyOps(['Ann', 'Bob'].map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  for (const id of ['m1', 'm2']) saveMeeting({ id, lines: [['Ann', 'Hello']] })
+  await runJobs()
+  for (const id of ['m1', 'm2']) learnedItem(ctx, { subjectId: 'person:ann', statement: id }, id)
+  learnedRelation(ctx, { fromId: 'person:ann', toId: 'person:bob', type: 'knows' }, 'm1')
+  await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm1', excluded: true }])
+  const told = (skipExcluded: boolean) => {
+    const { facts, relationships } = projectStore(db, ctx.identity.store, { skipExcluded })
+    return [
+      Object.values(facts)
+        .map(({ object }) => object)
+        .sort(),
+      Object.keys(relationships).length,
+    ]
+  }
+  expect([told(false), told(true)]).toEqual([
+    [['m1', 'm2'], 1],
+    [['m2'], 0],
+  ])
+})
+
 test('an older store’s facts are copied once, and its screens still see them under their ids', async () => {
   const store = olderStore()
   const { ctx, db } = await openTestMemory({ store })

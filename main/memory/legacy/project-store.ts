@@ -7,18 +7,19 @@ import type {
 } from '../../../common/identity/vault-store.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 
 const MOST_RECORDS = 5_000
 
 /** The store as its screens expect it: with the database's facts, relationships and attendance, without hidden entities. */
-export function projectStore(db: MemoryDb, store: VaultStore): VaultStore {
+export function projectStore(db: MemoryDb, store: VaultStore, { skipExcluded = false } = {}): VaultStore {
   const isShown = (id: string) => {
     const entity = entityById(store, id)
     return entity !== undefined && !entity.archived
   }
-  const { facts, relationships, attendance } = db.memo('projected-records', () => ({
-    facts: activeFacts(db),
-    relationships: activeRelationships(db),
+  const { facts, relationships, attendance } = db.memo(`projected-records:${skipExcluded}`, () => ({
+    facts: activeFacts(db, skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'),
+    relationships: activeRelationships(db, skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE'),
     attendance: attendanceByEntity(db),
   }))
   return {
@@ -51,14 +52,14 @@ function withAttendance(entity: VaultEntity, meetingIds: string[] | undefined): 
   }
 }
 
-function activeFacts(db: MemoryDb): VaultFact[] {
+function activeFacts(db: MemoryDb, condition: string): VaultFact[] {
   return db
     .all<ItemRow>(
       `SELECT id, legacy_fact_id, subject_id, predicate, object_text, statement, origin, created_by, source_meeting_id,
          confidence, updated_at
        FROM items WHERE rid IN (
          SELECT rid FROM items WHERE status = 'active' AND +subject_id IN (SELECT id FROM entity_index)
-         ORDER BY sticky DESC, observed_at DESC LIMIT ${MOST_RECORDS})
+         ORDER BY sticky DESC, observed_at DESC LIMIT ${MOST_RECORDS}) AND ${condition}
        ORDER BY sticky DESC, observed_at DESC`,
     )
     .map(row => ({
@@ -73,9 +74,11 @@ function activeFacts(db: MemoryDb): VaultFact[] {
     }))
 }
 
-function activeRelationships(db: MemoryDb): VaultRelationship[] {
+function activeRelationships(db: MemoryDb, condition: string): VaultRelationship[] {
   return db
-    .all<RelationRow>(`SELECT * FROM relations WHERE status = 'active' LIMIT ${MOST_RECORDS}`)
+    .all<RelationRow>(
+      `SELECT * FROM relations WHERE status = 'active' AND ${condition} LIMIT ${MOST_RECORDS}`,
+    )
     .map(row => ({
       id: shownId(row.id, row.legacy_relationship_id),
       fromId: row.from_id,

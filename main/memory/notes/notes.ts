@@ -1,5 +1,6 @@
 import type { Undoable } from '../../../common/memory/edits.ts'
 import type { NoteEdit, SubmitNoteRequest, SubmittedNote } from '../../../common/memory/notes.ts'
+import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { MemoryContext } from '../context.ts'
@@ -27,13 +28,19 @@ export async function submitNote(
   if (!text.trim()) throw new Error('note-empty')
   const note = noteId ? editNote(ctx, noteId, text) : addNote(ctx, { entityId, text })
   ctx.emitChanged([entityId])
-  const proposal = await proposeFromNote(ctx, note.id, text, entityId).catch(error => {
+  let proposal: MemoryProposal | null = null
+  let unread = false
+  try {
+    proposal = await proposeFromNote(ctx, note.id, text, entityId)
+  } catch (error) {
+    ctx.signal.throwIfAborted()
     ctx.lastError = `note extraction: ${messageOf(error)}`
-    return null
-  })
+    unread = true
+    queueNoteExtraction(ctx, note.id, 60_000)
+  }
   queueItemEmbedding(ctx)
   ctx.emitChanged([entityId])
-  return { note: entityNoteView(db, getNoteRow(db, note.id) ?? note), proposal }
+  return { note: entityNoteView(db, getNoteRow(db, note.id) ?? note), proposal, unread }
 }
 
 /** A dictated note is only kept: nothing is learned from it or suggested for it. */
@@ -53,12 +60,16 @@ export function noteWritten(
   { extract }: { extract: boolean },
 ): void {
   if (extract) {
-    ctx.jobs.enqueue('note-extract', `note-extract:${noteId}`, { noteId }, 50, 180_000)
+    queueNoteExtraction(ctx, noteId, 180_000)
     ctx.jobs.enqueue('note-suggest', `note-suggest:${noteId}`, { noteId }, 55, 10_000, { debounce: true })
   }
   queueItemEmbedding(ctx)
   ctx.emitChanged(entityIds)
   ctx.onLocalChange()
+}
+
+function queueNoteExtraction(ctx: MemoryContext, noteId: string, delayMs: number): void {
+  ctx.jobs.enqueue('note-extract', `note-extract:${noteId}`, { noteId }, 50, delayMs)
 }
 
 export function deleteNote(ctx: MemoryContext, id: string): Undoable {

@@ -5,6 +5,7 @@ import type {
   ProposalChange,
   ProposalDecision,
 } from '../../../common/memory/proposals.ts'
+import { opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
 import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
@@ -12,7 +13,7 @@ import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
 import { repointEntity } from './repoint.ts'
 
-/** The contacts that must exist before these decisions can be carried out. */
+/** The contacts that must exist, and be shown, before these decisions can be carried out. */
 export function namesToCreate(
   db: MemoryDb,
   { proposalId, decisions }: DecisionRequest,
@@ -25,7 +26,7 @@ export function namesToCreate(
     if (!change || !isUndecided(change) || decision.action === 'reject') continue
     const needed = entityNeeded(db, withEdits(change, decision), decision, changes)
     const name = needed?.name.trim()
-    if (!needed || !name || firstEntityIdByName(db, name, needed.kind)) continue
+    if (!needed || !name || opsToHave(db, { ...needed, name }).length === 0) continue
     const key = `${needed.kind}|${normalizeNameKey(name)}`
     if (!wanted.has(key)) wanted.set(key, { kind: needed.kind, name })
   }
@@ -54,11 +55,12 @@ export function acceptCreateEntity(decided: Decided): void {
     db,
     now,
     result,
-    change: { entity },
+    change: { entity, evidence },
   } = decided
   const entityId =
     entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, entity.kind))
   if (!entityId) return
+  if (entityId.startsWith('project:')) result.projects.set(entityId, evidence)
   const placeholders = [`name:${entity.name}`]
   const key = normalizeNameKey(entity.name)
   for (const { meeting_id, speaker_id, label } of db.all<MeetingSpeakerRow>(

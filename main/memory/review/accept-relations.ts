@@ -9,6 +9,7 @@ import {
   updateRelationRow,
 } from '../rows/relations.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+import { linkToProject } from './file-under-project.ts'
 
 /** What a known relation lacks and the proposed one has. */
 export function gapsFilled(
@@ -85,12 +86,7 @@ export function acceptEndRelation(decided: Decided): void {
 export function acceptProjectLink(decided: Decided): void {
   const { meetingId, projectId } = decided.change
   if (!meetingId || !projectId) return
-  decided.db.run(
-    `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', 'active')
-     ON CONFLICT DO UPDATE SET score = 1, origin = 'user', status = 'active'`,
-    meetingId,
-    projectId,
-  )
+  linkToProject(decided.db, meetingId, projectId)
   decided.result.touched.add(projectId)
   auditDecision(decided, { targetType: 'meeting_link', targetId: meetingId })
 }

@@ -16,6 +16,7 @@ import {
   rejectProjectLink,
 } from './accept-relations.ts'
 import { type AppliedDecisions, auditDecision, type Decided, withEdits } from './decision.ts'
+import { fileUnderProject } from './file-under-project.ts'
 import { replaceIdInWaitingChanges } from './waiting-changes.ts'
 
 const ACCEPT: Record<ProposalAction, (decided: Decided) => void> = {
@@ -43,6 +44,7 @@ export function applyProposalDecisions(
       appliedRelationIds: [],
       touched: new Set(),
       settled: new Map(),
+      projects: new Map(),
     }
     const changes = changesOf(proposal)
     for (const change of changes.filter(isUndecided)) {
@@ -71,6 +73,7 @@ export function applyProposalDecisions(
         proposal.source === 'identity' ? proposal.source_ref : null,
       )
     }
+    for (const [projectId, evidence] of result.projects) fileUnderProject(db, projectId, evidence, now)
     if (proposal.source === 'note')
       db.run('UPDATE notes SET proposal_id = ? WHERE id = ?', proposalId, proposal.source_ref)
     return result

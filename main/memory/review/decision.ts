@@ -1,6 +1,13 @@
-import type { EntityKind, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
+import type {
+  EntityKind,
+  ProposalChange,
+  ProposalDecision,
+  ProposedItem,
+} from '../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
+import { objectAfterRewording } from '../edits/object-text.ts'
 import { insertAudit, type NewAudit } from '../rows/audit.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
@@ -24,6 +31,8 @@ export interface AppliedDecisions {
   touched: Set<string>
   /** Placeholder id → the entity that the user settled on. */
   settled: Map<string, string>
+  /** New project id → where it was spoken of. */
+  projects: Map<string, EvidenceRef[]>
 }
 
 export function withEdits(
@@ -31,7 +40,14 @@ export function withEdits(
   { action, editedItem, editedRelation }: ProposalDecision,
 ): ProposalChange {
   if (action !== 'edit') return change
-  return { ...change, item: editedItem ?? change.item, relation: editedRelation ?? change.relation }
+  const item = editedItem && change.item ? withOwnValue(editedItem, change.item) : editedItem
+  return { ...change, item: item ?? change.item, relation: editedRelation ?? change.relation }
+}
+
+/** The page lets the user edit the sentence only. */
+function withOwnValue(edited: ProposedItem, proposed: ProposedItem): ProposedItem {
+  if (edited.objectText !== proposed.objectText) return edited
+  return { ...edited, objectText: objectAfterRewording(proposed, edited.statement) }
 }
 
 export function firstEntityIdByName(

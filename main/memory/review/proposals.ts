@@ -5,6 +5,7 @@ import type {
   ProposalFilter,
 } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -39,8 +40,7 @@ export function listProposals(
 export async function decideProposal(ctx: MemoryContext, request: DecisionRequest): Promise<DecisionResult> {
   const { db } = ctx
   const newcomers = namesToCreate(db, request)
-  if (newcomers.length > 0)
-    await ctx.identity.applyOps(newcomers.map(entity => ({ op: 'upsertEntity', ...entity })))
+  if (newcomers.length > 0) await ctx.identity.applyOps(newcomers.flatMap(entity => opsToHave(db, entity)))
   const createdEntityIds = distinctValues(
     newcomers.map(({ kind, name }) => firstEntityIdByName(db, name, kind)),
   )

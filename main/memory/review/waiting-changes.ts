@@ -5,6 +5,9 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
 
+/** A new project's evidence also tells which items belong to it. */
+export const MOST_PROJECT_LINES = 60
+
 /** Proposals that still wait for a decision and whose stored changes hold `text`; newest first. */
 function waitingProposals(db: MemoryDb, text: string): ProposalRow[] {
   return db.all<ProposalRow>(
@@ -29,7 +32,8 @@ export function corroborateWaitingChange(
     const changes = changesOf(proposal)
     const same = changes.find(change => isUndecided(change) && isSame(change))
     if (!same) continue
-    same.evidence = mergeEvidence(same.evidence ?? [], evidence)
+    const limit = same.entity?.kind === 'project' ? MOST_PROJECT_LINES : undefined
+    same.evidence = mergeEvidence(same.evidence ?? [], evidence, limit)
     db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), proposal.id)
     return true
   }

@@ -31,14 +31,20 @@ export function rowAliases(row: Pick<EntityRow, 'aliases_json'>): string[] {
   return Array.isArray(aliases) ? aliases.filter(alias => typeof alias === 'string') : []
 }
 
-/** Those that carry the name or have it as an alias, archived ones included, in the order of their ids. */
+/** Those that carry the name or have it as an alias, in the order of their ids, archived ones last. */
 export function findEntitiesByName(db: MemoryDb, name: string, kind?: VaultEntityKind): EntityRow[] {
   return db.all<EntityRow>(
     `SELECT e.* FROM entity_keys k JOIN entity_index e ON e.id = k.entity_id
-     WHERE k.key = ? AND e.kind = COALESCE(?, e.kind) ORDER BY e.id`,
+     WHERE k.key = ? AND e.kind = COALESCE(?, e.kind) ORDER BY e.archived, e.id`,
     normalizeNameKey(name),
     kind,
   )
+}
+
+/** Whom a shared name means: a project may be named like its client, and then the client is meant. */
+export function withoutNamesakeProjects<Entity extends Pick<EntityRow, 'id'>>(namesakes: Entity[]): Entity[] {
+  const others = namesakes.filter(({ id }) => !id.startsWith('project:'))
+  return others.length > 0 ? others : namesakes
 }
 
 /** Makes the copy equal to the store. It runs after every change of a contact, so only what differs is written. */

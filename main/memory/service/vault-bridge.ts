@@ -12,7 +12,7 @@ import type { MemoryService } from './memory-service.ts'
 export function vaultBridge(memory: MemoryService): MemoryBridge {
   return {
     ready: userId => userId === memory.userId && memory.db.isOpen && memory.migrated,
-    project: store => projectStore(memory.db, store),
+    project: (store, options) => projectStore(memory.db, store, options),
     splitLegacyOps,
     applyLegacyMemoryOps: (store, ops, source) => applyLegacyMemoryOps(memory, store, ops, source),
     identityChanged(store, ops) {

@@ -22,7 +22,7 @@ interface NoteComposerProps {
 export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) {
   const t = useTranslate()
   const [text, setText] = useState('')
-  const [outcome, setOutcome] = useState<'plain' | 'failed' | null>(null)
+  const [outcome, setOutcome] = useState<'plain' | 'unread' | 'failed' | null>(null)
   const [busy, run] = useBusy()
   const canSubmit = !busy && text.trim() !== ''
   const title = t('memory.person.tellAbout', { name })
@@ -32,8 +32,9 @@ export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) 
     const result = await run(MemoryApi.submitNote({ entityId, text: text.trim() }))
     if (!result.success) return setOutcome('failed')
     setText('')
-    setOutcome(result.data.proposal ? null : 'plain')
-    onProposal(result.data.proposal)
+    const { proposal, unread } = result.data
+    setOutcome(proposal ? null : unread ? 'unread' : 'plain')
+    onProposal(proposal)
     void reloadMemory()
   }
   return (
@@ -61,6 +62,7 @@ export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) 
           {t(busy ? 'memory.person.reading' : 'memory.person.submit')}
         </Button>
       </div>
+      {outcome === 'unread' && <Message>{t('memory.person.noteSavedUnread')}</Message>}
       {outcome === 'plain' && <Message>{t('memory.person.noteSavedPlain')}</Message>}
     </MemorySection>
   )

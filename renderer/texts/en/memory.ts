@@ -157,6 +157,8 @@ export const memory = {
     submit: 'Save note',
     reading: 'Reading your note…',
     noteSavedPlain: 'Note saved. It is searchable, and it held nothing to add to the profile.',
+    noteSavedUnread:
+      'Note saved. It can’t be read for the profile right now. Tavrine will try again and then ask you about what it finds.',
     summary: 'Summary',
     summaryPending: 'A summary appears here once Tavrine has learned more about {name}.',
     commitments: 'Commitments',

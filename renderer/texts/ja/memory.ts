@@ -158,6 +158,8 @@ export const memory: typeof English = {
     submit: 'メモを保存',
     reading: 'メモを読み取り中…',
     noteSavedPlain: 'メモを保存しました。検索で見つけられます。プロフィールに加える情報はありませんでした。',
+    noteSavedUnread:
+      'メモを保存しました。今はプロフィール用に読み取ることができません。後でもう一度試し、見つかった情報を確認できるようにします。',
     summary: '要約',
     summaryPending: '{name}さんについての情報が増えると、ここに要約が表示されます。',
     commitments: '約束',

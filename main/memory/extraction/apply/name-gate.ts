@@ -4,7 +4,7 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { SegmentRow } from '../../db/row-types.ts'
-import { mergeEvidence } from '../../review/waiting-changes.ts'
+import { MOST_PROJECT_LINES, mergeEvidence } from '../../review/waiting-changes.ts'
 import { listEntityRows, rowAliases } from '../../rows/entities.ts'
 import { containsName, isLatinText } from '../../search/names/name-in-text.ts'
 import { isNameVariant, nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
@@ -36,6 +36,7 @@ export function gateNewName(
 ): NameCandidate | null {
   const { name } = heard
   const kind = heard.kind === 'person' && isOrgName(name) ? 'org' : heard.kind
+  const isProject = kind === 'project'
   const key = nameKeyWithoutHonorific(name)
   if (!key || !isPlausibleEntityName(name, kind) || isVariantOfKnown(db, name, kind)) return null
   const folded = foldForMatch(name)
@@ -61,13 +62,17 @@ export function gateNewName(
     name,
     meeting.id,
     speakers,
-    JSON.stringify(heard.evidence.slice(0, 2)),
+    JSON.stringify(heard.evidence.slice(0, isProject ? MOST_PROJECT_LINES : 2)),
     meeting.date,
   )
   if ((otherMeetings === 0 && speakers < 2) || hasBetterSpelling(db, key, name, otherMeetings + 1))
     return null
   const earlierEvidence = earlier.map(parseJson).filter(Array.isArray).flat()
-  return { kind, name, evidence: mergeEvidence(heard.evidence, earlierEvidence) }
+  return {
+    kind,
+    name,
+    evidence: mergeEvidence(heard.evidence, earlierEvidence, isProject ? MOST_PROJECT_LINES : undefined),
+  }
 }
 
 /** Meetings other than `exceptId` whose transcript holds the name. */

@@ -2,7 +2,12 @@ import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { corroborateWaitingChange, newChange } from '../../review/waiting-changes.ts'
+import {
+  corroborateWaitingChange,
+  MOST_PROJECT_LINES,
+  mergeEvidence,
+  newChange,
+} from '../../review/waiting-changes.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import { nameTombstone } from '../../rows/tombstones.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
@@ -46,8 +51,8 @@ export function noteUnknownOrganisation(
 
 export function noteUnknownProject(run: ApplyRun, name: string, evidence: EvidenceRef[]): void {
   const pending = run.pendingProjects.get(normalizeNameKey(name))
-  if (!pending) run.pendingProjects.set(normalizeNameKey(name), { name, evidence: evidence.slice(0, 2) })
-  else if (pending.evidence.length < 4) pending.evidence.push(...evidence.slice(0, 1))
+  if (!pending) run.pendingProjects.set(normalizeNameKey(name), { name, evidence })
+  else pending.evidence = mergeEvidence(pending.evidence, evidence, MOST_PROJECT_LINES)
 }
 
 export function noteListedNames(run: ApplyRun, { people, projects }: ExtractionReply): void {

@@ -5,7 +5,7 @@ import { isGenericSpeakerLabel } from '../../../../common/speaker-labels.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
-import { findEntitiesByName } from '../../rows/entities.ts'
+import { findEntitiesByName, withoutNamesakeProjects } from '../../rows/entities.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
 import { wordSet } from '../rules/phrase-list.ts'
@@ -45,8 +45,10 @@ export function resolveMention(
   const key = normalizeNameKey(name)
   if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)
   if (run.noteEntityId && pronounWords.has(key)) return known(run.noteEntityId)
-  const namesakes = findEntitiesByName(run.db, name).filter(
-    ({ id, kind, archived }) => !archived && id !== SELF_ID && kindAccepts(expected, kind),
+  const namesakes = withoutNamesakeProjects(
+    findEntitiesByName(run.db, name).filter(
+      ({ id, kind, archived }) => !archived && id !== SELF_ID && kindAccepts(expected, kind),
+    ),
   )
   return (
     fromRoster(run, key) ??

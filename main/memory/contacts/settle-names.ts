@@ -1,0 +1,21 @@
+import type { MemoryDb } from '../db/memory-db.ts'
+import { repointEntity } from '../review/repoint.ts'
+import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
+import { findEntitiesByName, withoutNamesakeProjects } from '../rows/entities.ts'
+
+const NAMED = ['items.subject_id', 'items.counterparty_id', 'relations.from_id', 'relations.to_id']
+
+/** What was stored under a bare name belongs to the contact of that name, once there is exactly one. */
+export function settleNames(db: MemoryDb, now: string): void {
+  const placeholders = NAMED.map(reference => {
+    const [table, column] = reference.split('.')
+    return `SELECT ${column} FROM ${table} WHERE ${column} >= 'name:' AND ${column} < 'name;'`
+  })
+  for (const placeholder of db.column(placeholders.join(' UNION '))) {
+    const namesakes = findEntitiesByName(db, placeholder.slice('name:'.length))
+    const named = withoutNamesakeProjects(namesakes.filter(({ archived }) => !archived))
+    if (named.length !== 1) continue
+    repointEntity(db, placeholder, named[0]!.id, now)
+    replaceIdInWaitingChanges(db, placeholder, named[0]!.id)
+  }
+}

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { createProject } from '../edits/projects.ts'
+import { fact, promise, scripted } from '../extraction/test-readings.ts'
+import { deleteEntity } from '../removal/contact-deletion.ts'
+import { entityPage } from '../views/entity-page.ts'
+import { buildProjectDetail } from '../views/project-page.ts'
+import { projectList } from '../views/projects.ts'
+
+const card = ({ ctx }: Awaited<ReturnType<typeof scripted>>, id: string) =>
+  ctx.identity.store.entities[id]?.attributes
+
+test('an edited proposal is stored with the value that the user wrote, on the card too', async () => {
+  const memory = await scripted()
+  const { ctx, hold, pending, decide, items } = memory
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ben Lee' }])
+  const role = (object: string) =>
+    ['items', { ...fact('Ben Lee', 'role', object)[1], statement: `Ben Lee is now ${object}.` }] as const
+  await hold('one', 1, ['Ben Lee', 'I am COO', ...role('COO')])
+  await hold('two', 2, ['Ben Lee', 'I am CEO', ...role('CEO')])
+  const { item } = pending()[0]!
+  await decide('supersede_item', {
+    action: 'edit',
+    editedItem: { ...item!, statement: 'Ben Lee is now CFO.' },
+  })
+  expect([items(), card(memory, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
+})
+
+test('an accepted project has the meeting, the people and the promises that made it known', async () => {
+  const { ctx, db, hold, decide, pending } = await scripted()
+  const atlas = { project: 'Atlas Rollout' }
+  await hold(
+    'kick-off',
+    1,
+    ['Anna Berg', 'Welcome to Atlas Rollout', 'projects', { name: 'Atlas Rollout' }],
+    ['Anna Berg', 'I will book the venue', ...promise('Anna Berg', 'Anna Berg books the venue', atlas)],
+    ['Me', 'I will write the plan for Atlas Rollout', ...promise('self', 'Ada writes the plan', atlas)],
+    ['Anna Berg', 'I will order the badges', ...promise('Anna Berg', 'Anna Berg orders the badges', atlas)],
+    ['Me', 'I will water the plants', ...promise('self', 'Ada waters the plants')],
+  )
+  // The meeting was about another project too, so its items don't follow from the meeting alone.
+  await createProject(ctx, { name: 'Garden' })
+  db.run(`INSERT INTO meeting_projects VALUES ('kick-off', 'project:garden', 1, 'user', 'active')`)
+  expect(pending().map(({ summary }) => summary)).toEqual(['New project: Atlas Rollout'])
+  await decide('create_entity')
+  expect(buildProjectDetail(ctx.readCtx(), 'project:atlas-rollout')).toMatchObject({
+    meetings: [{ meetingId: 'kick-off' }],
+    people: [{ name: 'Anna Berg' }],
+    commitments: { length: 3 },
+  })
+})
+
+test('a contact that is added by hand has what was learned under the bare name', async () => {
+  const { ctx, hold } = await scripted()
+  await hold('m', 1, [
+    'Me',
+    'Priya Nair sends the lease',
+    ...promise('Priya Nair', 'Priya Nair sends the lease'),
+  ])
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
+  expect(entityPage(ctx.readCtx(), 'person:priya-nair', [])?.commitments).toHaveLength(1)
+})
+
+test('a project may be named like its client, and a hidden one is shown again', async () => {
+  const { ctx, hold, items } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Norvale' }])
+  const request = { name: 'Norvale', aliases: ['Norvale relaunch'] }
+  expect(await createProject(ctx, request)).toMatchObject({ id: 'project:norvale' })
+  expect(ctx.identity.store.entities['org:norvale']?.aliases).toEqual([])
+  await hold('m', 1, ['Me', 'Norvale sits in Oslo', ...fact('Norvale', 'location', 'Oslo')])
+  expect(items()).toEqual(['org:norvale location Oslo'])
+
+  await deleteEntity(ctx, { entityId: 'project:norvale', scope: 'remove_from_vault' })
+  await createProject(ctx, { name: 'Norvale' })
+  expect(projectList(ctx.readCtx()).map(({ id }) => id)).toEqual(['project:norvale'])
+})
+
+test('accepting a hidden contact as a new person shows them again', async () => {
+  const { ctx, hold, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bo Chen' }])
+  await deleteEntity(ctx, { entityId: 'person:bo-chen', scope: 'remove_from_vault' })
+  await hold('m', 1, ['Bo Chen', 'I like tea', ...fact('Bo Chen', 'interest', 'tea')])
+  await decide('create_entity')
+  expect(ctx.identity.store.entities['person:bo-chen']?.archived).toBeUndefined()
+  expect(entityPage(ctx.readCtx(), 'person:bo-chen', [])).toBeTruthy()
+})
