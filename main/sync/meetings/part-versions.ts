@@ -19,7 +19,8 @@ export function withChanges(versions: PartVersions, changes: PartChanges = {}): 
       const earlier = versionsOf(versions, part)
       const times = [changes[part], changes[EVERY_PART]].filter(time => time !== undefined)
       const latest = Math.max(...times)
-      const isNew = times.length > 0 && !earlier.includes(latest)
+      // a change that was sent while the next one was made is still noted
+      const isNew = times.length > 0 && latest > Math.max(0, ...earlier)
       return [part, isNew ? joined([latest], earlier) : earlier]
     }),
   )

@@ -55,9 +55,10 @@ export class PendingChanges {
   ): Promise<PendingChange> {
     await this.loaded
     const before = this.get(meetingId)
-    const parts: Record<string, number> = { ...before?.parts }
+    // what was changed before a deletion went with it
+    const parts: Record<string, number> = before?.kind === 'delete' ? {} : { ...before?.parts }
     for (const [part, time] of Object.entries(changes)) parts[part] = Math.max(time, (parts[part] ?? 0) + 1)
-    const entry = { kind, at: Math.max(at, (before?.at ?? 0) + 1), parts }
+    const entry = { kind, at: Math.max(at, (before?.at ?? 0) + 1), parts: kind === 'delete' ? {} : parts }
     this.#entries.set(meetingId, entry)
     await this.#save()
     return entry

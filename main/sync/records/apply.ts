@@ -76,22 +76,25 @@ async function openRecords(
     if (typeof record === 'string') park(cycle, wire, record)
     else if (!ignoreKnown && isSetBack(cycle, record)) replaceSetBack(cycle, record.id, wire)
     else if (!ignoreKnown && isSeenVersion(cycle, record)) markKnown(cycle, record.id, wire)
-    else {
-      if (overlooksKnownVersion(cycle, record)) reopenConflict(cycle, record)
-      // an unsent change meets it now, and what comes of that takes both into account
-      const { db } = cycle
-      const others = outboxEntry(db, kind, record.id) && ancestryOf(db, kind, record.id)
-      noteAncestry(db, record.id, wire, record.madeOn, others)
-      opened.push(record)
-    }
+    else opened.push(record)
   }
+  cycle.db.tx(() => {
+    for (const record of opened) meetKnownVersion(cycle, record)
+  })
   return opened
 }
 
-/** The version that is here counts as unsent again, so that it is united with the one that overlooked it. */
-function reopenConflict(cycle: Cycle, { kind, id, payload }: RemoteRecord): void {
-  sendAgain(cycle, 'kind = ? AND id = ?', kind, id)
-  if (payload) forgetSyncedVersion(cycle.db, kind, id)
+function meetKnownVersion(cycle: Cycle, record: RemoteRecord): void {
+  const { db } = cycle
+  const { kind, id, payload, wire, madeOn } = record
+  if (overlooksKnownVersion(cycle, record)) {
+    // what is here counts as unsent again, so that it is united with the version that overlooked it
+    sendAgain(cycle, 'kind = ? AND id = ?', kind, id)
+    if (payload) forgetSyncedVersion(db, kind, id)
+  }
+  // an unsent change meets it now, and what comes of that takes both into account
+  const others = outboxEntry(db, kind, id) && ancestryOf(db, kind, id)
+  noteAncestry(db, id, wire, madeOn, others)
 }
 
 /** In one transaction without any waiting, so that no other writer comes in between. */

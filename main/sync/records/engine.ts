@@ -102,7 +102,8 @@ export class RecordSyncEngine {
 
   /** Others may have written much since, so that one record alone no longer tells whether the server was put back. */
   #wasAway(): boolean {
-    return this.#now().getTime() - Date.parse(this.#lastSyncAt ?? '1970') > ABSENCE_MS
+    const sinceLastSync = this.#now().getTime() - Date.parse(this.#lastSyncAt ?? '1970')
+    return this.#backoff.failures > 0 || sinceLastSync > ABSENCE_MS
   }
 
   #nowIso = () => this.#now().toISOString()
