@@ -20,6 +20,8 @@ export interface VisibilityChoice {
   participants: string[]
 }
 
+export const ONLY_ME: VisibilityChoice = { visibility: 'participants', participants: [] }
+
 export interface MeetingVisibility {
   visibility: VisibilityLevel
   teamId: string | null
@@ -29,6 +31,8 @@ export interface MeetingVisibility {
   suggestedCategory: string | null
   suggestionState: 'pending' | 'confirmed' | 'dismissed' | null
   participantUserIds?: string[]
+  /** The backend hasn't confirmed this level yet. */
+  isWaiting?: boolean
 }
 
 const MAX_PARTICIPANTS = 200
@@ -62,6 +66,18 @@ export function defaultVisibilityChoice(me: {
   const wished = me.myDefault ?? me.policy.default_visibility ?? 'team'
   const allowed = visibilityChoicesForRole(me.role).includes(wished)
   return { visibility: allowed ? wished : 'participants', participants: [] }
+}
+
+/**
+ * For a merged meeting, which opens to nobody who couldn't open all its parts: the choice that they share, else
+ * "Private". Null stands for a part about which nothing is known.
+ */
+export function sharedChoice(parts: ReadonlyArray<VisibilityChoice | null>): VisibilityChoice {
+  const [first = ONLY_ME, ...others] = parts.map(part => {
+    const { visibility, participants } = part ?? ONLY_ME
+    return { visibility, participants: visibility === 'participants' ? participants.toSorted() : [] }
+  })
+  return others.every(other => JSON.stringify(other) === JSON.stringify(first)) ? first : ONLY_ME
 }
 
 /** `categoryRule` is the widest level that the meeting's restricted category allows. */

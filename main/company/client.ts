@@ -11,7 +11,7 @@ import { consoleLinks } from './console-links.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { directoryOperations } from './directory-operations.ts'
 import { CompanyIdentity } from './identity.ts'
-import { meetingAccessOperations } from './meeting-access.ts'
+import { meetingAccessOperations, storedVisibilityReader } from './meeting-access.ts'
 import { type MeetingChat, meetingChatOperations } from './meeting-chat.ts'
 import { meetingOperations } from './meeting-operations.ts'
 import { memberOperations } from './member-operations.ts'
@@ -24,6 +24,8 @@ import { visibilityQueue } from './visibility-queue.ts'
 export interface CompanyClientDeps extends TransportDeps {
   tables: (scope: { userId: string; signal: AbortSignal }) => Tables
   pending: PendingVisibilityFile
+  /** Null for a meeting that isn't in the library. */
+  isUploaded: (meetingId: string) => Promise<boolean | null>
   meetingChat: MeetingChat
   listMeetings: () => Promise<MeetingIndexEntry[]>
   letterLanguage: () => UiLanguage
@@ -38,22 +40,24 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
   const api = new CompanyTransport(deps, scope.signal)
   const identity = new CompanyIdentity(api, scope, me => {
     deps.push('company:meChanged', me)
-    if (me.enterprise)
-      inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
+    inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
   })
   const context: CompanyContext = { scope, api, identity, now: deps.now }
   const meetings = meetingOperations(context)
-  const queue = visibilityQueue(context, deps.pending)
+  const storedVisibility = storedVisibilityReader(() =>
+    deps.tables({ userId: scope.userId ?? '', signal: scope.signal }),
+  )
+  const queue = visibilityQueue(context, {
+    file: deps.pending,
+    isUploaded: deps.isUploaded,
+    storedVisibility,
+  })
 
   const operations = {
     ...memberOperations(context),
     ...meetings.operations,
     ...queue.operations,
-    ...meetingAccessOperations(
-      context,
-      () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal }),
-      queue.operations.pendingVisibility,
-    ),
+    ...meetingAccessOperations(context, storedVisibility, queue.operations.pendingVisibility),
     ...directoryOperations(context),
     ...streamOperations(context, deps.push),
     ...meetingChatOperations(context, meetings.meetingForChat, deps.meetingChat, deps.push),
@@ -63,5 +67,6 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     recentMeetings: async () => succeeded(await recentMeetings(deps.listMeetings)),
   } satisfies CompanyOperations
 
-  return { scope, identity, operations, applyPendingVisibility: queue.applyPendingVisibility }
+  const { expectMeeting, applyPendingVisibility } = queue
+  return { scope, identity, operations, expectMeeting, applyPendingVisibility }
 }

@@ -19,7 +19,7 @@ interface CompanyDeps {
   auth: { isConfigured: () => boolean; getClient: () => BackendClient }
   backend: { getSupabaseBearer: () => Promise<string> }
   settings: Pick<SettingsStore, 'get'>
-  recordings: Pick<RecordingService, 'getMeetingsList'>
+  recordings: Pick<RecordingService, 'getMeetingsList' | 'getMeetingData' | 'beforeNewMeeting'>
   meetingChat: MeetingChat
   /** Subscribes to every successful cloud push of a meeting. */
   onMeetingPushed: (listener: (meetingId: string) => void) => unknown
@@ -37,6 +37,10 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
     fetch,
     tables: scope => auth.getClient().scopedTo(scope),
     pending,
+    isUploaded: async meetingId => {
+      const meeting = await deps.recordings.getMeetingData(meetingId)
+      return meeting && meeting.metadata.synced_at !== undefined
+    },
     meetingChat: deps.meetingChat,
     listMeetings: () => deps.recordings.getMeetingsList(),
     letterLanguage: () => (deps.settings.get('uiLanguage') === 'en' ? 'en' : 'ja'),
@@ -46,6 +50,7 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
     now: Date.now,
   }
   let client = createCompanyClient(clientDeps, deps.account.current())
+  deps.recordings.beforeNewMeeting((...meeting) => client.expectMeeting(...meeting))
 
   return {
     registerHandlers: handle => {

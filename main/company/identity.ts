@@ -18,6 +18,11 @@ export class CompanyIdentity {
     this.#onChange = onChange
   }
 
+  /** False while that isn't known. */
+  get isKnownOutsider(): boolean {
+    return this.#me?.enterprise === false
+  }
+
   async getMe(force = false): Promise<CompanyMe> {
     return (await this.getMeIfKnown(force)) ?? NOT_A_MEMBER
   }
@@ -55,7 +60,8 @@ export class CompanyIdentity {
       this.#inflight = null
       if (this.#scope.signal.aborted) return null
       if (answer.ok) this.#me = answer.data
-      const isOutsider = !answer.ok && (answer.status === 403 || answer.status === 404)
+      const isOutsider =
+        !answer.ok && answer.error !== 'unavailable' && (answer.status === 403 || answer.status === 404)
       if (isOutsider) this.#me = null
       return answer.ok ? answer.data : isOutsider ? NOT_A_MEMBER : null
     })

@@ -26,16 +26,10 @@ const readRow = record({
   participant_user_ids: participantIds,
 })
 
-/** Reads who may open one of the member's own meetings, and keeps its restricted category. */
-export function meetingAccessOperations(
-  { api, identity }: CompanyContext,
-  tables: () => Tables,
-  pendingChoice: (meetingId: string) => Promise<VisibilityChoice | null>,
-) {
-  const suggested = new Map<string, CategorySuggestion>()
-  const notFound = failed('not_found', 404)
-
-  async function storedVisibility(meetingId: string): Promise<MeetingVisibility | null> {
+/** Who may open one of the member's own meetings; null when nothing is stored. Rejects when it can't be read. */
+export function storedVisibilityReader(tables: () => Tables) {
+  return async (meetingId: string): Promise<MeetingVisibility | null> => {
+    if (!isUuid(meetingId)) return null
     const select = (columns: string) =>
       rowsOf(tables().from('meeting_access').select(columns).eq('meeting_id', meetingId))
     const [first] = await select(ALL_COLUMNS).catch(error => {
@@ -55,29 +49,42 @@ export function meetingAccessOperations(
       }
     )
   }
+}
+
+/** Tells who may open one of the member's own meetings, and keeps its restricted category. */
+export function meetingAccessOperations(
+  { api, identity }: CompanyContext,
+  storedVisibility: (meetingId: string) => Promise<MeetingVisibility | null>,
+  pendingChoice: (meetingId: string) => Promise<VisibilityChoice | null>,
+) {
+  const suggested = new Map<string, CategorySuggestion>()
+  const notFound = failed('not_found', 404)
 
   return {
     visibility: async meetingId => {
       const me = await identity.getMe()
       if (!me.enterprise) return failed('not_enterprise', 403)
-      // a meeting opened right after its recording isn't in the cloud yet, but its owner has already chosen
-      const pending = await pendingChoice(meetingId)
-      const stored = isUuid(meetingId) ? await storedVisibility(meetingId).catch(() => null) : null
-      return succeeded<MeetingVisibility>(
-        stored ?? {
+      const waiting = await pendingChoice(meetingId)
+      const stored = await storedVisibility(meetingId).catch(() => undefined)
+      // the default would be a false statement about who can read the meeting
+      if (!waiting && stored === undefined) return failed('unavailable')
+      return succeeded<MeetingVisibility>({
+        ...(stored ?? {
           visibility: me.policy.default_visibility ?? 'team',
           teamId: null,
           isDefault: true,
           category: null,
           suggestedCategory: null,
           suggestionState: null,
-          ...(pending && {
-            visibility: pending.visibility,
-            participantUserIds: pending.participants,
-            isDefault: false,
-          }),
-        },
-      )
+        }),
+        ...(waiting && {
+          visibility: waiting.visibility,
+          teamId: null,
+          participantUserIds: waiting.participants,
+          isDefault: false,
+          isWaiting: true,
+        }),
+      })
     },
     suggestCategory: async meetingId => {
       if (!isUuid(meetingId)) return notFound

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { count, text } from '../../common/company/readers.ts'
+import { isCategoryId } from '../../common/company/ids.ts'
+import { count, listOf, text } from '../../common/company/readers.ts'
 import { normalizeVisibilityChoice, type VisibilityChoice } from '../../common/company/visibility.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
@@ -12,6 +13,10 @@ export interface PendingVisibilityEntry {
   choice: VisibilityChoice
   /** When it was queued. */
   at: number
+  /** `choice` only stands in: for the member's default or, of a merged meeting, for what its parts have in common. */
+  undecided?: { mergedFrom: string[] }
+  /** The restricted category that a merged meeting takes over. */
+  category?: string
 }
 
 /** The choices that wait for their meeting to reach the backend, for every account of this computer. */
@@ -27,6 +32,14 @@ export class PendingVisibilityFile {
   /** One account's entries by meeting id. */
   async of(userId: string | null): Promise<Map<string, PendingVisibilityEntry>> {
     return new Map([...(await this.#load())].filter(([, entry]) => entry.userId === userId))
+  }
+
+  /** Does nothing when the account has already an entry for that meeting. */
+  async add(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
+    const entries = await this.#load()
+    if (entries.get(meetingId)?.userId === entry.userId) return
+    entries.set(meetingId, entry)
+    await this.#write(entries)
   }
 
   /** An entry that can't be written still holds until the application quits. */
@@ -73,7 +86,15 @@ function parseEntries(json: string): Map<string, PendingVisibilityEntry> {
   for (const [meetingId, entry] of Object.entries(isRecord(stored) ? stored : {})) {
     if (!isRecord(entry)) continue
     const choice = normalizeVisibilityChoice(entry.choice)
-    if (choice) entries.set(meetingId, { userId: text(entry.userId), choice, at: count(entry.at) })
+    if (!choice) continue
+    const { undecided, category } = entry
+    entries.set(meetingId, {
+      userId: text(entry.userId),
+      choice,
+      at: count(entry.at),
+      ...(isRecord(undecided) && { undecided: { mergedFrom: listOf(text)(undecided.mergedFrom) } }),
+      ...(isCategoryId(category) && { category }),
+    })
   }
   return entries
 }

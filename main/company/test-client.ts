@@ -54,6 +54,7 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
       tables: () =>
         createBackendClient({ url: 'https://tables.test', publicKey: 'key', fetch: request }, auth),
       pending,
+      isUploaded: async () => true,
       meetingChat: {
         cancellable: (_, work) => work(account.signal),
         askStream: async () => '',

@@ -7,7 +7,7 @@ import {
   succeeded,
 } from '../../common/company/errors.ts'
 import { field, type Reader } from '../../common/company/readers.ts'
-import { parseJson } from '../../common/values.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
 
 export const COMPANY_REQUEST_TIMEOUT_MS = 30_000
 
@@ -83,6 +83,8 @@ export class CompanyTransport {
 }
 
 function refusal(status: number, body: unknown): CompanyFailure {
+  // a page of some gateway on the way says nothing about the member's rights
+  if (status === 403 && !isRecord(body)) return failed('unavailable', status)
   const code = field('error', value => value)(body)
   const detail = companyErrorDetail(body)
   return { ...failed(normalizeCompanyError(code, status), status), ...(detail && { detail }) }

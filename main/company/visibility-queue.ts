@@ -1,23 +1,33 @@
+import { findCategory } from '../../common/company/categories.ts'
 import { type CompanyFailure, type CompanyResult, failed, succeeded } from '../../common/company/errors.ts'
+import type { MemberMe } from '../../common/company/identity.ts'
 import { isUuid } from '../../common/company/ids.ts'
 import { field, orNull, record, text } from '../../common/company/readers.ts'
 import {
+  defaultVisibilityChoice,
+  type MeetingVisibility,
   normalizeVisibility,
   normalizeVisibilityChoice,
+  ONLY_ME,
   participantIds,
+  sharedChoice,
   type VisibilityChoice,
   type VisibilityLevel,
 } from '../../common/company/visibility.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
-import type { PendingVisibilityFile } from './pending-visibility.ts'
+import type { PendingVisibilityEntry, PendingVisibilityFile } from './pending-visibility.ts'
+import { done } from './transport.ts'
 
-const KEEP_PENDING_MS = 168 * 3_600_000
+/** For a meeting that isn't in the library: longer than the trash keeps one, and than a crashed recording waits. */
+const KEEP_UNKNOWN_MS = 60 * 86_400_000
 const RETRY_AFTER_MS = 30_000
 
 type Code = CompanyFailure['error']
-const refusedForGood: Code[] = ['forbidden', 'not_enterprise', 'invalid_visibility']
+/** Before the meeting is in the cloud these say nothing about it. */
+const refusedMember: Code[] = ['forbidden', 'not_enterprise']
+const refusedForGood: Code[] = [...refusedMember, 'invalid_visibility', 'category_restricted']
 /** These say nothing about the choice itself. */
 const transientFailures: Code[] = [
   'network',
@@ -27,20 +37,78 @@ const transientFailures: Code[] = [
   'server_not_configured',
 ]
 
-/** Changes who may open a meeting: at once, or as soon as the meeting has reached the backend. */
-export function visibilityQueue({ api, identity, scope, now }: CompanyContext, file: PendingVisibilityFile) {
+export interface VisibilityQueueDeps {
+  file: PendingVisibilityFile
+  /** Null for a meeting that isn't in the library. */
+  isUploaded: (meetingId: string) => Promise<boolean | null>
+  storedVisibility: (meetingId: string) => Promise<MeetingVisibility | null>
+}
+
+/**
+ * Changes who may open a meeting: at once, or as soon as the meeting has reached the backend, where it is open to
+ * whom the company's default allows until then. So a choice is kept from before a meeting is first saved until the
+ * backend has confirmed it.
+ */
+export function visibilityQueue({ api, identity, scope, now }: CompanyContext, deps: VisibilityQueueDeps) {
+  const { file, isUploaded, storedVisibility } = deps
   /** One change of a meeting at a time, so that an older choice never lands after a newer one. */
   const meetingLock = new KeyedLock()
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
   let retry: NodeJS.Timeout | undefined
 
-  /** A meeting in the cloud stays at the company's default until its choice arrives, and may never be pushed again. */
+  /** A meeting in the cloud may never be pushed again. */
   function retryAfter({ error }: CompanyFailure): void {
     if (retry || !transientFailures.includes(error)) return
     retry = setTimeout(() => {
       retry = undefined
       inBackground('company', 'pending visibility choices failed', drainPendingVisibility)
     }, RETRY_AFTER_MS).unref()
+  }
+
+  /** Stores that a new meeting needs a choice, unless it has one. It needs no network. */
+  async function expectMeeting(
+    meetingId: string,
+    userId: string | null,
+    mergedFrom: string[],
+  ): Promise<void> {
+    const isOwn = userId === scope.userId
+    if (!userId || (isOwn && identity.isKnownOutsider)) return
+    await file.add(meetingId, { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom } })
+    // the parts of a merged meeting may soon be deleted
+    if (isOwn)
+      inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
+  }
+
+  /** The waiting entry, decided as soon as it is known who the member is. */
+  async function decidedEntry(meetingId: string): Promise<PendingVisibilityEntry | undefined> {
+    const entry = await pendingOf(meetingId)
+    const me = entry?.undecided && (await identity.getMeIfKnown())
+    if (!entry?.undecided || !me || scope.signal.aborted) return entry
+    const { userId, at, undecided } = entry
+    const decide = async (member: MemberMe) =>
+      undecided.mergedFrom.length > 0
+        ? mergedAccess(member, undecided.mergedFrom)
+        : { choice: defaultVisibilityChoice(member) }
+    await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
+    return pendingOf(meetingId)
+  }
+
+  async function mergedAccess({ policy }: MemberMe, partIds: string[]) {
+    const parts = await Promise.all(
+      partIds.map(async id => {
+        const [waiting, stored] = [await decidedEntry(id), await storedVisibility(id).catch(() => null)]
+        const choice = stored && {
+          visibility: stored.visibility,
+          participants: stored.participantUserIds ?? [],
+        }
+        return { choice: waiting?.choice ?? choice, category: waiting?.category ?? stored?.category }
+      }),
+    )
+    const categories = parts.flatMap(({ category }) => category ?? [])
+    const isStrict = (id: string) =>
+      findCategory(policy.restricted_categories, id)?.visibility !== 'executive'
+    const category = categories.find(isStrict) ?? categories[0]
+    return { choice: sharedChoice(parts.map(({ choice }) => choice)), ...(category && { category }) }
   }
 
   function putVisibility(meetingId: string, visibility: VisibilityLevel, teamId: string | null) {
@@ -67,31 +135,55 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
       : result
   }
 
+  async function applyEntry(meetingId: string, { choice, category }: PendingVisibilityEntry) {
+    const result = await applyChoice(meetingId, choice)
+    return result.ok && category
+      ? api.request(`/meetings/${meetingId}/category`, done, { method: 'PUT', body: { category } })
+      : result
+  }
+
   function applyPendingVisibility(meetingId: string): Promise<boolean> {
     return meetingLock.run(meetingId, async () => {
-      const entry = await pendingOf(meetingId)
-      if (!entry) return false
-      const result = await applyChoice(meetingId, entry.choice)
-      // the owner has lost the role since choosing; the company's default would be wider than what they chose
-      if (!result.ok && result.error === 'executive_role_only')
-        await putVisibility(meetingId, 'participants', null)
-      const isExpired = !result.ok && result.error !== 'network' && now() - entry.at > KEEP_PENDING_MS
-      if (result.ok || isExpired || refusedForGood.includes(result.error))
-        await file.replace(meetingId, entry)
-      else retryAfter(result)
-      return result.ok
+      const entry = await decidedEntry(meetingId)
+      return entry !== undefined && applyWaiting(meetingId, entry)
     })
+  }
+
+  async function applyWaiting(meetingId: string, entry: PendingVisibilityEntry): Promise<boolean> {
+    const result = await applyEntry(meetingId, entry)
+    // it stays private until the member's default is known
+    if (result.ok && entry.undecided) return false
+    if (!result.ok && result.error === 'executive_role_only' && entry.choice.visibility === 'executive') {
+      // the owner has lost the role since choosing; the company's default would be wider than what they chose
+      const onlyMe = { ...entry, choice: ONLY_ME }
+      await file.replace(meetingId, entry, onlyMe)
+      return applyWaiting(meetingId, onlyMe)
+    }
+    if (result.ok || (await isOver(meetingId, entry, result))) await file.replace(meetingId, entry)
+    else retryAfter(result)
+    return result.ok
+  }
+
+  async function isOver(meetingId: string, { at }: PendingVisibilityEntry, { error }: CompanyFailure) {
+    const uploaded = await isUploaded(meetingId)
+    return uploaded === null ? now() - at > KEEP_UNKNOWN_MS : uploaded && refusedForGood.includes(error)
   }
 
   async function drainPendingVisibility(): Promise<void> {
     for (const meetingId of (await file.of(scope.userId)).keys()) {
-      if (!scope.signal.aborted) await applyPendingVisibility(meetingId)
+      const me = await identity.getMeIfKnown()
+      if (scope.signal.aborted) return
+      if (me?.enterprise === false) await decidedEntry(meetingId)
+      else await applyPendingVisibility(meetingId)
     }
   }
 
   const operations = {
     setParticipants,
-    pendingVisibility: async meetingId => (await pendingOf(meetingId))?.choice ?? null,
+    pendingVisibility: async meetingId => {
+      const entry = await decidedEntry(meetingId)
+      return entry && !entry.undecided ? entry.choice : null
+    },
 
     setVisibility: async (meetingId, level, teamId) => {
       if (!isUuid(meetingId)) return failed('not_found', 404)
@@ -100,7 +192,10 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
       const outdated = await pendingOf(meetingId)
       return meetingLock.run(meetingId, async () => {
         const result = await putVisibility(meetingId, visibility, teamId)
-        if (result.ok && outdated) await file.replace(meetingId, outdated)
+        if (result.ok && outdated) {
+          const choice = { visibility, participants: [] }
+          await file.replace(meetingId, outdated, outdated.category ? { ...outdated, choice } : undefined)
+        }
         return result
       })
     },
@@ -110,13 +205,19 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
       if (!isUuid(meetingId) || !choice) return failed('invalid_visibility')
       if (!scope.userId) return failed('sign_in_required', 401)
       if ((await identity.getMeIfKnown())?.enterprise === false) return failed('not_enterprise', 403)
-      const entry = { userId: scope.userId, choice, at: now() }
+      const { userId } = scope
       return meetingLock.run(meetingId, async () => {
         const earlier = await pendingOf(meetingId)
+        const entry = { userId, choice, at: now(), ...(earlier?.category && { category: earlier.category }) }
         await file.set(meetingId, entry)
-        const result = await applyChoice(meetingId, choice)
+        const result = await applyEntry(meetingId, entry)
         // "not_found": the meeting hasn't reached the backend yet
-        if (!result.ok && (result.error === 'not_found' || transientFailures.includes(result.error))) {
+        const waits =
+          !result.ok &&
+          (result.error === 'not_found' ||
+            transientFailures.includes(result.error) ||
+            (refusedMember.includes(result.error) && !(await isUploaded(meetingId))))
+        if (waits) {
           retryAfter(result)
           return succeeded('queued' as const)
         }
@@ -126,5 +227,5 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, f
     },
   } satisfies CompanyOperations
 
-  return { operations, applyPendingVisibility, drainPendingVisibility }
+  return { operations, expectMeeting, applyPendingVisibility, drainPendingVisibility }
 }

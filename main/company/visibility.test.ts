@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
-import { MEETING, refused, testBackend } from './test-client.ts'
+import { MEETING, MEMBER, refused, testBackend } from './test-client.ts'
 
 const team: VisibilityChoice = { visibility: 'team', participants: [] }
 const onlyMe: VisibilityChoice = { visibility: 'participants', participants: [] }
@@ -61,22 +61,97 @@ test('a waiting "Executives only" that the role no longer allows leaves the meet
   await client.queueVisibility(MEETING, { visibility: 'executive', participants: [] })
   backend.answer = request =>
     request.includes('executive') ? refused(403, 'executive_role_only') : undefined
-  expect(await client.applyPendingVisibility(MEETING)).toBe(false)
-  expect(backend.sent.at(-1)).toContain('"visibility":"participants"')
+  expect(await client.applyPendingVisibility(MEETING)).toBe(true)
+  expect(backend.sent.at(-2)).toContain('"visibility":"participants"')
 })
 
-test('a choice that keeps failing is given up after a week', async () => {
-  const backend = testBackend(refusing(429))
+test.each([
+  ['waits for its upload', false, 400, onlyMe],
+  ['is in the trash, or was not recovered yet', null, 30, onlyMe],
+  ['is long gone', null, 61, null],
+])('the choice for a meeting that %s', async (_, uploaded, days, left) => {
+  const backend = testBackend(refusing(404), { isUploaded: async () => uploaded })
+  const client = backend.signIn()
+  await client.queueVisibility(MEETING, onlyMe)
+  backend.now = days * 86_400_000
+  for (const answer of [refusing(403, 'forbidden'), refusing(404)]) {
+    backend.answer = answer
+    await client.applyPendingVisibility(MEETING)
+  }
+  expect(await client.pendingVisibility(MEETING)).toEqual(left)
+})
+
+test.each([
+  ['a gateway', true, () => new Response('<html>', { status: 403 })],
+  ['the backend before the upload', false, () => refused(403, 'forbidden')],
+])('a choice that %s forbids is kept', async (_, uploaded, refusal) => {
+  const backend = testBackend(request => (request.startsWith('PUT') ? refusal() : undefined), {
+    isUploaded: async () => uploaded,
+  })
+  const client = backend.signIn()
+  expect(await client.queueVisibility(MEETING, onlyMe)).toEqual({ ok: true, data: 'queued' })
+  await client.applyPendingVisibility(MEETING)
+  expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
+})
+
+test('a new meeting is private until it is known who the member is, and then has their default', async () => {
+  const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
+  const client = backend.signIn()
+  await client.expectMeeting(MEETING, 'ann', [])
+  expect([await client.applyPendingVisibility(MEETING), await client.pendingVisibility(MEETING)]).toEqual([
+    false,
+    null,
+  ])
+  expect(backend.sent.filter(request => request.includes('/visibility'))).toEqual([
+    expect.stringContaining('"participants"'),
+  ])
+  backend.answer = request => (request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : undefined)
+  expect(await client.pendingVisibility(MEETING)).toEqual({ visibility: 'company', participants: [] })
+
+  backend.answer = request => (request === 'GET /me' ? { enterprise: false } : undefined)
+  const outsider = backend.signIn('bob')
+  await outsider.expectMeeting(MEETING, 'bob', [])
+  await outsider.identity.announce()
+  await vi.waitFor(() =>
+    expect(readFileSync(`${backend.folder}/pending-visibility.json`, 'utf8')).not.toContain('bob'),
+  )
+})
+
+test('a choice made before the recording is not replaced by the default', async () => {
+  const client = testBackend(refusing(404)).signIn()
+  await client.queueVisibility(MEETING, onlyMe)
+  await client.expectMeeting(MEETING, 'ann', [])
+  expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
+})
+
+test.each([
+  [[{ visibility: 'team' }, { visibility: 'team' }], team],
+  [[{ visibility: 'company' }, { visibility: 'team' }], onlyMe],
+  [[{ visibility: 'team' }, null], onlyMe],
+])('parts open to %j merge into a meeting open to %j', async (stored, choice) => {
+  const ids = [MEETING.replace('1', '2'), MEETING.replace('1', '3')]
+  const backend = testBackend(request => {
+    if (!request.includes('meeting_access')) return undefined
+    const row = stored[ids.findIndex(id => request.includes(id))]
+    return row ? [{ ...row, category: 'hr' }] : refused(500)
+  })
+  const client = backend.signIn()
+  await client.expectMeeting(MEETING, 'ann', ids)
+  expect(await client.pendingVisibility(MEETING)).toEqual(choice)
+  await client.applyPendingVisibility(MEETING)
+  expect(backend.sent.at(-1)).toBe(`PUT /meetings/${MEETING}/category {"category":"hr"}`)
+})
+
+test('a waiting choice is shown before the stored one', async () => {
+  const backend = testBackend(request => {
+    if (request.includes('meeting_access')) return [{ visibility: 'participants', category: 'hr' }]
+    return refusing(503)(request)
+  })
   const client = backend.signIn()
   await client.queueVisibility(MEETING, team)
-  for (const [days, left] of [
-    [6, team],
-    [8, null],
-  ] as const) {
-    backend.now = days * 86_400_000
-    await client.applyPendingVisibility(MEETING)
-    expect(await client.pendingVisibility(MEETING)).toEqual(left)
-  }
+  expect(await client.visibility(MEETING)).toMatchObject({
+    data: { visibility: 'team', category: 'hr', isWaiting: true },
+  })
 })
 
 test('a waiting choice never widens a meeting that was made private meanwhile', async () => {
@@ -98,7 +173,7 @@ test('choices of several meetings made at once are all kept', async () => {
   )
 })
 
-test('an older backend is asked for fewer columns, and a failing one gives the default', async () => {
+test('an older backend is asked for fewer columns, and a failing one gives no level', async () => {
   const backend = testBackend(request =>
     request.includes('suggested_category')
       ? refused(400)
@@ -111,5 +186,5 @@ test('an older backend is asked for fewer columns, and a failing one gives the d
     data: { visibility: 'participants', isDefault: false, category: null, participantUserIds: [] },
   })
   backend.answer = () => refused(500)
-  expect(await client.visibility(MEETING)).toMatchObject({ data: { visibility: 'team', isDefault: true } })
+  expect(await client.visibility(MEETING)).toEqual({ ok: false, error: 'unavailable' })
 })

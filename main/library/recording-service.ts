@@ -63,6 +63,8 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
+type NewMeetingHook = (meetingId: string, ownerUserId: string | null, mergedFrom: string[]) => Promise<void>
+
 /**
  * The meeting library: every meeting is a folder of plain files and a row in its account's index.
  *
@@ -78,6 +80,7 @@ export class RecordingService {
   #isRecovering = false
   /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
   readonly #meetingOwners = new Map<string, string | null>()
+  #beforeNewMeeting: NewMeetingHook = async () => {}
 
   constructor(options: RecordingServiceOptions) {
     this.#options = options
@@ -97,6 +100,16 @@ export class RecordingService {
   /** A listener that throws affects neither the change nor other listeners. */
   subscribeMeetingEvents(listener: (...event: MeetingEvent) => void): () => void {
     return this.#register.subscribe(listener)
+  }
+
+  /** The hook is awaited before a meeting that comes to be on this device is first saved, and when its recording begins. */
+  beforeNewMeeting(hook: NewMeetingHook): void {
+    this.#beforeNewMeeting = hook
+  }
+
+  /** For whoever adds a meeting in another way than `saveMeeting`. */
+  announceNewMeeting(meetingId: string): Promise<void> {
+    return this.#beforeNewMeeting(meetingId, this.#register.userId, [])
   }
 
   getSavePath(): string {
@@ -133,6 +146,8 @@ export class RecordingService {
       const chat = this.#partialSidePath(meetingId, 'chat')
       const notes = this.#partialSidePath(meetingId, 'notes')
       let placed: string[] = []
+      if (!(await this.#register.find(meetingId, ownerUserId)))
+        await this.#beforeNewMeeting(meetingId, ownerUserId, metadata.merged_from ?? [])
       await this.#register.beforeChange(meetingId, ownerUserId, 'edit')
       const folder = await this.#register.fillFolder(meetingId, ownerUserId, wanted, async folder => {
         const recorded = { audioBytes: options.audioBytes, audioFile: options.audioFile, video, chat, notes }
@@ -406,6 +421,7 @@ export class RecordingService {
       this.#meetingOwners.set(meetingId, userId)
       this.#options.active.begin(meetingId)
       await this.#partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
+      await this.#beforeNewMeeting(meetingId, userId, [])
     } catch (error) {
       console.warn('[Recovery] Failed to begin partial transcript:', error)
     }

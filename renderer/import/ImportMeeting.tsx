@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { queueImportedVisibility } from '../company/access/new-meetings.ts'
 import { IMPORT_REQUEST_EVENT } from '../home/import-request.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
@@ -29,7 +28,6 @@ export function ImportMeeting() {
   }, [path])
 
   async function open(meetingId: string): Promise<void> {
-    queueImportedVisibility(meetingId)
     await reloadMeetings()
     useMeetingStore.getState().openMeetingReview(meetingId, 'home')
     setPath(null)

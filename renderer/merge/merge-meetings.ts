@@ -5,7 +5,6 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
 import { decodeInPieces } from '../capture/decode-in-pieces.ts'
 import { StreamingMp3Encoder } from '../capture/mp3.ts'
-import { queueMergedVisibility } from '../company/access/new-meetings.ts'
 import { loadMeetingData, meetingAudioUrl } from '../review/meeting-audio.ts'
 import { buildMergedTranscript, earliestFirst, type MergePart } from './merged-transcript.ts'
 
@@ -43,7 +42,6 @@ export async function mergeMeetings(
     source: 'desktop',
     rediarized: true,
   }
-  await queueMergedVisibility(meetingId, ids)
   if (!isSameAccount()) throw new Error('the account changed')
   await dataOf(bridge()?.files.createMergedMeeting(meetingId, metadata, utterances, mp3.length ? mp3 : null))
   void resultOf(bridge()?.summary.generate(meetingId))

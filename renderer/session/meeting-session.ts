@@ -46,7 +46,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     if (!id.success || !id.data) throw new Error('Failed to generate meeting ID')
     meetingId = id.data
     store().setMeetingId(meetingId)
-    queueNextVisibility(meetingId)
+    void queueNextVisibility(meetingId)
     const startedAt = new Date().toISOString()
     const copy = await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, startedAt, inPerson))
     store().setDiarizationHints({ expectedSpeakers, inPerson })

@@ -2,7 +2,6 @@ import type { IpcResult } from '../../bridge/contract.ts'
 import type { ShareImportResult } from '../../common/share.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { queueImportedVisibility } from '../company/access/new-meetings.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 
@@ -10,7 +9,6 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 export async function openSharedMeeting(link: string): Promise<IpcResult<ShareImportResult>> {
   const result = await resultOf(bridge()?.share.import(link.trim()))
   if (!result.success) return result
-  if (!result.data.alreadyImported) queueImportedVisibility(result.data.meetingId)
   await reloadMeetings()
   useMeetingStore.getState().openMeetingReview(result.data.meetingId, 'home')
   return result

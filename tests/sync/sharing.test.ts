@@ -51,9 +51,14 @@ test("a link becomes one meeting under the sharer's name, also when it is import
   const { ann, ben } = await annAndBen()
   const { url } = await ann.shares.prepareShare('m1')
   expect((await ann.shares.createShare('m1')).url).toBe(url)
+  const announced: unknown[] = []
+  ben.recordings.beforeNewMeeting(async id => {
+    announced.push([id, await ben.recordings.findMeeting(id)])
+  })
   const foreign = url.replace(ann.hosts.webBase, 'https://elsewhere.example')
   const [one, two] = await Promise.all([ben.importer.importFromUrl(foreign), ben.importer.importFromUrl(url)])
   expect(two).toMatchObject({ meetingId: one.meetingId, alreadyImported: true })
+  expect(announced).toEqual([[one.meetingId, null]])
   expect(await ben.recordings.getMeetingData(one.meetingId)).toMatchObject({
     summary: 'Ann $& Berg and me in a Meeting',
     metadata: { speakers: [{ label: 'Ann $& Berg' }, { label: 'Budget speaker' }] },

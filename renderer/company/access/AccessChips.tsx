@@ -1,3 +1,4 @@
+import { CircleHelp } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { succeeded } from '../../../common/company/errors.ts'
 import type { VisibilityChoice } from '../../../common/company/visibility.ts'
@@ -91,8 +92,8 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   const [saved, setSaved] = useState<VisibilityChoice>()
   const [open, setOpen] = useState(false)
   const [status, setStatus] = usePassingStatus(STATUS_MS)
-  const choice = saved ?? chosen.data ?? nextChoice
-  if (!me || !choice) return null
+  const choice = saved ?? chosen.data
+  if (!me || !nextChoice || choice === undefined) return null
   return (
     <>
       <ChoiceChip choice={choice} onClick={() => setOpen(true)} />
@@ -104,7 +105,7 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
       {open && (
         <MeetingAccessDialog
           me={me}
-          initial={choice}
+          initial={choice ?? nextChoice}
           save={next => askCompany(company => company.queueVisibility(meetingId, next))}
           onSaved={(outcome, next) => {
             setSaved(next)
@@ -121,7 +122,7 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   )
 }
 
-/** The choice that waits or, once that is applied, the stored one. */
+/** The choice that waits or, once that is applied, the stored one. Null when neither is known. */
 async function chosenFor(company: CompanyApi, meetingId: string): Promise<VisibilityChoice | null> {
   const pending = await company.pendingVisibility(meetingId)
   if (pending) return pending
@@ -135,20 +136,23 @@ function ChoiceChip({
   elementName,
   onClick,
 }: {
-  choice: VisibilityChoice
+  choice: VisibilityChoice | null
   elementName?: string
   onClick: () => void
 }) {
   const t = useTranslate()
+  const level = choice
+    ? t(`company.meetingAccess.levels.${pickerLevelOf(choice)}`)
+    : t('company.meetingAccess.unknown')
   return (
     <Chip
-      icon={visibilityIcons[choice.visibility]}
+      icon={choice ? visibilityIcons[choice.visibility] : CircleHelp}
       title={t('company.meetingAccess.chipTitle')}
       className={styles.choice}
       data-testid={elementName}
       onClick={onClick}
     >
-      {t('company.meetingAccess.chip', { level: t(`company.meetingAccess.levels.${pickerLevelOf(choice)}`) })}
+      {t('company.meetingAccess.chip', { level })}
     </Chip>
   )
 }

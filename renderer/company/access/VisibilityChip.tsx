@@ -1,4 +1,4 @@
-import { ChevronDown, Lock, UserPlus } from 'lucide-react'
+import { Building2, ChevronDown, CircleHelp, Lock, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import { categoryLabel, findCategory } from '../../../common/company/categories.ts'
 import type { MemberMe } from '../../../common/company/identity.ts'
@@ -24,23 +24,32 @@ export function VisibilityChip({ meetingId }: { meetingId: string }) {
 
 function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
   const { t, lang, org, counted } = useCompanyTexts()
-  const { record, people, suggestion, busy, status, ...change } = useMeetingVisibility(me, meetingId)
+  const { record, isUnknown, people, suggestion, busy, status, ...change } = useMeetingVisibility(
+    me,
+    meetingId,
+  )
   const [picking, setPicking] = useState(false)
-  if (!record) return null
+  if (!record && !isUnknown) return null
 
-  const { visibility } = record
+  const visibility = record && !record.isDefault ? record.visibility : null
   const hasPeople = visibility === 'participants' && people.length > 0
-  const category = findCategory(me.policy.restricted_categories, record.category)
-  const categoryRule = record.category ? (category?.visibility ?? 'participants') : null
+  const categoryId = record?.category ?? null
+  const category = findCategory(me.policy.restricted_categories, categoryId)
+  const categoryRule = categoryId ? (category?.visibility ?? 'participants') : null
+  const level = () => {
+    if (!record) return t('company.meetingAccess.chip', { level: t('company.meetingAccess.unknown') })
+    if (hasPeople) return t('company.meetingAccess.levels.people')
+    return t(`company.visibility.${visibility ?? 'companyDefault'}`)
+  }
   const chip = (
     <Chip
-      icon={visibilityIcons[visibility]}
+      icon={visibility ? visibilityIcons[visibility] : record ? Building2 : CircleHelp}
       className={styles.level}
-      data-level={visibility}
+      data-level={visibility ?? undefined}
       title={t('company.visibility.label')}
       disabled={busy}
     >
-      {t(hasPeople ? 'company.meetingAccess.levels.people' : `company.visibility.${visibility}`)}
+      {level()}
       <ChevronDown size={13} aria-hidden />
     </Chip>
   )
@@ -48,7 +57,11 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
     <div className={layout.wrap}>
       <Menu trigger={chip} className={styles.menu}>
         <MenuLabel>{t('company.visibility.label')}</MenuLabel>
-        {visibilityOptions({ role: me.role, current: visibility, categoryRule }).map(({ value, locked }) => (
+        {visibilityOptions({
+          role: me.role,
+          current: record?.visibility ?? 'participants',
+          categoryRule,
+        }).map(({ value, locked }) => (
           <MenuItem
             key={value}
             icon={visibilityIcons[value]}
@@ -71,14 +84,14 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
         </MenuItem>
         {categoryRule && (
           <MenuLabel>
-            {categoryLabel(category, record.category, lang)}
+            {categoryLabel(category, categoryId, lang)}
             {lang === 'ja' ? '。' : '. '}
             {t('company.visibility.locked', { vis: t(`company.visibility.${categoryRule}`) })}
           </MenuLabel>
         )}
-        {record.isDefault && <MenuLabel>{t('company.visibility.defaultNote')}</MenuLabel>}
+        {record?.isDefault && <MenuLabel>{t('company.visibility.defaultNote')}</MenuLabel>}
       </Menu>
-      <CompanyCategoryChip category={record.category} />
+      <CompanyCategoryChip category={categoryId} />
       {suggestion && (
         <span
           className={styles.suggestion}

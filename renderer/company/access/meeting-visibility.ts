@@ -21,9 +21,12 @@ const refusalTexts: Record<string, TextKey> = {
 /** Who may open a saved meeting, and the changes that its owner can make. The record changes only once they are saved. */
 export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   const t = useTranslate()
-  const { data: record, setData } = useCompanyQuery(['visibility', meetingId], company =>
-    company.visibility(meetingId),
-  )
+  const {
+    data: record,
+    error,
+    setData,
+    reload,
+  } = useCompanyQuery(['visibility', meetingId], company => company.visibility(meetingId))
   const isUndecided = record?.category === null && record.suggestionState === null
   const asked = useCompanyQuery(
     ['suggestCategory', meetingId],
@@ -41,12 +44,13 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
 
   const fail = (text: TextKey) => setStatus({ kind: 'error', text: t(text) })
   const saved = (change: Partial<MeetingVisibility>, text: TextKey) => {
-    setData(before => ({ ...before, ...change }))
+    if (record) setData(before => ({ ...before, ...change }))
+    else reload()
     setStatus({ kind: 'ok', text: t(text) })
   }
   const queued = (outcome: 'applied' | 'queued', { visibility, participants }: VisibilityChoice) =>
     saved(
-      { visibility, participantUserIds: participants, isDefault: false },
+      { visibility, participantUserIds: participants, isDefault: false, isWaiting: outcome === 'queued' },
       outcome === 'applied' ? 'company.visibility.saved' : 'company.meetingAccess.queued',
     )
 
@@ -60,12 +64,14 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
     const set = () =>
       run(
         company => company.setVisibility(meetingId, visibility, null),
-        data => saved({ ...data, isDefault: false }, 'company.visibility.saved'),
+        data => saved({ ...data, isDefault: false, isWaiting: false }, 'company.visibility.saved'),
       )
     // "Private" must take the chosen colleagues out, which setting the level alone doesn't
     const dropsPeople = visibility === 'participants' && people.length > 0
     if (!dropsPeople && visibility === record?.visibility && !record.isDefault) return
-    let result = dropsPeople ? await queue() : await set()
+    // a choice that waits must be replaced even while the backend can't be reached
+    const mustQueue = dropsPeople || !record || record.isWaiting
+    let result = mustQueue ? await queue() : await set()
     if (!result.ok && result.error === 'not_found') result = await queue()
     if (!result.ok) fail(refusalTexts[result.error] ?? 'company.visibility.failed')
   }
@@ -85,6 +91,7 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
 
   return {
     record,
+    isUnknown: error !== undefined && !record,
     people,
     suggestion,
     busy,

@@ -32,6 +32,7 @@ export const meetingAccess = {
   save: 'Save',
   cancel: 'Cancel',
   chip: 'Who can open: {level}',
+  unknown: 'not known',
   chipTitle: 'Who can open this meeting',
   consentReminder: 'Let everyone know this meeting is being recorded.',
   appliedNow: 'Saved.',

@@ -33,6 +33,7 @@ export const meetingAccess: typeof English = {
   save: '保存',
   cancel: 'キャンセル',
   chip: '公開範囲：{level}',
+  unknown: '確認できません',
   chipTitle: 'この会議の公開範囲',
   consentReminder: '録音することを参加者全員に伝えてください。',
   appliedNow: '保存しました。',
