@@ -1,6 +1,7 @@
 import { openVaultWith } from '../memory/client/vault-intent.ts'
 import { openEntity } from '../memory/open-entity.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { returnToContacts } from './browser/browser-state.ts'
 import { VaultBrowser } from './browser/VaultBrowser.tsx'
 import { PersonPage } from './person/PersonPage.tsx'
 
@@ -24,7 +25,11 @@ export function SelectedPerson() {
     <PersonPage
       key={entityId}
       entityId={entityId}
-      onBack={() => setCurrentView(useMeetingStore.getState().entityReturnView)}
+      onBack={() => {
+        const { entityReturnView } = useMeetingStore.getState()
+        if (entityReturnView === 'vault-browser') returnToContacts()
+        setCurrentView(entityReturnView)
+      }}
       onOpenMeeting={id => openMeetingReview(id, 'person')}
       onOpenEntity={id => openEntity(id, 'person')}
     />

@@ -196,6 +196,8 @@ test('whoever was removed from Contacts is found again by name, and restored', a
   await page.getByRole('searchbox').fill('anna')
   await button('Anna Berg').click()
   await button('Restore contact').waitFor()
+  await button('Back').click()
+  expect(await page.getByRole('searchbox').inputValue()).toBe('anna')
   await jumpTo('Anna Berg', 'Create person “Anna Berg”')
   await button('Restore contact').click()
   await button('Restore contact').waitFor({ state: 'detached' })

@@ -139,13 +139,15 @@ function ContactRow({
             {formatRelativeDay(lastMet.meeting.date, lang, t)}
           </TextLink>
         ) : (
-          <span>{t('vaultBrowser.neverMet')}</span>
+          entity.kind === 'person' && <span>{t('vaultBrowser.neverMet')}</span>
         )}
-        <span>
-          {t(meetingCount === 1 ? 'vaultBrowser.meetingCountOne' : 'vaultBrowser.meetingCount', {
-            n: meetingCount,
-          })}
-        </span>
+        {meetingCount > 0 && (
+          <span>
+            {t(meetingCount === 1 ? 'vaultBrowser.meetingCountOne' : 'vaultBrowser.meetingCount', {
+              n: meetingCount,
+            })}
+          </span>
+        )}
         {overview && overview.openCommitments > 0 && (
           <span className={styles.owed}>
             {t('memory.contacts.openCommitments', { n: overview.openCommitments })}

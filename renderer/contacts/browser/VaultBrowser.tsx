@@ -1,5 +1,5 @@
 import { CircleAlert, List, Plus, SearchX, Users, Waypoints } from 'lucide-react'
-import { lazy, Suspense, useMemo, useState } from 'react'
+import { lazy, Suspense, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { Button } from '../../kit/Button.tsx'
 import { selectClass } from '../../kit/fields.ts'
@@ -13,8 +13,9 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { type ContactSort, contactRows } from '../model/contact-rows.ts'
+import { initialBrowserState, keepBrowserState } from './browser-state.ts'
 import { ContactList, HiddenContacts } from './ContactList.tsx'
-import { type KindFilter, useContactSearch } from './contact-search.ts'
+import { useContactSearch } from './contact-search.ts'
 import { useDuplicateCount } from './duplicate-count.ts'
 import styles from './VaultBrowser.module.css'
 
@@ -51,10 +52,19 @@ function Contacts({
 }: VaultBrowserProps & { store: VaultStore }) {
   const t = useTranslate()
   const meetings = useMeetingStore(state => state.meetings)
-  const [search, setSearch] = useState('')
-  const [kind, setKind] = useState<KindFilter>('all')
-  const [sort, setSort] = useState<ContactSort>('lastMet')
-  const [view, setView] = useState<'list' | 'graph'>('list')
+  const [initial] = useState(initialBrowserState)
+  const [search, setSearch] = useState(initial.search)
+  const [kind, setKind] = useState(initial.kind)
+  const [sort, setSort] = useState(initial.sort)
+  const [view, setView] = useState(initial.view)
+  const header = useRef<HTMLElement>(null)
+  const current = useRef(initial)
+  current.current = { search, kind, sort, view, scrollTop: 0 }
+  useLayoutEffect(() => {
+    const scroller = header.current?.closest('main')
+    scroller?.scrollTo(0, initial.scrollTop)
+    return () => keepBrowserState({ ...current.current, scrollTop: scroller?.scrollTop ?? 0 })
+  }, [initial])
   const contacts = useMemo(
     () => contactRows(store, meetings, { sort, includeTools: true }),
     [store, meetings, sort],
@@ -110,7 +120,7 @@ function Contacts({
   }
   return (
     <Page wide>
-      <header className={layout.pageHeader}>
+      <header ref={header} className={layout.pageHeader}>
         <h1>{t('vault.vault')}</h1>
         {addButton(layout.end)}
       </header>

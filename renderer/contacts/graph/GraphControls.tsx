@@ -14,10 +14,10 @@ import type { TimeLapse } from './time-lapse.ts'
 import styles from './VaultGraph.module.css'
 
 const switches = [
-  ['people', 'graph.filterPeople'],
-  ['organizations', 'graph.filterOrganizations'],
-  ['meetings', 'graph.filterMeetings'],
-  ['showOrphans', 'graph.showOrphans'],
+  ['people', 'graph.filterPeople', 'var(--graph-person)'],
+  ['organizations', 'graph.filterOrganizations', 'var(--graph-org)'],
+  ['meetings', 'graph.filterMeetings', 'var(--graph-meeting)'],
+  ['showOrphans', 'graph.showOrphans', undefined],
 ] as const
 
 /** Each field is also the name of its text. */
@@ -73,10 +73,12 @@ export function GraphControls({
         value={filter.query}
         onChange={query => onFilter({ ...filter, query })}
       />
+      {children}
       <SectionLabel>{t('graph.nodeTypes')}</SectionLabel>
-      {switches.map(([field, label]) => (
+      {switches.map(([field, label, color]) => (
         <div key={field} className={styles.control}>
-          {t(label)}
+          {color && <span aria-hidden className={styles.mark} style={{ background: color }} />}
+          <span className={layout.grow}>{t(label)}</span>
           <Switch
             aria-label={t(label)}
             checked={filter[field]}
@@ -132,7 +134,6 @@ export function GraphControls({
         slider(field, forces[field], value => onForces({ ...forces, [field]: value })),
       )}
       <TimeLapseControls {...timeLapse} />
-      {children}
     </aside>
   )
 }

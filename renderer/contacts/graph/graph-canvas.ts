@@ -70,6 +70,7 @@ export class GraphCanvas {
 
     const resize = () => {
       engine.width(Math.max(1, host.clientWidth)).height(Math.max(1, host.clientHeight))
+      if (!this.#isSteered) this.#fit()
       this.#wake()
     }
     resize()

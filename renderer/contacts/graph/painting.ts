@@ -29,23 +29,54 @@ export function paintGraph(
     const [organizationId] = groups.organizationIds
     if (groupMode === 'organization' && organizationId) return `hsl(${hashId(organizationId) % 360} 58% 48%)`
     if (groupMode === 'recent') return color(groups.recentMeeting ? '--graph-self' : '--graph-muted')
-    return color(`--graph-${isSelf ? 'self' : type === 'project' ? 'meeting' : type}`)
+    return color(`--graph-${isSelf ? 'self' : type}`)
   }
   const isHovered = (end: string | EngineNode) => (typeof end === 'string' ? end : end.id) === hover?.id
 
+  const alphaOf = (node: EngineNode) =>
+    !hover || isHovered(node) || hover.neighbors.has(node.id) ? 1 : DIMMED
+  const isFirst = (node: EngineNode) => Number(isHovered(node)) * 2 + Number(node.isSelf)
+  const labelled = engine
+    .graphData()
+    .nodes.filter(({ label }) => label)
+    .sort((a, b) => isFirst(b) - isFirst(a) || alphaOf(b) - alphaOf(a) || b.sizeMetric - a.sizeMetric)
+
   engine
-    .nodeCanvasObject((node, context, zoom) => {
+    .nodeCanvasObject((node, context) => {
       const r = radius(node, 5)
-      const hovered = isHovered(node)
-      context.globalAlpha = !hover || hovered || hover.neighbors.has(node.id) ? 1 : DIMMED
-      if (hovered) fillDisc(context, node, r + 4, color('--graph-halo'))
+      context.globalAlpha = alphaOf(node)
+      if (isHovered(node)) fillDisc(context, node, r + 4, color('--graph-halo'))
       fillDisc(context, node, r, nodeColor(node))
-      if (node.label && (hovered || zoom >= labelZoom)) {
-        context.font = `${hovered ? 600 : 400} ${12 / Math.max(0.75, zoom)}px ${color('--font')}`
-        context.fillStyle = color('--text')
-        context.textAlign = 'center'
-        context.textBaseline = 'top'
-        context.fillText(shortLabel(node.label), node.x, node.y + r + 4)
+      context.globalAlpha = 1
+    })
+    .onRenderFramePost((context, zoom) => {
+      const size = 12 / Math.max(0.75, zoom)
+      context.textAlign = 'left'
+      context.textBaseline = 'top'
+      context.lineJoin = 'round'
+      context.lineWidth = size / 4
+      context.strokeStyle = color('--surface')
+      context.fillStyle = color('--text')
+      const shown = labelled.filter(node => isHovered(node) || zoom >= labelZoom)
+      const discs = shown.length <= FEW_NODES ? shown.map(node => discBox(node, radius(node, 5))) : []
+      const placed: Box[] = []
+      const view = viewOf(context)
+      for (const node of shown) {
+        if (!overlap(discBox(node, 0), view)) continue
+        context.font = `${isHovered(node) ? 600 : 400} ${size}px ${color('--font')}`
+        const text = shortLabel(node.label ?? '')
+        const { width } = context.measureText(text)
+        const spots = labelSpots(node, radius(node, 5) + 4, width, size).map(spot => intoView(spot, view))
+        const isFree = (spot: Box) => !placed.some(box => overlap(box, spot))
+        const spot =
+          spots.find(spot => isFree(spot) && !discs.some(disc => overlap(disc, spot))) ??
+          spots.find(isFree) ??
+          (isHovered(node) ? spots[0] : undefined)
+        if (!spot) continue
+        placed.push(spot)
+        context.globalAlpha = alphaOf(node)
+        context.strokeText(text, spot.left, spot.top)
+        context.fillText(text, spot.left, spot.top)
       }
       context.globalAlpha = 1
     })
@@ -61,6 +92,46 @@ export function paintGraph(
             : '--graph-link-dimmed',
       ),
     )
+}
+
+interface Box {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+const overlap = (a: Box, b: Box) =>
+  a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
+
+const discBox = ({ x, y }: EngineNode, r: number): Box => ({
+  left: x - r,
+  top: y - r,
+  right: x + r,
+  bottom: y + r,
+})
+
+/** Below the node, or else above it or beside it. */
+function labelSpots({ x, y }: EngineNode, distance: number, width: number, height: number): Box[] {
+  return [
+    [x - width / 2, y + distance],
+    [x - width / 2, y - distance - height],
+    [x + distance, y - height / 2],
+    [x - distance - width, y - height / 2],
+  ].map(([left = 0, top = 0]) => ({ left, top, right: left + width, bottom: top + height }))
+}
+
+/** A label at the edge would be cut off. */
+function intoView(label: Box, { left, right }: Box): Box {
+  const shift = Math.max(left - label.left, 0) || Math.min(right - label.right, 0)
+  return { ...label, left: label.left + shift, right: label.right + shift }
+}
+
+/** The part of the graph that the canvas shows. */
+function viewOf(context: CanvasRenderingContext2D): Box {
+  const { a: scale, e, f } = context.getTransform()
+  const { width, height } = context.canvas
+  return { left: -e / scale, top: -f / scale, right: (width - e) / scale, bottom: (height - f) / scale }
 }
 
 /** An element, since the engine would read a string as markup. */

@@ -21,7 +21,6 @@ import {
   parseVaultDate,
   type ReferenceTime,
   referenceTime,
-  statedRelationships,
   withoutExcludedMeetings,
 } from './vault-reading.ts'
 
@@ -42,7 +41,10 @@ export function buildVaultGraph(
   const meetingNodes = new Map(
     orderMeetings(withoutExcludedMeetings(store, meetings)).map(row => [row.id, meetingNode(row.id, row)]),
   )
-  const relationships = statedRelationships(store)
+  // what was learned about people is uncertain, but employment is what makes an organisation more than a name
+  const relationships = Object.values(store.relationships).filter(
+    ({ source, type }) => source !== 'meeting' || type === 'works_at',
+  )
   const facts = Object.values(store.facts)
   const related = new Set(relationships.flatMap(({ fromId, toId }) => [fromId, toId]))
   const isLinkable = (id: string) =>

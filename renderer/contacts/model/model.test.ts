@@ -59,7 +59,7 @@ const store: VaultStore = {
     entity('tool:saw'),
   ),
   relationships: byId(
-    { id: 'r1', fromId: 'person:old', toId: 'org:acme', type: 'works_at', ...stated },
+    { id: 'r1', fromId: 'person:old', toId: 'org:acme', type: 'works_at', ...stated, source: 'meeting' },
     { id: 'r2', fromId: 'person:ann', toId: 'org:acme', type: 'works_at', ...stated },
     { id: 'r3', fromId: 'person:old', toId: 'person:ann', type: 'knows', ...stated },
     { id: 'r4', fromId: 'person:stranger', toId: 'person:ann', type: 'knows', ...stated, source: 'meeting' },
@@ -106,6 +106,7 @@ test('filters hide nodes, and a person is sized by the meetings in the window', 
   expect(filterVaultGraph(graph, { query: ' ＢＥＮ' }).nodes).toMatchObject([
     { id: 'person:ben', degree: 0, sizeMetric: 2 },
   ])
+  expect(filterVaultGraph(graph, { query: 'person' }).nodes).toEqual([])
   expect(ids(filterVaultGraph(graph, { nodeTypes: { meeting: false, person: false } }))).toBe('acme saw')
   expect(graphNodeList(graph, 'acm')).toMatchObject([{ id: 'org:acme', connectionCount: 1 }])
 })

@@ -143,8 +143,8 @@ function limitToMeetings(edge: GraphEdge, meetings: ReadonlySet<string>): GraphE
 
 function matcher(query: string): (node: GraphNode) => boolean {
   const wanted = foldText(query).trim()
-  return ({ label, sourceId }) =>
-    !wanted || foldText(label ?? '').includes(wanted) || foldText(sourceId).includes(wanted)
+  // an id begins with its kind, and keeps a name that was changed
+  return ({ label, sourceId }) => !wanted || foldText(label ?? sourceId).includes(wanted)
 }
 
 function monthsBefore(time: number, months: number): number {

@@ -65,12 +65,11 @@ export function Employments({ title, ...props }: RelationsProps & { title: strin
   const jobs = props.relations.filter(({ type }) => type === 'works_at')
   if (jobs.length === 0) return null
   const isCurrent = ({ status, validTo }: MemoryRelation) => Number(status === 'active' && !validTo)
+  const latest = ({ validFrom, validTo }: MemoryRelation) => validTo ?? validFrom ?? ''
   return (
     <MemorySection title={title}>
       {jobs
-        .toSorted(
-          (a, b) => isCurrent(b) - isCurrent(a) || (b.validFrom ?? '').localeCompare(a.validFrom ?? ''),
-        )
+        .toSorted((a, b) => isCurrent(b) - isCurrent(a) || latest(b).localeCompare(latest(a)))
         .map(job => (
           <RelationRow key={job.id} {...props} relation={job} />
         ))}

@@ -79,13 +79,18 @@ function Project({ project }: { project: ProjectDetail }) {
           {pendingProposals.map(proposal => (
             <ProposalCard key={proposal.id} proposal={proposal} />
           ))}
-          <ProjectItemRows title={t('memory.projects.objectives')} items={project.objectives} />
-          <ProjectItemRows title={t('memory.projects.decisions')} items={project.decisions} />
-          <ProjectItemRows title={t('memory.projects.openQuestionsTitle')} items={project.openQuestions} />
-          <MemorySection title={t('memory.projects.deadlines')}>
-            <CommitmentList items={[...due.values()]} origin="project" />
-          </MemorySection>
-          <ProjectItemRows title={t('memory.projects.prices')} items={project.prices} />
+          <div className={layout.sheet}>
+            <ProjectItemRows title={t('memory.projects.objectives')} items={project.objectives} />
+            <ProjectItemRows title={t('memory.projects.decisions')} items={project.decisions} />
+            <ProjectItemRows title={t('memory.projects.openQuestionsTitle')} items={project.openQuestions} />
+            <MemorySection
+              title={t('memory.projects.deadlines')}
+              empty={due.size === 0 && t('memory.person.commitmentsEmpty')}
+            >
+              {due.size > 0 && <CommitmentList items={[...due.values()]} origin="project" />}
+            </MemorySection>
+            <ProjectItemRows title={t('memory.projects.prices')} items={project.prices} />
+          </div>
         </div>
         <ProjectSideColumn project={project} />
       </div>
@@ -96,8 +101,7 @@ function Project({ project }: { project: ProjectDetail }) {
 function ProjectItemRows({ title, items }: { title: string; items: MemoryItem[] }) {
   const t = useTranslate()
   return (
-    <MemorySection title={title}>
-      {items.length === 0 && <MutedNote>{t('memory.projects.nothing')}</MutedNote>}
+    <MemorySection title={title} empty={items.length === 0 && t('memory.projects.nothing')}>
       {items.map(item => (
         <MemoryItemRow key={item.id} item={item} origin="project" />
       ))}

@@ -4,7 +4,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { shownTitle } from '../../texts/shown-title.ts'
 import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
-import { MemorySection, MutedNote } from '../display/Sections.tsx'
+import { MemorySection } from '../display/Sections.tsx'
 import { hubChangeText } from '../hub/hub-texts.ts'
 
 export function ProjectSideColumn({
@@ -15,11 +15,10 @@ export function ProjectSideColumn({
   const t = useTranslate()
   const shortDate = useShortDate()
   const { openPerson, openMeetingReview } = useMeetingStore.getState()
-  const nothing = <MutedNote>{t('memory.projects.nothing')}</MutedNote>
+  const nothing = t('memory.projects.nothing')
   return (
-    <div className={layout.stack}>
-      <MemorySection title={t('memory.projects.people')}>
-        {people.length === 0 && nothing}
+    <div className={layout.sheet}>
+      <MemorySection title={t('memory.projects.people')} empty={people.length === 0 && nothing}>
         {people.map(({ entityId, name, role, orgName, active }) => (
           <div key={entityId} className={active ? undefined : layout.dimmed}>
             <TextLink onClick={() => openPerson(entityId, 'project')}>{name}</TextLink>
@@ -34,8 +33,7 @@ export function ProjectSideColumn({
           ))}
         </MemorySection>
       )}
-      <MemorySection title={t('memory.projects.changes')}>
-        {recentChanges.length === 0 && nothing}
+      <MemorySection title={t('memory.projects.changes')} empty={recentChanges.length === 0 && nothing}>
         {recentChanges.map(({ id, summary, at, undoToken }) => (
           <div key={id} className={layout.row}>
             <div className={layout.grow}>
@@ -46,8 +44,7 @@ export function ProjectSideColumn({
           </div>
         ))}
       </MemorySection>
-      <MemorySection title={t('memory.projects.meetingsTitle')}>
-        {meetings.length === 0 && nothing}
+      <MemorySection title={t('memory.projects.meetingsTitle')} empty={meetings.length === 0 && nothing}>
         {meetings
           .toSorted((a, b) => b.date.localeCompare(a.date))
           .map(meeting => (

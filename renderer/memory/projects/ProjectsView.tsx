@@ -119,7 +119,7 @@ function ProjectRow({ project }: { project: ProjectOverview }) {
       <span className={layout.grow}>
         <span className={layout.fields}>
           <bdi className={classNames(layout.oneLine, layout.strong)}>{name}</bdi>
-          {status && <Tag className={styles.status}>{status}</Tag>}
+          {status && <Tag>{status}</Tag>}
         </span>
         <span className={layout.meta}>
           <span className={layout.oneLine}>
