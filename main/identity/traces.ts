@@ -4,7 +4,13 @@ import { distinctValues, isRecord } from '../../common/values.ts'
 
 /** The store without the audit entries and "different person" marks that name an entity which is gone for good. */
 export function withoutTraces(store: VaultStore, gone: { id: string; names: readonly string[] }): VaultStore {
-  const keys = distinctValues(gone.names.map(normalizeNameKey))
+  const remaining = Object.values(store.entities)
+    .filter(({ id }) => id !== gone.id)
+    .flatMap(({ name, aliases }) => [name, ...aliases].map(normalizeNameKey))
+  // "Anna" may well be the Anna Berg who stays.
+  const keys = distinctValues(gone.names.map(normalizeNameKey)).filter(
+    key => !remaining.some(other => holdsName(other, key)),
+  )
   const namesIt = (value: unknown): boolean => {
     if (typeof value === 'string') {
       return value.split('|').includes(gone.id) || keys.some(key => holdsName(normalizeNameKey(value), key))

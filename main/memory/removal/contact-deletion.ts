@@ -22,21 +22,28 @@ import {
   entityItemIds,
   entityMeetingIds,
   entityRelationIds,
+  itemIdsNaming,
   researchTasksMentioning,
 } from './entity-selections.ts'
 import { compactAfterErasing } from './erase-history.ts'
+import { mentionsOf } from './name-mentions.ts'
 
 export function deletionPreview({ db }: MemoryContext, entityId: string): DeletionPreview {
-  const { name } = existingEntity(db, entityId)
+  const entity = existingEntity(db, entityId)
+  const { name } = entity
+  const mentions = mentionsOf(db, entity, [name, ...rowAliases(entity)])
+  const items = (selection: 'ai' | 'user') =>
+    new Set([...entityItemIds(db, entityId, selection), ...itemIdsNaming(db, mentions, selection)]).size
   return {
     entityId,
     name,
     meetings: entityMeetingIds(db, entityId).length,
-    aiItems: entityItemIds(db, entityId, 'ai').length,
-    userItems: entityItemIds(db, entityId, 'user').length,
+    aiItems: items('ai'),
+    userItems: items('user'),
     relations: entityRelationIds(db, entityId, 'all').length,
     notes: db.scalar('SELECT COUNT(*) FROM notes WHERE entity_id = ? AND deleted_at IS NULL', entityId) ?? 0,
-    researchTasksMentioning: researchTasksMentioning(db, entityId, name).filter(task => !task.removed).length,
+    researchTasksMentioning: researchTasksMentioning(db, entityId, mentions).filter(task => !task.removed)
+      .length,
     conversationsMentioning: 0,
     transcriptsKept: true,
   }

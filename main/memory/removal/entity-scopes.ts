@@ -9,7 +9,6 @@ import { insertAudit } from '../rows/audit.ts'
 import { deleteEntityRow, rowAliases } from '../rows/entities.ts'
 import { deleteItemRows, getItemRow } from '../rows/items.ts'
 import { purgeNotes } from '../rows/notes.ts'
-import { quotedId } from '../rows/proposals.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
 import { addTombstone, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import type { EntityScopeUndo } from '../rows/undo-records.ts'
@@ -18,9 +17,11 @@ import {
   entityItemIds,
   entityMeetingIds,
   entityRelationIds,
+  itemIdsNaming,
   researchTasksMentioning,
 } from './entity-selections.ts'
-import { eraseHistory } from './erase-history.ts'
+import { dropWaitingChanges, eraseHistory } from './erase-history.ts'
+import { type Mentions, mentionsOf } from './name-mentions.ts'
 
 export interface EntityDeletionResult extends Omit<DeletionResult, 'undoToken'> {
   undoPayload: EntityScopeUndo | null
@@ -55,7 +56,7 @@ export function deleteEntityScoped(
       }
       case 'delete_ai_memories':
         audit('delete_ai_memories', `Deleted what the AI learned about ${entity.name}`)
-        return deleteAiMemories(db, entity.id, now)
+        return forgetLearned(db, entity, now)
       case 'permanent': {
         const removed = deletePermanently(db, entity, now)
         audit('delete_permanent', `Permanently deleted ${entity.name}`)
@@ -94,8 +95,17 @@ function unlinkMeetings(db: MemoryDb, entityId: string, meetingIds: string[]): E
   return { kind: 'relink_meetings', entityId, meetingIds, meetingEntities, meetingSpeakers }
 }
 
-function deleteAiMemories(db: MemoryDb, entityId: string, now: string) {
-  const itemIds = entityItemIds(db, entityId, 'ai')
+/** Also what only waits for review, and what a meeting's timeline says of the contact. */
+function forgetLearned(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
+  const mentions = mentionsOf(db, entity, [entity.name, ...rowAliases(entity)])
+  const removed = deleteAiMemories(db, entity.id, mentions, now)
+  dropWaitingChanges(db, [entity.id], mentions)
+  return removed
+}
+
+function deleteAiMemories(db: MemoryDb, entityId: string, mentions: Mentions, now: string) {
+  const itemIds = new Set([...entityItemIds(db, entityId, 'ai'), ...itemIdsNaming(db, mentions, 'ai')])
+  db.run('UPDATE meeting_entities SET gist = NULL WHERE entity_id = ? AND gist IS NOT NULL', entityId)
   for (const id of itemIds) tombstoneItemEvidence(db, getItemRow(db, id)!, now)
   db.run('DELETE FROM entity_summaries WHERE entity_id = ?', entityId)
   deleteVector(db, 'entity', entityId)
@@ -117,29 +127,27 @@ const CLEARED_REFERENCES = [
 function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
   const { id } = entity
   const names = [entity.name, ...rowAliases(entity)]
+  const mentions = mentionsOf(db, entity, names)
   const noteIds = db.column('SELECT id FROM notes WHERE entity_id = ?', id)
+  const named = itemIdsNaming(db, mentions, 'all')
   const recordIds = [
     ...entityItemIds(db, id, 'ai'),
     ...entityItemIds(db, id, 'user'),
+    ...named,
     ...entityRelationIds(db, id, 'all'),
   ]
 
-  const ai = deleteAiMemories(db, id, now)
+  const ai = deleteAiMemories(db, id, mentions, now)
   const removed = {
-    removedItems: ai.removedItems + deleteItemRows(db, entityItemIds(db, id, 'all')),
+    removedItems: ai.removedItems + deleteItemRows(db, [...entityItemIds(db, id, 'all'), ...named]),
     removedRelations: ai.removedRelations + deleteRelationRows(db, entityRelationIds(db, id, 'all')),
     removedNotes: purgeNotes(db, noteIds),
   }
   for (const [table, column] of CLEARED_REFERENCES)
     db.run(`UPDATE ${table} SET ${column} = NULL, updated_at = ? WHERE ${column} = ?`, now, id)
   unlinkFromMeetings(db, id)
-  db.run(
-    `DELETE FROM proposals WHERE status = 'pending' AND (entity_id = ? OR instr(changes_json, ?))`,
-    id,
-    quotedId(id),
-  )
 
-  for (const task of researchTasksMentioning(db, id, entity.name))
+  for (const task of researchTasksMentioning(db, id, mentions))
     db.run(
       `UPDATE research_tasks SET redacted = 1, answer = NULL, evidence_json = NULL, citations_json = '[]' WHERE id = ?`,
       task.id,
@@ -150,7 +158,7 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
   }
   addTombstone(db, { kind: 'entity', ref: id, now })
   deleteEntityRow(db, entity)
-  eraseHistory(db, { ids: [id, ...entity.formerIds], names, recordIds, noteIds })
+  eraseHistory(db, { ids: [id, ...entity.formerIds], mentions, recordIds, noteIds })
   return removed
 }
 

@@ -1,7 +1,8 @@
 /** What the memory holds about one entity. */
 import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow } from '../db/row-types.ts'
 import { quotedId } from '../rows/proposals.ts'
-import { mentionsName } from './name-mentions.ts'
+import type { Mentions } from './name-mentions.ts'
 
 /** What the AI inferred, what the user stated, or both. */
 type Selection = 'ai' | 'user' | 'all'
@@ -15,6 +16,16 @@ export function entityItemIds(db: MemoryDb, entityId: string, selection: Selecti
     `SELECT id FROM items WHERE ${ORIGIN[selection]} AND ? IN (subject_id, original_subject_id${involved})`,
     entityId,
   )
+}
+
+/** Items whose words name the entity, whatever they are filed under. */
+export function itemIdsNaming(db: MemoryDb, mentions: Mentions, selection: Selection): string[] {
+  return db
+    .all<ItemRow>(`SELECT id, subject_id, statement, object_text FROM items WHERE ${ORIGIN[selection]}`)
+    .filter(row =>
+      mentions([row.subject_id.replace(/^name:/, ''), row.statement, row.object_text].join('\n')),
+    )
+    .map(({ id }) => id)
 }
 
 export function entityRelationIds(db: MemoryDb, entityId: string, selection: Selection): string[] {
@@ -33,7 +44,7 @@ export function entityMeetingIds(db: MemoryDb, entityId: string): string[] {
 export function researchTasksMentioning(
   db: MemoryDb,
   entityId: string,
-  name: string,
+  mentions: Mentions,
 ): Array<{ id: string; removed: boolean }> {
   return db
     .all<{ id: string; answer: string | null; deleted_at: string | null; refers: number | null }>(
@@ -41,6 +52,6 @@ export function researchTasksMentioning(
       quotedId(entityId),
       quotedId(entityId),
     )
-    .filter(task => task.refers || mentionsName(task.answer ?? '', name))
+    .filter(task => task.refers || mentions(task.answer ?? ''))
     .map(task => ({ id: task.id, removed: task.deleted_at !== null }))
 }

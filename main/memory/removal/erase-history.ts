@@ -1,13 +1,15 @@
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, ProposalRow } from '../db/row-types.ts'
-import { changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
-import { mentionsName } from './name-mentions.ts'
+import { getItemRow } from '../rows/items.ts'
+import { AWAITS_REVIEW, changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
+import { getRelationRow } from '../rows/relations.ts'
+import type { Mentions } from './name-mentions.ts'
 
 export interface ErasedEntity {
   /** Its own, and those of the entities that were merged into it. */
   ids: string[]
-  names: string[]
+  mentions: Mentions
   /** Its items and relations. */
   recordIds: string[]
   noteIds: string[]
@@ -15,8 +17,7 @@ export interface ErasedEntity {
 
 /** Removes the copies of a permanently deleted entity's records: audit rows, undo records, decided proposals, quotes. */
 export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
-  const tellsOf = (text: string) =>
-    refersTo(text, entity) || entity.names.some(name => mentionsName(text.replaceAll('\\n', ' '), name))
+  const tellsOf = (text: string) => refersTo(text, entity) || entity.mentions(text)
 
   const proposalIds = eraseProposals(db, entity, tellsOf)
   const audit = db.all<AuditRow>('SELECT * FROM audit')
@@ -63,22 +64,66 @@ function refersTo(json: string, { ids }: ErasedEntity): boolean {
 
 /** Returns the ids of the proposals that went altogether. */
 function eraseProposals(db: MemoryDb, entity: ErasedEntity, tellsOf: (text: string) => boolean): string[] {
+  const { ids, mentions, noteIds } = entity
   const erased: string[] = []
   for (const row of db.all<ProposalRow>('SELECT * FROM proposals')) {
-    const isOwn = entity.ids.includes(row.entity_id ?? '') || entity.noteIds.includes(row.source_ref ?? '')
+    const isOwn = ids.includes(row.entity_id ?? '') || noteIds.includes(row.source_ref ?? '')
     if (!isOwn && !tellsOf(row.changes_json)) continue
-    // What waits for review and only shares the name may be about somebody else.
-    const isAbout = (change: ProposalChange, json = JSON.stringify(change)) =>
-      isUndecided(change) ? refersTo(json, entity) : tellsOf(json)
-    const kept = isOwn ? [] : changesOf(row).filter(change => !isAbout(change))
-    if (kept.length > 0)
-      db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(kept), row.id)
-    else {
-      db.run('DELETE FROM proposals WHERE id = ?', row.id)
-      erased.push(row.id)
-    }
+    const kept = isOwn
+      ? []
+      : changesOf(row)
+          .filter(change => !isAbout(change, ids, mentions) && !hasLostTarget(db, change))
+          .map(change => withoutIds(change, ids))
+    if (keepChanges(db, row, kept)) continue
+    erased.push(row.id)
   }
   return erased
+}
+
+/** What waits for review and is about the entity; the other changes of the same proposals stay. */
+export function dropWaitingChanges(db: MemoryDb, ids: readonly string[], mentions: Mentions): void {
+  for (const row of db.all<ProposalRow>(`SELECT * FROM proposals WHERE ${AWAITS_REVIEW}`)) {
+    const changes = changesOf(row)
+    const kept = changes.filter(
+      change => !isUndecided(change) || !(isAbout(change, ids, mentions) || hasLostTarget(db, change)),
+    )
+    if (kept.length < changes.length) keepChanges(db, row, kept)
+  }
+}
+
+/** False when nothing is left of the proposal, which then goes. */
+function keepChanges(db: MemoryDb, { id }: ProposalRow, kept: ProposalChange[]): boolean {
+  if (kept.length === 0) db.run('DELETE FROM proposals WHERE id = ?', id)
+  else db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(kept), id)
+  return kept.length > 0
+}
+
+/** That somebody said it, or is one of several whom a name may mean, doesn't make it about them. */
+function isAbout(change: ProposalChange, ids: readonly string[], mentions: Mentions): boolean {
+  const { summary, item, relation, entity } = change
+  const json = JSON.stringify([summary, item, relation, entity])
+  return ids.some(id => json.includes(quotedId(id))) || mentions(json)
+}
+
+function hasLostTarget(db: MemoryDb, change: ProposalChange): boolean {
+  const { targetItemId, targetRelationId } = change
+  return (
+    isUndecided(change) &&
+    ((targetItemId !== undefined && !getItemRow(db, targetItemId)) ||
+      (targetRelationId !== undefined && !getRelationRow(db, targetRelationId)))
+  )
+}
+
+function withoutIds(change: ProposalChange, ids: readonly string[]): ProposalChange {
+  const isGone = (id: string | null | undefined) => ids.includes(id ?? '')
+  return {
+    ...change,
+    ...(change.candidateIds && { candidateIds: change.candidateIds.filter(id => !isGone(id)) }),
+    ...(change.candidates && { candidates: change.candidates.filter(({ entityId }) => !isGone(entityId)) }),
+    evidence: (change.evidence ?? []).map(line =>
+      isGone(line.speakerEntityId) ? { ...line, speakerEntityId: null } : line,
+    ),
+  }
 }
 
 /** Deleted rows leave tokens in the full-text indexes and whole pages in the write-ahead log until these are compacted. */

@@ -3,6 +3,7 @@ import type { MemoryContext } from '../context.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { unlinkFromMeetings } from './entity-scopes.ts'
 import { compactAfterErasing, eraseHistory } from './erase-history.ts'
+import { mentionsOf } from './name-mentions.ts'
 
 /**
  * Follows a permanent deletion that another device made. The contact's records go by sync, but the audit trails,
@@ -13,12 +14,12 @@ export async function followPermanentDeletions(ctx: MemoryContext, before: Vault
   const erased = Object.values(before.entities).filter(
     ({ id }) => !Object.hasOwn(identity.store.entities, id) && hasTombstone(db, 'entity', id),
   )
-  for (const { id, name, aliases, mergedFrom = [] } of erased) {
+  for (const { id, kind, name, aliases, mergedFrom = [] } of erased) {
     const names = [name, ...aliases]
     const ids = [id, ...mergedFrom.map(former => former.id)]
     db.tx(() => {
       unlinkFromMeetings(db, id)
-      eraseHistory(db, { ids, names, recordIds: [], noteIds: [] })
+      eraseHistory(db, { ids, mentions: mentionsOf(db, { id, kind }, names), recordIds: [], noteIds: [] })
     })
     await identity.eraseTraces({ id, names })
   }

@@ -1,6 +1,39 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { EntityRow } from '../db/row-types.ts'
+import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { containsName } from '../search/names/name-in-text.ts'
 
-/** As a whole word. A name of one word must match in case too, or deleting "Will" would erase every promise. */
-export function mentionsName(text: string, name: string): boolean {
-  return /\s/.test(name) ? containsName(text.toLowerCase(), name.toLowerCase()) : containsName(text, name)
+/** First names that are ordinary words, or months, at the start of a sentence or inside one. */
+const COMMON_WORDS = new Set(
+  `will may mark grant bill rose art pat sue rich chase hope faith joy grace dawn june april august summer frank page
+   dean rob skip ray sandy chance miles drew jack max guy hunter angel christian dale glen penny ruby amber`.split(
+    /\s+/,
+  ),
+)
+
+export type Mentions = (text: string) => boolean
+
+/** Tells whether a text names an entity that goes, and not one that stays: "Anna" may well be Anna Berg. */
+export function mentionsOf(
+  db: MemoryDb,
+  { id, kind }: Pick<EntityRow, 'id' | 'kind'>,
+  names: readonly string[],
+): Mentions {
+  const others = listEntityRows(db, { includeArchived: true })
+    .filter(other => other.id !== id)
+    .flatMap(other => [other.name, ...rowAliases(other)].map(name => ({ kind: other.kind, name })))
+  const holds = (other: string, name: string) => containsName(normalizeNameKey(other), normalizeNameKey(name))
+  const own = names.filter(name => !others.some(other => other.kind === kind && holds(other.name, name)))
+  const longer = others.map(({ name }) => name).filter(other => own.some(name => holds(other, name)))
+  return text => {
+    const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
+    return own.some(name => mentionsName(rest, name))
+  }
+}
+
+/** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */
+function mentionsName(text: string, name: string): boolean {
+  if (/\s/.test(name)) return containsName(text.toLowerCase(), name.toLowerCase())
+  return !COMMON_WORDS.has(name.toLowerCase()) && containsName(text, name)
 }

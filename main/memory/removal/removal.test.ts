@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import { merge, unmerge } from '../contacts/merge.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { addDays } from '../db/times.ts'
 import { USER_STATED } from '../edits/stated.ts'
+import { listProposals } from '../review/proposals.ts'
+import { newChange } from '../review/waiting-changes.ts'
 import { getItemRow } from '../rows/items.ts'
 import { insertNote } from '../rows/notes.ts'
 import { insertProposal } from '../rows/proposals.ts'
@@ -128,6 +131,59 @@ test('deleting Ann for good leaves Anna alone', async () => {
   expect(getItemRow(db, 'owed and stated')?.owner_id).toBeNull()
   expect(db.column('SELECT title FROM proposals')).toEqual(['person:anna'])
   expect(db.column('SELECT answer FROM research_tasks')).toEqual([null, 'Anna is planning.'])
+})
+
+async function withAnnas() {
+  const memory = await openTestMemory()
+  const { ctx, db } = memory
+  const people = ['Anna', 'Anna Berg', 'Anna B.', 'Ben']
+  await ctx.identity.applyOps(people.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  memory.saveMeeting({ id: 'm', lines: [['Anna Berg', 'Hello.']] })
+  await memory.runJobs()
+  const { undoToken } = await merge(ctx, { intoId: 'person:anna-berg', fromId: 'person:anna-b' })
+  const propose = (subjectId: string, statement: string, decision: ProposalChange['decision'] = 'pending') =>
+    ({
+      ...newChange({ action: 'create_item', summary: statement, reason: '' }),
+      ...{ item: { kind: 'fact', epistemic: 'fact', subjectId, statement }, decision },
+      evidence: [{ meetingId: 'm', utteranceId: 'u1', quote: '', speakerEntityId: 'person:anna-berg' }],
+    }) as unknown as ProposalChange
+  const changes = [
+    propose('person:anna-berg', 'Anna is a diver', 'rejected'),
+    propose('person:anna-berg', 'Anna Berg may leave'),
+    propose('person:ben', 'Ben has a boat'),
+  ]
+  insertProposal(db, { source: 'meeting', sourceRef: 'm', title: '', changes, now: TEST_NOW })
+  db.run(`INSERT INTO entity_summaries VALUES ('person:anna-berg', 'Anna dives.', '', '')`)
+  db.run(`UPDATE meeting_entities SET gist = 'Wants to quit' WHERE entity_id = 'person:anna-berg'`)
+  for (const [id, subjectId, statement] of [
+    ['budget', 'person:self', 'Anna Berg approved the budget'],
+    ['plans', 'person:ben', 'Ben and Anna plan a trip'],
+  ] as const)
+    learnedItem(ctx, { id, subjectId, statement }, 'm')
+  const told = () => ({
+    items: ids(db, 'items'),
+    proposed: listProposals(ctx).flatMap(({ changes }) => changes.map(({ summary }) => summary)),
+    summaries: db.column('SELECT text FROM entity_summaries'),
+    gists: db.column('SELECT gist FROM meeting_entities WHERE gist IS NOT NULL'),
+  })
+  return { ...memory, told, undoToken }
+}
+
+test('deleting a stray Anna for good leaves everything of Anna Berg', async () => {
+  const { ctx, told, undoToken } = await withAnnas()
+  const before = told()
+  await deleteEntity(ctx, { entityId: 'person:anna', scope: 'permanent', confirmName: 'Anna' })
+  expect(told()).toEqual(before)
+  expect(await unmerge(ctx, { undoToken })).toBe(true)
+})
+
+test.each([
+  ['delete_ai_memories', ['Anna is a diver', 'Ben has a boat']],
+  ['permanent', ['Ben has a boat']],
+] as const)('%s takes what names the contact, whatever it is filed under', async (scope, proposed) => {
+  const { ctx, told } = await withAnnas()
+  await deleteEntity(ctx, { entityId: 'person:anna-berg', scope, confirmName: 'Anna Berg' })
+  expect(told()).toEqual({ items: ['plans'], proposed, summaries: [], gists: [] })
 })
 
 test('when the identity store fails, the deletion can be tried again', async () => {
