@@ -1,19 +1,26 @@
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { dropMeetingSummaries } from '../removal/meeting-memory.ts'
 import { syncEntityIndex } from '../rows/entities.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
+import { followAttendance } from './follow-attendance.ts'
 import { rewireMergedEntity, unwireMergedEntity } from './move-references.ts'
 import { settleNames } from './settle-names.ts'
+
+interface Followed {
+  /** A meeting was taken back into the memory. */
+  meetingsReturned: boolean
+  /** Whose summary was dropped, because it told of a meeting that was excluded, or didn't tell of one that returned. */
+  staleSummaries: string[]
+}
 
 /**
  * Brings the database in line with the identity store. It goes by what the store holds and not by the operations
  * that were asked for: a merge can be refused, and naming oneself merges without being asked to. Merges are found
  * against the database's own copy, so one that a crash cut in half is finished at the next open.
- *
- * Returns whether a meeting was taken back into the memory.
  */
-export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultStore, now: string): boolean {
+export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultStore, now: string): Followed {
   return db.tx(() => {
     const indexed = new Set(db.column('SELECT id FROM entity_index'))
     const exists = (id: string) => Object.hasOwn(store.entities, id)
@@ -32,6 +39,8 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
 
     if (Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db, now)
 
+    followAttendance(db, before, store)
+
     // Ids are made from names, so a contact created after a permanent deletion may have the deleted one's id.
     for (const { id, createdAt } of Object.values(store.entities))
       if (!indexed.has(id))
@@ -43,11 +52,16 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     for (const id of restored) removeTombstones(db, 'archived', id)
 
     const excluded = idList(store.excludedMeetingIds ?? [])
-    db.run(`UPDATE meetings SET excluded = 1 WHERE excluded = 0 AND id IN ${ID_LIST}`, excluded)
-    return (
-      db.run(`UPDATE meetings SET excluded = 0 WHERE excluded = 1 AND id NOT IN ${ID_LIST}`, excluded)
-        .changes > 0
+    const left = db.column(
+      `UPDATE meetings SET excluded = 1 WHERE excluded = 0 AND id IN ${ID_LIST} RETURNING id`,
+      excluded,
     )
+    const returned = db.column(
+      `UPDATE meetings SET excluded = 0 WHERE excluded = 1 AND id NOT IN ${ID_LIST} RETURNING id`,
+      excluded,
+    )
+    const staleSummaries = [...left, ...returned].flatMap(id => dropMeetingSummaries(db, id))
+    return { meetingsReturned: returned.length > 0, staleSummaries }
   })
 }
 

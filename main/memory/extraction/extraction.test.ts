@@ -322,6 +322,31 @@ test('a summary is written from the facts, and again only when they change', asy
   expect(stored()).toEqual(['Bo likes tea , a lot.'])
 })
 
+test('a summary tells nothing of a meeting that is excluded, before or after it is written', async () => {
+  const { ctx, db, hold, replies, prompts, runJobs } = await scripted()
+  const summary = () => db.scalar('SELECT text FROM entity_summaries')
+  const exclude = (excluded: boolean) =>
+    ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'secret', excluded }])
+  replies.set('consolidation', 'Bo likes tea.')
+  await hold('open', 1, ['Bo Chen', 'I like tea', ...fact('Bo Chen', 'interest', 'tea')])
+  await hold('secret', 2, ['Bo Chen', 'I was dismissed', ...fact('Bo Chen', 'update', 'was dismissed')])
+  await exclude(true)
+  prompts.length = 0
+  await runJobs(601_000)
+  expect([summary(), prompts.join().includes('tea'), prompts.join().includes('dismissed')]).toEqual([
+    'Bo likes tea.',
+    true,
+    false,
+  ])
+
+  replies.set('consolidation', 'Bo was dismissed.')
+  await exclude(false)
+  await runJobs(601_000)
+  expect(summary()).toBe('Bo was dismissed.')
+  await exclude(true)
+  expect(summary()).toBeUndefined()
+})
+
 const BO = 'person:bo-chen'
 const role = (value: string): Said => ['Bo Chen', `I am the ${value}`, ...fact('Bo Chen', 'role', value)]
 

@@ -8,7 +8,7 @@ import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { relinkMeetingSpeakers, storedSpeakerEntities } from '../indexing/relink-speakers.ts'
 import { speakerLabelOf } from '../indexing/segments.ts'
-import { onlyPersonNamed, ownerSpeakerNames } from '../indexing/speakers.ts'
+import { isUnlinked, onlyPersonNamed, ownerSpeakerNames } from '../indexing/speakers.ts'
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
@@ -47,7 +47,9 @@ export async function rosterFor(
     return { speakerId: speaker.id, label: speakerLabelOf(speaker), entityId, self: entityId === SELF_ID }
   })
   const links = roster.flatMap(({ speakerId, entityId }) =>
-    entityId && !isPlaceholderId(entityId) ? { speakerId, entityId } : [],
+    entityId && !isPlaceholderId(entityId) && !isUnlinked(ctx.identity.store, entityId, meetingId)
+      ? { speakerId, entityId }
+      : [],
   )
   relinkMeetingSpeakers(db, meetingId, links)
   return roster

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { runExtract } from '../extraction/extract-meeting.ts'
+import { deleteEntity } from '../removal/contact-deletion.ts'
 import { search } from '../search/search.ts'
 import { openTestMemory } from '../test-memory.ts'
 import { findMentions } from './mentions.ts'
@@ -52,6 +54,34 @@ test('a full disk leaves the old index whole, and the work is done once there is
   await runJobs(61_000)
   expect((await search(ctx, { query: 'second version' })).status).toBe('found')
   expect(texts().join()).not.toContain('first')
+})
+
+test('who attended follows the user’s corrections, which naming a speaker and reading again leave alone', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  const people = ['Carol', 'Dan', 'Eve']
+  await ctx.identity.applyOps(people.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  const lines = [
+    ['Dan', 'The penguin pump leaks'],
+    ['Speaker 3', 'We will mend it'],
+  ] as const
+  saveMeeting({ id: 'm', lines })
+  await runJobs()
+  const attendees = () =>
+    db.column(`SELECT entity_id FROM meeting_entities WHERE role = 'attendee' AND entity_id <> 'person:self'`)
+  const correct = (person: string, attending: boolean) =>
+    ctx.identity.applyOps([{ op: 'setPersonMeetingAttendance', person, meetingId: 'm', attending }])
+  await correct('Carol', true)
+  expect(attendees().sort()).toEqual(['person:carol', 'person:dan'])
+  expect((await search(ctx, { query: 'What did Carol say about the penguin pump?' })).status).toBe('found')
+
+  await deleteEntity(ctx, { entityId: 'person:dan', scope: 'unlink_meetings' })
+  relinkMeetingSpeakers(db, 'm', [{ speakerId: 2, entityId: 'person:eve' }])
+  const corrected = ['person:carol', 'person:eve']
+  expect(attendees().sort()).toEqual(corrected)
+  await runExtract(ctx, 'm')
+  expect(attendees().sort()).toEqual(corrected)
+  await correct('Carol', false)
+  expect(attendees()).toEqual(['person:eve'])
 })
 
 test('naming a speaker links their passages without indexing again', async () => {

@@ -52,6 +52,7 @@ export function relinkMeetingSpeakers(
       !hasTombstone(db, 'entity', entityId),
   )
   if (changes.length === 0) return false
+  const spoke = distinctValues(bySpeaker.values())
   db.tx(() => {
     for (const { speakerId, entityId } of changes) {
       db.run(
@@ -74,11 +75,12 @@ export function relinkMeetingSpeakers(
     const speaking = distinctValues(bySpeaker.values())
     db.run(
       `DELETE FROM meeting_entities
-       WHERE meeting_id = ? AND role = 'attendee' AND origin = 'speaker' AND entity_id NOT IN ${ID_LIST}`,
+       WHERE meeting_id = ? AND role = 'attendee' AND origin = 'speaker' AND entity_id IN ${ID_LIST}`,
       meetingId,
-      idList(speaking),
+      // Others attended without a word, as the user said.
+      idList(spoke.filter(id => !speaking.includes(id))),
     )
-    for (const id of speaking) addAttendee(db, meetingId, id)
+    for (const id of speaking) if (!spoke.includes(id)) addAttendee(db, meetingId, id)
   })
   return true
 }

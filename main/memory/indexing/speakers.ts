@@ -1,4 +1,5 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
 import { isUserSpeaker, type OwnNames, type SoundSource } from '../../../common/speaker-labels.ts'
@@ -38,11 +39,20 @@ function speakerEntityId(
   return /^(?:speaker *\d+)?$/.test(normalizeNameKey(label)) ? null : onlyPersonNamed(db, label)
 }
 
+/** The user took this contact out of the meeting. */
+export function isUnlinked(store: VaultStore, entityId: string, meetingId: string): boolean {
+  const entity = entityById(store, entityId)
+  return entityId !== SELF_ID && (entity?.notAttendedMeetingIds?.includes(meetingId) ?? false)
+}
+
 /** Who is behind each speaker, and who attended: the speakers, as corrected by the user. */
 export function meetingPeople(db: MemoryDb, store: VaultStore, meetingId: string, meeting: MeetingRoster) {
   const owner = ownerSpeakerNames(db, store)
   const bySpeaker = new Map(
-    (meeting.speakers ?? []).map(speaker => [speaker.id, speakerEntityId(db, speaker, meeting, owner)]),
+    (meeting.speakers ?? []).map(speaker => {
+      const id = speakerEntityId(db, speaker, meeting, owner)
+      return [speaker.id, id && isUnlinked(store, id, meetingId) ? null : id]
+    }),
   )
   const attendees = new Set(distinctValues(bySpeaker.values()))
   for (const { id, kind, attendedMeetingIds, notAttendedMeetingIds } of Object.values(store.entities)) {

@@ -3,6 +3,7 @@ import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context.ts'
+import { isUnlinked } from '../indexing/speakers.ts'
 import { onMeetingEvent } from '../jobs/queue-work.ts'
 import { repointEntity } from '../review/repoint.ts'
 import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
@@ -35,6 +36,10 @@ export async function linkSpeaker(
   }
   await library.updateSpeakerLabel(meetingId, speakerId, label, entityId)
   const resolvedItems = ctx.db.tx(() => storeLink(ctx, link))
+  if (entityId && isUnlinked(ctx.identity.store, entityId, meetingId))
+    await ctx.identity.applyOps([
+      { op: 'setPersonMeetingAttendance', person: entityId, meetingId, attending: true },
+    ])
   // what the user said during the meeting no longer counts
   ctx.liveLinks.get(meetingId)?.delete(speakerId)
   onMeetingEvent(ctx, 'speakersChanged', meetingId)

@@ -107,7 +107,7 @@ export async function reverseEntityScope(ctx: MemoryContext, saved: EntityScopeU
   await ctx.identity.applyOps(attendanceOps(entityId, saved.meetingIds, true))
   db.tx(() => {
     for (const row of saved.meetingEntities)
-      if (getMeetingRow(db, row.meeting_id)) insertRow(db, 'meeting_entities', row, 'OR IGNORE')
+      if (getMeetingRow(db, row.meeting_id)) insertRow(db, 'meeting_entities', row, 'OR REPLACE')
     for (const { meeting_id, speaker_id } of saved.meetingSpeakers) {
       const speaker = 'WHERE meeting_id = ? AND speaker_id = ?'
       db.run(`UPDATE meeting_speakers SET entity_id = ? ${speaker}`, entityId, meeting_id, speaker_id)

@@ -61,7 +61,23 @@ export interface Removal {
 
 /** Deletes items and relations, and the summaries that were written from them. */
 export function removeLearned(db: MemoryDb, itemIds: string[], relationIds: string[]): Removal {
-  const staleSummaries = db.column(
+  const staleSummaries = dropSummaries(db, itemIds, relationIds)
+  return {
+    removedItems: deleteItemRows(db, itemIds),
+    removedRelations: deleteRelationRows(db, relationIds),
+    staleSummaries,
+  }
+}
+
+/** The summaries that were written from a meeting's items and relations, among others. Returns whose they were. */
+export function dropMeetingSummaries(db: MemoryDb, meetingId: string): string[] {
+  const learned = (type: EvidenceTarget) =>
+    db.column('SELECT target_id FROM evidence WHERE meeting_id = ? AND +target_type = ?', meetingId, type)
+  return dropSummaries(db, learned('item'), learned('relation'))
+}
+
+function dropSummaries(db: MemoryDb, itemIds: string[], relationIds: string[]): string[] {
+  return db.column(
     `WITH item AS (SELECT * FROM items WHERE id IN ${ID_LIST}), relation AS (SELECT * FROM relations WHERE id IN ${ID_LIST})
      DELETE FROM entity_summaries WHERE entity_id IN (
        SELECT subject_id FROM item UNION SELECT owner_id FROM item UNION SELECT counterparty_id FROM item
@@ -70,11 +86,6 @@ export function removeLearned(db: MemoryDb, itemIds: string[], relationIds: stri
     idList(itemIds),
     idList(relationIds),
   )
-  return {
-    removedItems: deleteItemRows(db, itemIds),
-    removedRelations: deleteRelationRows(db, relationIds),
-    staleSummaries,
-  }
 }
 
 /** After a meeting was deleted. The tombstone keeps it deleted, on the account's other devices too. */

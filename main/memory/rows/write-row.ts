@@ -7,7 +7,7 @@ export function insertRow(
   db: MemoryDb,
   table: string,
   row: Columns,
-  conflict: '' | 'OR IGNORE' = '',
+  conflict: '' | 'OR IGNORE' | 'OR REPLACE' = '',
 ): boolean {
   const columns = Object.keys(row)
   const sql = `INSERT ${conflict} INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`

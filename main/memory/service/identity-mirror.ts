@@ -6,6 +6,7 @@ import { followIdentity } from '../contacts/follow-identity.ts'
 import type { MemoryContext, MemoryIdentity } from '../context.ts'
 import { queueReconcile } from '../jobs/queue-work.ts'
 import { vaultBackupPath } from '../legacy/migrate-vault.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import type { RecordSync } from './record-sync.ts'
 
 /** Holds the identity store as last seen, and keeps the database in step with every new version of it. */
@@ -28,7 +29,10 @@ export class IdentityMirror implements MemoryIdentity {
   follow(store: VaultStore): void {
     const before = this.#store
     this.#store = store
-    if (followIdentity(this.#ctx.db, before, store, this.#ctx.nowIso())) queueReconcile(this.#ctx)
+    const { db } = this.#ctx
+    const { meetingsReturned, staleSummaries } = followIdentity(db, before, store, this.#ctx.nowIso())
+    if (meetingsReturned) queueReconcile(this.#ctx)
+    for (const entityId of staleSummaries) queueEntitySummary(this.#ctx, entityId, 70)
   }
 
   async reload(): Promise<void> {

@@ -4,13 +4,14 @@ import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { relationDetails, relationToUserSentence } from '../prompts/relation-sentences.ts'
 import { type OwnerIdentity, rewriteSelfReferences } from '../prompts/self-references.ts'
+import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 
 const JOB_PREDICATES = ['role', 'title', 'job_title', 'position', 'employer']
 
-/** The lines that an entity's summary is written from; the user is "you" in them. */
+/** The lines that an entity's summary is written from, without what only excluded meetings taught; the user is "you" in them. */
 export function entitySummaryFacts(
   db: MemoryDb,
   entityId: string,
@@ -18,10 +19,10 @@ export function entitySummaryFacts(
   owner: OwnerIdentity | null,
 ): string[] {
   const addressed = (text: string, firstName = false) => rewriteSelfReferences(text, owner, { firstName })
-  const job = currentEmployment(db, entityId)
+  const job = currentEmployment(db, entityId, { skipExcluded: true })
   const now = nowLine(db, entityId, job, names)
   const relations = db.all<RelationRow>(
-    `SELECT * FROM relations WHERE (from_id = ? OR to_id = ?) AND status <> 'pending'
+    `SELECT * FROM relations WHERE (from_id = ? OR to_id = ?) AND status <> 'pending' AND ${RELATION_NOT_EXCLUDED}
      ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 20`,
     entityId,
     entityId,
@@ -30,7 +31,7 @@ export function entitySummaryFacts(
     job?.role && item.subject_id === entityId && !item.sticky && JOB_PREDICATES.includes(item.predicate)
   const items = db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE (subject_id = ? OR owner_id = ? OR counterparty_id = ?) AND status = 'active'
+      `SELECT * FROM items WHERE (subject_id = ? OR owner_id = ? OR counterparty_id = ?) AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
        ORDER BY sticky DESC, observed_at DESC LIMIT 30`,
       entityId,
       entityId,
