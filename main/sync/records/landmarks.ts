@@ -15,16 +15,17 @@ export class Landmarks {
 
   constructor(db: MemoryDb, count: number) {
     this.#cursor = Number(getMeta(db, 'sync_cursor')) || 0
-    const dealtWith = `SELECT kind, wid AS id, server_seq FROM sync_records JOIN sync_wire USING (kind, id)
-      UNION SELECT kind, id, server_seq FROM sync_pending`
-    const last = db.column<number>(
-      `SELECT server_seq FROM (${dealtWith}) WHERE server_seq BETWEEN 1 AND ? ORDER BY server_seq DESC LIMIT ?`,
-      this.#cursor,
-      count,
+    const last = ['sync_records', 'sync_pending'].flatMap(table =>
+      db.column<number>(
+        `SELECT server_seq FROM ${table} WHERE server_seq BETWEEN 1 AND ? ORDER BY server_seq DESC LIMIT ?`,
+        this.#cursor,
+        count,
+      ),
     )
-    this.firstSeq = last.at(-1) ?? this.#cursor + 1
+    this.firstSeq = last.sort((a, b) => b - a)[Math.min(count, last.length) - 1] ?? this.#cursor + 1
     const records = db.all<Pick<ServerRecord, 'kind' | 'id' | 'server_seq'>>(
-      `SELECT kind, id, max(server_seq) AS server_seq FROM (${dealtWith}) WHERE server_seq >= ? GROUP BY kind, id`,
+      `SELECT kind, wid AS id, server_seq FROM sync_records JOIN sync_wire USING (kind, id) WHERE server_seq >= ?1
+       UNION ALL SELECT kind, id, server_seq FROM sync_pending WHERE server_seq >= ?1 ORDER BY server_seq`,
       this.firstSeq,
     )
     this.#unmet = new Map(records.map(record => [keyOf(record), record.server_seq]))

@@ -16,6 +16,7 @@ CREATE TABLE IF NOT EXISTS sync_records (
   kind TEXT NOT NULL, id TEXT NOT NULL, server_seq INTEGER NOT NULL, updated_at TEXT NOT NULL,
   deleted INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (kind, id)
 );
+CREATE INDEX IF NOT EXISTS sync_records_in_order ON sync_records (server_seq);
 -- Remote records that can't be applied yet, by wire id
 CREATE TABLE IF NOT EXISTS sync_pending (
   kind TEXT NOT NULL, id TEXT NOT NULL, server_seq INTEGER NOT NULL, updated_at TEXT NOT NULL, deleted_at TEXT,
