@@ -40,6 +40,8 @@ export function parseCompanySseLine(payload: string): CompanyChatEvent | null {
   if (!isRecord(message)) return null
   if (isRecord(message.tavrine)) return answerEvent(message.tavrine)
   if (typeof message.error === 'string') return { type: 'error', error: message.error }
+  // a failure of the model, as its provider words it
+  if (isRecord(message.error)) return { type: 'error', error: 'llm_unavailable' }
   const [choice] = asList(message.choices)
   const piece = isRecord(choice) && isRecord(choice.delta) ? choice.delta.content : undefined
   return typeof piece === 'string' && piece ? { type: 'delta', text: piece } : null

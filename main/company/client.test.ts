@@ -87,6 +87,18 @@ test('an identity that could not be read is asked for again until it comes', asy
   await vi.waitFor(() => expect(backend.pushed).toMatchObject([{ enterprise: false }, { enterprise: true }]))
 })
 
+test('a refusal for lack of a role reads the identity again, and reports it only when it changed', async () => {
+  const owner = { ...MEMBER, role: 'owner' }
+  const backend = testBackend(request => (request === 'GET /me' ? owner : refused(403, 'admin_only')))
+  const client = backend.signIn()
+  await client.identity.announce()
+  await client.members()
+  await vi.waitFor(() => expect(backend.sent.filter(request => request === 'GET /me')).toHaveLength(2))
+  owner.role = 'member'
+  await client.members()
+  await vi.waitFor(() => expect(backend.pushed).toMatchObject([{ role: 'owner' }, { role: 'member' }]))
+})
+
 test('an answer for an account that is gone is neither pushed nor given', async () => {
   const backend = testBackend(() => client.signOut())
   const client: Client = backend.signIn()

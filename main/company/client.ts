@@ -42,6 +42,7 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     deps.push('company:meChanged', me)
     inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
   })
+  api.onRoleRefused = () => void identity.checkRole()
   const context: CompanyContext = { scope, api, identity, now: deps.now }
   const meetings = meetingOperations(context)
   const storedVisibility = storedVisibilityReader(() =>

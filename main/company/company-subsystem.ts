@@ -44,7 +44,11 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
     meetingChat: deps.meetingChat,
     listMeetings: () => deps.recordings.getMeetingsList(),
     letterLanguage: () => (deps.settings.get('uiLanguage') === 'en' ? 'en' : 'ja'),
-    chooseCsvPath: fileName => deps.dialogs.chooseSavePath('CSV', join(folders.downloads, fileName)),
+    chooseCsvPath: fileName =>
+      deps.dialogs.chooseSavePath('CSV', join(folders.downloads, fileName), {
+        name: 'CSV',
+        extensions: ['csv'],
+      }),
     openOutside: deps.openOutside,
     push: deps.sendToMainWindow,
     now: Date.now,

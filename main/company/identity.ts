@@ -39,6 +39,13 @@ export class CompanyIdentity {
     if (me) this.#onChange(me)
   }
 
+  /** For a refusal that shows that the member's role, as it is known here, may be out of date. */
+  async checkRole(): Promise<void> {
+    const before = JSON.stringify(this.#me)
+    const me = await this.#read(true)
+    if (me && JSON.stringify(me) !== before) this.#onChange(me)
+  }
+
   /** Reports the identity once it is known. Until then a member counts as none, so a failed read is retried. */
   async announce(attempt = 0): Promise<void> {
     const me = await this.getMeIfKnown()

@@ -52,6 +52,19 @@ test('a stream may be split at any byte, and its last line needs no ending', asy
   ])
 })
 
+test.each([
+  ['nothing', []],
+  ["the provider's own error", ['a', '{"error":{"message":"Overloaded","code":502}}']],
+])('an answer that ends with %s is an error', async (_, [text, error]) => {
+  const chunks = text && error ? [delta(text), `data: ${error}\n\n`] : ['data: [DONE]\n\n']
+  const backend = streaming(
+    chunks.map(chunk => Buffer.from(chunk)),
+    'end',
+  )
+  backend.signIn().chatStart('c', question, null)
+  expect((await allEvents(backend)).at(-1)).toEqual({ type: 'error', error: 'llm_unavailable' })
+})
+
 test('a broken connection is an error', async () => {
   const backend = streaming([Buffer.from(delta('a').slice(0, 20))], 'break')
   backend.signIn().chatStart('c', question, null)

@@ -115,11 +115,17 @@ async function readEvents(
   onChunk: () => void,
 ): Promise<void> {
   let unfinished = ''
+  let isAnswered = false
+  const ending = (): CompanyChatEvent =>
+    isAnswered ? { type: 'end' } : { type: 'error', error: 'llm_unavailable' }
   const endsWith = (piece: string): boolean => {
     const { payloads, rest } = splitSseLines(unfinished + piece)
     unfinished = rest
     const events = payloads.map(parse).filter(event => event !== null)
-    for (const event of events) onEvent(event)
+    for (const event of events) {
+      isAnswered ||= event.type === 'delta'
+      onEvent(event.type === 'end' ? ending() : event)
+    }
     return events.some(({ type }) => type === 'end' || type === 'error')
   }
   const decoder = new TextDecoder()
@@ -127,5 +133,5 @@ async function readEvents(
     onChunk()
     if (endsWith(decoder.decode(chunk, { stream: true }))) return
   }
-  if (!endsWith('\n')) onEvent({ type: 'end' })
+  if (!endsWith('\n')) onEvent(ending())
 }

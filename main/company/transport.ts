@@ -27,11 +27,15 @@ export interface RequestOptions {
 
 export const companyBaseUrl = (webBase: string) => webBase.replace(/\/+$/, '')
 
+const roleRefusals: Array<CompanyFailure['error']> = ['admin_only', 'owner_only', 'not_enterprise']
+
 /** One account's requests to the company routes. Nothing throws, and nothing is sent once that account is gone. */
 export class CompanyTransport {
   readonly baseUrl: string
   readonly #deps: TransportDeps
   readonly #account: AbortSignal
+  /** Called when the backend says that the member lacks the role for a request. */
+  onRoleRefused: () => void = () => {}
 
   constructor(deps: TransportDeps, account: AbortSignal) {
     this.baseUrl = companyBaseUrl(deps.webBase)
@@ -75,7 +79,10 @@ export class CompanyTransport {
         body: body === undefined ? undefined : JSON.stringify(body),
         signal: AbortSignal.any([signal, this.#account]),
       })
-      return response.ok ? succeeded(response) : refusal(response.status, parseJson(await response.text()))
+      if (response.ok) return succeeded(response)
+      const refused = refusal(response.status, parseJson(await response.text()))
+      if (path !== '/me' && roleRefusals.includes(refused.error)) this.onRoleRefused()
+      return refused
     } catch {
       return failed('network')
     }

@@ -3,6 +3,7 @@ import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/cha
 import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
 import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
+import { useEncryptionStore } from '../accounts/encryption-store.ts'
 import { accountGuard, onAccountChange } from '../bridge/account.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
@@ -291,6 +292,12 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       show(view)
     },
   }
+})
+
+// whether colleagues can open a meeting depends on it
+useEncryptionStore.subscribe(({ status }, before) => {
+  const [mode, modeBefore] = [status?.mode, before.status?.mode]
+  if (mode && modeBefore && mode !== modeBefore) void useCompanyStore.getState().loadMe(true)
 })
 
 onAccountChange(() => {

@@ -41,16 +41,17 @@ function AgenticStepRow({ step, pending }: { step: AgenticStep; pending?: boolea
             pending && <Spinner size={14} />
           )}
           {textIfKnown(t, `company.agentic.tools.${call.tool}`) ?? t('company.agentic.tools.other')}
-          <Facts>{dotted(summarizeFields(call.args), resultText(t, call))}</Facts>
+          <Facts>{dotted(summarizeFields(call.args), resultText(t, call, pending))}</Facts>
         </p>
       ))}
     </>
   )
 }
 
-function resultText(t: Translate, { error, done, count, summary }: AgenticCall): string {
+function resultText(t: Translate, { error, done, count, summary }: AgenticCall, pending?: boolean): string {
   if (error) return t('company.agentic.failed')
-  if (!done) return t('company.agentic.running')
+  // the search may have ended before this call did
+  if (!done) return pending ? t('company.agentic.running') : ''
   if (count === null) return summary
   return t(`company.agentic.${count === 0 ? 'noneFound' : count === 1 ? 'foundOne' : 'found'}`, { n: count })
 }

@@ -143,6 +143,8 @@ export const manage = {
       'Shows a line next to Start asking the person to tell everyone the meeting is being recorded.',
     retention: 'Keep meetings for',
     retentionBody: 'Older meetings are deleted every night. This cannot be undone.',
+    retentionConfirm: 'Delete meetings older than {n} days?',
+    retentionDelete: 'Delete older meetings',
     retentionForever: 'Forever',
     retentionDays: '{n} days',
     visibility: {

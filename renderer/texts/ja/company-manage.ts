@@ -143,6 +143,8 @@ export const manage: typeof English = {
     consentReminderBody: '録音することを参加者全員に伝えるよう、開始ボタンの横で促します。',
     retention: '会議の保存期間',
     retentionBody: '期間を過ぎた会議は毎晩削除されます。元には戻せません。',
+    retentionConfirm: '{n} 日より前の会議を削除しますか？',
+    retentionDelete: '古い会議を削除',
     retentionForever: '無期限',
     retentionDays: '{n} 日',
     visibility: {

@@ -26,6 +26,7 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
   const setupLink = useCompanyQuery(['setupLink'], company => company.setupLink())
   const { busy, error, setError, run } = useCompanyAction()
   const [note, setNote] = useState('')
+  const [invited, setInvited] = useState<InviteResult>()
   const [confirming, setConfirming] = useState<CompanyInvite | 'reset' | null>(null)
   const [copied, setCopied] = useState<string | null>(null)
 
@@ -36,15 +37,22 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
   }
   const invite = (email: string, role: CompanyRole) => {
     setNote('')
-    return run(company => company.invite(email, role), changed)
+    return run(
+      company => company.invite(email, role),
+      result => {
+        setInvited(result)
+        changed()
+      },
+    )
   }
   const resend = async ({ id, email }: CompanyInvite) => {
     setNote('')
     if ((await run(company => company.resendInvite(id), invites.reload)).ok)
       setNote(t('company.manage.members.resent', { email }))
   }
-  const revoke = async ({ id }: CompanyInvite) => {
-    await run(company => company.revokeInvite(id), changed)
+  const revoke = async ({ id, email }: CompanyInvite) => {
+    const { ok } = await run(company => company.revokeInvite(id), changed)
+    if (ok) setInvited(latest => (latest?.email === email ? undefined : latest))
     setConfirming(null)
   }
   const resetLink = async () => {
@@ -75,7 +83,7 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
 
   return (
     <div className={layout.stack}>
-      <InviteForm busy={busy} invite={invite} copyable={copyable} />
+      <InviteForm busy={busy} invite={invite} result={invited} copyable={copyable} />
       <ErrorLine code={error} />
       {note && <Message>{note}</Message>}
       <div className={layout.lines}>
@@ -158,16 +166,17 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
 interface InviteFormProps {
   busy: boolean
   invite: (email: string, role: CompanyRole) => Promise<CompanyResult<InviteResult>>
+  /** Of the last invite, unless it was revoked. */
+  result: InviteResult | undefined
   copyable: (url: string) => ReactNode
 }
 
-function InviteForm({ busy, invite, copyable }: InviteFormProps) {
+function InviteForm({ busy, invite, result, copyable }: InviteFormProps) {
   const { t, org } = useCompanyTexts()
   const roles = grantableRoles(useCompanyMember()?.role)
   const [email, setEmail] = useState('')
   const [role, setRole] = useState<CompanyRole>('member')
   const [sending, setSending] = useState(false)
-  const [result, setResult] = useState<InviteResult>()
   const outcome = result?.existing
     ? 'inviteExisting'
     : result?.emailStatus === 'sent'
@@ -179,7 +188,6 @@ function InviteForm({ busy, invite, copyable }: InviteFormProps) {
     const answer = await invite(email, role)
     setSending(false)
     if (!answer.ok) return
-    setResult(answer.data)
     setEmail('')
   }
   return (

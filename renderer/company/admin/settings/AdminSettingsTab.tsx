@@ -1,6 +1,8 @@
+import { useState } from 'react'
 import type { CompanyMember } from '../../../../common/company/administration.ts'
 import { type CompanyPolicy, type MemberMe, retentionChoices } from '../../../../common/company/identity.ts'
 import { MAX_EMERGENCY_HOLDERS, memberDisplayName, toggleKeepTwo } from '../../../../common/company/roles.ts'
+import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../../../kit/Section.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { useTranslate } from '../../../texts/language.tsx'
@@ -65,6 +67,8 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
   const t = useTranslate()
   const isLocked = (name: keyof CompanyPolicy) => !me.can.admin || isSaving(name)
   const holders = policy.emergency_access_user_ids
+  /** A shorter time, which the arrow keys choose as they pass it. */
+  const [deletingAfter, setDeletingAfter] = useState<number | null>(null)
   const retentions = [...new Set([...retentionChoices, policy.retention_days])]
 
   const switchRow = (name: keyof typeof switchTexts) => {
@@ -121,8 +125,24 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
             )}
             value={String(policy.retention_days ?? '')}
             disabled={isLocked('retention_days')}
-            onChange={days => void save('retention_days', days ? Number(days) : null)}
+            onChange={days => {
+              if (days && Number(days) < (policy.retention_days ?? Number.POSITIVE_INFINITY))
+                setDeletingAfter(Number(days))
+              else void save('retention_days', days ? Number(days) : null)
+            }}
           />
+          {deletingAfter !== null && (
+            <ConfirmDialog
+              title={t('company.manage.settings.retentionConfirm', { n: deletingAfter })}
+              body={t('company.manage.settings.retentionBody')}
+              confirmLabel={t('company.manage.settings.retentionDelete')}
+              onConfirm={() => {
+                setDeletingAfter(null)
+                void save('retention_days', deletingAfter)
+              }}
+              onClose={() => setDeletingAfter(null)}
+            />
+          )}
         </SettingsRow>
       </Section>
       <Section title={t('company.manage.settings.aiTitle')}>{switchRow('mcp_enabled')}</Section>
