@@ -3,12 +3,15 @@ import type { ShareImportResult, ShareOptions } from '../common/share.ts'
 import { request } from './contract.ts'
 
 export const share = {
-  /** Publishes the meeting, or publishes it again as it is now. */
+  /**
+   * Publishes the meeting, or publishes it again as it is now. Fails with "other_link" when that would end a link that
+   * was not made here.
+   */
   create: request<[meetingId: string, options?: ShareOptions], ShareInfo>(),
   /** Publishes it again only if this device's link is still the public one; password, expiry and media stay. */
   refresh: request<[meetingId: string], void>(),
   get: request<[meetingId: string], ShareInfo | null>(),
-  /** Returns the link at once; it opens nothing until `create` has run. */
+  /** Returns the link at once; it opens nothing until `create` has run. A link from elsewhere comes without its key. */
   prepare: request<[meetingId: string], ShareInfo>(),
   import: request<[link: string], ShareImportResult>(),
 }

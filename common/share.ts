@@ -46,6 +46,8 @@ export interface ShareOptions {
   includeAudio?: boolean
   /** Wins over the audio. */
   includeVideo?: boolean
+  /** Publishes although a link from elsewhere stops working by it. */
+  replace?: boolean
 }
 
 export interface ShareImportResult {

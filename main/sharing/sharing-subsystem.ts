@@ -16,6 +16,8 @@ export interface SharingDeps
   extends Omit<ShareImporterDeps, 'api' | 'summaries' | 'askModel' | 'onUpdated'>,
     Pick<ShareServiceDeps, 'ownerDisplayName'> {
   webBase: string
+  /** Subscribes to every pull of the meetings that has reached the backend. */
+  onPulled: (listener: () => void) => unknown
   auth: Pick<AuthService, 'liveAccessToken'>
   backend: Pick<BackendApi, 'getSupabaseBearer'>
   ai: Pick<AiSubsystem, 'gateway' | 'summaries'>
@@ -75,7 +77,10 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
     },
     startDeferred: () => {
       isStarted = true
-      return revocations.drainPendingRevocations(account().userId)
+      const drain = () => revocations.drainPendingRevocations(account().userId)
+      // a meeting deleted offline must not stay public until the next start
+      deps.onPulled(() => void drain())
+      return drain()
     },
     pageLost: () => liveRelay.stop(),
     quit: () => liveRelay.stop(),

@@ -193,6 +193,7 @@ export async function createServices(
     account: account.current,
     ownerDisplayName,
     queuePush: meetingId => sync.meetings.queuePush(meetingId),
+    onPulled: listener => sync.meetings.onPulled(listener),
     sendToMainWindow,
   })
 

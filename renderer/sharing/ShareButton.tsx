@@ -3,6 +3,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { ConfirmButtons } from '../kit/ConfirmDialog.tsx'
 import { inputClass, selectClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
 import { Popover } from '../kit/Popover.tsx'
@@ -23,7 +24,7 @@ const expiryTexts = {
 export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVideo: boolean }) {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const { share, choices, choose, protect, link, creating, copied, error, prepare, createShareLink } =
+  const { share, choices, choose, protect, link, creating, copied, error, prepare, ...actions } =
     useShareLink(meetingId)
   const [includeAudio, setIncludeAudio] = useStoredFlag('shareIncludeAudio')
   const [wantsVideo, setIncludeVideo] = useStoredFlag('shareIncludeVideo')
@@ -89,10 +90,21 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
           ))}
         </select>
       </label>
-      <Button onClick={() => void createShareLink({ includeAudio, includeVideo })}>
-        {copied ? <Check size={16} aria-hidden /> : <Link size={16} aria-hidden />}
-        {t(copied ? 'review.linkCopied' : 'review.copyLink')}
-      </Button>
+      {actions.mustReplace ? (
+        <>
+          <Message>{t('review.otherLink')}</Message>
+          <ConfirmButtons
+            confirmLabel={t('review.replaceLink')}
+            onConfirm={() => void actions.createShareLink({ includeAudio, includeVideo, replace: true })}
+            onClose={actions.keepLink}
+          />
+        </>
+      ) : (
+        <Button onClick={() => void actions.createShareLink({ includeAudio, includeVideo })}>
+          {copied ? <Check size={16} aria-hidden /> : <Link size={16} aria-hidden />}
+          {t(copied ? 'review.linkCopied' : 'review.copyLink')}
+        </Button>
+      )}
       {link && (
         <p className={styles.link} data-testid="share-link">
           {link}

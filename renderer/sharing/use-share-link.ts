@@ -26,6 +26,7 @@ export function useShareLink(meetingId: string) {
   const share = useBridgeQuery(key, pellwyn => pellwyn.share.get(meetingId)).data ?? null
   const [choices, setChoices] = useState(UNCHANGED)
   const [creating, setCreating] = useState(false)
+  const [mustReplace, setMustReplace] = useState(false)
   const [copiedAt, setCopiedAt] = useState(0)
   const [error, setError] = useState<string | null>(null)
   useEffect(() => {
@@ -41,7 +42,7 @@ export function useShareLink(meetingId: string) {
     )
 
   async function prepare(): Promise<ShareInfo | null> {
-    if (share?.share_key) return share
+    if (share) return share
     const result = await resultOf(bridge()?.share.prepare(meetingId))
     if (!result.success) return share
     setQueryData(key, result.data)
@@ -57,11 +58,16 @@ export function useShareLink(meetingId: string) {
     if (early) void copy(early)
     if (creating) return
     setCreating(true)
+    setMustReplace(false)
     setError(null)
     const result = await resultOf(
       bridge()?.share.create(meetingId, { ...media, ...accessOptions(current, choices, Date.now()) }),
     )
     setCreating(false)
+    if (!result.success && result.code === 'other_link') {
+      setCopiedAt(0)
+      return setMustReplace(true)
+    }
     if (!result.success) {
       setError(failureReason(result) || t('failures.shareLink'))
       // the text may be published although the recording is not
@@ -74,8 +80,9 @@ export function useShareLink(meetingId: string) {
 
   const link = knownLink(share, choices)
   return {
-    ...{ share, choices, creating, error, prepare, createShareLink },
-    link: link && withLangParam(link, lang),
+    ...{ share, choices, creating, error, prepare, createShareLink, mustReplace },
+    keepLink: () => setMustReplace(false),
+    link: !mustReplace && link && withLangParam(link, lang),
     protect: isProtected(share, choices),
     copied: copiedAt > 0,
     choose: (changed: Partial<ShareChoices>) => {

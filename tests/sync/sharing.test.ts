@@ -82,7 +82,7 @@ test('a password takes a new key, and publishing again keeps password, expiry an
     shared_at: expect.any(String),
     expires_at: expiresAt,
   })
-  expect(router.requests).toHaveLength(1)
+  expect(router.requests.map(({ method }) => method)).toEqual(['GET', 'POST'])
   expect((await ann.shares.createShare('m1', { password: '' })).url).toContain(`#k=${locked.share_key}`)
 })
 
@@ -153,6 +153,15 @@ test('only links from before the encryption count as old, not the keyless copy o
   expect(database.prepare('SELECT id FROM shares').all()).toEqual([{ id: good.share_id }])
 })
 
+test('a link whose meeting was deleted offline is revoked with the next pull', async () => {
+  const { ann, database } = await annAndBen()
+  const { share_id } = await ann.shares.createShare('m1')
+  await ann.revocations.enqueueRevocation(share_id, 'user-ann')
+  ann.sync.onPulled(() => void ann.revocations.drainPendingRevocations('user-ann'))
+  await ann.syncMeetings()
+  await vi.waitFor(() => expect(database.prepare('SELECT id FROM shares').all()).toEqual([]))
+})
+
 test('a revocation waits for its own account', async () => {
   const { ann, router } = await annAndBen()
   const { share_id } = await ann.shares.createShare('m1')
@@ -182,8 +191,15 @@ test('a refresh keeps the recording, and publishes no link that was only prepare
   await ann.syncMeetings()
   const laptop = sharingOn(device('laptop'))
   await laptop.syncMeetings()
-  await laptop.shares.createShare('m1', { password: 'secret' })
+  expect((await laptop.shares.prepareShare('m1')).share_key).toBeUndefined()
+  const before = envelope()
+  await expect(laptop.shares.createShare('m1', { password: 'secret' })).rejects.toMatchObject({
+    code: 'other_link',
+  })
+  expect(envelope()).toBe(before)
+  await laptop.shares.createShare('m1', { password: 'secret', replace: true })
   const locked = envelope()
+  await expect(ann.shares.createShare('m1')).rejects.toMatchObject({ code: 'other_link' })
   await ann.shares.refreshShare('m1')
   expect(envelope()).toBe(locked)
 })

@@ -65,6 +65,7 @@ test('refuses a note that is too large, deleted, or of another account', async (
   const markdown = 'あ'.repeat(300_000)
   const { id } = noteSave(ctx, { markdown })
   expect(() => noteSave(ctx, { id, markdown: `${markdown}a` })).toThrow('note-too-large')
+  expect(() => noteSave(ctx, { markdown: '"\\n'.repeat(290_000) })).toThrow('note-too-large')
   expect(() => noteSave(ctx, { markdown: 'a', userId: 'user-2' })).toThrow('account-changed')
   deleteNote(ctx, id)
   expect(() => noteSave(ctx, { id, markdown: 'a' })).toThrow('note-not-found')

@@ -3,6 +3,7 @@ import { applySuggestionChip } from '../../../common/notes/apply-suggestion.ts'
 import { conflictCopyOf, noteVersion } from '../../../common/notes/note-conflict.ts'
 import { setTaskDone } from '../../../common/notes/note-tasks.ts'
 import { noteMarkdownToPlainText, sameNoteContent } from '../../../common/notes/note-text.ts'
+import { MEMORY_RECORD_MAX_BYTES } from '../../accounts/sealing/sealed.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, NoteRow } from '../db/row-types.ts'
@@ -15,13 +16,15 @@ import { knownSource, liveNoteRow, markdownOf } from './parsed-notes.ts'
 import { type ChipDecision, decideNoteSuggestion, pendingChip } from './suggestions/stored-chips.ts'
 
 const MAX_NOTE_BYTES = 900_000
+/** Of a note's record, for what isn't its text. */
+const OTHER_FIELDS_BYTES = 8 * 1024
 const MAX_TITLE_CHARS = 300
 
 /** An edit of an outdated version wins, and the version it replaces is kept as a note of its own. */
 export function noteSave(ctx: MemoryContext, request: NoteSaveRequest): NoteDetail {
   if (request.userId && request.userId !== ctx.userId) throw new MemoryDbClosedError()
   const markdown = typeof request.markdown === 'string' ? request.markdown : ''
-  if (Buffer.byteLength(markdown) > MAX_NOTE_BYTES) throw new Error('note-too-large')
+  if (isTooLarge(markdown)) throw new Error('note-too-large')
   if (isOutdated(ctx.db, request)) throw new Error('note-outdated')
   if (request.id) {
     editNote(ctx, liveNoteRow(ctx.db, request.id), { ...request, markdown })
@@ -39,6 +42,13 @@ export function noteSave(ctx: MemoryContext, request: NoteSaveRequest): NoteDeta
   })
   noteWritten(ctx, id, [entity_id], { extract: text !== '' })
   return noteGet(ctx, id)
+}
+
+/** Also when it could be saved but never synced: quotes and line breaks take more room in the record that is sent. */
+function isTooLarge(markdown: string): boolean {
+  if (Buffer.byteLength(markdown) > MAX_NOTE_BYTES) return true
+  const texts = JSON.stringify([markdown, noteMarkdownToPlainText(markdown)])
+  return Buffer.byteLength(texts) > MEMORY_RECORD_MAX_BYTES - OTHER_FIELDS_BYTES
 }
 
 export function noteSetTask(

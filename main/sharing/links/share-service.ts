@@ -8,6 +8,7 @@ import { deriveShareMediaKey, newShareKey } from '../../accounts/sealing/key-der
 import { openSealedJson, sealJson } from '../../accounts/sealing/sealed.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { encryptedMediaName } from '../../library/media-url.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { BlobClient } from '../../sync/blobs/blob-client.ts'
@@ -46,14 +47,13 @@ export class ShareService {
 
   /** Sends nothing to the backend. */
   async prepareShare(meetingId: string): Promise<ShareInfo> {
-    const isReady = (info: ShareInfo | null) => info?.password_protected || decodeShareKey(info?.share_key)
     // a known link doesn't wait for a running upload
     const known = await this.getShare(meetingId)
-    if (known && isReady(known)) return known
+    if (known) return known
     return this.#lock.run(meetingId, async () => {
       const existing = await this.getShare(meetingId)
-      if (existing && isReady(existing)) return existing
-      const share = existing ?? { share_id: randomUUID(), shared_at: new Date().toISOString() }
+      if (existing) return existing
+      const share = { share_id: randomUUID(), shared_at: new Date().toISOString() }
       const info = this.#withUrl({ ...share, share_key: base64UrlEncode(newShareKey()) })
       await this.#deps.recordings.saveShareInfo(meetingId, info)
       return info
@@ -63,7 +63,12 @@ export class ShareService {
   /** The link works after the first publication; the recording follows with a second. */
   createShare(meetingId: string, options: ShareOptions = {}): Promise<ShareInfo> {
     const scope = this.#deps.account()
-    return this.#lock.run(meetingId, () => this.#create(scope, meetingId, options))
+    return this.#lock.run(meetingId, async () => {
+      const info = await this.#deps.recordings.getShareInfo(meetingId)
+      if (info && !options.replace && (await this.#publishedCopy(info)) === 'other')
+        throw new CodedError('other_link')
+      return this.#create(scope, meetingId, options)
+    })
   }
 
   /** Brings the published copy up to date with the meeting, and changes nothing about who may open it. */
@@ -71,7 +76,7 @@ export class ShareService {
     const scope = this.#deps.account()
     return this.#lock.run(meetingId, async () => {
       const info = await this.#deps.recordings.getShareInfo(meetingId)
-      if (!isPublishedHere(info) || !(await this.#isStillPublished(info))) return
+      if (!isPublishedHere(info) || (await this.#publishedCopy(info)) !== 'own') return
       await this.#create(scope, meetingId, {
         includeAudio: Boolean(info.audio_url),
         includeVideo: Boolean(info.video_url),
@@ -80,13 +85,14 @@ export class ShareService {
   }
 
   /** Another device may have revoked the link since, or published it with a password and under a new key. */
-  async #isStillPublished({ share_id, share_key }: ShareInfo): Promise<boolean> {
+  async #publishedCopy({ share_id, share_key }: ShareInfo): Promise<'own' | 'other' | 'none'> {
     const key = decodeShareKey(share_key)
-    const { body } = await this.#deps.api.fetchEnvelope(share_id)
-    if (!key || !isSealedEnvelope(body)) return false
+    const { ok, body } = await this.#deps.api.fetchEnvelope(share_id)
+    if (!ok) return 'none'
+    if (!key || !isSealedEnvelope(body)) return 'other'
     return openSealedJson(key, body.enc_payload, aadShare(share_id)).then(
-      () => true,
-      () => false,
+      () => 'own',
+      () => 'other',
     )
   }
 
@@ -94,7 +100,10 @@ export class ShareService {
     const { api, recordings, ownerDisplayName } = this.#deps
     const meeting = await recordings.getMeetingData(meetingId)
     if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
-    const existing = await recordings.getShareInfo(meetingId)
+    const known = await recordings.getShareInfo(meetingId)
+    // another device has put its recording, under its own key, in the place of this one's
+    const { audio_url, video_url, ...rest } = known ?? {}
+    const existing = known && options.replace ? { ...rest, share_id: known.share_id, url: known.url } : known
     const medium = chooseMedium(meeting, options)
     const { info, key, rotates } = await this.#nextShare(existing, options, medium)
     const ownerName = (await ownerDisplayName().catch(() => null))?.trim() || null

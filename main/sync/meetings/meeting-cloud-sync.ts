@@ -31,6 +31,7 @@ export class MeetingCloudSync {
   readonly #deps: MeetingSyncDeps
   readonly #pendingByUser = new Map<string, PendingChanges>()
   readonly #pushedListeners = new Set<(meetingId: string) => void>()
+  readonly #pulledListeners = new Set<() => void>()
   /** The next push or soft delete of each meeting. */
   readonly #timers = new Map<string, NodeJS.Timeout>()
   readonly #background = new Set<Promise<unknown>>()
@@ -62,6 +63,12 @@ export class MeetingCloudSync {
   onMeetingPushed(listener: (meetingId: string) => void): () => void {
     this.#pushedListeners.add(listener)
     return () => this.#pushedListeners.delete(listener)
+  }
+
+  /** Hears of every pull that has reached the backend. */
+  onPulled(listener: () => void): () => void {
+    this.#pulledListeners.add(listener)
+    return () => this.#pulledListeners.delete(listener)
   }
 
   /** For a meeting that didn't come about by an edit or a save, such as an imported share. */
@@ -203,6 +210,7 @@ export class MeetingCloudSync {
       this.#followUp(active, outcome)
       if (outcome.fetchError) throw outcome.fetchError
       backoff.recordSuccess()
+      for (const listener of this.#pulledListeners) listener()
       return { pulled: outcome.pulled, total: outcome.total }
     } catch (error) {
       active.session.signal.throwIfAborted()

@@ -24,6 +24,9 @@ export const review = {
   sharePasswordMismatch: 'The passwords do not match.',
   copyLink: 'Copy link',
   linkCopied: 'Link copied!',
+  otherLink:
+    'This meeting already has another link, perhaps made on another device. If you replace it, it stops working for everyone who has it, and its password and expiry end.',
+  replaceLink: 'Replace link',
   uploadingVideo: 'Uploading video in the background…',
   uploadingAudio: 'Uploading audio in the background…',
   savingShare: 'Saving…',

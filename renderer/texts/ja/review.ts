@@ -27,6 +27,9 @@ export const review: typeof English = {
   sharePasswordMismatch: 'パスワードが一致しません。',
   copyLink: 'リンクをコピー',
   linkCopied: 'コピーしました',
+  otherLink:
+    'この会議には、別のデバイスなどで作成したリンクがすでにあります。置き換えると、そのリンクは誰も開けなくなり、パスワードと有効期限も無効になります。',
+  replaceLink: 'リンクを置き換える',
   uploadingVideo: '画面録画をバックグラウンドでアップロード中…',
   uploadingAudio: '録音をバックグラウンドでアップロード中…',
   savingShare: '保存中…',
