@@ -24,10 +24,10 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
   })
 }
 
-/** Gives a merged entity back what was its own. Without a record, that is what was first stored for it. */
+/** Gives a merged entity back what was its own. Of a merge from another device only what was first stored for it is known. */
 export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {
   db.tx(() => {
-    if (moveRowsBack(db, fromId, intoId, now)) return
+    moveRowsBack(db, fromId, intoId, now)
     for (const [table, column] of ENDS)
       db.run(
         `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ? AND original_${column} = ?`,

@@ -47,10 +47,10 @@ export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, no
   createUndo(db, { kind: 'moved_rows', payload }, now, tokenFor(fromId))
 }
 
-/** What the user has moved elsewhere since stays there. False when there is no record. */
-export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): boolean {
+/** What the user has moved elsewhere since stays there. */
+export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): void {
   const record = readUndo(db, tokenFor(fromId), now)
-  if (record?.kind !== 'moved_rows') return false
+  if (record?.kind !== 'moved_rows') return
   const { ids, links, speakers, segments, relations, waitingChanges } = record.payload
 
   for (const row of relations) insertRow(db, 'relations', row, 'OR IGNORE')
@@ -108,7 +108,6 @@ export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: 
     withIdBack(change, before.get(change.changeId), fromId, intoId),
   )
   db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
-  return true
 }
 
 /** The change as it is now, with the id again where it stood before the merge. */

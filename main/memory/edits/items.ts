@@ -11,6 +11,7 @@ import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { syncEmploymentAttributes } from '../review/employment-attributes.ts'
+import { withdrawChangesOf } from '../review/waiting-changes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
@@ -133,10 +134,11 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
   const { undoToken } = db.tx(() => {
     const evidence = evidenceForTarget(db, 'item', id)
     forgetItem(db, row, now)
+    const proposals = withdrawChangesOf(db, id)
     return insertAudit(db, {
       ...auditOf(row, 'delete_item', now),
       before: row,
-      undo: { kind: 'restore_deleted_item', payload: { row, evidence } },
+      undo: { kind: 'restore_deleted_item', payload: { row, evidence, proposals } },
     })
   })
   ctx.emitChanged([row.subject_id])

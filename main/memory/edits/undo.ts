@@ -6,6 +6,7 @@ import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
 import { syncEmploymentAttributes } from '../review/employment-attributes.ts'
+import { restoreWithdrawnChanges } from '../review/waiting-changes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
@@ -68,6 +69,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
         reindexItemFts(db, restored, ctx.names().name(restored.subject_id))
         restoreEvidence(db, payload.evidence)
         clearItemTombstones(db, payload.row, payload.evidence)
+        restoreWithdrawnChanges(db, payload.proposals ?? [])
       }
       return [row.subject_id]
     }

@@ -106,14 +106,10 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
       withoutEvidence(db, 'item', items, AUTOMATIC),
       withoutEvidence(db, 'relation', relations, AUTOMATIC),
     )
-    for (const table of [
-      'evidence',
-      'meeting_entities',
-      'meeting_speakers',
-      'meeting_projects',
-      'entity_candidates',
-    ])
+    for (const table of ['evidence', 'meeting_entities', 'meeting_speakers', 'entity_candidates'])
       db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
+    // The user's own links are needed again when the meeting comes back from the trash.
+    db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin <> 'user'`, meetingId)
     db.run(`DELETE FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref = ?`, meetingId)
     for (const kind of ['index', 'extract', 'embed'])
       db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)

@@ -3,6 +3,7 @@ import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import { merge, unmerge } from '../contacts/merge.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { addDays } from '../db/times.ts'
+import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { USER_STATED } from '../edits/stated.ts'
 import { listProposals } from '../review/proposals.ts'
 import { newChange } from '../review/waiting-changes.ts'
@@ -11,6 +12,8 @@ import { insertNote } from '../rows/notes.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { buildProjectDetail } from '../views/project-page.ts'
+import { projectList } from '../views/projects.ts'
 import { deleteEntity, deletionPreview } from './contact-deletion.ts'
 import { purgeMeetingMemory, resetMeetingEvidence } from './meeting-memory.ts'
 import { retentionSweep } from './retention.ts'
@@ -61,6 +64,19 @@ test('a purge leaves nothing of the meeting but its tombstone', async () => {
     expect(db.column(`SELECT DISTINCT meeting_id FROM ${table}`), table).toEqual(['edge'])
   expect(db.scalar('SELECT COUNT(*) FROM segments_fts')).toBe(1)
   expect([ctx.jobs.payloadOf('index:old'), ctx.meetingTombstonedAt('old')]).toEqual([undefined, TEST_NOW])
+})
+
+test('a meeting restored from the trash is in the project that the user had put it in', async () => {
+  const { ctx, db, runJobs } = await withMemories()
+  await createProject(ctx, { name: 'Atlas' })
+  setMeetingProject(ctx, { meetingId: 'old', projectId: 'project:atlas', linked: true })
+  const meetings = () => buildProjectDetail(ctx.readCtx(), 'project:atlas')?.meetings.length
+  ctx.onMeetingEvent('deleted', 'old')
+  await runJobs()
+  expect([meetings(), projectList(ctx.readCtx())[0]?.meetingCount]).toEqual([0, 0])
+  ctx.onMeetingEvent('restored', 'old')
+  await runJobs()
+  expect([meetings(), db.column('SELECT origin FROM meeting_projects')]).toEqual([1, ['user']])
 })
 
 test('forgetting what the AI learned keeps what the user said', async () => {

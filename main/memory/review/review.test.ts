@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest'
+import { deleteItem } from '../edits/items.ts'
 import { createProject } from '../edits/projects.ts'
+import { undo } from '../edits/undo.ts'
 import { fact, promise, scripted } from '../extraction/test-readings.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
+import { insertProposal } from '../rows/proposals.ts'
 import { entityPage } from '../views/entity-page.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
+import { newChange } from './waiting-changes.ts'
 
 const card = ({ ctx }: Awaited<ReturnType<typeof scripted>>, id: string) =>
   ctx.identity.store.entities[id]?.attributes
@@ -72,6 +76,18 @@ test('a project may be named like its client, and a hidden one is shown again', 
   await deleteEntity(ctx, { entityId: 'project:norvale', scope: 'remove_from_vault' })
   await createProject(ctx, { name: 'Norvale' })
   expect(projectList(ctx.readCtx()).map(({ id }) => id)).toEqual(['project:norvale'])
+})
+
+test('a promise that the user deletes takes along what waits for it, until that is undone', async () => {
+  const { ctx, db, hold, pending } = await scripted()
+  await hold('one', 1, ['Bo', 'I will send the signed lease', ...promise('Bo', 'Bo sends the signed lease')])
+  const id = db.scalar<string>('SELECT id FROM items')!
+  const change = newChange({ action: 'complete_item', summary: 'Mark done', reason: '', targetItemId: id })
+  insertProposal(db, { source: 'meeting', sourceRef: 'two', title: '', changes: [change], now: ctx.nowIso() })
+  const token = deleteItem(ctx, id)
+  expect(pending()).toEqual([])
+  await undo(ctx, token)
+  expect(pending()).toMatchObject([{ summary: 'Mark done', targetItemId: id }])
 })
 
 test('accepting a hidden contact as a new person shows them again', async () => {

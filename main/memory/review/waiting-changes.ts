@@ -3,7 +3,8 @@ import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
+import { changesOf, getProposalRow, isUndecided, quotedId } from '../rows/proposals.ts'
+import { insertRow } from '../rows/write-row.ts'
 
 /** A new project's evidence also tells which items belong to it. */
 export const MOST_PROJECT_LINES = 60
@@ -49,6 +50,27 @@ export function editWaitingChanges(
   for (const proposal of waitingProposals(db, text)) {
     const changes = changesOf(proposal).map(change => (isUndecided(change) ? edit(change) : change))
     db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), proposal.id)
+  }
+}
+
+/** After an item was deleted: a change of it could do nothing any more. Returns the proposals as they were. */
+export function withdrawChangesOf(db: MemoryDb, itemId: string): ProposalRow[] {
+  const before = waitingProposals(db, quotedId(itemId))
+  for (const { changeId, targetItemId } of before.flatMap(changesOf).filter(isUndecided))
+    if (targetItemId === itemId) withdrawChange(db, changeId)
+  return before
+}
+
+export function restoreWithdrawnChanges(db: MemoryDb, before: readonly ProposalRow[]): void {
+  for (const row of before) {
+    if (insertRow(db, 'proposals', row, 'OR IGNORE')) continue
+    const changes = changesOf(getProposalRow(db, row.id)!)
+    const withdrawn = changesOf(row).filter(old => !changes.some(({ changeId }) => changeId === old.changeId))
+    db.run(
+      'UPDATE proposals SET changes_json = ? WHERE id = ?',
+      JSON.stringify([...changes, ...withdrawn]),
+      row.id,
+    )
   }
 }
 

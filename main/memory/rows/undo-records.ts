@@ -10,6 +10,7 @@ import type {
   ItemRow,
   MeetingEntityRow,
   MeetingSpeakerRow,
+  ProposalRow,
   RelationRow,
 } from '../db/row-types.ts'
 import { addDays } from '../db/times.ts'
@@ -56,7 +57,10 @@ interface MergeUndo {
 export type UndoRecord =
   | { kind: 'delete_item' | 'delete_relation' | 'delete_note' | 'restore_note'; payload: { id: string } }
   | { kind: 'restore_item'; payload: { row: ItemRow } }
-  | { kind: 'restore_deleted_item'; payload: { row: ItemRow; evidence: EvidenceRow[] } }
+  | {
+      kind: 'restore_deleted_item'
+      payload: { row: ItemRow; evidence: EvidenceRow[]; proposals?: ProposalRow[] }
+    }
   | { kind: 'restore_item_status'; payload: { id: string; status: ItemStatus } }
   | { kind: 'restore_relation'; payload: { row: RelationRow } }
   | { kind: 'restore_deleted_relation'; payload: { row: RelationRow; evidence: EvidenceRow[] } }

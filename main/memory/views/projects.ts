@@ -9,7 +9,9 @@ import { listEntityRows } from '../rows/entities.ts'
 import { currentEmployers } from '../rows/relations.ts'
 import { pendingProposalCountOf } from './waiting-proposals.ts'
 
-const LINKED_MEETINGS = `SELECT meeting_id FROM meeting_projects WHERE project_id = ?1 AND status = 'active'`
+/** A deleted meeting keeps its links, in case it is restored. */
+const LINKED_MEETINGS = `SELECT meeting_id FROM meeting_projects
+  WHERE project_id = ?1 AND status = 'active' AND meeting_id IN (SELECT id FROM meetings)`
 
 /** An item without a project of its own belongs to its meeting's project, if the meeting has just one. */
 const PROJECT_ITEMS = `FROM items WHERE rid IN (
