@@ -130,6 +130,17 @@ test('a profile is corrected; a failed write keeps what was typed and says why',
   await region('Relationships and roles').getByRole('button', { name: 'Mentor' }).waitFor()
 })
 
+test('a memory that fails to load is not shown as an empty one', async () => {
+  const { page } = app
+  await withReplies(page, { 'memory:entity': diskFull }, async () => {
+    await jumpTo('Ben Lee')
+    await page.getByRole('alert').getByRole('button', { name: 'Try again' }).waitFor()
+    expect(await button('Update person').count()).toBe(0)
+  })
+  await button('Try again').click()
+  await region('Relationships and roles').waitFor()
+})
+
 test('a note becomes a proposal, which is accepted with other words', async () => {
   const { page } = app
   await jumpTo('Anna Berg')

@@ -311,29 +311,33 @@ function leaveEmployers(run: Run, person: string, except: string | null = null):
   return { touched: [personId, ...jobs.map(job => job.to_id)] }
 }
 
-/** The role belongs to the employment, which every screen shows, and stands alone only without one. */
+/** The role belongs to the employment, which every screen shows, and is a fact of its own only without one. */
 function setRole(run: Run, person: string, role: string): Effect {
-  const { db, now, provenance } = run
+  const { db, names, now, provenance } = run
   const personId = entityOf(run, person)
   const job = provenance.sticky && personId && isText(role) && currentEmployment(db, personId)
-  const changed = setFact(run, person, 'role', role)
-  if (!job || job.role === role) return changed
+  if (!job) return setFact(run, person, 'role', role)
+  retireRoles(run, job.from_id)
+  if (job.role === role) return
   updateRelationRow(db, job.id, { ...USER_STATED, role }, now)
-  return changed ?? { touched: [job.from_id, job.to_id] }
+  return { touched: [job.from_id, job.to_id], line: `${names.name(job.from_id)} role: ${role}` }
 }
 
 function dropRole(run: Run, person: string): Effect {
-  const { db, now } = run
   const personId = entityOf(run, person)
   if (!personId) return
-  const job = currentEmployment(db, personId)
-  if (job?.role) updateRelationRow(db, job.id, { ...USER_STATED, role: null }, now)
+  retireRoles(run, personId)
+  const job = currentEmployment(run.db, personId)
+  if (job?.role) updateRelationRow(run.db, job.id, { ...USER_STATED, role: null }, run.now)
+  return { touched: [personId] }
+}
+
+function retireRoles({ db, now }: Run, personId: string): void {
   const roles = db.column(
     `SELECT id FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ('role', 'title')`,
     personId,
   )
   for (const id of roles) updateItemRow(db, id, { status: 'superseded', validTo: dayOf(now) }, now)
-  return { touched: [personId] }
 }
 
 function deleteFact({ db, now }: Run, id: string): Effect {
