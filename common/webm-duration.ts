@@ -60,15 +60,6 @@ export function webmLengthMs(recording: Uint8Array): number | null {
   return null
 }
 
-/** Where clusters begin in a stretch of a recording. With the header before it, each can be decoded. */
-export function webmClusterStarts(bytes: Uint8Array): number[] {
-  const starts: number[] = []
-  for (let at = bytes.indexOf(0x1f); at >= 0; at = bytes.indexOf(0x1f, at + 1)) {
-    if (clusterTimecodeAt(bytes, at)) starts.push(at)
-  }
-  return starts
-}
-
 function clusterTimecodeAt(bytes: Uint8Array, at: number): Element | null {
   const cluster = bytes[at] === 0x1f ? elementAt(bytes, at) : null
   const timecode = cluster?.id === CLUSTER ? elementAt(bytes, cluster.content) : null

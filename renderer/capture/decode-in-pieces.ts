@@ -1,65 +1,134 @@
-import { webmClusterStarts } from '../../common/webm-duration.ts'
-import {
-  decodeAudioMono16k,
-  decodeSound,
-  fetchFile,
-  fitsInMemory,
-  mixedToMono,
-  sniffAudioContainer,
-} from './decode.ts'
-import { FRAME_BYTES, isOwnMp3 } from './info-frame.ts'
+import type { EncodedPacket, Input, InputAudioTrack } from 'mediabunny'
+import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { decodeSound, mixedToMono } from './decode.ts'
 
-/** About half a minute. */
-const PIECE_BYTES = 2 ** 19
+const PIECE_SECONDS = 30
 /** A decoder needs some sound before it gets things right. */
-const LEAD_IN_FRAMES = 8
+const LEAD_IN_PACKETS = 8
 /** The resampler fades out at the end of a piece, so its last samples are taken from the next one. */
 const SEAM_SAMPLES = 160
+/** The samples of a working day take 1.8 GB. */
+const MAX_SECONDS = 28_800
 
-/** A file's header, and the places at which one of its stretches may be cut. */
-interface Layout {
-  header: Blob
-  cutsIn: (bytes: Uint8Array) => number[]
+export type UnreadableReason = 'format' | 'length'
+
+export class UnreadableRecording extends Error {
+  readonly reason: UnreadableReason
+
+  constructor(reason: UnreadableReason, message: string) {
+    super(message)
+    this.reason = reason
+  }
+}
+
+/** An address, or the file itself. */
+export type RecordingSource = string | Uint8Array | Blob
+
+export interface Stretch {
+  /** In seconds. */
+  start: number
+  end: number
 }
 
 /**
- * A recording as mono samples at 16 kHz. The formats that the application records come in pieces: handing over
- * an hour at once stops the page for most of a second. Yields nothing for a file that can't be decoded whole, and
- * throws for a piece that can't.
+ * A recording of any length as mono samples at 16 kHz, half a minute at a time: handing over an hour at once stops the
+ * page for most of a second, and takes gigabytes. Throws for what the browser can't decode.
  */
-export async function* decodeInPieces(address: string): AsyncGenerator<Float32Array> {
-  const file = await fetchFile(address)
-  const layout = file.size > PIECE_BYTES ? await layoutOf(file) : null
-  if (!layout) {
-    const samples = await decodeAudioMono16k(file)
-    if (samples) yield samples
-    return
-  }
-  const decode = async (...parts: Blob[]) =>
-    mixedToMono(await decodeSound(await new Blob([layout.header, ...parts]).arrayBuffer()))
-
-  let leadIn: Blob | null = null
-  for (let from = layout.header.size; from < file.size; ) {
-    const bytes = await file.slice(from, from + PIECE_BYTES).bytes()
-    const [leadInAt = 0, end = 0] = from + bytes.length < file.size ? layout.cutsIn(bytes).slice(-2) : []
-    // what can't be cut is the last piece
-    const piece = end ? file.slice(from, from + end) : file.slice(from)
-    if (!fitsInMemory('webm', piece.size).fits) throw new Error('too long to decode in one piece')
-    const samples = await (leadIn ? decode(leadIn, piece) : decode(piece))
-    const start = leadIn ? Math.max(0, (await decode(leadIn)).length - SEAM_SAMPLES) : 0
-    yield samples.subarray(start, end ? -SEAM_SAMPLES : undefined)
-    leadIn = piece.slice(leadInAt)
-    from += piece.size
+export async function* decodeInPieces(source: RecordingSource): AsyncGenerator<Float32Array> {
+  const recording = await open(source)
+  try {
+    yield* samplesOf(recording.track)
+  } finally {
+    recording.input.dispose()
   }
 }
 
-async function layoutOf(file: Blob): Promise<Layout | null> {
-  const start = await file.slice(0, 8 * FRAME_BYTES).bytes()
-  if (isOwnMp3(start, file.size)) {
-    const cutsIn = ({ length }: Uint8Array) =>
-      [LEAD_IN_FRAMES, 0].map(back => (Math.floor(length / FRAME_BYTES) - back) * FRAME_BYTES)
-    return { header: new Blob(), cutsIn }
+/** All samples at once. */
+export async function decodeWhole(source: RecordingSource): Promise<Float32Array> {
+  const { input, track } = await open(source)
+  try {
+    const seconds = await track.computeDuration({ metadataOnly: true })
+    if (seconds > MAX_SECONDS)
+      throw new UnreadableRecording(
+        'length',
+        `${Math.round(seconds / 60)} min are too long to decode at once`,
+      )
+    // the last frame may be longer than what is played of it
+    const samples = new Float32Array(Math.ceil((Math.max(0, seconds) + 1) * SAMPLE_RATE))
+    let length = 0
+    for await (const piece of samplesOf(track)) {
+      const fitting = piece.subarray(0, samples.length - length)
+      samples.set(fitting, length)
+      length += fitting.length
+    }
+    return samples.subarray(0, length)
+  } finally {
+    input.dispose()
   }
-  const [firstCluster] = sniffAudioContainer(start) === 'webm' ? webmClusterStarts(start) : []
-  return firstCluster ? { header: file.slice(0, firstCluster), cutsIn: webmClusterStarts } : null
+}
+
+/** These stretches of a recording alone, joined, and where each of them is in the joined samples. */
+export async function decodeStretches<T extends Stretch>(
+  source: RecordingSource,
+  stretches: readonly T[],
+): Promise<{ samples: Float32Array; placed: T[] }> {
+  const { input, track } = await open(source)
+  try {
+    const pieces: Float32Array[] = []
+    const placed: T[] = []
+    let length = 0
+    for (const stretch of stretches) {
+      const start = length / SAMPLE_RATE
+      for await (const piece of samplesOf(track, stretch)) {
+        pieces.push(piece)
+        length += piece.length
+      }
+      placed.push({ ...stretch, start, end: length / SAMPLE_RATE })
+    }
+    const samples = new Float32Array(length)
+    for (const piece of pieces.reverse()) {
+      length -= piece.length
+      samples.set(piece, length)
+    }
+    return { samples, placed }
+  } finally {
+    input.dispose()
+  }
+}
+
+async function open(source: RecordingSource): Promise<{ input: Input; track: InputAudioTrack }> {
+  const media = await import('./media-formats.ts')
+  const input = media.openInput(source)
+  try {
+    if (!(await input.canRead())) throw new UnreadableRecording('format', 'an unknown kind of file')
+    const track = await input.getPrimaryAudioTrack()
+    if (!track) throw new UnreadableRecording('format', 'no sound in the file')
+    if (!(await track.canDecode()))
+      throw new UnreadableRecording('format', `the browser can't decode ${(await track.getCodec()) ?? 'it'}`)
+    return { input, track }
+  } catch (error) {
+    input.dispose()
+    throw error
+  }
+}
+
+async function* samplesOf(track: InputAudioTrack, stretch?: Stretch): AsyncGenerator<Float32Array> {
+  const { packetsOf, fileOf } = await import('./media-formats.ts')
+  const decode = async (packets: readonly EncodedPacket[]) =>
+    mixedToMono(await decodeSound(await fileOf(track, packets)))
+
+  let leadIn: EncodedPacket[] = []
+  let packets: EncodedPacket[] = []
+  async function piece(isLast: boolean): Promise<Float32Array> {
+    const samples = await decode([...leadIn, ...packets])
+    const start = leadIn.length ? Math.max(0, (await decode(leadIn)).length - SEAM_SAMPLES) : 0
+    leadIn = packets.slice(-LEAD_IN_PACKETS)
+    packets = []
+    return samples.subarray(start, isLast ? undefined : -SEAM_SAMPLES)
+  }
+  for await (const packet of packetsOf(track, stretch)) {
+    if (packets[0] && packet.timestamp - packets[0].timestamp >= PIECE_SECONDS) yield await piece(false)
+    packets.push(packet)
+  }
+  if (packets.length) yield await piece(true)
 }

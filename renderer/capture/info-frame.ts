@@ -20,13 +20,6 @@ export function buildInfoFrame(frameCount: number, totalBytes: number): Uint8Arr
   return frame
 }
 
-/** Whether a file of this size, which begins so, consists of our encoder's frames alone. */
-export function isOwnMp3(start: Uint8Array, size: number): boolean {
-  const view = new DataView(start.buffer, start.byteOffset)
-  const isFrame = (at: number) => at + 4 <= start.length && view.getUint32(at) >>> 8 === FRAME_HEADER >>> 8
-  return size % FRAME_BYTES === 0 && isFrame(0) && isFrame(FRAME_BYTES)
-}
-
 /** The encoder's pieces as one file, with the first frame where the stream allows one. */
 export function joinMp3(pieces: readonly Uint8Array[], sampleRate: number): Uint8Array<ArrayBuffer> {
   const size = pieces.reduce((sum, piece) => sum + piece.length, 0)

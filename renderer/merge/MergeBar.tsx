@@ -5,14 +5,14 @@ import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './MergeBar.module.css'
-import { leaveMergeMode, runMerge, useMergeMode } from './merge-mode.ts'
+import { leaveMergeMode, openMerged, runMerge, useMergeMode } from './merge-mode.ts'
 
 const confirm = (isConfirming: boolean) => useMergeMode.setState({ isConfirming })
 
 /** Takes the start bar's place while meetings are being selected. */
 export function MergeBar() {
   const t = useTranslate()
-  const { selection, isConfirming, isMerging, progress, hasFailed } = useMergeMode()
+  const { selection, isConfirming, isMerging, progress, hasFailed, merged } = useMergeMode()
   const icon = isMerging ? <Spinner /> : <Merge size={16} aria-hidden />
   const failure = hasFailed && <Message kind="error">{t('sidebar.mergeFailed')}</Message>
   return (
@@ -28,7 +28,7 @@ export function MergeBar() {
       </div>
       {!isConfirming && failure}
       <ModalDialog
-        open={isConfirming}
+        open={isConfirming && !merged}
         title={t('sidebar.mergeConfirmTitle')}
         description={t('sidebar.mergeConfirmBody', { n: selection.length })}
         closeLabel={t('common.close')}
@@ -52,6 +52,20 @@ export function MergeBar() {
           </Button>
         </div>
       </ModalDialog>
+      {merged && (
+        <ModalDialog
+          open
+          title={t('sidebar.mergedSilent')}
+          description={t('sidebar.mergedSilentBody', { titles: merged.silent.join(', ') })}
+          closeLabel={t('common.close')}
+          onClose={() => openMerged(merged)}
+          contentClassName={styles.column}
+        >
+          <div className={styles.buttons}>
+            <Button onClick={() => openMerged(merged)}>{t('sidebar.openMerged')}</Button>
+          </div>
+        </ModalDialog>
+      )}
     </section>
   )
 }

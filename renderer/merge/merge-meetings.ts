@@ -15,11 +15,17 @@ export interface MergeProgress {
   total: number
 }
 
-/** Saves the meetings, joined end to end, as a new one and returns its id. They themselves are only read. */
+export interface MergedMeeting {
+  id: string
+  /** The titles of those whose recording exists, but couldn't be read to its end. */
+  silent: string[]
+}
+
+/** Saves the meetings, joined end to end, as a new one. They themselves are only read. */
 export async function mergeMeetings(
   ids: readonly string[],
   onProgress: (progress: MergeProgress) => void,
-): Promise<string> {
+): Promise<MergedMeeting> {
   if (ids.length < 2) throw new Error('select at least two meetings')
   const isSameAccount = accountGuard()
   const meetings: MeetingData[] = []
@@ -29,7 +35,7 @@ export async function mergeMeetings(
     meetings.push(data)
   }
   meetings.sort((a, b) => earliestFirst(a.metadata, b.metadata))
-  const { parts, mp3 } = await joinRecordings(meetings, onProgress)
+  const { parts, silent, mp3 } = await joinRecordings(meetings, onProgress)
 
   const { utterances, ...merged } = buildMergedTranscript(parts, () => crypto.randomUUID())
   const meetingId = await dataOf(bridge()?.files.generateMeetingId())
@@ -45,27 +51,30 @@ export async function mergeMeetings(
   if (!isSameAccount()) throw new Error('the account changed')
   await dataOf(bridge()?.files.createMergedMeeting(meetingId, metadata, utterances, mp3.length ? mp3 : null))
   void resultOf(bridge()?.summary.generate(meetingId))
-  return meetingId
+  return { id: meetingId, silent }
 }
 
 async function joinRecordings(meetings: MeetingData[], onProgress: (progress: MergeProgress) => void) {
   const encoder = new StreamingMp3Encoder()
   try {
     const parts: MergePart[] = []
+    const silent: string[] = []
     for (const meeting of meetings) {
       onProgress({ done: parts.length, total: meetings.length })
-      const audioSeconds = await append(encoder, meeting)
+      const { audioSeconds, isComplete } = await append(encoder, meeting)
+      const { audio_path, metadata } = meeting
+      if (!isComplete && (audio_path || metadata.audio_url)) silent.push(metadata.title)
       parts.push({ meta: meeting.metadata, utterances: meeting.utterances, audioSeconds })
     }
     onProgress({ done: parts.length, total: meetings.length })
-    return { parts, mp3: await encoder.finish() }
+    return { parts, silent, mp3: await encoder.finish() }
   } finally {
     encoder.close()
   }
 }
 
-/** Returns the seconds it added. Silence stands in for what can't be heard, so that the lines keep their place. */
-async function append(encoder: StreamingMp3Encoder, meeting: MeetingData): Promise<number> {
+/** Silence stands in for what can't be heard, so that the lines keep their place. */
+async function append(encoder: StreamingMp3Encoder, meeting: MeetingData) {
   const address = await meetingAudioUrl(meeting.metadata.meeting_id, meeting)
   let seconds = 0
   try {
@@ -73,12 +82,12 @@ async function append(encoder: StreamingMp3Encoder, meeting: MeetingData): Promi
       await encoder.feed(samples)
       seconds += samples.length / SAMPLE_RATE
     }
-    if (seconds >= MIN_SECONDS) return seconds
+    if (seconds >= MIN_SECONDS) return { audioSeconds: seconds, isComplete: true }
   } catch (error) {
     // a failed encoder fails again below
     console.warn('[AudioDecode] decode failed:', error)
   }
   const missing = Math.max(0, (meeting.metadata.duration_seconds || 0) - seconds)
   await encoder.feedSilence(missing)
-  return seconds + missing
+  return { audioSeconds: seconds + missing, isComplete: false }
 }

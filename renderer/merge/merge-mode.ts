@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { resetOnAccountChange } from '../bridge/account.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import type { MergeProgress } from './merge-meetings.ts'
+import type { MergedMeeting, MergeProgress } from './merge-meetings.ts'
 import { MERGE_MODE_EVENT } from './merge-request.ts'
 
 interface MergeMode {
@@ -14,6 +14,8 @@ interface MergeMode {
   isMerging: boolean
   progress: MergeProgress | null
   hasFailed: boolean
+  /** Waits until the user has read that sound is missing. */
+  merged: MergedMeeting | null
 }
 
 const OFF: MergeMode = {
@@ -23,6 +25,7 @@ const OFF: MergeMode = {
   isMerging: false,
   progress: null,
   hasFailed: false,
+  merged: null,
 }
 
 export const useMergeMode = create<MergeMode>(() => OFF)
@@ -61,12 +64,17 @@ export async function runMerge(): Promise<void> {
   setState({ isMerging: true, hasFailed: false, progress: null })
   try {
     const { mergeMeetings } = await import('./merge-meetings.ts')
-    const meetingId = await mergeMeetings(selection, progress => setState({ progress }))
+    const merged = await mergeMeetings(selection, progress => setState({ progress }))
     await reloadMeetings()
-    setState(OFF)
-    useMeetingStore.getState().openMeetingReview(meetingId, 'home')
+    if (merged.silent.length) setState({ isMerging: false, merged })
+    else openMerged(merged)
   } catch (error) {
     console.error('[Merge] failed:', error)
     setState({ isMerging: false, hasFailed: true, progress: null })
   }
+}
+
+export function openMerged({ id }: MergedMeeting): void {
+  setState(OFF)
+  useMeetingStore.getState().openMeetingReview(id, 'home')
 }

@@ -1,7 +1,7 @@
 import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
-import { decodeAudioMono16k } from '../capture/decode.ts'
+import { decodeWhole } from '../capture/decode-in-pieces.ts'
 
 /** In a second or less nobody is recognised. */
 const MIN_SAMPLES = 16_000
@@ -16,8 +16,8 @@ export async function withVoiceHints(
   const known = await resultOrNull(bridge()?.voiceprint.list())
   if (!known?.success || !known.data?.length) return speakers
   try {
-    const samples = await decodeAudioMono16k(recording)
-    if (!samples || samples.length <= MIN_SAMPLES) return speakers
+    const samples = await decodeWhole(recording)
+    if (samples.length <= MIN_SAMPLES) return speakers
     const byRecogniser = lines.filter(line => !line.speakerEdited)
     const result = await bridge()?.voiceprint.identify(samples, byRecogniser, speakers)
     const matches = (result?.success && result.data?.matches) || []

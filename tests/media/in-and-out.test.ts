@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -11,6 +12,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { encodeWav } from '../../common/wav.ts'
+import { encodeMp3 } from '../../main/speakers/batch/encode-mp3.ts'
 import { type App, launchApp } from '../app/launch.ts'
 import { dataOf, saveMeeting, signUp } from '../contacts/seed.ts'
 import { fakeFileDialog } from './file-dialog.ts'
@@ -118,6 +120,9 @@ describe('merge', () => {
     const { folder_path } = (await meetings()).find(row => row.id === id)!
     const metadata = join(folder_path, 'metadata.json')
     writeFileSync(metadata, readFileSync(metadata, 'utf8').replace(/(duration_seconds": ?)1800/, '$190'))
+    // as imports have it: not at the rate of our own recordings
+    const tone = Float32Array.from({ length: 90 * 44_100 }, (_, i) => Math.sin(i / 10) / 2)
+    writeFileSync(join(folder_path, 'audio.mp3'), await encodeMp3(tone, 44_100, 128))
     // by its size alone the import would be too long to decode, and 50 s of silence would stand in
     const imported = await meetingWhere(folder => folder.includes('_UPLOADED-'))
     truncateSync(imported.audio_path!, 80e6)
@@ -139,15 +144,28 @@ describe('merge', () => {
     expect(merged.utterances.map(({ start }) => Math.floor(start))).toEqual([0, 90])
     expect(readFileSync(merged.audio_path!).length / 16_000).toBeCloseTo(92, 0)
     expect(readFileSync(file)).toEqual(transcript)
+    const sound = execFileSync('mpg123', ['-q', '-s', merged.audio_path!], { maxBuffer: 2 ** 25 })
+    const heard = new Int16Array(sound.buffer, sound.byteOffset, sound.length >> 1)
+    // a sine wave's next sample follows from two; more than one sample's slip where pieces meet shows
+    const factor = 2 * Math.cos(4.41 / 16)
+    let clicks = 0
+    for (let i = 16_000; i < 88 * 16_000; i++)
+      if (Math.abs(heard[i]! - factor * heard[i - 1]! + heard[i - 2]!) > 5000) clicks++
+    expect(clicks).toBe(0)
+    expect(Math.max(...heard.subarray(88 * 16_000, 89 * 16_000))).toBeGreaterThan(10_000)
   })
 
-  test('a recording that is decoded in pieces keeps its length', async () => {
+  test('a recording keeps its length, and the user is told of one that could not be read', async () => {
     const first = await meetingWhere(folder => folder.includes('_MERGED-'))
     await app.page.evaluate(id => pellwyn.files.updateMeetingTitle(id, 'Both'), first.metadata.meeting_id)
     await saveMeeting(app.page, 'Silence', 1, [])
     await button('Back').click()
+    const imported = await meetingWhere(folder => folder.includes('_UPLOADED-'))
+    writeFileSync(imported.audio_path!, 'RIFF....AVI LIST')
     await merge('Both', 'Board call')
     await button(/^Merge$/).click()
+    await app.page.getByText(/could not be read: Board call\./).waitFor({ timeout: 50_000 })
+    await button('Open the new meeting').click()
     await button('Export minutes').waitFor({ timeout: 50_000 })
     const { utterances } = await meetingWhere(
       folder => folder.includes('_MERGED-') && !first.audio_path!.startsWith(folder),

@@ -211,9 +211,9 @@ test.each<[string, () => Promise<unknown>, string]>([
   [
     'half a second',
     () => encodeMp3(conversation([0]).subarray(0, 8000), 16_000, 64),
-    'Could not re-process.',
+    'shorter than a second',
   ],
-  ['a damaged recording', async () => Buffer.from('ID3 and nothing else'), 'Could not re-process.'],
+  ['a damaged recording', async () => Buffer.from('ID3 and nothing else'), 'could not be read'],
   [
     'a service that refuses',
     () => control('faults', { path: '/api/diarize/soniox', status: 500, times: 2 }),

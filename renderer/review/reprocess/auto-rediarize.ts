@@ -46,7 +46,7 @@ export async function autoRediarizeMobile(meetingId: string, meeting: MeetingDat
 
 async function transcribe(audioUrl: string, meeting: MeetingData, isSameAccount: () => boolean) {
   const samples = await samplesToProcess(audioUrl)
-  if (!samples || !isSameAccount()) return
+  if (!(samples instanceof Float32Array) || !isSameAccount()) return
   const result = await bridge()?.diarize.reprocess(samples, 0, languageOf(meeting), null, [])
   return result?.success && result.data.utterances.length > 0 ? result.data : undefined
 }

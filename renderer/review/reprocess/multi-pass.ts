@@ -21,7 +21,8 @@ export function runMultiPassDiarization(
 ): Promise<void> {
   return runOnce(meetingId, 'multiPass', async isSameAccount => {
     const samples = await samplesToProcess(audioUrl)
-    if (!samples || !isSameAccount()) return failure('review.ultraFailed')
+    if (!(samples instanceof Float32Array)) return samples
+    if (!isSameAccount()) return null
     const unsubscribe = bridge()?.diarize.onUltraProgress(progress =>
       useSpeakerRuns.setState({ [meetingId]: { kind: 'multiPass', progress } }),
     )

@@ -18,7 +18,8 @@ export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Pro
     const audioUrl = await meetingAudioUrl(meetingId, meeting)
     if (!audioUrl) return failure('review.reprocessNoAudio')
     const samples = await samplesToProcess(audioUrl)
-    if (!samples || !isSameAccount()) return failure('review.reprocessFailed')
+    if (!(samples instanceof Float32Array)) return samples
+    if (!isSameAccount()) return null
     const { utterances: earlier } = meeting
     const result = await resultOf(
       bridge()?.diarize.reprocess(

@@ -7,7 +7,7 @@ import type { Transcription, UltraProgress } from '../../../common/speakers/diar
 import { accountGuard, resetOnAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
-import { decodeAudioMono16k } from '../../capture/decode.ts'
+import { decodeWhole, UnreadableRecording } from '../../capture/decode-in-pieces.ts'
 import { showToast } from '../../kit/toast.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
@@ -72,10 +72,16 @@ export function speechFailure(result: { code?: string; error?: string }): Outcom
   return text === null ? null : { text, failed: true }
 }
 
-/** Null when the recording is damaged or shorter than a second. */
-export async function samplesToProcess(audioUrl: string): Promise<Float32Array | null> {
-  const samples = await decodeAudioMono16k(audioUrl)
-  return samples && samples.length >= MIN_REPROCESS_SAMPLES ? samples : null
+/** The recording's samples, or why it can't be processed. */
+export async function samplesToProcess(audioUrl: string): Promise<Float32Array | Outcome> {
+  try {
+    const samples = await decodeWhole(audioUrl)
+    return samples.length >= MIN_REPROCESS_SAMPLES ? samples : failure('review.audioTooShort')
+  } catch (error) {
+    console.warn('[AudioDecode] decode failed:', error)
+    const isTooLong = error instanceof UnreadableRecording && error.reason === 'length'
+    return failure(isTooLong ? 'review.audioTooLong' : 'review.audioUnreadable')
+  }
 }
 
 /** The meeting as it is stored now: it may have been edited or synced during a run. */

@@ -59,6 +59,11 @@ export const review = {
   reprocessFailed: 'Could not re-process. This needs the meeting audio and an internet connection.',
   reprocessTooLong:
     'This meeting is too long to re-process online (roughly 18-19 minutes max). The original transcript is unchanged.',
+  audioUnreadable:
+    'This recording could not be read: its format is not supported here, or the file is damaged. The transcript is unchanged.',
+  audioTooLong:
+    'This recording is longer than 8 hours and cannot be processed at once. The transcript is unchanged.',
+  audioTooShort: 'This recording is shorter than a second, so nobody can be heard in it.',
   reprocessNoAudio: 'No audio is available for this meeting, so it cannot be re-processed.',
 
   ultra: 'Ultra speaker detection',

@@ -21,5 +21,9 @@ export const sidebar = {
   mergeGo: 'Merge',
   merging: 'Merging… part {done} of {total}',
   mergingStart: 'Merging…',
+  mergedSilent: 'Merged, but some sound is missing',
+  mergedSilentBody:
+    'The new meeting is silent where these recordings could not be read: {titles}. Keep those meetings, or their sound is lost.',
+  openMerged: 'Open the new meeting',
   mergeFailed: 'Could not merge these meetings. Check that each one still has its recording, then try again.',
 }

@@ -22,6 +22,10 @@ export const sidebar: typeof English = {
   mergeGo: '結合',
   merging: '結合中… パート {done}/{total}',
   mergingStart: '結合中…',
+  mergedSilent: '結合しましたが、一部の音声がありません',
+  mergedSilentBody:
+    '次の会議の録音は読み込めなかったため、新しい会議ではその部分が無音になっています：{titles}。音声を失わないよう、元の会議は削除しないでください。',
+  openMerged: '新しい会議を開く',
   mergeFailed:
     '会議を結合できませんでした。どの会議にも録音が残っていることを確認して、もう一度お試しください。',
 }
