@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout } from 'node:timers/promises'
 import type { Relay } from '../relay/relay.ts'
 import { HttpError, json, type Route } from '../router.ts'
-import { embed } from './embeddings.ts'
+import { EMBEDDING_MODEL, embed } from './embeddings.ts'
 import { type ChatBody, modelRequest, readChatBody, usageFigures } from './model-request.ts'
 import { replyForms } from './reply-forms.ts'
 import { type ScriptedReply, scriptedReplies } from './scripted-replies.ts'
@@ -64,7 +64,7 @@ export function languageModelRoutes(
         authenticate(request)
         const { inputs } = (await request.json()) as { inputs?: unknown }
         const {
-          model = 'tvr-embed-1',
+          model = EMBEDDING_MODEL,
           vectors,
           usage,
         } = relay.model ? await relay.model.embed(textsOf(inputs)) : embedByRules(inputs)

@@ -213,7 +213,7 @@ test('both ways give the same vectors; similar texts lie nearer than others', as
   const { llm, reports } = client()
   const relay = (await llm.embed(texts, 'm1'))!
   const own = (await client({ key: OWN_KEY }).llm.embed(texts, 'm1'))!
-  expect([relay.model, own.model]).toEqual(['tvr-embed-1', 'byo:baai/bge-m3'])
+  expect([relay.model, own.model]).toEqual(['tvr-words-2', 'byo:baai/bge-m3'])
   expect(own.vectors).toEqual(relay.vectors)
   expect(relay.dims).toBe(relay.vectors[0]!.length)
   const nearness = (a: Float32Array, b: Float32Array) => a.reduce((sum, value, i) => sum + value * b[i]!, 0)
