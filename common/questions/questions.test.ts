@@ -11,7 +11,13 @@ test.each([
   ['in May', '2024-05-01', '2024-05-15', false],
   ['last May', '2023-05-01', '2023-05-31', false],
   ['since March', '2024-03-01', '2024-05-15', false],
-  ['since 2023', '2023-01-01', '2023-12-31', false],
+  ['since 2023', '2023-01-01', '2024-05-15', false],
+  ['in 2023', '2023-01-01', '2023-12-31', false],
+  ['2023年から', '2023-01-01', '2024-05-15', false],
+  ['2023年4月以降', '2023-04-01', '2024-05-15', false],
+  ['today', '2024-05-15', '2024-05-15', true],
+  ['本日', '2024-05-15', '2024-05-15', true],
+  ['last week about the budget in 2025', '2024-05-01', '2024-05-10', false],
   ['this year', '2024-01-01', '2024-05-15', false],
   ['last month', '2024-04-01', '2024-04-30', false],
   ['3 months ago', '2023-12-15', '2024-04-15', true],
@@ -25,9 +31,12 @@ test.each([
   expect(parseTimePhrase(text, nowIso)).toMatchObject({ range: { from, to }, soft })
 })
 
-test.each(['may 2024', '13月に', 'last time', '99999999999 years ago'])('"%s" has no range', text => {
-  expect(parseTimePhrase(text, nowIso).range).toBeNull()
-})
+test.each(['may 2024', '13月に', 'last time', '99999999999 years ago', 'in 2025', '2025年の予算'])(
+  '"%s" has no range',
+  text => {
+    expect(parseTimePhrase(text, nowIso).range).toBeNull()
+  },
+)
 
 test('a range is widened, and includes its last day', () => {
   const march = { from: '2024-03-01', to: '2024-03-31' }

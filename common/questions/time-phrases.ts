@@ -1,4 +1,6 @@
-/** Days are UTC dates, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
+import { localDay } from '../clock.ts'
+
+/** Days are the user's, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
 export interface TimeRange {
   from?: string
   to?: string
@@ -82,7 +84,7 @@ function unitsAgo([, count, unit]: string[], now: Date): Span {
 function namedMonth([, lead, name, year]: string[], now: Date): Span {
   const month = monthOfName(name!)
   const span = monthRangeUtc(year ? Number(year) : resolveMonthYear(now, month, lead === 'last'), month)
-  return lead === 'since' ? [span[0], +now] : span
+  return lead === 'since' ? since(span, now) : span
 }
 
 interface Form {
@@ -99,13 +101,22 @@ const thisMonth: Meaning = { span: (_, now) => [Date.UTC(now.getUTCFullYear(), n
 // People don't mean calendar weeks, so both are generous windows that overlap.
 const lastWeek: Meaning = { span: (_, now) => daysBack(now, 14, 5) }
 const thisWeek: Meaning = { span: (_, now) => daysBack(now, 7, 0) }
+// "today" often means "nowadays"
+const today: Meaning = { span: (_, now) => daysBack(now, 0, 0), soft: true }
 const yesterday: Meaning = { span: (_, now) => daysBack(now, 1, 1) }
 const lastYear: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear() - 1) }
 const thisYear: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear()) }
 const recently: Meaning = { span: (_, now) => daysBack(now, 60, 0), soft: true }
 
+const since = ([from]: Span, now: Date): Span => [from, +now]
+
 /** The first form that matches wins, so the order matters: "half a year ago" also holds "a year ago". */
 const forms: Form[] = [
+  {
+    pattern: /(\d{4})年(?:\s*(\d{1,2})月)?\s*(?:以降|以来|から)/,
+    span: ([, year, month], now) =>
+      since(month ? monthRangeUtc(Number(year), Number(month)) : wholeYear(Number(year)), now),
+  },
   { pattern: /(\d{4})年\s*(\d{1,2})月/, span: m => monthRangeUtc(Number(m[1]), Number(m[2])) },
   { pattern: /(\d{4})年/, span: m => (/\d{4}年\s*\d/.test(m.input) ? null : wholeYear(Number(m[1]))) },
   { pattern: /半年前/, ...halfYearAgo },
@@ -120,6 +131,7 @@ const forms: Form[] = [
   { pattern: /先週/, ...lastWeek },
   { pattern: /今週/, ...thisWeek },
   { pattern: /昨日/, ...yesterday },
+  { pattern: /今日|本日/, ...today },
   { pattern: /去年|昨年/, ...lastYear },
   { pattern: /今年/, ...thisYear },
   {
@@ -148,12 +160,19 @@ const forms: Form[] = [
       /\b(january|february|march|april|june|july|august|september|october|november|december)\s+(\d{4})\b/,
     span: m => monthRangeUtc(Number(m[2]), monthOfName(m[1]!)),
   },
-  { pattern: /\b(?:in|during|since)\s+(20\d{2})\b/, span: m => wholeYear(Number(m[1])) },
+  {
+    pattern: /\b(in|during|since)\s+(20\d{2})\b/,
+    span: ([, lead, year], now) => {
+      const span = wholeYear(Number(year))
+      return lead === 'since' ? since(span, now) : span
+    },
+  },
   { pattern: /\blast month\b/, ...lastMonth },
   { pattern: /\bthis month\b/, ...thisMonth },
   { pattern: /\blast week\b/, ...lastWeek },
   { pattern: /\bthis week\b/, ...thisWeek },
   { pattern: /\byesterday\b/, ...yesterday },
+  { pattern: /\btoday\b/, ...today },
   { pattern: /\blast year\b/, ...lastYear },
   { pattern: /\bthis year\b/, ...thisYear },
   { pattern: /\b(?:recently|lately)\b/, ...recently },
@@ -163,16 +182,26 @@ const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 /** "99999 years ago" lies outside what a date text can say. */
 const isWritable = (time: number) => time >= Date.UTC(100, 0) && time < Date.UTC(10_000, 0)
 
-/** The first time phrase of an English or Japanese text, as a range that never ends after today. */
+/** The user's date and clock time, as if it were UTC: so the forms count in the user's days. */
+function asUserTime(iso: string): Date {
+  const time = new Date(iso)
+  return iso.length <= 10 ? time : new Date(+time - time.getTimezoneOffset() * 60_000)
+}
+
+/**
+ * The first time phrase of an English or Japanese text, as a range that never ends after today. A time to come is no
+ * such phrase: no meeting was held then, so it must be what the question is about.
+ */
 export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
   const lower = text.normalize('NFKC').toLowerCase()
   const lastTime = lastTimePattern.test(lower)
-  const now = new Date(nowIso)
+  const now = asUserTime(nowIso)
   for (const form of Number.isNaN(+now) ? [] : forms) {
     const match = form.pattern.exec(lower)
     const span = match && form.span(match, now)
     if (!match || !span?.every(isWritable)) continue
     const from = Math.min(...span)
+    if (from > +now) continue
     return {
       range: { from: dayOf(from), to: dayOf(Math.min(Math.max(...span), +now)), source: 'parsed' },
       soft: form.soft ?? false,
@@ -193,10 +222,10 @@ export function widenRange(range: TimeRange, share = 0.15): TimeRange {
   return { ...range, from: dayOf(from - pad), to: dayOf(to + pad) }
 }
 
+/** Whether a meeting of this time was held on one of the days, by the user's calendar. */
 export function dateInRange(date: string, range: TimeRange | null | undefined): boolean {
   if (!range) return true
-  const time = Date.parse(date)
-  if (Number.isNaN(time)) return false
-  if (range.from && time < Date.parse(range.from)) return false
-  return !(range.to && time >= Date.parse(range.to) + DAY_MS)
+  if (Number.isNaN(Date.parse(date))) return false
+  const day = localDay(date)
+  return !(range.from && day < range.from) && !(range.to && day > range.to)
 }

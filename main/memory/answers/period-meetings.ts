@@ -1,12 +1,10 @@
 /** Which meetings a question is about when it names a time and nothing else: "What happened this week?" */
-import { localDay } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { TimeRange } from '../../../common/memory/search.ts'
-import { parseTimePhrase } from '../../../common/questions/time-phrases.ts'
+import { dateInRange, parseTimePhrase } from '../../../common/questions/time-phrases.ts'
 import { newestFirst } from '../db/times.ts'
 import { contentTerms, dropGenericVerbs } from '../search/question/terms.ts'
 
-const TODAY = /\btoday\b|今日|本日/i
 /** Words for meetings in general, and for what is wanted of them. */
 const GENERAL =
   /^(?:across|attend(?:ed)?|calls?|conversations?|summar\w*|recap\w*|overview|outline|highlights?|key|main|important|takeaways?|points?|topics?|outcomes?|results?|news|updates?|miss(?:ed)?|new|action|items?|todos?|decisions?|list|today|quick|brief|short|whole|entire)$|会議|ミー|ーテ|ティ|ィン|ング|打ち|ち合|合わ|わせ|商談|面談|内容|要約|概要|要点|まと|出来|来事|話し|話題|決ま|決定|一覧|今日|本日/
@@ -25,16 +23,11 @@ export function askedPeriod(
   meetings: readonly MeetingIndexEntry[],
   now: Date,
 ): AskedPeriod | null {
-  const today = localDay(now)
-  const { range, lastTime, matched } = parseTimePhrase(question, `${today}T12:00:00.000Z`)
+  const { range, lastTime, matched } = parseTimePhrase(question, now.toISOString())
   const isGeneral = dropGenericVerbs(contentTerms(question, [], [matched ?? ''])).every(term =>
     GENERAL.test(term),
   )
   const sorted = meetings.toSorted((a, b) => newestFirst(a.date, b.date))
-  const days = range ?? (TODAY.test(question) ? { from: today, to: today } : null)
-  if (days) {
-    const isInside = (day: string) => (!days.from || day >= days.from) && (!days.to || day <= days.to)
-    return { range: days, meetings: sorted.filter(({ date }) => isInside(localDay(date))), isGeneral }
-  }
+  if (range) return { range, meetings: sorted.filter(({ date }) => dateInRange(date, range)), isGeneral }
   return lastTime ? { range: null, meetings: sorted.slice(0, 1), isGeneral } : null
 }

@@ -91,7 +91,7 @@ describe('a run', () => {
     [[], 'nothing_found'],
   ])('without a sure match, the nearest passages are read for %j', async (claims, resultStatus) => {
     const { start, reaches, asked } = await openResearch({ research_read: () => JSON.stringify({ claims }) })
-    const question = 'How did the retainer evolve?'
+    const question = 'Is the retainer affordable?'
     expect(await reaches(start({ question }), 'done')).toMatchObject({ resultStatus })
     expect(asked('research_read')[0]?.user).toContain('4,000 from now on')
   })

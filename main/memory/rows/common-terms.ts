@@ -1,4 +1,4 @@
-/** Thins out a full-text query: terms that occur nearly everywhere cost time and tell nothing. */
+/** Thins out a full-text query: in a large memory, terms that occur nearly everywhere cost more time than they tell. */
 import { type MemoryDb, placeholders } from '../db/memory-db.ts'
 
 export type Vocabulary = 'items_vocab' | 'segments_vocab'
@@ -6,6 +6,8 @@ type Frequencies = Map<string, number>
 type TermRow = { term: string; doc: number }
 
 const FEWEST_ROWS = 200
+/** What a query may read: the rows of all its terms together. */
+const MOST_ROWS_READ = 30_000
 const MOST_CACHED_TERMS = 50_000
 const caches = new WeakMap<MemoryDb, Map<Vocabulary, { rows: number; df: Frequencies }>>()
 
@@ -16,7 +18,7 @@ export function pruneCommonTerms(
   rowCount: number,
   terms: string[],
   keep = 3,
-  maxShare = 0.25,
+  mostRowsRead = MOST_ROWS_READ,
 ): string[] {
   if (terms.length <= keep || rowCount < FEWEST_ROWS) return terms
   const df = docFrequencyCache(db, table, rowCount)
@@ -27,10 +29,14 @@ export function pruneCommonTerms(
     return terms
   }
   const count = (term: string) => df.get(term) ?? 0
+  let rowsRead = 0
   const kept = terms
     .filter(term => count(term) > 0)
     .sort((a, b) => count(a) - count(b))
-    .filter((term, index) => index < keep || count(term) / rowCount <= maxShare)
+    .filter((term, index) => {
+      rowsRead += count(term)
+      return index < keep || rowsRead <= mostRowsRead
+    })
   return kept.length > 0 ? kept : terms
 }
 
@@ -41,7 +47,7 @@ export async function pruneCommonTermsAsync(
   rowCount: number,
   terms: string[],
   keep = 3,
-  maxShare = 0.25,
+  mostRowsRead = MOST_ROWS_READ,
 ): Promise<string[]> {
   if (terms.length <= keep || rowCount < FEWEST_ROWS) return terms
   const df = docFrequencyCache(db, table, rowCount)
@@ -52,7 +58,7 @@ export async function pruneCommonTermsAsync(
   } catch {
     return terms
   }
-  return pruneCommonTerms(db, table, rowCount, terms, keep, maxShare)
+  return pruneCommonTerms(db, table, rowCount, terms, keep, mostRowsRead)
 }
 
 /** In how many rows each term occurs; good until the table has grown or shrunk by 5%. */

@@ -119,7 +119,12 @@ test('common terms are pruned, and a term counts from the moment that it is firs
     )
   const terms = ['t600', 't5', 'novel', 't300', 't40']
   expect(pruneCommonTerms(db, 'segments_vocab', 199, terms)).toEqual(terms)
-  expect(pruneCommonTerms(db, 'segments_vocab', 1_000, terms)).toEqual(['t5', 't40', 't300'])
+  expect(pruneCommonTerms(db, 'segments_vocab', 1_000, terms)).toEqual(['t5', 't40', 't300', 't600'])
+  expect(pruneCommonTerms(db, 'segments_vocab', 1_000, terms, 3, 900)).toEqual(['t5', 't40', 't300'])
   index(1_001, ['novel'])
-  expect(await pruneCommonTermsAsync(db, 'segments_vocab', 1_001, terms)).toEqual(['novel', 't5', 't40'])
+  expect(await pruneCommonTermsAsync(db, 'segments_vocab', 1_001, terms, 3, 300)).toEqual([
+    'novel',
+    't5',
+    't40',
+  ])
 })

@@ -1,11 +1,17 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { addDays } from '../db/times.ts'
 import { addEvidence } from '../rows/evidence.ts'
 import { insertItem } from '../rows/items.ts'
 import { memoryStatus } from '../service/status.ts'
-import { openTestMemory, TEST_NOW, type TestMeeting, type TestMemoryOptions } from '../test-memory.ts'
+import {
+  learnedItem,
+  openTestMemory,
+  TEST_NOW,
+  type TestMeeting,
+  type TestMemoryOptions,
+} from '../test-memory.ts'
 import { isNameVariant } from './names/name-variants.ts'
 import { searchDetailed } from './search.ts'
 
@@ -62,6 +68,81 @@ test.each<[string, string[], Partial<SearchRequest>?]>([
   const result = await shared.ask(query, more)
   expect(meetingsOf(result)).toEqual(meetings)
   expect(result.status).toBe(meetings.length ? 'found' : 'nothing_found')
+})
+
+describe('names, dates and intents never hide a passage that holds the answer', async () => {
+  const memory = await openTestMemory()
+  const say = (id: string, days: number, ...lines: Array<[string, string]>) =>
+    memory.saveMeeting({ id, date: daysAgo(days), lines })
+  say('atlas', 3, ['Me', 'Atlas slips by two weeks.'])
+  say('hire', 9, ['Me', 'We should hire Omar for the harbour team.'])
+  say('priya', 8, ['Priya', 'Shipping by sea takes too long.'])
+  say(
+    'budget',
+    1,
+    ['Me', 'The marketing budget in 2027 is forty thousand euros.'],
+    ['Me', 'Launch is in March.'],
+  )
+  say('audit', 200, ['Me', 'This may delay the audit.'])
+  say('closing', 30, ['Me', 'The warehouse is closing.'])
+  say('retainer', 20, ['Me', 'The retainer is now 5,000 a month.'])
+  say('paint', 5, ['Me', 'We agreed to paint the office green.'])
+  say('phone', 6, ['Me', '取引先に電話しました。'])
+  say('move', 7, ['Me', '引っ越しは来月の三日です。'], ['Me', '備品の貸し出しは来週までです。'])
+  say('zurich', 12, ['Me', 'The Zürich résumé is ready.'])
+  await memory.runJobs()
+  // contacts that appear only after these meetings were indexed
+  await memory.ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'project', name: 'Atlas' },
+    ...['Omar Haddad', 'Priya Nair', 'Mark Stone'].map(
+      name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
+    ),
+  ])
+  const said = Array.from(
+    { length: 300 },
+    () => ['Omar Haddad', 'Let me see the next slide. '.repeat(40)] as const,
+  )
+  memory.saveMeeting({ id: 'omar', date: daysAgo(1), lines: said })
+  memory.saveMeeting({ id: 'mark', date: daysAgo(2), lines: [['Mark Stone', 'Good morning.']] })
+  await memory.runJobs()
+  learnedItem(
+    memory.ctx,
+    { subjectId: SELF_ID, kind: 'decision', statement: 'Paint the office green' },
+    'paint',
+  )
+
+  test.each([
+    ['What did we say about Atlas?', 'atlas'],
+    ['What did we say about Omar?', 'hire'],
+    ['What did Priya say?', 'priya'],
+    ['What did Priya say about shipping?', 'priya'],
+    ['What is the marketing budget in 2027?', 'budget'],
+    ['Who said the launch is in March?', 'budget'],
+    ['Who thinks this may delay the audit?', 'audit'],
+    ['Did we mark the warehouse as closing?', 'closing'],
+    ['did we mark the warehouse as closing?', 'closing'],
+    ['How did the retainer change?', 'retainer'],
+    ['Give me the timeline of the retainer', 'retainer'],
+    ['誰が電話しましたか', 'phone'],
+    ['電話したのは誰？', 'phone'],
+    ['引っ越しの日程は？', 'move'],
+    ['Is the Zurich resume ready?', 'zurich'],
+    ['貸し出しの期限は？', 'move'],
+  ])('%s', async (query, meeting) => {
+    const result = await searchDetailed(memory.ctx, { query })
+    expect(meetingsOf(result)).toContain(meeting)
+    expect(result.status).toBe('found')
+  })
+
+  test.each([
+    'Summarize the zeppelin',
+    'What did we decide about the zeppelin?',
+    'What did Mark say about the audit?',
+  ])('%s (nothing)', async query => {
+    const result = await searchDetailed(memory.ctx, { query })
+    expect(meetingsOf(result)).toEqual([])
+    expect(result.status).toBe('nothing_found')
+  })
 })
 
 test.each([

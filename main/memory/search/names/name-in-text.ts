@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { STOP_WORDS } from '../question/word-lists.ts'
 
 const LATIN_TEXT = /^[ -~\u00c0-\u024f]*$/
@@ -30,6 +31,19 @@ export function countWrittenName(written: string, normalized: string, key: strin
   if (!STOP_WORDS.has(key) || !isLatinText(key)) return countName(normalized, key)
   const capitalised = key[0]!.toUpperCase() + key.slice(1)
   return written.match(new RegExp(String.raw`(?<=[^.!?\s] )${capitalised}\b`, 'g'))?.length ?? 0
+}
+
+/** "Mark" may be the verb, so a first name needs its capital where the text has any, or where `strict` asks for it. */
+export function containsFirstName(
+  written: string,
+  normalized: string,
+  first: string,
+  strict = false,
+): boolean {
+  if (countWrittenName(written, normalized, first) === 0) return false
+  if (!isLatinText(first) || !(strict || /\p{Lu}/u.test(written))) return true
+  const capitalised = written.match(/(?<![\p{L}\p{N}])\p{Lu}[\p{L}\p{M}\p{N}]*/gu) ?? []
+  return capitalised.some(word => normalizeNameKey(word) === first)
 }
 
 export const firstWord = (key: string) => key.split(' ', 1)[0]!

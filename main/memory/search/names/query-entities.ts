@@ -6,7 +6,13 @@ import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import { candidateVerdict, scoreCandidates } from './candidates.ts'
-import { countWrittenName, firstWord, isLatinText, isSearchableKey } from './name-in-text.ts'
+import {
+  containsFirstName,
+  countWrittenName,
+  firstWord,
+  isLatinText,
+  isSearchableKey,
+} from './name-in-text.ts'
 import { candidateEvidence, roleDisambiguator } from './role-line.ts'
 
 interface NamedInQuestion {
@@ -17,16 +23,23 @@ interface NamedInQuestion {
 
 type Holders = Map<string, EntityRow[]>
 
+export interface NameOptions {
+  attendees?: ReadonlySet<string>
+  linked?: ReadonlySet<string>
+  /** Takes a first name for a word unless it has its capital, even in a question without capitals. */
+  strict?: boolean
+}
+
 /** The people, organisations and projects that a question names. */
 export function resolveQueryEntities(
   db: MemoryDb,
   question: string,
   names: NameResolver,
   nowIso: string,
-  { attendees, linked }: { attendees?: ReadonlySet<string>; linked?: ReadonlySet<string> } = {},
+  { attendees, linked, strict }: NameOptions = {},
 ): QueryEntity[] {
   const entities = db.all<EntityRow>('SELECT * FROM entity_index WHERE NOT archived AND id <> ?', SELF_ID)
-  return namesInQuestion(question, entities).map(({ name, exact, byFirstName }) => {
+  return namesInQuestion(question, entities, strict).map(({ name, exact, byFirstName }) => {
     const evidence = [...exact, ...byFirstName].map(id =>
       candidateEvidence(db, names, id, {
         disambiguator: roleDisambiguator(db, id, names),
@@ -52,8 +65,8 @@ export function preferEntities(entities: QueryEntity[], preferredIds: Iterable<s
   })
 }
 
-function namesInQuestion(question: string, entities: EntityRow[]): NamedInQuestion[] {
-  const { byKey, byFirstName } = matchingNames(question, entities)
+function namesInQuestion(question: string, entities: EntityRow[], strict?: boolean): NamedInQuestion[] {
+  const { byKey, byFirstName } = matchingNames(question, entities, strict)
   const found: NamedInQuestion[] = []
   const keyOf = ({ name }: NamedInQuestion) => normalizeNameKey(name)
   const unclaimed = (holders: EntityRow[]) =>
@@ -83,12 +96,19 @@ function namesInQuestion(question: string, entities: EntityRow[]): NamedInQuesti
   return found
 }
 
-function matchingNames(written: string, entities: EntityRow[]): { byKey: Holders; byFirstName: Holders } {
+function matchingNames(
+  written: string,
+  entities: EntityRow[],
+  strict?: boolean,
+): { byKey: Holders; byFirstName: Holders } {
   const question = normalizeNameKey(written)
   const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
   const record = (holders: Holders, key: string, entity: EntityRow) => {
-    if (countWrittenName(written, question, key) > 0 && isSearchableKey(key))
-      holders.set(key, [...(holders.get(key) ?? []), entity])
+    const isNamed =
+      entity.kind === 'person' && !key.includes(' ')
+        ? containsFirstName(written, question, key, strict)
+        : countWrittenName(written, question, key) > 0
+    if (isNamed && isSearchableKey(key)) holders.set(key, [...(holders.get(key) ?? []), entity])
   }
   for (const entity of entities) {
     for (const key of new Set([entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]))

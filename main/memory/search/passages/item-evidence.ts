@@ -32,7 +32,7 @@ export function itemEvidence(
   includeItems: boolean,
 ): ItemEvidence {
   const { db, names, nowIso } = deps
-  const { text: query, content, intent, entityIds, projectIds, firmRange: hardRange } = question
+  const { text: query, content, core, intent, entityIds, projectIds, firmRange: hardRange } = question
   const intentOnly = intentOnlyTerms(intent, coreTerms(content))
   const askedFor = (item: MemoryItem) => intentOnly && intentItemKinds(intent).includes(item.kind)
   const { open, delivered } =
@@ -51,11 +51,11 @@ export function itemEvidence(
   }))
   const ridLists = (test: (item: MemoryItem) => boolean) =>
     sources.filter(({ item }) => test(item)).map(({ rids }) => rids)
-  const matches = (item: MemoryItem) => itemMatchesContent(item, content)
+  const matches = (item: MemoryItem) => itemMatchesContent(item, core)
   return {
     items,
     hits: includeItems ? items.filter(item => askedFor(item) || matches(item)).length : open.length,
-    rids: distinctValues(sources.flatMap(({ rids }) => rids)),
+    rids: distinctValues(ridLists(item => askedFor(item) || matches(item)).flat()),
     supported: new Set(ridLists(matches).flat()),
     anchors: new Set(roundRobin(ridLists(askedFor)).slice(0, Math.floor(question.limit / 2))),
   }

@@ -1,14 +1,12 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
-import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity, QueryIntent, SearchRequest, TimeRange } from '../../../../common/memory/search.ts'
 import { type ParsedTime, parseTimePhrase, widenRange } from '../../../../common/questions/time-phrases.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import { containsName, firstWord } from '../names/name-in-text.ts'
 import { preferEntities, resolveQueryEntities } from '../names/query-entities.ts'
-import { classifyIntent } from '../question/intents.ts'
-import { contentTerms, quotedPhrases } from '../question/terms.ts'
+import { type AskedEntity, askedEntities } from '../names/spoken-names.ts'
+import { classifyIntent, withoutIntentWords } from '../question/intents.ts'
+import { contentTerms, coreTerms, quotedPhrases } from '../question/terms.ts'
 import type { SearchDeps } from './search-passages.ts'
 
 /** A request, taken apart. */
@@ -22,12 +20,15 @@ export interface Question {
   /** Meetings inside it weigh more. */
   softRange: TimeRange | null
   entities: QueryEntity[]
+  asked: AskedEntity[]
   /** Everything asked about, projects included. */
   entityIds: Set<string>
   projectIds: Set<string>
   primaryProject: string | null
   people: NamedPeople | null
   content: string[]
+  /** The terms that an answer must hold. */
+  core: string[]
 }
 
 export interface NamedPeople {
@@ -36,16 +37,32 @@ export interface NamedPeople {
   areNamedIn(text: string): boolean
 }
 
-export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchRequest): Question {
+/**
+ * Read `literally`, a date is no limit but something that was said ("the budget in 2027"), and a name without its
+ * capital is a word.
+ */
+export function readQuestion(
+  { db, names, nowIso }: SearchDeps,
+  request: SearchRequest,
+  literally = false,
+): Question {
   const text = request.query.trim()
-  const time = parseTimePhrase(text, nowIso)
+  const time = parseTimePhrase(literally ? '' : text, nowIso)
+  const timeRange = literally && request.timeRange?.source === 'parsed' ? null : request.timeRange
   const entities = preferEntities(
-    resolveQueryEntities(db, text, names, nowIso),
+    resolveQueryEntities(db, text, names, nowIso, { strict: literally }),
     request.preferEntityIds ?? [],
   )
   const namedIds = distinctValues(entities.flatMap(({ ids }) => ids))
   const entityIds = new Set([...(request.entityIds ?? []), ...namedIds])
+  const projectIds = new Set([...(request.projectIds ?? []), ...[...entityIds].filter(isProjectId)])
+  const asked = askedEntities(
+    db,
+    entities,
+    [...new Set([...entityIds, ...projectIds])].filter(id => !namedIds.includes(id)),
+  )
   const entityNames = [...entities.map(({ name }) => name), ...[...entityIds].map(id => names.name(id))]
+  const content = contentTerms(text, entityNames, [time.matched ?? ''])
   return {
     text,
     phrases: distinctValues([...(request.phrases ?? []), ...quotedPhrases(text)]).filter(
@@ -53,16 +70,18 @@ export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchR
     ),
     intent: request.intent ?? classifyIntent(text),
     limit: Math.min(60, Math.max(1, Math.floor(request.limit ?? 20) || 1)),
-    ...ranges(request.timeRange, time),
+    ...ranges(timeRange, time),
     entities,
+    asked,
     entityIds,
-    projectIds: new Set([...(request.projectIds ?? []), ...[...entityIds].filter(isProjectId)]),
+    projectIds,
     primaryProject: request.projectIds?.[0] ?? null,
     people: namedPeople(
       db,
-      namedIds.filter(id => id.startsWith('person:')),
+      asked.filter(({ ids }) => ids.some(id => id.startsWith('person:') && namedIds.includes(id))),
     ),
-    content: contentTerms(text, entityNames, [time.matched ?? '']),
+    content,
+    core: coreTerms(withoutIntentWords(content, text)),
   }
 }
 
@@ -78,30 +97,14 @@ function ranges(
   return soft ? { firmRange: null, softRange: range } : { firmRange: widenRange(range), softRange: null }
 }
 
-function namedPeople(db: MemoryDb, ids: string[]): NamedPeople | null {
-  if (ids.length === 0) return null
-  const list = idList(ids)
-  const firstNames = db
-    .column(`SELECT name_key FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?`, SELF_ID)
-    .map(firstWord)
-  const isTelling = (first: string) =>
-    first.length >= 3 && firstNames.indexOf(first) === firstNames.lastIndexOf(first)
-  const fullNames = db.column(`SELECT name_key FROM entity_index WHERE id IN ${ID_LIST}`, list)
-  const keys = distinctValues([
-    ...fullNames,
-    ...db
-      .column(`SELECT key FROM entity_keys WHERE entity_id IN ${ID_LIST}`, list)
-      .filter(key => key.replace(/\s/g, '').length >= 3),
-    ...fullNames.map(firstWord).filter(isTelling),
-  ])
+function namedPeople(db: MemoryDb, people: AskedEntity[]): NamedPeople | null {
+  if (people.length === 0) return null
+  const ids = people.flatMap(person => person.ids).filter(id => id.startsWith('person:'))
   return {
     ids,
     meetings: new Set(
-      db.column(`SELECT meeting_id FROM meeting_entities WHERE entity_id IN ${ID_LIST}`, list),
+      db.column(`SELECT meeting_id FROM meeting_entities WHERE entity_id IN ${ID_LIST}`, idList(ids)),
     ),
-    areNamedIn(text) {
-      const normalized = normalizeNameKey(text)
-      return keys.some(key => containsName(normalized, key))
-    },
+    areNamedIn: text => people.some(person => person.isNamedIn(text)),
   }
 }

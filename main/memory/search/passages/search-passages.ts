@@ -3,6 +3,8 @@ import type { MemoryDb } from '../../db/memory-db.ts'
 import { yieldToEventLoop } from '../../db/time-slices.ts'
 import { newestFirst } from '../../db/times.ts'
 import type { NameResolver } from '../../rows/names.ts'
+import { intentOnlyTerms } from '../question/intents.ts'
+import { dropGenericVerbs } from '../question/terms.ts'
 import { fuseRanks } from '../rank-fusion.ts'
 import { itemEvidence } from './item-evidence.ts'
 import { type Question, readQuestion } from './question.ts'
@@ -12,6 +14,7 @@ import {
   bm25Signal,
   entityLinks,
   inOrderOf,
+  nameMentions,
   phraseSignal,
   projectSegments,
   ridsOf,
@@ -38,8 +41,28 @@ export interface SearchDeps {
 /**
  * The passages of the user's meetings that most likely answer a question. Eight signals propose segments, their
  * lists are fused, and every proposal must then hold up against the question's own words.
+ *
+ * A date or a name may have been misread, so what is found nowhere under them is looked for without them.
  */
 export async function searchPassages(deps: SearchDeps, request: SearchRequest): Promise<SearchResult> {
+  const question = readQuestion(deps, request)
+  const result = await searchFor(deps, request, question)
+  if (result.evidenceHits > 0) return result
+  const { core, intent, entityIds, firmRange } = question
+  if (dropGenericVerbs(core).length === 0 || intentOnlyTerms(intent, core)) return result
+  const literal = readQuestion(deps, request, true)
+  if (firmRange?.source !== 'parsed' && literal.entityIds.size === entityIds.size) return result
+  const { resolvedEntities, queryEntities, tookMs } = result
+  const wider = await searchFor(deps, request, literal)
+  if (wider.evidenceHits === 0) return result
+  return { ...wider, resolvedEntities, queryEntities, tookMs: tookMs + wider.tookMs }
+}
+
+async function searchFor(
+  deps: SearchDeps,
+  request: SearchRequest,
+  question: Question,
+): Promise<SearchResult> {
   const { db } = deps
   const start = performance.now()
   let previous = start
@@ -49,7 +72,6 @@ export async function searchPassages(deps: SearchDeps, request: SearchRequest): 
     previous = performance.now()
   }
 
-  const question = readQuestion(deps, request)
   await yieldToEventLoop()
   const scope = await readScope(db, request, question.firmRange)
   const phrase = await phraseSignal(db, question, scope)
@@ -59,19 +81,29 @@ export async function searchPassages(deps: SearchDeps, request: SearchRequest): 
   const semantic = await semanticSignal(deps, question, scope)
   await stage('before entity and speaker')
   const links = inOrderOf(bm25, await entityLinks(db, question, scope))
+  const speaking = links.filter(({ role }) => role === 'speaker')
+  const mentioning = inOrderOf(bm25, [
+    ...links.filter(({ role }) => role === 'mentioned'),
+    ...(await nameMentions(db, question, scope)),
+  ])
   await stage('before project')
   const project = inOrderOf(bm25, await projectSegments(db, question, scope))
   await stage('before soft date')
   const date = softDateSignal([...bm25, ...phrase], question, scope)
   await stage('before Items')
   const items = itemEvidence(deps, question, scope, request.includeItems !== false)
+  // "What about Omar?" is also answered by what others said of him, which his own words would crowd out
+  const anchors = new Set([
+    ...items.anchors,
+    ...(question.core.length === 0 ? ridsOf(mentioning).slice(0, Math.floor(question.limit / 2)) : []),
+  ])
   await stage('before Fuse, weigh, validate')
   const lists: Array<[SearchSignal, number[]]> = [
     ['phrase', ridsOf(phrase)],
     ['bm25', ridsOf(bm25)],
     ['semantic', [...semantic.scores.keys()]],
-    ['entity', ridsOf(links)],
-    ['speaker', ridsOf(links.filter(({ role }) => role === 'speaker'))],
+    ['entity', ridsOf(inOrderOf(bm25, [...mentioning, ...speaking]))],
+    ['speaker', ridsOf(speaking)],
     ['project', ridsOf(project)],
     ['date', date],
     ['item', items.rids],
@@ -82,14 +114,15 @@ export async function searchPassages(deps: SearchDeps, request: SearchRequest): 
     scope,
     semanticScores: semantic.scores,
     links,
-    items,
+    supported: items.supported,
+    anchors,
   })
   await stage('validate')
 
-  const selected = selectPassages(kept, question, items.anchors)
+  const selected = selectPassages(kept, question, anchors)
   const coverage = {
     ...scope.counts,
-    droppedForBudget: kept.length - selected.length,
+    droppedForBudget: kept.filter(candidate => !candidate.weak && !selected.includes(candidate)).length,
     semantic: semantic.state,
   }
   const evidenceHits = selected.filter(({ confirmed }) => confirmed).length + items.hits

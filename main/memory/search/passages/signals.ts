@@ -83,8 +83,8 @@ export async function bm25Signal(
   scope: Scope,
 ): Promise<SegmentRef[]> {
   const segments = await countOf(db, 'search:segment-count', 'segments')
-  const rarest = await pruneCommonTermsAsync(db, 'segments_vocab', segments, queryStems(text, content))
-  const match = quotedOrQuery(rarest.slice(0, segments >= 5_000 ? 6 : segments >= 200 ? 10 : undefined))
+  const terms = await pruneCommonTermsAsync(db, 'segments_vocab', segments, queryStems(text, content))
+  const match = quotedOrQuery(terms)
   const rows = match ? await bestMatches(db, scope, 'rid, meeting_id', match) : []
   return rows.filter(row => scope.meetings.has(row.meeting_id)).slice(0, MOST_PER_SIGNAL)
 }
@@ -139,6 +139,23 @@ export async function entityLinks(
                  WHERE meeting_id IN ${meetings} AND +entity_id IN ${ID_LIST}`,
     idList(entityIds),
   )
+}
+
+/** Passages that name them without being linked to them. */
+export async function nameMentions(db: MemoryDb, { asked }: Question, scope: Scope): Promise<SegmentRef[]> {
+  const match = asked.flatMap(({ names }) => names.flatMap(name => ftsPhraseQuery(name) ?? [])).join(' OR ')
+  if (!match) return []
+  const rows = await db.allAsync<SegmentRef & { text: string }>(
+    `SELECT s.rid, s.meeting_id, s.text FROM segments_fts f JOIN segments s ON s.rid = f.rowid
+     WHERE segments_fts MATCH ?
+       AND f.rowid NOT IN (SELECT segment_rid FROM segment_entities WHERE entity_id IN ${ID_LIST})
+       AND s.meeting_id IN ${ID_LIST}
+     ORDER BY f.rowid DESC LIMIT ${MOST_PER_SIGNAL}`,
+    match,
+    idList(asked.flatMap(({ ids }) => ids)),
+    idList(scope.meetings.keys()),
+  )
+  return rows.filter(({ text }) => asked.some(entity => entity.isNamedIn(text)))
 }
 
 export async function projectSegments(

@@ -5,10 +5,9 @@ import type { SegmentRow } from '../../db/row-types.ts'
 import { timeSlices } from '../../db/time-slices.ts'
 import { DAY_MS } from '../../db/times.ts'
 import { lexicalMatcher } from '../question/term-hits.ts'
-import { coreTerms, isCjkText } from '../question/terms.ts'
+import { isCjkText } from '../question/terms.ts'
 import type { FusedRank } from '../rank-fusion.ts'
-import type { ItemEvidence } from './item-evidence.ts'
-import { isProjectId, type Question } from './question.ts'
+import type { Question } from './question.ts'
 import type { Scope, ScopedMeeting } from './scope.ts'
 import type { SearchDeps } from './search-passages.ts'
 import { segmentById, segmentSpeakerIds } from './segment-rows.ts'
@@ -21,6 +20,8 @@ export interface PassageCandidate {
   signals: SearchSignal[]
   score: number
   confirmed: boolean
+  /** It holds one of the words, which is worth reading only beside real evidence. */
+  weak: boolean
   /** About the right entity and holding one term: evidence when nothing better was found. */
   entityPlusOne: boolean
 }
@@ -30,7 +31,10 @@ export interface Findings {
   scope: Scope
   semanticScores: ReadonlyMap<number, number>
   links: readonly SegmentLink[]
-  items: ItemEvidence
+  /** Passages of memories that match the question. */
+  supported: ReadonlySet<number>
+  /** Passages that are shown whatever their score. */
+  anchors: ReadonlySet<number>
 }
 
 const MOST_EXAMINED = 400
@@ -43,16 +47,16 @@ export async function validateCandidates(
   fused: readonly FusedRank<SearchSignal>[],
   findings: Findings,
 ): Promise<PassageCandidate[]> {
-  const { question, scope, items } = findings
+  const { question, scope, anchors } = findings
   const judge = judgeFor(findings)
   const ranks = fused.slice(0, MOST_EXAMINED)
-  const lastAnchor = ranks.findLastIndex(({ id }) => items.anchors.has(Number(id)))
+  const lastAnchor = ranks.findLastIndex(({ id }) => anchors.has(Number(id)))
   const giveWay = timeSlices(db, 10)
   const accepted: PassageCandidate[] = []
   for (const [position, { id, score, signals }] of ranks.entries()) {
     if (
       position % BATCH === 0 &&
-      accepted.length >= Math.max(3 * question.limit, 30) &&
+      accepted.filter(({ weak }) => !weak).length >= Math.max(3 * question.limit, 30) &&
       position > lastAnchor
     )
       break
@@ -69,51 +73,54 @@ export async function validateCandidates(
     accepted.push({ segment, meeting, signals, score: score * weight, ...standing })
   }
   const kept = accepted
-    .filter(({ score, segment }) => score >= SCORE_FLOOR || items.anchors.has(segment.rid))
+    .filter(({ score, segment }) => score >= SCORE_FLOOR || anchors.has(segment.rid))
     .sort((a, b) => b.score - a.score)
   const rescued = kept.slice(0, 3).find(({ entityPlusOne }) => entityPlusOne)
   if (rescued && !kept.some(({ confirmed }) => confirmed)) rescued.confirmed = true
-  return kept
+  return kept.some(({ confirmed }) => confirmed) ? kept : kept.filter(({ weak }) => !weak)
 }
 
-function judgeFor({ question, scope, semanticScores, links, items }: Findings) {
-  const { content, people, entityIds, projectIds, phrases } = question
-  const core = coreTerms(content)
-  const [matchAll, matchCore] = [lexicalMatcher(content), lexicalMatcher(core)]
+function judgeFor({ question, scope, semanticScores, links, supported }: Findings) {
+  const { core, people, asked, entityIds, phrases } = question
+  const countHits = lexicalMatcher(core)
   const cjkQuestion = isCjkText(question.text)
-  const linksByRid = Map.groupBy(
-    links.filter(link => !isProjectId(link.entity_id)),
-    ({ rid }) => rid,
-  )
-  const certain = { confirmed: true, entityPlusOne: false }
+  const linksByRid = Map.groupBy(links, ({ rid }) => rid)
+  const certain = { confirmed: true, weak: false, entityPlusOne: false }
 
   return (segment: SegmentRow, meeting: ScopedMeeting, signals: SearchSignal[]) => {
     if (signals.includes('phrase')) return certain
     const linked = signals.includes('entity') || signals.includes('speaker')
     if (people && !linked && !people.meetings.has(meeting.id) && !people.areNamedIn(segment.text)) return null
-    const structural = isStructural(signals)
-    if (content.length === 0) {
+    const linkedIds = [
+      ...(linksByRid.get(segment.rid)?.map(link => link.entity_id) ?? []),
+      ...(scope.projectsOf.get(meeting.id) ?? []),
+    ]
+    const about = asked.filter(
+      ({ ids, isNamedIn }) => ids.some(id => linkedIds.includes(id)) || isNamedIn(segment.text),
+    )
+    const structural = about.length > 0 || isStructural(signals)
+    if (core.length === 0) {
       const byWordsAlone = signals.includes('bm25') && entityIds.size === 0 && phrases.length === 0
       return structural || byWordsAlone || signals.includes('item') ? certain : null
     }
-    const text = `${meeting.title}\n${segment.text}`
-    const hits = matchAll(text)
+    const hits = countHits(`${meeting.title}\n${segment.text}`)
     const verdict = judgePassage({
       signals,
+      structural,
       hits,
-      termCount: content.length,
-      coreHits: core.length === content.length ? hits : matchCore(text),
-      coreCount: core.length,
+      termCount: core.length,
       semanticScore: semanticScores.get(segment.rid) ?? 0,
       otherLanguage: cjkQuestion && !isCjkText(segment.text),
-      filterHits:
-        new Set(linksByRid.get(segment.rid)?.map(link => link.entity_id)).size +
-        (scope.projectsOf.get(meeting.id) ?? []).filter(id => projectIds.has(id)).length,
-      supported: items.supported.has(segment.rid),
+      filterHits: about.length,
+      supported: supported.has(segment.rid),
     })
-    if (verdict !== 'accepted') return verdict === 'confirmed' ? certain : null
-    const aboutEntity = entityIds.size > 0 && (structural || Boolean(people?.areNamedIn(segment.text)))
-    return { confirmed: false, entityPlusOne: aboutEntity && hits.exact >= 1 }
+    if (verdict === 'confirmed') return certain
+    if (verdict === 'rejected') return null
+    return {
+      confirmed: false,
+      weak: verdict === 'weak',
+      entityPlusOne: entityIds.size > 0 && structural && hits.exact >= 1,
+    }
   }
 }
 

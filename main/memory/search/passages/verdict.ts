@@ -9,11 +9,10 @@ import { coreSatisfied, reachesTerms, type TermHits, termsNeeded } from '../ques
 /** What is known about a proposed passage of a question that has content terms. */
 export interface PassageFacts {
   signals: readonly SearchSignal[]
+  /** Linked to what the question names, or naming it itself. */
+  structural: boolean
   hits: TermHits
   termCount: number
-  /** The same for the terms without generic verbs. */
-  coreHits: TermHits
-  coreCount: number
   semanticScore: number
   /** The question is Japanese or Chinese and the passage isn't, so their words can't meet. */
   otherLanguage: boolean
@@ -23,18 +22,17 @@ export interface PassageFacts {
   supported: boolean
 }
 
-/** A confirmed passage is evidence of an answer; an accepted one is only shown. */
-export type PassageVerdict = 'rejected' | 'accepted' | 'confirmed'
+/** A confirmed passage is evidence of an answer; an accepted one is only shown, and a weak one only beside evidence. */
+export type PassageVerdict = 'rejected' | 'weak' | 'accepted' | 'confirmed'
 
 export function isStructural(signals: readonly SearchSignal[]): boolean {
   return signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project')
 }
 
 export function judgePassage(facts: PassageFacts): PassageVerdict {
-  const { signals, hits, coreHits, coreCount, semanticScore } = facts
-  const structural = isStructural(signals)
+  const { signals, structural, hits, termCount, semanticScore } = facts
   if (structural && (facts.otherLanguage || facts.filterHits >= 2)) return 'confirmed'
-  const needed = Math.min(2, facts.termCount)
+  const needed = Math.min(2, termCount)
   const accepted =
     reachesTerms(hits, needed) ||
     (hits.exact >= 1 && (structural || semanticScore >= 0.5)) ||
@@ -42,10 +40,10 @@ export function judgePassage(facts: PassageFacts): PassageVerdict {
     (hits.synonym >= needed && structural) ||
     semanticScore >= 0.65 ||
     signals.includes('item')
-  if (!accepted) return 'rejected'
+  if (!accepted) return hits.exact >= 1 && signals.includes('bm25') ? 'weak' : 'rejected'
   const confirmed =
-    coreSatisfied(coreHits, coreCount) ||
-    (structural && (coreHits.exact >= 1 || coreHits.synonym >= termsNeeded(coreCount))) ||
+    coreSatisfied(hits, termCount) ||
+    (structural && (hits.exact >= 1 || hits.synonym >= termsNeeded(termCount))) ||
     facts.supported
   return confirmed ? 'confirmed' : 'accepted'
 }

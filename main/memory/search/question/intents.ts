@@ -1,5 +1,6 @@
 import type { ItemKind } from '../../../../common/memory/records.ts'
 import type { QueryIntent } from '../../../../common/memory/search.ts'
+import { tokenize } from '../../../../common/search/tokenize.ts'
 import { synonymGroupOf } from './terms.ts'
 
 const forms = (english: string, anywhere: string) => new RegExp(`\\b(?:${english})\\b|${anywhere}`, 'is')
@@ -15,7 +16,10 @@ const INTENT_FORMS: Array<[QueryIntent, RegExp]> = [
   ],
   [
     'change_over_time',
-    forms('changed?|evolved?|over time|shift(?:ed)?|position on|stance', '変わった|変化|変遷|推移|立場'),
+    forms(
+      'changed?|evolved?|over time|timeline of|shift(?:ed)?|position on|stance',
+      '変わった|変化|変遷|推移|立場',
+    ),
   ],
   [
     'commitments',
@@ -67,6 +71,20 @@ const INTENT_KINDS: Partial<Record<QueryIntent, ItemKind[]>> = {
 export function classifyIntent(question: string): QueryIntent {
   const text = question.normalize('NFKC')
   return INTENT_FORMS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'lookup'
+}
+
+/** The terms that only say what kind of answer is wanted: no answer to "How did the retainer change?" says "change". */
+export function withoutIntentWords(terms: readonly string[], question: string): readonly string[] {
+  const text = question.normalize('NFKC')
+  const [intent, pattern] = INTENT_FORMS.find(([, form]) => form.test(text)) ?? []
+  // "retainer" and "budget" are also what is asked about
+  if (!pattern || intent === 'price') return terms
+  const wording = [...text.matchAll(new RegExp(pattern, 'gis'))].flatMap(([match]) => {
+    const words = tokenize(match)
+    return [words[0], words.at(-1)]
+  })
+  const left = terms.filter(term => !wording.includes(term))
+  return left.length ? left : terms
 }
 
 /** "What did I promise?" asks for the intent's items, not for passages with the word. */

@@ -3,6 +3,7 @@ import { cjkRatio } from '../../../../common/memory/token-budget.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
 import {
   GENERIC_VERBS,
+  JAPANESE_COMPOUND,
   JAPANESE_GRAMMAR,
   QUESTION_WORDING,
   STOP_WORDS,
@@ -15,7 +16,14 @@ const groupByStem = new Map(
 const genericStems = new Set(GENERIC_VERBS.map(lightStem))
 const QUOTED = /"([^"]{2,200})"|“([^”]{2,200})”|「([^」]{2,200})」|『([^』]{2,200})』/g
 
-export const foldQuestionText = (text: string) => text.normalize('NFKC').toLowerCase()
+/** Without the accents of Latin letters, as in the full-text index. */
+export const foldQuestionText = (text: string) =>
+  text
+    .normalize('NFKC')
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/(?<=[a-z])\p{M}+/gu, '')
+    .normalize('NFC')
 
 export const isCjkText = (text: string) => cjkRatio(text) > 0.3
 
@@ -38,7 +46,8 @@ export function contentTerms(
     token => !STOP_WORDS.has(token) && !nameTokens.has(token) && !/^\d{1,2}$/.test(token),
   )
   // a word that is written in hiragana alone can't be told from grammar
-  const words = terms.filter(term => !JAPANESE_GRAMMAR.test(term))
+  const inCompound = new Set(tokenize(rest.match(JAPANESE_COMPOUND)?.join(' ') ?? ''))
+  const words = terms.filter(term => inCompound.has(term) || !JAPANESE_GRAMMAR.test(term))
   return words.length ? words : terms
 }
 
@@ -75,16 +84,10 @@ export function expandTerms(terms: readonly string[]): string[] {
 
 /** A question of stop words and names alone is searched by all its words. */
 export function queryStems(question: string, content: readonly string[]): string[] {
-  const stems = content.length
-    ? expandTerms(content)
-    : [...new Set(stemTokens(foldQuestionText(question)))].slice(0, 24)
-  // the index drops accents, and a stem that its vocabulary doesn't list would be pruned
-  return stems.map(stem =>
-    stem
-      .normalize('NFD')
-      .replace(/(?<=[a-z])\p{M}+/gu, '')
-      .normalize('NFC'),
-  )
+  const words = content.length ? content : tokenize(foldQuestionText(question))
+  const stems = content.length ? expandTerms(content) : words.map(lightStem)
+  // the index holds "résumé" whole, without its accents: its stem was taken with them
+  return [...new Set([...stems.slice(0, 24), ...words.slice(0, 16)])]
 }
 
 export function quotedOrQuery(stems: readonly string[]): string | null {

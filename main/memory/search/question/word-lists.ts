@@ -9,6 +9,9 @@ export const STOP_WORDS = new Set(
     yes can could would should will just also very really ever again still yet last time first original
     originally exactly meeting meetings call calls months month weeks week days day ago year years now didn point
     please summarize summary whats
+    after before during while until since between towards toward into onto over under through without within because
+    although though however whether either neither both each every few more most much many other another such only own
+    same too might must shall
     について ついて つい いて ですか すか でし した しま ます まし たか って ていま てい いま こと もの ての とは
     には のは では から まで けど だっ った たの 何を 何が 何で なに どう どの 誰が いつ さん 前回 最初`),
 )
@@ -19,13 +22,17 @@ export const QUESTION_WORDING = new RegExp(
     String.raw`\bhow\s+(?:much|many|long|often)\b`,
     String.raw`\b(?:remind|show)\s+me\b`,
     String.raw`\b[a-z]+n['’]t\b|['’](?:ve|ll|re)\b`,
-    'に関して|に関する|教えて|[言話][いっし]|さん',
+    'に関して|に関する|教えて|さん',
+    // not in 電話した, 発言した and 話し合い
+    String.raw`(?<!\p{Script=Han})[言話][いっし](?!\p{Script=Han})`,
   ].join('|'),
-  'g',
+  'gu',
 )
 
 /** A pair of characters that is Japanese grammar, or half of it: all hiragana, or a word's edge and a particle or ending. */
 export const JAPANESE_GRAMMAR = /^[ぁ-ん何誰]+$|[はがをにのとでへやもかてっしすさ]/
+/** 引っ越し, 貸し出し: between two characters, these kana belong to the word. */
+export const JAPANESE_COMPOUND = /\p{Script=Han}(?:[っし]\p{Script=Han}+)+し?/gu
 
 export const GENERIC_VERBS = words(`
   meet met meets meeting plan plans planned planning agree agreed decide decided want wanted need needed happen

@@ -1,0 +1,59 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import type { QueryEntity } from '../../../../common/memory/search.ts'
+import { distinctValues } from '../../../../common/values.ts'
+import { ID_LIST, idList } from '../../db/id-list.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import { containsFirstName, containsName, firstWord, isSearchableKey } from './name-in-text.ts'
+
+/** Somebody or something that a question is about; several ids while it isn't known which of them is meant. */
+export interface AskedEntity {
+  ids: string[]
+  /** The words by which a text may name it. */
+  names: string[]
+  isNamedIn(text: string): boolean
+}
+
+/**
+ * A passage that holds the name counts like a linked one: links are made when a meeting is indexed, which may be
+ * before the contact existed, and only for full names.
+ */
+export function askedEntities(
+  db: MemoryDb,
+  named: readonly QueryEntity[],
+  otherIds: readonly string[],
+): AskedEntity[] {
+  const groups = [
+    ...named.map(({ ids, status, name }) => ({ ids, shared: status === 'ambiguous' ? name : null })),
+    ...otherIds.map(id => ({ ids: [id], shared: null })),
+  ]
+  if (groups.length === 0) return []
+  const firstNames = db
+    .column(`SELECT name_key FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?`, SELF_ID)
+    .map(firstWord)
+  const isTelling = (first: string) => firstNames.indexOf(first) === firstNames.lastIndexOf(first)
+  return groups.map(({ ids, shared }) => {
+    const list = idList(ids)
+    const keys = db.column(`SELECT key FROM entity_keys WHERE entity_id IN ${ID_LIST}`, list)
+    const first = db
+      .column(`SELECT name_key FROM entity_index WHERE kind = 'person' AND id IN ${ID_LIST}`, list)
+      .map(firstWord)
+      .filter(isTelling)
+    const names = distinctValues([...keys, ...first, shared && normalizeNameKey(shared)]).filter(
+      isSearchableKey,
+    )
+    const firstOnly = new Set(
+      ids.some(id => id.startsWith('person:')) ? names.filter(name => !name.includes(' ')) : [],
+    )
+    return {
+      ids,
+      names,
+      isNamedIn(text) {
+        const normalized = normalizeNameKey(text)
+        return names.some(name =>
+          firstOnly.has(name) ? containsFirstName(text, normalized, name) : containsName(normalized, name),
+        )
+      },
+    }
+  })
+}
