@@ -11,8 +11,8 @@ export type VaultOp =
       aliases?: string[]
       attributes?: Record<string, unknown>
       meetingId?: string
-      /** An entity of that name under another kind is not meant. */
-      ofThisKind?: true
+      /** Neither an entity of another kind is meant, nor one that only had the name once. */
+      exactly?: true
     }
   | { op: 'setAttribute'; entity: string; key: string; value: string; kind?: VaultEntityKind }
   | {

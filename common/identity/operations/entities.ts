@@ -10,12 +10,13 @@ import {
 import { takeOut } from '../merge/move-references.ts'
 import { normalizeNameKey } from '../name-key.ts'
 import { sourceRank } from '../source-rank.ts'
+import type { VaultOpOf } from '../vault-op.ts'
 import { SELF_ID, type VaultEntity } from '../vault-store.ts'
 import { applied, noMatch, type Operation, unchanged } from './outcome.ts'
 
 export const upsertEntity: Operation<'upsertEntity'> = (store, op, context) => {
   const named = findEntityNamed(store, op.name, op.kind)
-  const known = op.ofThisKind && named?.kind !== op.kind ? undefined : named
+  const known = named && op.exactly && !isExactly(named, op) ? undefined : named
   const entity = known ?? createEntity(store, op.name, context, op.kind)
   const before = deepCopy(entity)
   const names = [...(entity.id === SELF_ID ? [op.name.trim()] : []), ...(op.aliases ?? [])]
@@ -29,6 +30,13 @@ export const upsertEntity: Operation<'upsertEntity'> = (store, op, context) => {
     attributes: before.attributes,
     aliases: before.aliases,
   })
+}
+
+function isExactly({ id, kind, name, aliases }: VaultEntity, asked: VaultOpOf<'upsertEntity'>): boolean {
+  const key = normalizeNameKey(asked.name)
+  return (
+    kind === asked.kind && (id === SELF_ID || [name, ...aliases].some(own => normalizeNameKey(own) === key))
+  )
 }
 
 export const setAttribute: Operation<'setAttribute'> = (

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
-import type { ProposedItem } from '../../../common/memory/proposals.ts'
+import type { ProposalChange, ProposedItem } from '../../../common/memory/proposals.ts'
 import { getMeta } from '../db/meta.ts'
 import { decideProposal } from '../review/proposals.ts'
 import { newChange } from '../review/waiting-changes.ts'
@@ -79,7 +79,11 @@ test('undoing a merge gives back everything, also what the two shared or was set
   const change = newChange({ action: 'create_item', summary: 'Kate role: art director', reason: '', item })
   const candidateIds = ['person:katherine', 'person:kate']
   const asked = newChange({ action: 'resolve_identity', summary: 'Kat?', reason: '', candidateIds })
-  const changes = [change, asked]
+  const rejected: ProposalChange = {
+    ...newChange({ action: 'create_item', summary: 'Kate role: pilot', reason: '', item }),
+    decision: 'rejected',
+  }
+  const changes = [change, asked, rejected]
   const proposal = insertProposal(db, {
     source: 'meeting',
     sourceRef: 'm1',

@@ -15,7 +15,7 @@ export function opsToHave(db: MemoryDb, { kind, name, aliases = [] }: NamedEntit
   const [known] = findEntitiesByName(db, name, kind)
   return [
     ...(!known || aliases.length > 0
-      ? [{ op: 'upsertEntity', kind, name, aliases, ofThisKind: true } as const]
+      ? [{ op: 'upsertEntity', kind, name, aliases, exactly: true } as const]
       : []),
     ...(known?.archived ? [{ op: 'setEntityArchived', entity: known.id, archived: false } as const] : []),
   ]

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import { editWaitingChanges, waitingChanges } from '../review/waiting-changes.ts'
-import { quotedId } from '../rows/proposals.ts'
+import { waitingProposals } from '../review/waiting-changes.ts'
+import { changesOf, getProposalRow, quotedId } from '../rows/proposals.ts'
 import { createUndo, type MovedRows, readUndo } from '../rows/undo-records.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { ENDS, LINKS, OTHER_REFERENCES } from './references.ts'
@@ -41,7 +41,7 @@ export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, no
       fromId,
       intoId,
     ),
-    waitingChanges: waitingChanges(db, quotedId(fromId)),
+    proposals: waitingProposals(db, quotedId(fromId)).map(({ id, changes_json }) => ({ id, changes_json })),
   }
   db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
   createUndo(db, { kind: 'moved_rows', payload }, now, tokenFor(fromId))
@@ -51,7 +51,7 @@ export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, no
 export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): void {
   const record = readUndo(db, tokenFor(fromId), now)
   if (record?.kind !== 'moved_rows') return
-  const { ids, links, speakers, segments, relations, waitingChanges } = record.payload
+  const { ids, links, speakers, segments, relations, proposals } = record.payload
 
   for (const row of relations) insertRow(db, 'relations', row, 'OR IGNORE')
   for (const [table, column] of [...ENDS, ...OTHER_REFERENCES]) {
@@ -103,10 +103,15 @@ export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: 
         role,
       )
   }
-  const before = new Map(waitingChanges.map(change => [change.changeId, change]))
-  editWaitingChanges(db, quotedId(intoId), change =>
-    withIdBack(change, before.get(change.changeId), fromId, intoId),
-  )
+  for (const before of proposals) {
+    const row = getProposalRow(db, before.id)
+    if (!row) continue
+    const changesBefore = new Map(changesOf(before).map(change => [change.changeId, change]))
+    const changes = changesOf(row).map(change =>
+      withIdBack(change, changesBefore.get(change.changeId), fromId, intoId),
+    )
+    db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), row.id)
+  }
   db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
 }
 

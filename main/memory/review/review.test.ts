@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { ensureEntityByName } from '../contacts/ensure-entity.ts'
+import { merge } from '../contacts/merge.ts'
 import { deleteItem } from '../edits/items.ts'
 import { createProject } from '../edits/projects.ts'
 import { undo } from '../edits/undo.ts'
@@ -88,6 +90,16 @@ test('a promise that the user deletes takes along what waits for it, until that 
   expect(pending()).toEqual([])
   await undo(ctx, token)
   expect(pending()).toMatchObject([{ summary: 'Mark done', targetItemId: id }])
+})
+
+test('a name that was taken from a merged contact can be given to a new one', async () => {
+  const { ctx } = await scripted()
+  await ctx.identity.applyOps(
+    ['Anna', 'Anna Berg'].map(name => ({ op: 'upsertEntity', kind: 'person', name })),
+  )
+  await merge(ctx, { fromId: 'person:anna', intoId: 'person:anna-berg' })
+  await ctx.identity.applyOps([{ op: 'setAliases', entity: 'person:anna-berg', aliases: [] }])
+  expect(await ensureEntityByName(ctx, 'Anna', 'person')).toBe('person:anna-2')
 })
 
 test('accepting a hidden contact as a new person shows them again', async () => {

@@ -10,7 +10,7 @@ import { insertRow } from '../rows/write-row.ts'
 export const MOST_PROJECT_LINES = 60
 
 /** Proposals that still wait for a decision and whose stored changes hold `text`; newest first. */
-function waitingProposals(db: MemoryDb, text: string): ProposalRow[] {
+export function waitingProposals(db: MemoryDb, text: string): ProposalRow[] {
   return db.all<ProposalRow>(
     `SELECT * FROM proposals WHERE status IN ('pending', 'partial') AND instr(changes_json, ?) ORDER BY created_at DESC`,
     text,

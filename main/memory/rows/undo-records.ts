@@ -1,5 +1,4 @@
 import type { MergeSnapshot } from '../../../common/identity/merge/snapshot.ts'
-import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { ItemStatus } from '../../../common/memory/records.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
@@ -43,8 +42,8 @@ export interface MovedRows {
   links: MovedLink[]
   segments: Array<{ meeting_id: string; seq: number; role: string; shared: Flag }>
   relations: RelationRow[]
-  /** As they were, with the merged id in them. */
-  waitingChanges: ProposalChange[]
+  /** The waiting ones that named the merged entity, as they were. */
+  proposals: Array<Pick<ProposalRow, 'id' | 'changes_json'>>
 }
 
 interface MergeUndo {
