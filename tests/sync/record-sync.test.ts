@@ -341,6 +341,23 @@ test('a push that just missed another one is united with it', async () => {
   }
 })
 
+test('a push that just missed another one is found out also when its answer was lost', async () => {
+  const { a, b, device, router } = await twoDevices()
+  a.writeNote('n1', 'from a')
+  await nextMillisecond()
+  const late = await restartedWithPush(b, device, async (_, when) => {
+    if (when === 'after') return
+    await inTurn(a)
+    router.faults.push({ path: `${RPC}/memory_push`, cutAfter: 1, times: 1 })
+  })
+  late.writeNote('n1', 'from b')
+  expect(await late.memory.engine.sync()).toMatchObject({ status: 'error' })
+  late.writeNote('n1', 'from b again')
+  await inTurn(late, a, late)
+  for (const each of [a, late])
+    expect(notes(each).map(({ text }) => text)).toEqual(['from a', 'from b again'])
+})
+
 test('a contact change that was undone before it could be sent stays undone after a restart', async () => {
   const { a, b, device, router } = await twoDevices()
   router.faults.push({ path: '*', status: 503, times: 100 })

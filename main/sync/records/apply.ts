@@ -75,8 +75,10 @@ async function openRecords(
       : 'unknown_kind'
     if (typeof record === 'string') park(cycle, wire, record)
     else if (!ignoreKnown && isSetBack(cycle, record)) replaceSetBack(cycle, record.id, wire)
-    else if (!ignoreKnown && isSeenVersion(cycle, record)) markKnown(cycle, record.id, wire)
-    else opened.push(record)
+    else if (!ignoreKnown && isSeenVersion(cycle, record)) {
+      markKnown(cycle, record.id, wire)
+      noteAncestry(cycle.db, record.id, wire, record.madeOn)
+    } else opened.push(record)
   }
   cycle.db.tx(() => {
     for (const record of opened) meetKnownVersion(cycle, record)
