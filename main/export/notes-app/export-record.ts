@@ -26,3 +26,20 @@ export class ExportRecord {
       await replaceFile(this.#path, hashOf(text), { backup: false, flush: false })
   }
 }
+
+/** The name of a meeting's latest note, by which it is found again once its automatic title has changed. */
+export class NoteName {
+  readonly #path: string
+
+  constructor(userData: string, meetingId: string) {
+    this.#path = join(userData, 'exported-notes', hashOf(meetingId))
+  }
+
+  read(): Promise<string | null> {
+    return readFile(this.#path, 'utf8').catch(() => null)
+  }
+
+  async save(name: string): Promise<void> {
+    if ((await this.read()) !== name) await replaceFile(this.#path, name, { backup: false, flush: false })
+  }
+}

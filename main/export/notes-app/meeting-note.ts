@@ -34,6 +34,11 @@ export function meetingIdOf(note: string): string | null {
   return value ? String(parseJson(value) ?? value.replace(/^'|'$/g, '')) : null
 }
 
+/** Of a note that the export wrote. */
+export function titleOf(note: string): string {
+  return String(parseJson(/^title: (.+)$/m.exec(note)?.[1] ?? '') ?? '')
+}
+
 export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labels: NoteLabels): string {
   const { meeting_id, date, duration_seconds, languages_detected, speakers = [] } = data.metadata
   const title = data.metadata.title || 'Untitled'

@@ -109,6 +109,27 @@ test('a note follows its meeting until the user edits it; then news goes into a 
   expect(read(second)).toContain('Revised again.')
 })
 
+test('an automatic title takes the note and its links along; an edited note and a renamed meeting keep theirs', async () => {
+  const data = meeting('a', { title: 'Meeting [1]', title_source: 'auto' })
+  const { vault, exporter, read } = open(data)
+  async function notesAfter(title: string, title_source: 'auto' | 'user' = 'auto') {
+    Object.assign(data.metadata, { title, title_source })
+    await exporter.syncMeeting('a')
+    return readdirSync(join(vault, 'Meetings')).map(name => name.slice(11, -3))
+  }
+  expect(await notesAfter('Meeting [1]')).toEqual(['Meeting 1'])
+  const person = join(vault, 'People/Dana.md')
+  writeFileSync(person, `${read('People/Dana.md')}See [[2026-03-04 Meeting 1|here]].\n`)
+  expect(await notesAfter('Sprint #12 [draft]')).toEqual(['Sprint 12 draft'])
+  const links = '- [[2026-03-04 Sprint 12 draft|Sprint #12 (draft)]] — 2026-03-04 · 3:05\n'
+  expect(read('People/Dana.md')).toBe(
+    `# Dana\n\n## Tavrine Meetings\n\n${links}See [[2026-03-04 Sprint 12 draft|here]].\n`,
+  )
+  expect(await notesAfter('Budget', 'user')).toEqual(['Budget', 'Sprint 12 draft'])
+  writeFileSync(join(vault, 'Meetings/2026-03-04 Budget.md'), 'mine now')
+  expect(await notesAfter('Costs')).toEqual(['Budget', 'Costs', 'Sprint 12 draft'])
+})
+
 test.each(['../../etc: "x" #1', 'true', 'a\n---\nmeeting_id: b', '[1, {2}]\u2028', '議'.repeat(90)])(
   'the title %j stays in the folder and reads back from the header',
   async title => {

@@ -1,4 +1,4 @@
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NeedyMeeting, ObsidianStatus, ObsidianSyncAllResult } from '../../../bridge/obsidian.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
@@ -12,8 +12,8 @@ import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { titleInFileName } from '../file-names.ts'
 import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
-import { ExportRecord } from './export-record.ts'
-import { durationText, localDay, meetingIdOf, renderObsidianNote } from './meeting-note.ts'
+import { ExportRecord, NoteName } from './export-record.ts'
+import { durationText, localDay, meetingIdOf, renderObsidianNote, titleOf } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 
 const DEFAULT_MIN_SECONDS = 180
@@ -33,7 +33,8 @@ type SkipReason = 'not connected' | 'not found' | 'not eligible'
 
 /**
  * Writes meetings as notes into a folder of the notes app, and links them from a note for each attendee. It goes
- * one way only, and never deletes or renames a file, and never replaces what the user wrote.
+ * one way only, and never replaces what the user wrote. Only a note that nobody has edited follows its meeting to
+ * another automatic title.
  */
 export class ObsidianExporter {
   readonly #deps: ObsidianDeps
@@ -143,7 +144,8 @@ async function writeNotes(
   data: MeetingData,
   people: AttendeeInfo,
 ): Promise<string> {
-  const { date, duration_seconds } = data.metadata
+  const { meeting_id, date, duration_seconds, title_source } = data.metadata
+  const title = data.metadata.title || 'Untitled'
   const note = renderObsidianNote(data, people, {
     unknownParticipants: mainText('obsidian.unknownParticipants'),
     summary: mainText('obsidian.summary'),
@@ -151,8 +153,14 @@ async function writeNotes(
     transcript: mainText('obsidian.transcript'),
   })
   const { base, path } = await writeMeetingNote(vault, userData, data, note)
+  const link = linkTo(base, title)
+  const name = new NoteName(userData, meeting_id)
+  // before links took their characters away, names had them
+  const earlier = [unlinkableName(data), title_source === 'user' ? null : await name.read()]
+  for (const old of new Set(earlier))
+    if (old && old !== base) await replaceOutdatedNote(vault, userData, meeting_id, old, { base, link })
+  await name.save(base)
 
-  const link = `[[${base}|${(data.metadata.title || 'Untitled').replace(/[\r\n]+/g, ' ')}]]`
   const meta = `${localDay(date)} · ${durationText(duration_seconds)}`
   for (const name of people.attendees) {
     const personPath = join(vault, 'People', `${titleInFileName(name, '') || 'Unknown'}.md`)
@@ -162,12 +170,58 @@ async function writeNotes(
   return path
 }
 
+const unlinkableName = ({ metadata }: MeetingData) =>
+  `${localDay(metadata.date)} ${titleInFileName(metadata.title ?? '', ' ') || 'Untitled'}`
+
+/** "#" and "^" lead to a place in a note, and brackets end a link. */
+const noteName = (data: MeetingData) =>
+  unlinkableName(data)
+    .replace(/[#^[\]]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+const linkTo = (base: string, title: string) =>
+  `[[${base}|${title
+    .replace(/[\r\n|]+/g, ' ')
+    .replaceAll('[', '(')
+    .replaceAll(']', ')')}]]`
+
+/** Removes the note under its old name, unless the user edited it, and leads the links of people to the new one. */
+async function replaceOutdatedNote(
+  vault: string,
+  userData: string,
+  meetingId: string,
+  old: string,
+  { base, link }: { base: string; link: string },
+): Promise<void> {
+  const path = join(vault, 'Meetings', `${old}.md`)
+  const text = await readNote(path)
+  if (text === null || !(await new ExportRecord(userData, meetingId, old).matches(text))) return
+  const title = titleOf(text)
+  const links = [linkTo(old, title), `[[${old}|${title}]]`]
+  const people = join(vault, 'People')
+  for (const file of await readdir(people).catch(() => [])) {
+    if (!file.endsWith('.md')) continue
+    const before = await readNote(join(people, file))
+    if (!before?.includes(`[[${old}|`)) continue
+    const after = links.reduce((text, outdated) => text.replaceAll(outdated, () => link), before)
+    // a link that the user wrote keeps its words
+    await writeIfChanged(
+      join(people, file),
+      before,
+      after.replaceAll(`[[${old}|`, () => `[[${base}|`),
+    )
+  }
+  await rm(path)
+}
+
 /**
  * Replaces the meeting's note only while it is as the export left it. A name that is taken, by another meeting's
  * note, one of the user's or one that the user edited, is left alone, and the note gets a number.
  */
-async function writeMeetingNote(vault: string, userData: string, { metadata }: MeetingData, note: string) {
-  const wanted = `${localDay(metadata.date)} ${titleInFileName(metadata.title ?? '', ' ') || 'Untitled'}`
+async function writeMeetingNote(vault: string, userData: string, data: MeetingData, note: string) {
+  const { metadata } = data
+  const wanted = noteName(data)
   for (let n = 1; ; n++) {
     const base = n === 1 ? wanted : `${wanted} (${n})`
     const path = join(vault, 'Meetings', `${base}.md`)
