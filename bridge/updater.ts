@@ -18,7 +18,17 @@ export interface UpdateStatus {
   maxAttempts: number
 }
 
+/** What a listener below gets, with the listener's kind. */
+export type UpdateEvent =
+  | ({ type: 'available' } & UpdateNotice & { releaseNotes: ReleaseNotes })
+  | ({ type: 'progress' } & UpdateProgress)
+  | ({ type: 'status' } & UpdateStatus)
+  | ({ type: 'downloaded' } & UpdateNotice)
+  | { type: 'error'; message: string }
+
 export const updater = {
+  /** How far the update is, as the events that a page would have heard that was there all the time. */
+  current: request<[], UpdateEvent[]>(),
   /** Resolves when the download that it starts has ended too. */
   check: request(),
   download: request(),

@@ -11,6 +11,11 @@ const at = (...parts) => join(root, ...parts)
 const ownNode = at('node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
 const [command = 'start', ...args] = process.argv.slice(2)
 
+if (existsSync(at('.update', 'installing'))) {
+  run(ownNode, [at('scripts', 'finish-install.ts')])
+  // this file may be a new one now
+  await goOnAs(process.execPath, process.argv.slice(1))
+}
 if (
   !existsSync(ownNode) ||
   changed(at('package-lock.json')) > changed(at('node_modules', '.package-lock.json'))
@@ -50,10 +55,16 @@ async function become(program, parameters) {
     await import(pathToFileURL(program).href)
     return
   }
-  const env = { ...process.env, NODE_COMPILE_CACHE: compiled }
-  const child = spawn(ownNode, [program, ...parameters], { stdio: 'inherit', cwd: root, env })
+  await goOnAs(ownNode, [program, ...parameters], { NODE_COMPILE_CACHE: compiled })
+}
+
+/** Ends with that program. */
+function goOnAs(program, parameters, env = {}) {
+  const options = { stdio: 'inherit', cwd: root, env: { ...process.env, ...env } }
+  const child = spawn(program, parameters, options)
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
   child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
+  return new Promise(() => {})
 }
 
 /** Beside the application, which works without them; tests use no network. */

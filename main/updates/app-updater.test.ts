@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NotInstallableError } from '../../platform/updates/auto-updater.ts'
 import { AppUpdater, type AppUpdaterDeps } from './app-updater.ts'
 
 beforeEach(() => {
@@ -37,6 +38,18 @@ test('a download that never grows is tried three times, and a later request star
   ])
   await Promise.all([updater.downloadUpdate(), updater.downloadUpdate(), vi.runAllTimersAsync()])
   expect(starts).toHaveLength(6)
+})
+
+test('where the folder may not be changed, one attempt is enough', async () => {
+  const download = vi.fn(() => Promise.reject(new NotInstallableError('no')))
+  const { updater } = start(download)
+  await Promise.all([updater.checkForUpdates(), vi.runAllTimersAsync()])
+  expect(download).toHaveBeenCalledOnce()
+  // for a page that opens only now
+  expect(updater.current()).toMatchObject([
+    { type: 'available', required: true },
+    { type: 'error', message: 'no' },
+  ])
 })
 
 test('a slow unpacking is no stall, and during a recording the page hears nothing until it stops', async () => {

@@ -1,3 +1,4 @@
+import type { UpdateEvent } from '../../bridge/updater.ts'
 import { isRequiredUpdate } from '../../common/updates.ts'
 import type { AutoUpdater, UpdateInfo } from '../../platform/updates/auto-updater.ts'
 import type { Push } from '../basics/push.ts'
@@ -15,6 +16,8 @@ export interface AppUpdaterDeps {
 export class AppUpdater {
   readonly #deps: AppUpdaterDeps
   readonly #deferred = new Map<'available' | 'downloaded', () => void>()
+  /** What was sent last, for pages that open later. */
+  readonly #sent: { available?: UpdateEvent; download?: UpdateEvent; downloaded?: UpdateEvent } = {}
   #update: UpdateInfo | null = null
   #run: Promise<void> | null = null
   #isDownloaded = false
@@ -26,6 +29,11 @@ export class AppUpdater {
 
   get updateDownloaded(): boolean {
     return this.#isDownloaded
+  }
+
+  current(): UpdateEvent[] {
+    const { available, download, downloaded } = this.#sent
+    return [available, download, downloaded].filter(event => event !== undefined)
   }
 
   async checkForUpdates(): Promise<void> {
@@ -40,7 +48,7 @@ export class AppUpdater {
     if (!this.#update) return notify('updater:notAvailable')
     const { version, releaseNotes = null } = this.#update
     const required = isRequiredUpdate(this.#update)
-    this.#prompt('available', () => notify('updater:available', { version, releaseNotes, required }))
+    this.#prompt('available', () => this.#send({ type: 'available', version, releaseNotes, required }))
     await this.downloadUpdate()
   }
 
@@ -60,7 +68,8 @@ export class AppUpdater {
   }
 
   async #download(update: UpdateInfo): Promise<void> {
-    const { source, notify } = this.#deps
+    const { source } = this.#deps
+    delete this.#sent.download
     const startAttempt: StartAttempt = (attempt, signal, reportProgress) => {
       console.log(`[Updater] download attempt ${attempt}`)
       return source.download(update, signal, reportProgress)
@@ -70,7 +79,7 @@ export class AppUpdater {
     if (result === 'failed') return
     this.#isDownloaded = true
     this.#prompt('downloaded', () =>
-      notify('updater:downloaded', { version: update.version, required: isRequiredUpdate(update) }),
+      this.#send({ type: 'downloaded', version: update.version, required: isRequiredUpdate(update) }),
     )
   }
 
@@ -82,22 +91,29 @@ export class AppUpdater {
     )
   }
 
+  #send(event: UpdateEvent): void {
+    const { type, ...payload } = event
+    this.#sent[type === 'available' || type === 'downloaded' ? type : 'download'] = event
+    this.#deps.notify(`updater:${type}`, payload as never)
+  }
+
   #report(event: SupervisorEvent): void {
     // a page that wasn't told of the update would raise its banner for these, in the middle of the meeting
-    const notify: Push = this.#deferred.has('available') ? () => {} : this.#deps.notify
+    const send = (progress: UpdateEvent) => this.#deferred.has('available') || this.#send(progress)
     if (event.type === 'progress') {
       if (event.percent !== 100 && Date.now() - this.#lastProgressAt < PROGRESS_EVERY_MS) return
       this.#lastProgressAt = Date.now()
-      notify('updater:progress', {
+      send({
+        type: 'progress',
         percent: event.percent ?? 0,
         transferred: event.transferred,
         total: event.total,
       })
     } else if (event.type === 'failed') {
       console.error(`[Updater] download failed after ${event.attempts} attempts:`, event.message)
-      const send = () => this.#deps.notify('updater:error', { message: event.message })
-      if (this.#deferred.has('available')) this.#deferred.set('downloaded', send)
-      else send()
+      const tell = () => this.#send({ type: 'error', message: event.message })
+      if (this.#deferred.has('available')) this.#deferred.set('downloaded', tell)
+      else tell()
     } else {
       const { type, attempt, maxAttempts } = event
       console.warn(
@@ -105,7 +121,7 @@ export class AppUpdater {
           ? `[Updater] download stalled on attempt ${attempt}/${maxAttempts}`
           : `[Updater] retrying download (attempt ${attempt}/${maxAttempts}) in ${event.delayMs} ms`,
       )
-      notify('updater:status', { phase: type, attempt, maxAttempts })
+      send({ type: 'status', phase: type, attempt, maxAttempts })
     }
   }
 }

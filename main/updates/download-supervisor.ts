@@ -1,5 +1,6 @@
 import { sleep } from '../../common/timers.ts'
 import { messageOf } from '../../common/values.ts'
+import { NotInstallableError } from '../../platform/updates/auto-updater.ts'
 
 export const DOWNLOAD_SUPERVISOR_DEFAULTS = {
   stallMs: 45_000,
@@ -58,7 +59,7 @@ export class DownloadSupervisor {
         await this.#attempt(attempt)
         return 'completed'
       } catch (error) {
-        if (attempt >= maxAttempts) {
+        if (attempt >= maxAttempts || error instanceof NotInstallableError) {
           this.#onEvent({ type: 'failed', message: messageOf(error), attempts: attempt })
           return 'failed'
         }

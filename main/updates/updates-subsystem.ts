@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { DOWNLOAD_PAGE } from '../../common/product.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { AutoUpdater } from '../../platform/updates/auto-updater.ts'
@@ -29,21 +28,20 @@ export function createUpdatesSubsystem({ active, args, quitApp, sendToMainWindow
   // as the very last thing: until then, modules are still loaded from the folder
   function install(): void {
     try {
-      source.install()
+      if (updater.updateDownloaded) source.install()
+      else source.discard()
     } catch (error) {
       console.error('[Updater] the update could not be installed:', error)
     }
     if (!restart) return
     if (process.platform === 'darwin') startUpdateWatchdog()
-    source.relaunch([
-      join(root, 'main', 'index.ts'),
-      ...args.filter(arg => arg.startsWith('--') && arg !== '--background'),
-    ])
+    source.relaunch(args.filter(arg => arg.startsWith('--') && arg !== '--background'))
   }
 
   return {
     registerHandlers: handle =>
       handle('updater', {
+        current: () => updater.current(),
         check: () => updater.checkForUpdates(),
         download: () => updater.downloadUpdate(),
         openDownloadPage: () => void openOutside(DOWNLOAD_PAGE),
@@ -59,6 +57,6 @@ export function createUpdatesSubsystem({ active, args, quitApp, sendToMainWindow
       setTimeout(() => void updater.checkForUpdates(), CHECK_AFTER_MS)
     },
     // on every system: the pages promise that a downloaded update installs at the next quit
-    quit: () => updater.updateDownloaded && process.once('exit', install),
+    quit: () => void process.once('exit', install),
   }
 }

@@ -1,11 +1,12 @@
 import { CircleAlert, CircleCheck, Download } from 'lucide-react'
 import { useReducer } from 'react'
+import type { UpdateEvent } from '../../bridge/updater.ts'
 import { isNetworkErrorMessage } from '../../common/updates.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './updates.module.css'
-import { type UpdateEvent, useUpdateEvents } from './use-update-events.ts'
+import { useUpdateEvents } from './use-update-events.ts'
 
 const initial = {
   status: 'idle' as 'idle' | 'available' | 'downloading' | 'downloaded' | 'error',

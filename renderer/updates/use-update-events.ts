@@ -1,12 +1,9 @@
 import { useEffect } from 'react'
+import type { UpdateEvent } from '../../bridge/updater.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import type { OverlayAction } from './overlay-state.ts'
+import { dataOf } from '../bridge/result.ts'
 
-export type UpdateEvent =
-  | Exclude<OverlayAction, { type: 'error' | 'escapeTimeout' | 'continue' | 'retry' }>
-  | { type: 'error'; message: string }
-
-/** Hands the updater's events to a reducer. */
+/** Hands the updater's events to a reducer, first those from before the component was there. */
 export function useUpdateEvents(dispatch: (event: UpdateEvent) => void): void {
   useEffect(() => {
     const updater = bridge()?.updater
@@ -17,6 +14,10 @@ export function useUpdateEvents(dispatch: (event: UpdateEvent) => void): void {
       updater?.onDownloaded(event => dispatch({ type: 'downloaded', ...event })),
       updater?.onError(event => dispatch({ type: 'error', ...event })),
     ]
+    dataOf(updater?.current()).then(
+      events => events.forEach(dispatch),
+      () => {},
+    )
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe?.()
     }

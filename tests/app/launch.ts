@@ -12,7 +12,7 @@ export const root = dirname(dirname(import.meta.dirname))
 export interface LaunchOptions {
   /** A folder to start in again; by default each start has a new one. */
   profile?: string
-  /** A copy of the application to start in place of this one. */
+  /** A copy of the application, which is started there as a user does. */
   folder?: string
   args?: string[]
   env?: Record<string, string>
@@ -82,7 +82,11 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   const port = await freePort()
   const output: string[] = []
   const args = ['--control', ...(options.headless === false ? [] : ['--headless']), ...(options.args ?? [])]
-  const child = spawn(process.execPath, [join(options.folder ?? root, 'dist', 'main', 'index.js'), ...args], {
+  const [program, ...before] = options.folder
+    ? ['npm', 'start', '--']
+    : [process.execPath, join(root, 'dist', 'main', 'index.js')]
+  const child = spawn(program!, [...before, ...args], {
+    cwd: options.folder,
     env: {
       ...process.env,
       PELLWYN_USERDATA_DIR: profile,

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { once } from 'node:events'
-import {
+import fs, {
   cpSync,
   existsSync,
   mkdirSync,
@@ -13,12 +13,14 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
+import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { dirname, join, relative } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { AutoUpdater } from '../../platform/updates/auto-updater.ts'
+import { finishInstall } from '../../platform/updates/finish-install.ts'
 import { launchApp, root } from './launch.ts'
 
 declare const pellwyn: Pellwyn
@@ -32,6 +34,10 @@ async function install() {
   const requests: string[] = []
   const server = createServer(({ url = '' }, response) => {
     requests.push(url)
+    if (url === '/cut') {
+      response.writeHead(200, { 'Content-Length': 9 }).write('half')
+      return void setTimeout(() => response.destroy(), 20)
+    }
     response.end(files.get(url))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -42,7 +48,8 @@ async function install() {
     [next, '1.3.72'],
   ] as const) {
     mkdirSync(folder)
-    writeFileSync(join(folder, 'package.json'), JSON.stringify({ type: 'module', version }))
+    const scripts = { start: 'node scripts/run.mjs start' }
+    writeFileSync(join(folder, 'package.json'), JSON.stringify({ type: 'module', version, scripts }))
     writeFileSync(
       join(folder, 'update-feed.json'),
       JSON.stringify({ url, publicKey: keys.publicKey.export({ type: 'spki', format: 'pem' }) }),
@@ -76,6 +83,7 @@ test.each([
     'could not be unpacked',
   ],
   ['no packages', { tar: ['package.json'] }, 'it has no node_modules'],
+  ['a connection that ends halfway', { file: { url: 'cut' } }, 'network error'],
   ['a plain http address', { file: { url: 'http://updates.example/a' } }, 'https only'],
 ])('an update with %s changes nothing', async (_, release, message) => {
   const { home, installed, publish } = await install()
@@ -87,21 +95,82 @@ test.each([
     .then(info => updater.download(info!, new AbortController().signal, () => {}))
   await expect(updating).rejects.toThrow(message)
   expect(readdirSync(home)).toEqual(['app', 'next'])
+  expect(readdirSync(installed)).toEqual(['node_modules', 'package.json', 'update-feed.json'])
 })
 
-test('an older version is no update, a checkout asks for none, and a failed swap is undone', async () => {
-  const { installed, publish, requests, installedVersion } = await install()
+test('an older version is no update, and a checkout asks for none', async () => {
+  const { installed, publish, requests } = await install()
   const updater = new AutoUpdater(installed, '1.0.0')
   publish({ version: '0.9.12' })
   expect(await updater.check()).toBeNull()
   publish()
   mkdirSync(join(installed, '.git'))
   expect([await updater.check(), requests]).toEqual([null, ['/feed.json']])
-  expect(() => updater.install()).toThrow('ENOENT')
-  expect(installedVersion()).toBe('1.0.0')
 })
 
-test('a first run in a fresh home folder, then an update from the feed, a restart and the news', async () => {
+test('an installation that is cut off anywhere starts, goes on, and leaves what it did not bring', async () => {
+  const write = (folder: string, files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true })
+      writeFileSync(join(folder, name), text)
+    }
+  }
+  const contentOf = (folder: string) =>
+    Object.fromEntries(
+      readdirSync(folder, { recursive: true, withFileTypes: true })
+        .filter(entry => !entry.isDirectory())
+        .map(entry => relative(folder, join(entry.parentPath, entry.name)))
+        // leftovers, which the next check removes
+        .filter(path => !path.startsWith('.update'))
+        .map(path => [path, readFileSync(join(folder, path), 'utf8')]),
+    )
+  const started = [
+    'package.json',
+    'scripts/run.mjs',
+    'scripts/finish-install.ts',
+    'node_modules/node/bin/node',
+  ]
+  const program = (text: string) => Object.fromEntries(started.slice(1).map(name => [name, text]))
+  const users = {
+    'hosts.json': '{}',
+    'one/meeting.json': 'mine',
+    'resources/diarization/voice.onnx': 'fetched',
+  }
+  const calls = ['renameSync', 'mkdirSync', 'rmSync'] as const
+  let finished = false
+  for (let allowed = 0; !finished; allowed++) {
+    const { installed, next, publish } = await install()
+    write(installed, { ...program('old'), ...users, 'node_modules/a/node_modules/b/index.js': 'old' })
+    write(next, { ...program('new'), 'node_modules/b/index.js': 'new', 'resources/icon.svg': 'new' })
+    publish()
+    const [before, after] = [contentOf(installed), { ...contentOf(next), ...users }]
+    const updater = new AutoUpdater(installed, '1.0.0')
+    await updater.download((await updater.check())!, new AbortController().signal, () => {})
+
+    let count = 0
+    for (const call of calls) {
+      const original = fs[call] as (...args: unknown[]) => unknown
+      vi.spyOn(fs, call).mockImplementation((...args: unknown[]) => {
+        if (count++ >= allowed) throw new Error('killed')
+        return original(...args) as undefined
+      })
+    }
+    syncBuiltinESMExports()
+    try {
+      updater.install()
+      finished = true
+    } catch (error) {
+      expect(String(error)).toContain('killed')
+    }
+    vi.restoreAllMocks()
+    syncBuiltinESMExports()
+    for (const name of started) expect(existsSync(join(installed, name)), name).toBe(true)
+    finishInstall(installed)
+    expect([before, after]).toContainEqual(contentOf(installed))
+  }
+})
+
+test('a first run in a fresh home folder, then two updates, a restart and the news', async () => {
   const { home, installed, next, publish, installedVersion } = await install()
   for (const folder of [installed, next]) {
     for (const name of [
@@ -110,37 +179,50 @@ test('a first run in a fresh home folder, then an update from the feed, a restar
       'local-services',
       'main',
       'platform',
+      'renderer',
       'resources',
-      'dist/main',
-      'dist/pages',
+      'scripts',
+      'vite.config.ts',
+      'dist',
     ]) {
       if (existsSync(join(root, name))) cpSync(join(root, name), join(folder, name), { recursive: true })
     }
+    const node = join(folder, 'node_modules', 'node', 'bin', 'node')
+    mkdirSync(dirname(node), { recursive: true })
+    writeFileSync(node, `#!/bin/sh\nexec '${process.execPath}' "$@"\n`, { mode: 0o755 })
   }
   // found from both copies
   symlinkSync(join(root, 'node_modules'), join(home, 'node_modules'))
   publish()
-  const profile = join(home, 'config', 'Tavrine')
+  // the user keeps everything in the application's folder
+  const profile = join(installed, 'config', 'Tavrine')
+  writeFileSync(join(installed, 'hosts.json'), '{}')
   const env = {
     PELLWYN_USERDATA_DIR: '',
+    TAVRINE_HOSTS: 'hosts.json',
     HOME: home,
-    XDG_CONFIG_HOME: join(home, 'config'),
+    XDG_CONFIG_HOME: join(installed, 'config'),
     XDG_DATA_HOME: join(home, 'data'),
   }
-  const app = await launchApp({ profile, env, folder: installed })
-  onTestFinished(async () => {
-    await app.quit()
-    // the restarted application is nobody's child
+  // a restarted application is nobody's child
+  const end = async () => {
     const pids = () =>
       execFileSync('ps', ['-eww', '-o', 'pid,args'], { encoding: 'utf8' })
         .split('\n')
-        .filter(line => line.includes(join(installed, 'main')))
+        .filter(line => line.includes(join(installed, 'dist', 'main')))
     for (const line of pids()) process.kill(Number.parseInt(line, 10))
-    await expect.poll(pids).toEqual([])
+    await expect.poll(pids, { timeout: 10_000 }).toEqual([])
+  }
+  let app = await launchApp({ profile, env, folder: installed })
+  onTestFinished(async () => {
+    await app.quit()
+    await end()
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   })
   const button = (name: string) => app.page.getByRole('button', { name, exact: true })
 
+  const counted = async () => (await fetch(`${app.services}/control/requests`)).text()
+  await expect.poll(counted, { timeout: 10_000 }).toContain('App First Launch')
   await app.page.evaluate(() => pellwyn.auth.signUp('anna@example.com', 'a long password'))
   await button('Got it').click()
   await app.page.getByRole('checkbox', { name: 'Japanese' }).check()
@@ -148,13 +230,13 @@ test('a first run in a fresh home folder, then an update from the feed, a restar
   expect(await app.page.evaluate(() => pellwyn.settings.get('primaryLanguages'))).toMatchObject({
     data: ['ja'],
   })
-  const counted = async () => (await fetch(`${app.services}/control/requests`)).text()
-  await expect.poll(counted).toMatch(/App First Launch.*Sign-In Completed/)
+  await expect.poll(counted).toContain('Sign-In Completed')
   await expect.poll(counted).toContain('First Sign-In')
 
   await app.page.evaluate(() => pellwyn.updater.check())
   const banner = (await button('Restart & install').boundingBox())!
   expect((await app.page.getByRole('main').boundingBox())!.y).toBeGreaterThan(banner.y + banner.height)
+  await app.page.reload()
   const exited = once(app.process, 'exit')
   await button('Restart & install').dispatchEvent('click')
   await exited
@@ -162,4 +244,19 @@ test('a first run in a fresh home folder, then an update from the feed, a restar
   await app.reconnect(true)
   await app.page.getByText('Updated to version 1.3.72').waitFor()
   expect(await app.page.getByText('How Tavrine handles your data').count()).toBe(0)
-}, 120_000)
+
+  writeFileSync(
+    join(next, 'package.json'),
+    readFileSync(join(next, 'package.json'), 'utf8').replace('1.3.72', '1.4.0'),
+  )
+  publish({ version: '1.4.0' })
+  await app.page.evaluate(() => pellwyn.updater.check())
+  await end()
+  app = await launchApp({ profile, env, folder: installed })
+  expect(installedVersion()).toBe('1.4.0')
+  expect(await app.page.evaluate(() => pellwyn.auth.getState())).toMatchObject({
+    data: { email: 'anna@example.com' },
+  })
+  expect(readdirSync(installed)).toContain('hosts.json')
+  expect(readdirSync(home)).not.toContain('app.previous')
+}, 180_000)

@@ -1,0 +1,60 @@
+import fs from 'node:fs'
+import { join, relative, sep } from 'node:path'
+
+/** Only the program's own files lie in these, so what a version leaves out goes: an old package could hide a new one. */
+const OWN_FOLDERS = ['node_modules', 'dist']
+/** Replaced last, because it is what finishes an installation that was cut off. */
+const STARTER = 'run.mjs'
+
+export const updateFolder = (root: string) => join(root, '.update')
+export const isOwnFile = (path: string) => OWN_FOLDERS.includes(path.split(sep, 1)[0]!)
+
+/**
+ * Moves the version that waits in ".update/installing" into the application's folder, and leaves whatever else lies
+ * there alone. Each file is replaced at once, and the next start goes on where this was cut off. Two may do it at
+ * the same time.
+ */
+export function finishInstall(root: string): void {
+  const installing = join(updateFolder(root), 'installing')
+  const own = orMissing(() => fs.readFileSync(join(installing, 'own-files.json'), 'utf8'))
+  if (own === undefined) return fs.rmSync(installing, { recursive: true, force: true })
+  moveInto(join(installing, 'files'), root)
+  const brought = new Set<string>(JSON.parse(own))
+  for (const folder of OWN_FOLDERS)
+    removeOthers(join(root, folder), path => brought.has(relative(root, path)))
+  const done = join(updateFolder(root), 'done')
+  fs.rmSync(done, { recursive: true, force: true })
+  orMissing(() => fs.renameSync(installing, done))
+  fs.rmSync(done, { recursive: true, force: true })
+}
+
+function moveInto(source: string, target: string): void {
+  const entries = orMissing(() => fs.readdirSync(source, { withFileTypes: true })) ?? []
+  for (const entry of entries.sort((a, b) => Number(a.name === STARTER) - Number(b.name === STARTER))) {
+    const [from, to] = [join(source, entry.name), join(target, entry.name)]
+    const there = fs.lstatSync(to, { throwIfNoEntry: false })
+    // something of the user's has a new folder's name, perhaps a link to files that others need too
+    if (there && there.isDirectory() !== entry.isDirectory())
+      orMissing(() => fs.renameSync(to, `${to}.before-${Date.now()}`))
+    if (entry.isDirectory()) {
+      fs.mkdirSync(to, { recursive: true })
+      moveInto(from, to)
+    } else orMissing(() => fs.renameSync(from, to))
+  }
+}
+
+function removeOthers(folder: string, isBrought: (path: string) => boolean): void {
+  for (const entry of orMissing(() => fs.readdirSync(folder, { withFileTypes: true })) ?? []) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) removeOthers(path, isBrought)
+    else if (!isBrought(path)) fs.rmSync(path, { force: true })
+  }
+}
+
+function orMissing<T>(action: () => T): T | undefined {
+  try {
+    return action()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+  }
+}
