@@ -75,6 +75,8 @@ export interface DuplicatePair {
   entityId: string
   otherId: string
   otherName: string
+  /** Tells namesakes apart: "CTO, NewCo". */
+  otherRole: string | null
   confidence: number
   reasons: string[]
 }

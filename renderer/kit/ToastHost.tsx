@@ -1,5 +1,6 @@
 import { CircleAlert } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { onAccountChange } from '../bridge/account.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { Button } from './Button.tsx'
 import styles from './ToastHost.module.css'
@@ -8,21 +9,34 @@ import { onToast, type ToastEvent } from './toast.ts'
 const SHOWN_MS = 6000
 const UNDO_SHOWN_MS = 12_000
 
-/** One toast at a time: a new one replaces it and has its full time. */
+/**
+ * One toast at a time: a new one replaces it and has its full time. What can be undone waits below, so that several
+ * slips in a row can be taken back one after the other.
+ */
 export function ToastHost() {
   const t = useTranslate()
-  const [toast, setToast] = useState<ToastEvent | null>(null)
+  const [toasts, setToasts] = useState<ToastEvent[]>([])
+  const toast = toasts.at(-1)
 
-  useEffect(() => onToast(toast => setToast({ ...toast })), [])
+  useEffect(() => onToast(toast => setToasts(all => [...all.filter(({ undo }) => undo), { ...toast }])), [])
+  // a toast can quote what the account holds
+  useEffect(() => onAccountChange(() => setToasts([])), [])
   useEffect(() => {
     if (!toast) return
-    const timer = setTimeout(() => setToast(null), toast.undo ? UNDO_SHOWN_MS : SHOWN_MS)
+    const timer = setTimeout(() => setToasts([]), toast.undo ? UNDO_SHOWN_MS : SHOWN_MS)
     return () => clearTimeout(timer)
   }, [toast])
 
-  const undo = toast?.undo
+  const undo =
+    toast?.undo &&
+    (() => {
+      setToasts(toasts.slice(0, -1))
+      toast.undo?.()
+    })
+  const onUndoKey = useEffectEvent(() => undo?.())
+  const canUndo = Boolean(undo)
   useEffect(() => {
-    if (!undo) return
+    if (!canUndo) return
     const onKeyDown = (event: KeyboardEvent) => {
       const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z'
       const target = event.target as HTMLElement
@@ -30,30 +44,20 @@ export function ToastHost() {
       if (!isUndo || event.defaultPrevented || target.isContentEditable || target.matches('input, textarea'))
         return
       event.preventDefault()
-      setToast(null)
-      undo()
+      onUndoKey()
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
-  }, [undo])
+  }, [canUndo])
 
   return (
     <div role="status" className={styles.place}>
       {toast && (
-        <div className={styles.toast} data-undo={Boolean(undo)}>
+        <div className={styles.toast} data-undo={canUndo}>
           {!undo && <CircleAlert size={16} aria-hidden />}
           <p>{toast.message}</p>
           {undo && (
-            <Button
-              type="button"
-              variant="accentSoft"
-              size="sm"
-              title="Ctrl+Z"
-              onClick={() => {
-                setToast(null)
-                undo()
-              }}
-            >
+            <Button type="button" variant="accentSoft" size="sm" title="Ctrl+Z" onClick={undo}>
               {t('memory.common.undo')}
             </Button>
           )}

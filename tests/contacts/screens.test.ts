@@ -128,6 +128,8 @@ test('a profile is corrected; a failed write keeps what was typed and says why',
   await page.getByRole('combobox', { name: 'Label' }).fill('Mentor')
   await page.keyboard.press('Enter')
   await region('Relationships and roles').getByRole('button', { name: 'Mentor' }).waitFor()
+  const carla = dataOf(await page.evaluate(() => pellwyn.memory.entity('person:carla-diaz')))
+  expect(carla?.relations).toMatchObject([{ fromId: 'person:self', type: 'custom', label: 'Mentor' }])
 })
 
 test('a memory that fails to load is not shown as an empty one', async () => {

@@ -5,6 +5,7 @@ import type { DuplicatePair } from '../../../common/memory/views.ts'
 import type { MemoryContext } from '../context.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { findEntitiesByName, getEntityRow, listEntityRows } from '../rows/entities.ts'
+import { roleDisambiguator } from '../search/names/role-line.ts'
 
 const REASONS = {
   sameName: { en: 'Same name', ja: '同じ名前' },
@@ -35,6 +36,7 @@ export function duplicates(ctx: MemoryContext, entityId?: string): DuplicatePair
       entityId: row.id,
       otherId: other.id,
       otherName: other.name,
+      otherRole: roleDisambiguator(db, other.id, ctx.names()),
       confidence,
       reasons: reasons.map(reason => REASONS[reason][ctx.lang()]),
     })

@@ -7,7 +7,7 @@ import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
-import { leaveEmployment } from '../review/employment-attributes.ts'
+import { leaveEmployment, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
@@ -60,6 +60,7 @@ export async function setRelation(
     })
     return row
   })
+  if (type === 'works_at') await syncEmploymentAttributes(ctx, [], [row])
   return announced(ctx, row)
 }
 

@@ -5,7 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
-import { syncEmploymentAttributes } from '../review/employment-attributes.ts'
+import { leaveEmployment, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { restoreWithdrawnChanges } from '../review/waiting-changes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
@@ -34,11 +34,13 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     await reverseEntityScope(ctx, record.payload)
     return db.tx(() => spendUndo(db, undoToken, ctx.nowIso()))
   }
+  const undone = record.kind === 'delete_relation' && getRelationRow(db, record.payload.id)
   const changed = db.tx(() => {
     const changed = reverse(ctx, record)
     if (changed) spendUndo(db, undoToken, ctx.nowIso())
     return changed
   })
+  if (undone) await leaveEmployment(ctx, undone)
   if (record.kind === 'restore_relation' || record.kind === 'restore_deleted_relation')
     await syncEmploymentAttributes(ctx, [], [afterMerges(ctx, record.payload.row)])
   if (changed) ctx.emitChanged(changed)

@@ -110,12 +110,14 @@ function ContactRow({
   const job = [attributeText(entity, 'role'), attributeText(entity, 'org', 'organization')]
     .filter(Boolean)
     .join(' · ')
+  const subtitle = overview?.subtitle || job || t(kindText(entity.kind))
   return (
     <div className={styles.contact}>
       <button
         type="button"
         className={styles.open}
         aria-label={entity.name}
+        aria-description={subtitle}
         onClick={() => onOpenEntity(entity.id)}
       >
         <EntityAvatar entity={entity} initials={false} />
@@ -124,7 +126,7 @@ function ContactRow({
             <bdi className={layout.oneLine}>{entity.name}</bdi>
             {isSelf && <Tag tone="accent">{t('vault.you')}</Tag>}
           </span>
-          <span className={layout.oneLine}>{overview?.subtitle || job || t(kindText(entity.kind))}</span>
+          <span className={layout.oneLine}>{subtitle}</span>
           {overview?.relationSummary && <span className={layout.oneLine}>{overview.relationSummary}</span>}
         </span>
       </button>

@@ -6,6 +6,7 @@ import { useBusy } from '../../kit/busy.ts'
 import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { showUndoToast } from '../../kit/toast.ts'
 import layout from '../../memory/display/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { saveVaultEdit } from '../vault-edit.ts'
@@ -29,6 +30,12 @@ export function PairForm({ labels, stored, operations }: PairFormProps) {
   const save = async () => {
     if (await run(saveVaultEdit(operations(name, value)))) setTyped({})
   }
+  const remove = async ({ name, value, removal }: NonNullable<PairFormProps['stored']>) => {
+    if (await run(saveVaultEdit([removal])))
+      showUndoToast(t('memory.changed.deleted', { what: `${name}: ${value}` }), () =>
+        saveVaultEdit(operations(name, value)),
+      )
+  }
   return (
     <Form className={layout.fields} onSubmit={save}>
       {(['name', 'value'] as const).map(field => (
@@ -51,7 +58,7 @@ export function PairForm({ labels, stored, operations }: PairFormProps) {
             label={labels.save}
             disabled={!canSave}
           />
-          <IconButton icon={Trash2} label={labels.remove} onClick={() => saveVaultEdit([stored.removal])} />
+          <IconButton icon={Trash2} label={labels.remove} onClick={() => remove(stored)} />
         </>
       ) : (
         <Button variant="secondary" style={{ minWidth: 64 }} disabled={!canSave}>

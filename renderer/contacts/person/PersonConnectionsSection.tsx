@@ -8,6 +8,7 @@ import { Chip } from '../../kit/Chip.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { inputClass, selectClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { showUndoToast } from '../../kit/toast.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import layout from '../../memory/display/layout.module.css'
@@ -18,7 +19,7 @@ import { shownTitle } from '../../texts/shown-title.ts'
 import { EntityAvatar } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { sortBy } from '../model/text-order.ts'
-import { canonicalEntities, statedRelationships } from '../model/vault-reading.ts'
+import { attributeText, canonicalEntities, statedRelationships } from '../model/vault-reading.ts'
 import { saveVaultEdit } from '../vault-edit.ts'
 import styles from './PersonPage.module.css'
 
@@ -136,6 +137,13 @@ function ConnectionTypeEditor({
     const addition: VaultOp = { op: 'addRelationship', from: fromId, to: toId, type: typed.trim() }
     if (await saveVaultEdit([removal, addition])) setDraft(null)
   }
+  const remove = async () => {
+    const restoration: VaultOp = { op: 'addRelationship', from: fromId, to: toId, type: storedType }
+    if (await saveVaultEdit([removal]))
+      showUndoToast(t('memory.changed.deleted', { what: `${label}: ${type}` }), () =>
+        saveVaultEdit([restoration]),
+      )
+  }
   return (
     <Form className={layout.fields} onSubmit={save}>
       <span className={styles.connectionLabel}>{label}</span>
@@ -151,11 +159,7 @@ function ConnectionTypeEditor({
         label={t('person.saveConnection')}
         disabled={!typed.trim() || typed.trim() === type}
       />
-      <IconButton
-        icon={Trash2}
-        label={t('person.deleteConnection')}
-        onClick={() => saveVaultEdit([removal])}
-      />
+      <IconButton icon={Trash2} label={t('person.deleteConnection')} onClick={remove} />
     </Form>
   )
 }
@@ -170,9 +174,10 @@ function NewConnection({ store, fromId }: { store: VaultStore; fromId: string })
     const people = inUse
       ? canonicalEntities(store).filter(({ id, kind }) => kind === 'person' && id !== fromId)
       : []
-    return sortBy(people, ({ name }) => name).map(({ id, name }) => (
-      <option key={id} value={id}>
-        {name}
+    return sortBy(people, ({ name }) => name).map(person => (
+      <option key={person.id} value={person.id}>
+        {/* two people may have one name */}
+        {[person.name, attributeText(person, 'role', 'title')].filter(Boolean).join(' · ')}
       </option>
     ))
   }, [store, fromId, inUse])

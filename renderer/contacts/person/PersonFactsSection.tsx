@@ -17,11 +17,14 @@ const identityKeys: string[] = Object.values(IDENTITY_KEYS).flat()
 export function PersonFactsSection({
   insights: { entity, facts },
   items,
+  role,
   onOpenMeeting,
 }: {
   insights: ContactInsights
   /** What the memory holds, which are the store's facts with more about them. */
   items?: MemoryItem[]
+  /** As the card shows it, where it is edited. */
+  role: string
   onOpenMeeting: (meetingId: string) => void
 }) {
   const t = useTranslate()
@@ -48,7 +51,10 @@ export function PersonFactsSection({
     { op: 'setFact', subject: entity.id, predicate, object, confidence: 1 },
   ]
 
-  const learned = items?.filter(({ kind }) => kind !== 'commitment')
+  const learned = items?.filter(
+    ({ kind, predicate, objectText }) =>
+      kind !== 'commitment' && !(predicate === 'role' && objectText === role),
+  )
   const isEmpty = (learned ?? facts).length + fields.length === 0
   return (
     <MemorySection

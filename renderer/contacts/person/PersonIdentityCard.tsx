@@ -16,7 +16,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { saveVaultEdit } from '../vault-edit.ts'
-import { type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
+import { currentJob, type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
 import styles from './PersonPage.module.css'
 import { PersonStats } from './PersonStats.tsx'
 
@@ -35,7 +35,7 @@ interface PersonIdentityCardProps {
 
 export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCardProps) {
   const { entity } = insights
-  const job = detail?.employment.find(({ current }) => current)
+  const job = currentJob(detail)
   const t = useTranslate()
   const [editing, setEditing] = useState(false)
   const focusBack = useFocusBack()

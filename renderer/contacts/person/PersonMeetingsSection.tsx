@@ -1,6 +1,6 @@
 import { useId, useMemo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { withNamedOwners } from '../../../common/summary-owners.ts'
 import { useBridgeQuery } from '../../bridge/query.ts'
@@ -35,7 +35,7 @@ export function PersonMeetingsSection({ onOpenMeeting, ...data }: PersonMeetings
   return (
     <MemorySection
       title={t('person.timelineTitle')}
-      help={entity.kind === 'person' && t('person.derivedStatsHelp')}
+      help={entity.kind === 'person' && entity.id !== SELF_ID && t('person.derivedStatsHelp')}
       empty={timeline.length === 0 && !editing && t('person.timelineEmpty', { name: entity.name })}
       action={
         entity.kind === 'person' && (

@@ -18,6 +18,7 @@ import { NoteMentions } from '../../notes/NoteMentions.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
+import { currentJob, identityFields } from './identity-edit.ts'
 import { PersonConnectionsSection } from './PersonConnectionsSection.tsx'
 import { PersonContextBox } from './PersonContextBox.tsx'
 import { PersonEgoGraph } from './PersonEgoGraph.tsx'
@@ -59,7 +60,13 @@ export function PersonSections({
       {pending.map(proposal => (
         <ProposalCard key={proposal.id} proposal={proposal} />
       ))}
-      {detail && <DuplicateCandidates entityId={id} candidates={detail.duplicateCandidates} />}
+      {detail && (
+        <DuplicateCandidates
+          entityId={id}
+          candidates={detail.duplicateCandidates}
+          onOpenEntity={onOpenEntity}
+        />
+      )}
       <div className={layout.sheet}>
         {detail && (
           <MemorySection
@@ -80,7 +87,12 @@ export function PersonSections({
         {detail && <NoteComposer entityId={id} name={name} onProposal={setFromNote} />}
         {fromNote && <ProposalCard key={fromNote.id} proposal={fromNote} />}
         {!detail && !memoryFailed && <PersonContextBox entity={entity} />}
-        <PersonFactsSection insights={insights} items={detail?.items} onOpenMeeting={onOpenMeeting} />
+        <PersonFactsSection
+          insights={insights}
+          items={detail?.items}
+          role={identityFields(store, entity, currentJob(detail)).role}
+          onOpenMeeting={onOpenMeeting}
+        />
         {detail && (
           <>
             <Relationships

@@ -1,6 +1,6 @@
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
-import type { EmploymentEntry } from '../../../common/memory/views.ts'
+import type { EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import { sortBy } from '../model/text-order.ts'
 import { attributeText } from '../model/vault-reading.ts'
 
@@ -12,6 +12,10 @@ export interface IdentityFields {
   role: string
   org: string
   aliases: string
+}
+
+export function currentJob(detail: EntityDetail | null): EmploymentEntry | undefined {
+  return detail?.employment.find(({ current }) => current)
 }
 
 /** The job that the memory knows goes before the attributes, which only follow it. */

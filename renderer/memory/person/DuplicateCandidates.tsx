@@ -5,6 +5,7 @@ import { useBusy } from '../../kit/busy.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory } from '../client/query.ts'
+import { TextLink } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemorySection } from '../display/Sections.tsx'
 import styles from './person.module.css'
@@ -12,9 +13,11 @@ import styles from './person.module.css'
 export function DuplicateCandidates({
   entityId,
   candidates,
+  onOpenEntity,
 }: {
   entityId: string
   candidates: DuplicatePair[]
+  onOpenEntity: (entityId: string) => void
 }) {
   const t = useTranslate()
   const [keptSeparate, setKeptSeparate] = useState<string[]>([])
@@ -33,11 +36,13 @@ export function DuplicateCandidates({
   }
   return (
     <MemorySection title={t('memory.person.duplicates')}>
-      {shown.map(({ otherId, otherName, reasons }) => (
+      {shown.map(({ otherId, otherName, otherRole, reasons }) => (
         <div key={otherId} className={layout.wrap}>
           <div className={styles.duplicate}>
-            <bdi className={layout.strong}>{otherName}</bdi>
-            <p className={layout.meta}>{reasons.join(' · ')}</p>
+            <TextLink className={layout.strong} onClick={() => onOpenEntity(otherId)}>
+              {otherName}
+            </TextLink>
+            <p className={layout.meta}>{[otherRole, ...reasons].filter(Boolean).join(' · ')}</p>
           </div>
           <Button
             type="button"

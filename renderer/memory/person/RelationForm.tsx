@@ -38,12 +38,14 @@ interface RelationFormProps {
 export function RelationForm({ entityId, relation, onClose }: RelationFormProps) {
   const t = useTranslate()
   const { data: labels = [] } = useMemoryQuery(['listLabels'], memory => memory.listLabels())
-  const [type, setType] = useState(relation?.type ?? 'client_of')
+  const [chosenType, setType] = useState(relation?.type)
   const [typedLabel, setLabel] = useState(relation?.label ?? '')
   const [role, setRole] = useState(relation?.role ?? '')
   const [organisation, setOrganisation] = useState('')
   const [busy, run] = useBusy()
   const label = typedLabel.trim()
+  // whoever only writes "Mentor" doesn't mean a client
+  const type = chosenType ?? (label ? 'custom' : 'client_of')
   const ownLabels = [...new Set(labels.filter(each => !each.builtIn).map(each => each.label))]
   const isOrg = (id: string | undefined) => id?.startsWith('org:') ?? false
   /** Nobody works at a person. */
@@ -54,12 +56,20 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
   const save = async () => {
     if (!canSave) return
     const { id, contextId, validFrom, validTo } = relation ?? {}
-    const ends = relation ?? { fromId: entityId, toId: SELF_ID }
+    // a word of the user's own names what the contact is to them, a type what the relation starts from
+    const ends =
+      relation ??
+      (type === 'custom' ? { fromId: SELF_ID, toId: entityId } : { fromId: entityId, toId: SELF_ID })
     const changed = {
       ...(type === 'works_at' && isOrg(ends.fromId)
         ? { fromId: ends.toId, toId: ends.fromId }
         : { fromId: ends.fromId, toId: ends.toId }),
-      ...(asksEmployer && { toId: null, toName: organisation.trim(), toKind: 'org' as const }),
+      ...(asksEmployer && {
+        fromId: entityId,
+        toId: null,
+        toName: organisation.trim(),
+        toKind: 'org' as const,
+      }),
       type,
       label: label || null,
       role: role.trim() || null,
