@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 import type { CompanyChatPush } from '../../common/company/chat-events.ts'
 import { type CompanyMe, readMe, readNotices } from '../../common/company/identity.ts'
+import { useEncryptionStore } from '../accounts/encryption-store.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useCompanyStore } from './company-store.ts'
 
@@ -59,6 +61,13 @@ test('the choice for the next recording outlasts a push of the same member only'
   expect([store().nextChoice, store().turns, view()]).toEqual([choice, [], 'company'])
   pushMe({ enterprise: false })
   expect([store().nextChoice, view()]).toEqual([null, 'home'])
+})
+
+test('the identity is read again when the encryption mode changes', () => {
+  const read = vi.spyOn(company, 'me')
+  for (const mode of ['e2ee', 'e2ee', 'standard'] as const)
+    useEncryptionStore.setState({ status: { mode } as EncryptionStatus })
+  expect(read.mock.calls).toEqual([[true]])
 })
 
 test('notices that could not be marked are unread again', async () => {

@@ -92,7 +92,9 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
       </label>
       {actions.mustReplace ? (
         <>
-          <Message>{t('review.otherLink')}</Message>
+          <p className={styles.note} role="alert">
+            {t('review.otherLink')}
+          </p>
           <ConfirmButtons
             confirmLabel={t('review.replaceLink')}
             onConfirm={() => void actions.createShareLink({ includeAudio, includeVideo, replace: true })}

@@ -130,9 +130,10 @@ describe('a plain member', TIMEOUT, () => {
     const id = await app.page.evaluate(() => __meetingStore.getState().meetingId ?? '')
     await button(/^Stop/).click()
     const stored = () => app.page.evaluate(id => pellwyn.company.visibility(id), id)
-    await expect
-      .poll(stored, { timeout: 30_000 })
-      .toMatchObject({ data: { participantUserIds: [sampleId(103)] } })
+    const waiting = () => app.page.evaluate(id => pellwyn.company.pendingVisibility(id), id)
+    expect(await waiting()).toMatchObject({ participants: [sampleId(103)] })
+    await expect.poll(waiting, { timeout: 30_000 }).toBeNull()
+    expect(await stored()).toMatchObject({ data: { participantUserIds: [sampleId(103)] } })
     expect(await app.page.evaluate(() => pellwyn.company.myDefault())).toMatchObject({
       data: { visibility: 'company' },
     })
