@@ -16,6 +16,7 @@ import {
 } from '../../common/company/visibility.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
+import { backoffDelay } from '../sync/backoff.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import type { PendingVisibilityEntry, PendingVisibilityFile } from './pending-visibility.ts'
 import { done } from './transport.ts'
@@ -27,7 +28,13 @@ const RETRY_AFTER_MS = 30_000
 type Code = CompanyFailure['error']
 /** Before the meeting is in the cloud these say nothing about it. */
 const refusedMember: Code[] = ['forbidden', 'not_enterprise']
-const refusedForGood: Code[] = [...refusedMember, 'invalid_visibility', 'category_restricted']
+const refusedForGood: Code[] = [
+  ...refusedMember,
+  'invalid_visibility',
+  'invalid_user',
+  'invalid_category',
+  'category_restricted',
+]
 /** These say nothing about the choice itself. */
 const transientFailures: Code[] = [
   'network',
@@ -55,14 +62,16 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
   const meetingLock = new KeyedLock()
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
   let retry: NodeJS.Timeout | undefined
+  let retries = 0
 
   /** A meeting in the cloud may never be pushed again. */
-  function retryAfter({ error }: CompanyFailure): void {
-    if (retry || !transientFailures.includes(error)) return
-    retry = setTimeout(() => {
+  function retryLater(): void {
+    if (retry) return
+    const drain = () => {
       retry = undefined
       inBackground('company', 'pending visibility choices failed', drainPendingVisibility)
-    }, RETRY_AFTER_MS).unref()
+    }
+    retry = setTimeout(drain, backoffDelay(retries++, { baseMs: RETRY_AFTER_MS })).unref()
   }
 
   /** Stores that a new meeting needs a choice, unless it has one. It needs no network. */
@@ -159,14 +168,19 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       await file.replace(meetingId, entry, onlyMe)
       return applyWaiting(meetingId, onlyMe)
     }
-    if (result.ok || (await isOver(meetingId, entry, result))) await file.replace(meetingId, entry)
-    else retryAfter(result)
-    return result.ok
-  }
-
-  async function isOver(meetingId: string, { at }: PendingVisibilityEntry, { error }: CompanyFailure) {
+    if (result.ok) {
+      retries = 0
+      await file.replace(meetingId, entry)
+      return true
+    }
     const uploaded = await isUploaded(meetingId)
-    return uploaded === null ? now() - at > KEEP_UNKNOWN_MS : uploaded && refusedForGood.includes(error)
+    const isOver =
+      uploaded === null
+        ? now() - entry.at > KEEP_UNKNOWN_MS
+        : uploaded && refusedForGood.includes(result.error)
+    if (isOver) await file.replace(meetingId, entry)
+    else if (uploaded || transientFailures.includes(result.error)) retryLater()
+    return false
   }
 
   async function drainPendingVisibility(): Promise<void> {
@@ -189,7 +203,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       if (!isUuid(meetingId)) return failed('not_found', 404)
       const visibility = normalizeVisibility(level)
       if (!visibility) return failed('invalid_visibility', 400)
-      const outdated = await pendingOf(meetingId)
+      const outdated = await decidedEntry(meetingId)
       return meetingLock.run(meetingId, async () => {
         const result = await putVisibility(meetingId, visibility, teamId)
         if (result.ok && outdated) {
@@ -218,7 +232,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
             transientFailures.includes(result.error) ||
             (refusedMember.includes(result.error) && !(await isUploaded(meetingId))))
         if (waits) {
-          retryAfter(result)
+          if (transientFailures.includes(result.error)) retryLater()
           return succeeded('queued' as const)
         }
         await file.replace(meetingId, entry, result.ok ? undefined : earlier)

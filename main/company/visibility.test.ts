@@ -43,12 +43,16 @@ test.each(['forbidden', 'executive_role_only', 'category_restricted', 'invalid_u
   },
 )
 
-test('a choice made while the backend is down is kept, and sent again without another push', async () => {
+test.each([
+  ['is down', 503],
+  ["doesn't list the new meeting yet", 404],
+])('a choice made while the backend %s is kept, and sent again without another push', async (_, status) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const backend = testBackend(() => refused(503))
+  const backend = testBackend(refusing(status))
   const client = backend.signIn()
   expect(await client.queueVisibility(MEETING, onlyMe)).toEqual({ ok: true, data: 'queued' })
+  await client.applyPendingVisibility(MEETING)
   backend.answer = () => undefined
   vi.advanceTimersByTime(30_000)
   await vi.waitFor(async () => expect(await client.pendingVisibility(MEETING)).toBeNull())
