@@ -6,6 +6,7 @@ import { inBackground } from '../basics/in-background.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { VaultManager } from '../identity/vault-manager.ts'
 import { logError, logErrorOnce } from '../logs/error-log.ts'
+import { mainText } from '../texts/main-text.ts'
 import type { MemoryService, MemoryServiceDeps } from './service/memory-service.ts'
 
 export interface MemoryHostDeps
@@ -21,6 +22,8 @@ interface Session {
   /** Set as soon as there is a database to close. */
   service?: MemoryService
   isReady: boolean
+  /** The database that couldn't be opened. */
+  failedFile?: string
   /** What happened in the library while the memory was still opening; null once that is over. */
   heldEvents: Array<[MeetingEventKind, string]> | null
 }
@@ -91,11 +94,16 @@ export class MemoryHost {
     inBackground('memory', 'meeting event failed', () => this.get()?.onMeetingEvent(kind, meetingId))
   }
 
-  /** Runs a page's request on the memory of whoever is signed in now. Every failure has a code as its message. */
+  /**
+   * Runs a page's request on the memory of whoever is signed in now. Every failure has a code as its message, but one
+   * to open the memory, which the user must hear of.
+   */
   async guardedMemoryCall<T>(call: (memory: MemoryService) => T | Promise<T>): Promise<T> {
     const session = this.#session
     if (!session) throw coded('signed-out')
     const memory = await this.whenOpen()
+    if (session === this.#session && session.failedFile)
+      throw new CodedError('open_failed', mainText('errors.memoryNotOpened', { file: session.failedFile }))
     if (!memory || session !== this.#session) throw coded('not-ready')
     try {
       const answer = await call(memory)
@@ -109,13 +117,15 @@ export class MemoryHost {
   async #open(session: Session): Promise<void> {
     const { userData, vault, ...deps } = this.#deps
     const { scope } = session
+    let file: string | undefined
     try {
       const { openMemoryDb, MemoryService, vaultBridge, resumeWork } = await import('./open-memory.ts')
       if (session !== this.#session) return
+      file = join(userData, `memory-${checkedAccountId(scope.userId)}.sqlite`)
       const service = new MemoryService({
         ...deps,
         scope,
-        db: openMemoryDb(join(userData, `memory-${checkedAccountId(scope.userId)}.sqlite`)),
+        db: openMemoryDb(file),
         identity: vault.identityStoreFor(scope),
         now: () => new Date(),
         onRemoteApplied: kinds => {
@@ -136,6 +146,7 @@ export class MemoryHost {
     } catch (error) {
       inBackground('memory', 'close failed', () => session.service?.close())
       if (session !== this.#session) return
+      session.failedFile = file
       console.error('[Memory] open failed:', messageOf(error))
       logError('memory', 'open failed', error)
     } finally {

@@ -33,6 +33,7 @@ export const MainTextsEn = {
     signInForTranscription: 'Transcription is unavailable. Please sign in to enable transcription.',
     speechKeyRefused: 'The speech service refused the key. Check it in Settings under “Your own API keys”.',
     speechNoCredit: 'The account at the speech service has no credit left.',
+    memoryNotOpened: 'The memory could not be opened. Its file may be damaged; it was left as it is: {file}',
     filesLeftBehind: 'The meeting was removed, but some of its files could not be deleted: {folder}',
     notSignedIn: 'Not signed in.',
     signInEnded: 'Your sign in ended. Please sign in again.',

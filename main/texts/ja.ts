@@ -38,6 +38,8 @@ export const MainTextsJa: typeof MainTextsEn = {
     speechKeyRefused:
       '文字起こしサービスがキーを受け付けませんでした。設定の「自分のAPIキー」を確認してください。',
     speechNoCredit: '文字起こしサービスのアカウントに残高がありません。',
+    memoryNotOpened:
+      'メモリーを開けませんでした。ファイルが壊れている可能性があります。ファイルには変更を加えていません: {file}',
     filesLeftBehind: '会議は削除しましたが、一部のファイルを削除できませんでした: {folder}',
     notSignedIn: 'サインインしていません。',
     signInEnded: 'サインインの有効期限が切れました。もう一度サインインしてください。',

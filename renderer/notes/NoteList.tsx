@@ -1,3 +1,4 @@
+import type { UseQueryResult } from '@tanstack/react-query'
 import { ListChecks, Pin } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
@@ -26,24 +27,24 @@ export interface NoteListFilter {
   project: string
 }
 
-/** Undefined until loaded. A search ignores the other filters. */
+/** A search ignores the other filters. */
 export function useNoteList({
   query: typed,
   pinnedOnly,
   project,
-}: NoteListFilter): NoteSummary[] | undefined {
+}: NoteListFilter): UseQueryResult<NoteSummary[]> {
   const query = typed.trim()
   const filter = { pinnedOnly, ...(project && { projectId: project === NO_PROJECT ? null : project }) }
   const shown = useRef(NO_NOTES)
-  const { data, isError } = useMemoryQuery(
+  const list = useMemoryQuery(
     query ? ['notesSearch', query] : ['notesList', filter],
     memory => (query ? memory.notesSearch({ query, limit: 100 }) : reloadList(filter, shown.current)),
     { keepPrevious: true },
   )
   useEffect(() => {
-    shown.current = data ?? NO_NOTES
-  }, [data])
-  return isError ? NO_NOTES : data
+    shown.current = list.data ?? NO_NOTES
+  }, [list.data])
+  return list
 }
 
 async function reloadList(filter: NoteFilter, known: NoteSummary[]): Promise<IpcResult<NoteSummary[]>> {

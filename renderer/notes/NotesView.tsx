@@ -6,7 +6,9 @@ import { useAccountId } from '../bridge/account.ts'
 import { Button } from '../kit/Button.tsx'
 import { EmptyState } from '../kit/QueryState.tsx'
 import { Tabs } from '../kit/Tabs.tsx'
+import { isMemoryUnavailable } from '../memory/client/api.ts'
 import { useMemoryQuery } from '../memory/client/query.ts'
+import { MemoryQueryState } from '../memory/display/MemoryQueryState.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -36,7 +38,8 @@ function NotesPage({ userId }: { userId: string }) {
   const hasDraft = useStore(session.store, state => state.draft !== null)
   const hasDeleted = useStore(session.store, state => state.deleted !== null)
 
-  const notes = useNoteList(filter)
+  const list = useNoteList(filter)
+  const notes = list.data
   const projects = useMemoryQuery(['listProjects'], memory => memory.listProjects()).data ?? []
   const entities = useMemoryQuery(['listEntities', {}], memory => memory.listEntities({})).data
   const targets = useMemo(
@@ -59,6 +62,7 @@ function NotesPage({ userId }: { userId: string }) {
   const newNote = (
     <Button
       size="sm"
+      disabled={list.isError && !isMemoryUnavailable(list.error)}
       onClick={() => {
         setTab('notes')
         session.openNew(filter.project && filter.project !== NO_PROJECT ? filter.project : null)
@@ -89,9 +93,12 @@ function NotesPage({ userId }: { userId: string }) {
             setTab(next)
           }}
         />
-        {tab === 'notes' && (
-          <NoteList notes={notes} projects={projects} filter={filter} onFilter={setFilter} onOpen={open} />
-        )}
+        {tab === 'notes' &&
+          (list.isError ? (
+            <MemoryQueryState query={list}>{() => null}</MemoryQueryState>
+          ) : (
+            <NoteList notes={notes} projects={projects} filter={filter} onFilter={setFilter} onOpen={open} />
+          ))}
       </div>
       <div className={styles.pane}>
         {hasDeleted && (
@@ -109,7 +116,7 @@ function NotesPage({ userId }: { userId: string }) {
             <OpenNote session={session} projects={projects} targets={targets} />
           </div>
         )}
-        {tab === 'notes' && !hasDraft && (
+        {tab === 'notes' && !hasDraft && !list.isError && (
           <EmptyState
             icon={NotebookPen}
             text={

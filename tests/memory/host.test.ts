@@ -65,10 +65,10 @@ test('whenever the account changes, an answer is the asking account’s or none'
 test('a damaged database or a strange account id opens nothing, and contacts go on working', async () => {
   const { host, signIn, userData, vault } = start()
   writeFileSync(join(userData, 'memory-ann.sqlite'), 'damaged '.repeat(2_000))
-  for (const userId of ['../../elsewhere', 'ann']) {
-    signIn(userId)
-    await expect(host.guardedMemoryCall(memoryStatus)).rejects.toThrow('not-ready')
-  }
+  signIn('../../elsewhere')
+  await expect(host.guardedMemoryCall(memoryStatus)).rejects.toThrow('not-ready')
+  signIn('ann')
+  await expect(host.guardedMemoryCall(memoryStatus)).rejects.toThrow(join(userData, 'memory-ann.sqlite'))
   expect(readdirSync(userData)).toEqual(['memory-ann.sqlite'])
   const store = await vault.applyEdit([{ op: 'setFact', subject: 'Bob', predicate: 'likes', object: 'tea' }])
   expect(Object.keys(store.facts)).toHaveLength(1)

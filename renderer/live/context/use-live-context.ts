@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { BriefingRequest } from '../../../common/memory/live.ts'
 import { accountGuard } from '../../bridge/account.ts'
-import { isMemoryUnavailable, MemoryApi } from '../../memory/client/api.ts'
+import { MemoryApi } from '../../memory/client/api.ts'
 import {
   LIVE_CONTEXT_REFRESH_LINES,
   liveContextRefreshMs,
@@ -41,7 +41,7 @@ export function useLiveContext(meetingId: string | null) {
       if (result.success && result.data) {
         useMemoryStore.getState().setLiveBundle(result.data)
         setUnavailable(false)
-      } else if (isMemoryUnavailable(result)) setUnavailable(true)
+      } else setUnavailable(true)
     },
     [meetingId, pinnedProjectId],
   )

@@ -11,7 +11,7 @@ import { EmptyState } from '../../kit/QueryState.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { isMemoryUnavailable, MemoryApi } from '../client/api.ts'
+import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
 import { useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
@@ -32,7 +32,7 @@ export function ProjectsView() {
           variant={creating ? 'secondary' : 'primary'}
           className={layout.end}
           aria-expanded={creating}
-          disabled={query.isError && isMemoryUnavailable(query.error)}
+          disabled={query.isError}
           onClick={() => setCreating(!creating)}
         >
           <Plus size={16} aria-hidden />
