@@ -1,7 +1,7 @@
 import type { PartVersions } from '../../../common/meeting.ts'
 
 /** So many earlier versions of a part are remembered; one that is older than all of them counts as seen. */
-const REMEMBERED = 10
+const REMEMBERED = 30
 const EVERY_PART = '*'
 
 /** When parts were changed since the last push. */

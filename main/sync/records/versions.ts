@@ -9,7 +9,7 @@ import type { RemoteRecord, ServerRecord, WireRecord } from './wire.ts'
 /** The versions behind one, newest first. An empty text at the end stands for all that were before the last. */
 export type Ancestry = string[]
 
-const REMEMBERED = 10
+const REMEMBERED = 30
 const EARLIER = ''
 
 interface KnownVersion {
