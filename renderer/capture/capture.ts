@@ -17,6 +17,8 @@ export interface CaptureResult {
   /** Where the screen video lies. */
   videoData: string | null
   videoSeconds: number
+  /** How long the sound is that was recorded; null where only a clock knows. */
+  soundSeconds: number | null
 }
 
 const ENCODE_MS = 60_000
@@ -48,7 +50,8 @@ export async function startCapture(microphoneId: string, screen?: ScreenCaptureC
 export async function stopCapture(): Promise<CaptureResult> {
   const { path, videoSeconds } = await endVideo()
   const sound = await endRunning()
-  return { audioData: sound && (await soundToSave(sound)), videoData: path, videoSeconds }
+  const audioData = sound && (await soundToSave(sound))
+  return { audioData, videoData: path, videoSeconds, soundSeconds: mp3Seconds(audioData) }
 }
 
 export function pauseCapture(): void {
@@ -94,6 +97,11 @@ async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise
     }
   } else console.info(`[Capture] ${Math.round(recordedMs / 60_000)} min, ${blob.size} bytes: ${plan}`)
   return plan === 'disk' ? null : withLength(blob, recordedMs)
+}
+
+/** Our own MP3 has a constant bitrate. */
+function mp3Seconds(sound: Uint8Array | null): number | null {
+  return sound?.[0] === 0xff ? sound.length / MP3_BYTES_PER_MS / 1000 : null
 }
 
 async function encodeBlobToWav(blob: Blob): Promise<Uint8Array> {

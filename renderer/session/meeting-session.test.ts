@@ -11,7 +11,7 @@ vi.mock('../capture/capture.ts')
 const id = 'meeting-1'
 const store = useMeetingStore.getState
 const options = { microphoneId: 'default', expectedSpeakers: 2, inPerson: false }
-const recorded = { audioData: Uint8Array.of(1, 2), videoData: null, videoSeconds: 0 }
+const recorded = { audioData: Uint8Array.of(1, 2), videoData: null, videoSeconds: 0, soundSeconds: 69.2 }
 
 /** Answers of the main process by request; a request that isn't here succeeds without data. */
 let answers: Record<string, unknown>
@@ -76,6 +76,16 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
+})
+
+test('a meeting is as long as its sound, even if the computer stood still for a while', async () => {
+  const save = vi.fn(async () => ({ success: true, data: '/folder' }))
+  answers['files.saveMeeting'] = save
+  vi.mocked(stopCapture).mockResolvedValue({ ...recorded, soundSeconds: 29.6 })
+  await startMeeting(options)
+  vi.advanceTimersByTime(148_000)
+  await pass(stopMeeting())
+  expect(save.mock.calls[0]).toContainEqual(expect.objectContaining({ duration_seconds: 30 }))
 })
 
 test('a meeting is recorded, saved, written up and opened', async () => {

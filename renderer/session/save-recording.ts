@@ -27,6 +27,8 @@ export async function saveRecording(
     ...meeting,
     meetingId,
     startTime,
+    // a clock goes on while the computer stands still
+    elapsedSeconds: Math.min(meeting.elapsedSeconds, Math.ceil(recording.soundSeconds ?? Infinity)),
     lines,
     speakers: await withVoiceHints(heard, lines, recording.audioData),
     videoSeconds: recording.videoData ? recording.videoSeconds : null,
