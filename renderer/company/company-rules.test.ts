@@ -6,7 +6,7 @@ import { readNotices } from '../../common/company/identity.ts'
 import { translateNow as t } from '../texts/translate.ts'
 import { summarizeFields } from './agentic/summarize-fields.ts'
 import { askAgain, type CompanyChatTurn, foldAgenticEvent, historyOf } from './chat/turns.ts'
-import { formatMinutesShort, formatTokyoDate } from './controls/formatters.ts'
+import { formatDate, formatMinutesShort } from './controls/formatters.ts'
 import { companyErrorText } from './controls/texts.ts'
 import { neighboursOf } from './directory/neighbours.ts'
 import { noticeText } from './workspace/notice-text.ts'
@@ -90,10 +90,7 @@ test('a notice shows the lines that belong to its kind', () => {
   ])
 })
 
-test('days are those of Tokyo', () => {
-  expect(['2026-03-01T20:00:00Z', ''].map(time => formatTokyoDate(time, 'en'))).toEqual([
-    'Mon, Mar 2, 2026',
-    '',
-  ])
+test("days are those of the computer's own clock", () => {
+  expect(['2026-03-02T00:30:00', ''].map(time => formatDate(time, 'en'))).toEqual(['Mon, Mar 2, 2026', ''])
   expect([formatMinutesShort(20, 'en'), formatMinutesShort(150, 'ja')]).toEqual(['1 min', '3 分'])
 })

@@ -1,7 +1,6 @@
+import { localDay } from '../../../common/clock.ts'
 import type { MinutesExportRequest, MinutesFormat } from '../../../common/minutes.ts'
 import { titleInFileName, UNSAFE_IN_NAMES } from '../file-names.ts'
-
-const JAPAN_OFFSET_MS = 9 * 3_600_000
 
 /** The name that the backend proposes, made safe: it is outside input. */
 export function minutesFileName(headers: Headers, request: MinutesExportRequest): string {
@@ -25,14 +24,12 @@ export function sanitizeMinutesFileName(name: string, format: MinutesFormat): st
 
 export function defaultMinutesFileName({ meeting, format, lang }: MinutesExportRequest): string {
   const [kind, untitled] = lang === 'ja' ? ['議事録', '会議'] : ['Minutes', 'Meeting']
-  return `${kind}_${minutesDayKey(meeting.date)}_${titleInFileName(meeting.title, '_') || untitled}.${format}`
+  return `${kind}_${dayOf(meeting.date)}_${titleInFileName(meeting.title, '_') || untitled}.${format}`
 }
 
-/** The day in Japan, as the backend names its files. */
-export function minutesDayKey(date: string): string {
-  const time = Date.parse(date)
-  const shifted = new Date((Number.isNaN(time) ? Date.now() : time) + JAPAN_OFFSET_MS)
-  return shifted.toISOString().slice(0, 10).replaceAll('-', '')
+/** The computer's own day, as the document has it. */
+function dayOf(date: string): string {
+  return localDay(Number.isNaN(Date.parse(date)) ? new Date() : date).replaceAll('-', '')
 }
 
 function percentDecoded(text = ''): string {

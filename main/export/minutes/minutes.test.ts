@@ -8,7 +8,7 @@ import { type Attempt, parseRetryAfter, requestMinutes } from './request.ts'
 const request = {
   format: 'pdf',
   lang: 'en',
-  meeting: { title: 'A/B', date: '2026-03-04T20:00:00Z' },
+  meeting: { title: 'A/B', date: new Date(2026, 2, 5, 0, 30).toISOString() },
 } as MinutesExportRequest
 
 test.each([

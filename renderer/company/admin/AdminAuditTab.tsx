@@ -14,7 +14,7 @@ import { Message } from '../../kit/Message.tsx'
 import { askCompany } from '../company-api.ts'
 import { ErrorLine, Facts, ListRow, Note, Progress } from '../controls/Blocks.tsx'
 import { LabelledField, type Option, optionsOf, Select } from '../controls/Fields.tsx'
-import { formatTokyoDateTime } from '../controls/formatters.ts'
+import { formatDateTime } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import { useCompanyAction, useMembers } from '../controls/requests.ts'
 import { dotted, textIfKnown, useCompanyTexts } from '../controls/texts.ts'
@@ -154,7 +154,7 @@ function AuditEntry({ row }: { row: AuditRow }) {
   return (
     <ListRow
       title={dotted(actor, actionFamilyLabel(t, row.action))}
-      aside={<Facts>{formatTokyoDateTime(row.created_at, lang)}</Facts>}
+      aside={<Facts>{formatDateTime(row.created_at, lang)}</Facts>}
     >
       <Facts>
         {dotted(

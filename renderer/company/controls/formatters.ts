@@ -2,19 +2,18 @@ import type { UiLanguage } from '../../../common/text-lookup.ts'
 
 export const localeOf = (language: UiLanguage) => (language === 'ja' ? 'ja-JP' : 'en-US')
 
-/** Colleagues everywhere see the same day for a meeting: that of Tokyo. */
-function inTokyo(options: Intl.DateTimeFormatOptions) {
+/** By the computer's own clock. */
+function formatterOf(options: Intl.DateTimeFormatOptions) {
   const formats: Partial<Record<UiLanguage, Intl.DateTimeFormat>> = {}
   return (time: string, language: UiLanguage): string => {
     const moment = Date.parse(time)
-    formats[language] ??= new Intl.DateTimeFormat(localeOf(language), { ...options, timeZone: 'Asia/Tokyo' })
+    formats[language] ??= new Intl.DateTimeFormat(localeOf(language), options)
     return Number.isNaN(moment) ? '' : formats[language].format(moment)
   }
 }
 
-export const formatTokyoMonthDay = inTokyo({ month: 'short', day: 'numeric' })
-export const formatTokyoDate = inTokyo({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
-export const formatTokyoDateTime = inTokyo({
+export const formatDate = formatterOf({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
+export const formatDateTime = formatterOf({
   month: 'short',
   day: 'numeric',
   hour: '2-digit',

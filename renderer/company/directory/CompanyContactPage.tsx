@@ -2,7 +2,7 @@ import { Tag } from '../../kit/Chip.tsx'
 import { ScopedChat } from '../chat/ScopedChat.tsx'
 import { Section } from '../controls/Blocks.tsx'
 import { LabelledField } from '../controls/Fields.tsx'
-import { formatTokyoDate } from '../controls/formatters.ts'
+import { formatDate } from '../controls/formatters.ts'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { BothNames, InitialsAvatar, RoleChips, StrengthBars, SubjectLink } from './Marks.tsx'
@@ -72,10 +72,10 @@ export function CompanyContactPage() {
           {contact.strength && <StrengthBars strength={contact.strength} />}
         </LabelledField>
         <LabelledField label={t('company.contact.firstMet')}>
-          {formatTokyoDate(contact.firstMet, lang)}
+          {formatDate(contact.firstMet, lang)}
         </LabelledField>
         <LabelledField label={t('company.contact.lastMet')}>
-          {formatTokyoDate(contact.lastMet, lang)}
+          {formatDate(contact.lastMet, lang)}
         </LabelledField>
         <LabelledField label={t('company.contact.email')}>{contact.email}</LabelledField>
         <LabelledField label={t('company.contact.phone')}>{contact.phone}</LabelledField>

@@ -1,11 +1,12 @@
 import type { Collaborator, CompanyPersonDetail } from '../../../common/company/directory.ts'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
+import { formatMonthDay } from '../../texts/short-date.ts'
 import { ScopedChat } from '../chat/ScopedChat.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { Facts, ListRow, Note, Section, Stat } from '../controls/Blocks.tsx'
 import { LabelledField } from '../controls/Fields.tsx'
-import { formatTokyoMonthDay, oneDecimal } from '../controls/formatters.ts'
+import { oneDecimal } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
@@ -95,7 +96,7 @@ function Activity({ detail: { activity, lastActive } }: { detail: CompanyPersonD
           <Facts>{t('company.person.perWeek')}</Facts>
           <WeeklyBars
             weeks={activity}
-            label={({ week, meetings }) => `${formatTokyoMonthDay(week, lang)}: ${meetings}`}
+            label={({ week, meetings }) => `${formatMonthDay(week, lang)}: ${meetings}`}
           />
         </Card>
         <Card className={layout.lines}>
@@ -125,9 +126,7 @@ function CollaboratorList({ title, list }: { title: string; list: Collaborator[]
               />
             }
             title={pick(other.name_ja, other.name_en)}
-            aside={
-              <Facts>{dotted(meetings(other.meetings), formatTokyoMonthDay(other.lastMet, lang))}</Facts>
-            }
+            aside={<Facts>{dotted(meetings(other.meetings), formatMonthDay(other.lastMet, lang))}</Facts>}
             onOpen={() => useCompanyStore.getState().openSubject(other.type, other.id)}
           >
             <Facts>

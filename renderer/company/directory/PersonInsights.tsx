@@ -4,9 +4,9 @@ import type { CompanyPersonDetail } from '../../../common/company/directory.ts'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
 import { CitationButton } from '../../kit/CitationButton.tsx'
+import { formatMonthDay } from '../../texts/short-date.ts'
 import { momentLabel, openMoment } from '../chat/CitedAnswer.tsx'
 import { Facts, Note, Progress } from '../controls/Blocks.tsx'
-import { formatTokyoMonthDay } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import type { CompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
@@ -59,7 +59,7 @@ export function PersonInsights({ query: { data, error } }: { query: CompanyQuery
               <button type="button" className={layout.link} onClick={() => openMoment(item)}>
                 {dotted(
                   item.meetingTitle || t('company.meetings.untitled'),
-                  formatTokyoMonthDay(item.meetingDate, lang),
+                  formatMonthDay(item.meetingDate, lang),
                   item.line !== null && formatClock(item.start),
                 )}
               </button>

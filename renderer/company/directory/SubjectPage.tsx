@@ -8,7 +8,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { BackHeader } from '../controls/BackHeader.tsx'
 import { ErrorLine, Facts, ListRow, Note, Progress } from '../controls/Blocks.tsx'
-import { formatMinutesShort, formatTokyoDate } from '../controls/formatters.ts'
+import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import { MeetingTitle } from '../controls/MeetingTitle.tsx'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
@@ -81,7 +81,7 @@ export function MeetingRefList({ meetings, hidden }: { meetings: CompanyMeetingS
           <Facts>
             {dotted(
               t('company.meetings.owner', { name: meeting.ownerName }),
-              formatTokyoDate(meeting.date, lang),
+              formatDate(meeting.date, lang),
               formatMinutesShort(meeting.durationSeconds, lang),
             )}
           </Facts>

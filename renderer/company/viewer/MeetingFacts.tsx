@@ -4,7 +4,7 @@ import type { CompanyMeeting } from '../../../common/company/meetings.ts'
 import { Chip, Tag } from '../../kit/Chip.tsx'
 import { CompanyCategoryChip, VisibilityBadge } from '../access/Badges.tsx'
 import { useCompanyStore } from '../company-store.ts'
-import { formatMinutesShort, formatTokyoDate } from '../controls/formatters.ts'
+import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
 import { useDealAccounts, useTeams } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 
@@ -18,11 +18,7 @@ export function MeetingFacts({ meeting, isMine }: { meeting: CompanyMeeting; isM
   return (
     <>
       <span>
-        {dotted(
-          formatTokyoDate(meeting.date, lang),
-          formatMinutesShort(meeting.durationSeconds, lang),
-          owner,
-        )}
+        {dotted(formatDate(meeting.date, lang), formatMinutesShort(meeting.durationSeconds, lang), owner)}
       </span>
       {team && <Tag>{t('company.review.team', { name: team.name })}</Tag>}
       {account && (

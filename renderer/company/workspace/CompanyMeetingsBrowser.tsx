@@ -10,7 +10,7 @@ import { ProtectedMeetingBadge } from '../access/Badges.tsx'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
 import { ErrorLine, Facts, ListRow, Note } from '../controls/Blocks.tsx'
 import { type Option, optionsOf, Select } from '../controls/Fields.tsx'
-import { formatMinutesShort, formatTokyoDate } from '../controls/formatters.ts'
+import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import { MeetingTitle } from '../controls/MeetingTitle.tsx'
 import { useCompanyQuery, useDealAccounts, useTeams } from '../controls/requests.ts'
@@ -141,7 +141,7 @@ function MeetingRow({
 }) {
   const { t, lang } = useCompanyTexts()
   const recordedBy = t('company.meetings.owner', { name: meeting.ownerName })
-  const date = formatTokyoDate(meeting.date, lang)
+  const date = formatDate(meeting.date, lang)
   if (meeting.protected) {
     return (
       <ListRow

@@ -5,7 +5,7 @@ import { Card } from '../../kit/Card.tsx'
 import { askCompany } from '../company-api.ts'
 import { useCompanyStore } from '../company-store.ts'
 import { ErrorLine, Facts, Note, Progress, Section } from '../controls/Blocks.tsx'
-import { formatTokyoDateTime } from '../controls/formatters.ts'
+import { formatDateTime } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { noticeKind, noticeText } from './notice-text.ts'
@@ -50,7 +50,7 @@ export function CompanyNotices({ me }: { me: MemberMe }) {
               {lines.map(line => (
                 <Note key={line}>{line}</Note>
               ))}
-              <Facts>{formatTokyoDateTime(notice.created_at, lang)}</Facts>
+              <Facts>{formatDateTime(notice.created_at, lang)}</Facts>
             </div>
             {leadsToEmergency && (
               <Button

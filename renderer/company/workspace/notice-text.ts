@@ -3,7 +3,7 @@ import { categoryLabel, findCategory, type RestrictedCategory } from '../../../c
 import type { CompanyNotice } from '../../../common/company/identity.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import type { Translate } from '../../texts/language.tsx'
-import { formatTokyoDateTime } from '../controls/formatters.ts'
+import { formatDateTime } from '../controls/formatters.ts'
 
 const noticeKinds = ['granted', 'opened', 'approval_needed', 'approved', 'denied'] as const
 
@@ -33,13 +33,13 @@ export function noticeText(
       t('company.notices.owner', { name: detail.meeting_owner_name }),
     detail.expires_at &&
       ['granted', 'approved'].includes(kind) &&
-      t('company.notices.until', { time: formatTokyoDateTime(detail.expires_at, language) }),
+      t('company.notices.until', { time: formatDateTime(detail.expires_at, language) }),
     ['no_mail_path', 'test_address'].includes(notice.email_status) && t('company.notices.inAppOnly'),
   ]
   return {
     title: t(`company.notices.${kind}`, {
       who: detail.requester_name,
-      date: formatTokyoDateTime(detail.meeting_date, language),
+      date: formatDateTime(detail.meeting_date, language),
     }),
     lines: lines.flatMap(line => line || []),
   }

@@ -8,10 +8,10 @@ import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Form } from '../../../kit/Form.tsx'
 import { inputClass } from '../../../kit/fields.ts'
 import { Message } from '../../../kit/Message.tsx'
+import { formatMonthDay } from '../../../texts/short-date.ts'
 import { useCompanyMember } from '../../company-store.ts'
 import { ErrorLine, Facts, ListRow, LoadState, Note } from '../../controls/Blocks.tsx'
 import { optionsOf, Select } from '../../controls/Fields.tsx'
-import { formatTokyoMonthDay } from '../../controls/formatters.ts'
 import layout from '../../controls/layout.module.css'
 import { RoleGuideLine } from '../../controls/RoleGuide.tsx'
 import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'
@@ -119,8 +119,8 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
             >
               <Facts>
                 {t('company.manage.members.pendingLine', {
-                  date: formatTokyoMonthDay(pending.createdAt, lang),
-                  expires: formatTokyoMonthDay(pending.expiresAt, lang),
+                  date: formatMonthDay(pending.createdAt, lang),
+                  expires: formatMonthDay(pending.expiresAt, lang),
                 })}
               </Facts>
             </ListRow>

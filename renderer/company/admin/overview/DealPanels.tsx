@@ -6,9 +6,9 @@ import {
   withAltName,
 } from '../../../../common/company/deals.ts'
 import { Tag } from '../../../kit/Chip.tsx'
+import { formatMonthDay } from '../../../texts/short-date.ts'
 import { useCompanyStore } from '../../company-store.ts'
 import { Facts, ListRow, Note, Section } from '../../controls/Blocks.tsx'
-import { formatTokyoMonthDay } from '../../controls/formatters.ts'
 import layout from '../../controls/layout.module.css'
 import { dotted, textIfKnown, useCompanyTexts } from '../../controls/texts.ts'
 import { AccountStatusChip } from '../../directory/Marks.tsx'
@@ -136,7 +136,7 @@ function BoardCard({ deal }: { deal: CompanyDeal }) {
       <Facts>
         {dotted(
           deal.confidence !== null && t('company.admin.confidence', { n: deal.confidence }),
-          formatTokyoMonthDay(deal.last_meeting_at, lang),
+          formatMonthDay(deal.last_meeting_at, lang),
         )}
       </Facts>
       <Facts>

@@ -1,6 +1,6 @@
 import { Tag } from '../../../kit/Chip.tsx'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
-import { formatTokyoDateTime } from '../../controls/formatters.ts'
+import { formatDateTime } from '../../controls/formatters.ts'
 import layout from '../../controls/layout.module.css'
 import { dotted, textIfKnown, useCompanyTexts } from '../../controls/texts.ts'
 import { actionFamilyLabel, overviewActionFamilies } from '../action-families.ts'
@@ -40,7 +40,7 @@ export function LogPanels({ slot }: { slot: OverviewSlots['overview'] }) {
                   <Facts>
                     {dotted(
                       textIfKnown(t, `company.reasons.${entry.reasonType}`) ?? entry.reasonType,
-                      formatTokyoDateTime(entry.createdAt, lang),
+                      formatDateTime(entry.createdAt, lang),
                     )}
                   </Facts>
                 </ListRow>
@@ -62,7 +62,7 @@ export function LogPanels({ slot }: { slot: OverviewSlots['overview'] }) {
                 {entry => (
                   <ListRow title={actionFamilyLabel(t, entry.action, overviewActionFamilies)}>
                     <Facts>
-                      {dotted(entry.action, formatTokyoDateTime(entry.createdAt, lang), actorOf(entry))}
+                      {dotted(entry.action, formatDateTime(entry.createdAt, lang), actorOf(entry))}
                     </Facts>
                   </ListRow>
                 )}

@@ -1,8 +1,9 @@
 import type { CompanyUsage } from '../../../../common/company/administration.ts'
 import { Card } from '../../../kit/Card.tsx'
 import { useMeetingStore } from '../../../store/meeting-store.ts'
+import { formatMonthDay } from '../../../texts/short-date.ts'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
-import { formatMinutesShort, formatTokyoMonthDay, oneDecimal } from '../../controls/formatters.ts'
+import { formatMinutesShort, oneDecimal } from '../../controls/formatters.ts'
 import layout from '../../controls/layout.module.css'
 import { dotted, useCompanyTexts } from '../../controls/texts.ts'
 import { WeeklyBars } from '../../directory/Marks.tsx'
@@ -45,7 +46,7 @@ function Activity({ slots: { overview, usage } }: { slots: OverviewSlots }) {
               <WeeklyBars
                 weeks={activity}
                 label={({ week, meetings, hours }) =>
-                  `${formatTokyoMonthDay(week, lang)}: ${meetings} · ${oneDecimal(hours)} h`
+                  `${formatMonthDay(week, lang)}: ${meetings} · ${oneDecimal(hours)} h`
                 }
               />
             )}
@@ -85,7 +86,7 @@ function RecentMeetings({ slot }: { slot: OverviewSlots['recent'] }) {
               >
                 <Facts>
                   {dotted(
-                    formatTokyoMonthDay(date, lang),
+                    formatMonthDay(date, lang),
                     formatMinutesShort(durationSeconds, lang),
                     participants.slice(0, 4).join(', '),
                   )}

@@ -1,7 +1,7 @@
 import { Button } from '../../../kit/Button.tsx'
 import { Section, SettingsBlock } from '../../../kit/Section.tsx'
 import { ErrorLine, Facts, ListRow, LoadState } from '../../controls/Blocks.tsx'
-import { formatTokyoDateTime } from '../../controls/formatters.ts'
+import { formatDateTime } from '../../controls/formatters.ts'
 import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../../controls/texts.ts'
 import { AdminTable } from '../AdminTable.tsx'
@@ -49,7 +49,7 @@ export function EmergencyRequestsList() {
               <Facts>
                 {dotted(
                   t(`company.admin.grantStatus.${status}`),
-                  formatTokyoDateTime(requested_at, lang),
+                  formatDateTime(requested_at, lang),
                   reason_text && t('company.manage.settings.reason', { reason: reason_text }),
                 )}
               </Facts>
