@@ -1,4 +1,5 @@
 import { deepCopy } from '../../values.ts'
+import { normalizeNameKey } from '../name-key.ts'
 import { entityById } from '../resolve-entity.ts'
 import type { VaultStore } from '../vault-store.ts'
 import { moveFacts, moveNotSameAs, moveRelationships, putRecord } from './move-references.ts'
@@ -14,6 +15,20 @@ export function restoreMergeSnapshot(store: VaultStore, snapshot: EntityMergeSna
   restoreRecords(store.facts, snapshot.facts, snapshot.factsAfter)
   restoreRecords(store.relationships, snapshot.relationships, snapshot.relationshipsAfter)
   restoreNotSameAs(store, snapshot, [intoId, fromId])
+  for (const id of [fromId, ...(snapshot.fromEntity.mergedFrom ?? []).map(former => former.id)])
+    takeFromLaterHolder(store, id)
+}
+
+/** When merges are undone in another order than they were made, a third entity still has the names of one that is back. */
+function takeFromLaterHolder(store: VaultStore, id: string): void {
+  const returned = entityById(store, id)
+  const holder = Object.values(store.entities).find(
+    entity => entity !== returned && entity.mergedFrom?.some(former => former.id === id),
+  )
+  if (!returned || !holder) return
+  const names = [returned.name, ...returned.aliases].map(normalizeNameKey)
+  holder.mergedFrom = holder.mergedFrom?.filter(former => former.id !== id)
+  holder.aliases = holder.aliases.filter(alias => !names.includes(normalizeNameKey(alias)))
 }
 
 export function undoIdentityInversion(store: VaultStore, snapshot: InversionSnapshot): void {

@@ -117,6 +117,16 @@ test('undoing a merge gives back everything, also what the two shared or was set
   expect(entities['person:katherine']?.attributes).toEqual({})
 })
 
+test('without a record of the merge, speakers return by their names', async () => {
+  const { ctx, db, attendees } = await withKates()
+  const before = attendees()
+  const result = await merge(ctx, { intoId: 'person:katherine', fromId: 'person:kate' })
+  db.run(`DELETE FROM undo WHERE kind = 'moved_rows'`)
+  expect(attendees()).toEqual(['person:katherine'])
+  await unmerge(ctx, result)
+  expect(attendees().sort()).toEqual(before.sort())
+})
+
 test('a contact comes back whole when the one that absorbed it was merged in turn', async () => {
   const { ctx, subject } = await withKates()
   await ctx.identity.applyOps(named('person', 'Ruth'))
@@ -124,7 +134,10 @@ test('a contact comes back whole when the one that absorbed it was merged in tur
   await merge(ctx, { intoId: 'person:ruth', fromId: 'person:katherine' })
   expect(subject()).toBe('person:ruth')
   expect(await unmerge(ctx, result)).toBe(true)
-  expect(subject()).toBe('person:kate')
+  expect([subject(), ctx.identity.store.entities['person:ruth']?.aliases]).toEqual([
+    'person:kate',
+    ['Katherine'],
+  ])
 })
 
 test.each([

@@ -1,5 +1,9 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import type { MeetingSpeakerRow } from '../db/row-types.ts'
+import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
 import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
+import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { moveRowsBack, recordMovedRows } from './moved-rows.ts'
 import { ENDS, OTHER_REFERENCES } from './references.ts'
 
@@ -24,7 +28,7 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
   })
 }
 
-/** Gives a merged entity back what was its own. Of a merge from another device only what was first stored for it is known. */
+/** Gives a merged entity back what was its own. Of a merge from another device only names and first subjects tell. */
 export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {
   db.tx(() => {
     moveRowsBack(db, fromId, intoId, now)
@@ -42,5 +46,17 @@ export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
       intoId,
       fromId,
     )
+    takeSpeakersBack(db, fromId, intoId)
   })
+}
+
+function takeSpeakersBack(db: MemoryDb, fromId: string, intoId: string): void {
+  const returned = getEntityRow(db, fromId)
+  const keys = returned ? [returned.name, ...rowAliases(returned)].map(normalizeNameKey) : []
+  for (const { meeting_id, speaker_id, label } of db.all<MeetingSpeakerRow>(
+    'SELECT * FROM meeting_speakers WHERE entity_id = ?',
+    intoId,
+  ))
+    if (keys.includes(normalizeNameKey(label)))
+      relinkMeetingSpeakers(db, meeting_id, [{ speakerId: speaker_id, entityId: fromId }])
 }
