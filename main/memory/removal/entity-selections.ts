@@ -23,7 +23,7 @@ export function itemIdsNaming(db: MemoryDb, mentions: Mentions, selection: Selec
   return db
     .all<ItemRow>(`SELECT id, subject_id, statement, object_text FROM items WHERE ${ORIGIN[selection]}`)
     .filter(row =>
-      mentions([row.subject_id.replace(/^name:/, ''), row.statement, row.object_text].join('\n')),
+      mentions.inLearned([row.subject_id.replace(/^name:/, ''), row.statement, row.object_text].join('\n')),
     )
     .map(({ id }) => id)
 }
@@ -52,6 +52,6 @@ export function researchTasksMentioning(
       quotedId(entityId),
       quotedId(entityId),
     )
-    .filter(task => task.refers || mentions(task.answer ?? ''))
+    .filter(task => task.refers || mentions.inHistory(task.answer ?? ''))
     .map(task => ({ id: task.id, removed: task.deleted_at !== null }))
 }

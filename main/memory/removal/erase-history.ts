@@ -17,7 +17,7 @@ export interface ErasedEntity {
 
 /** Removes the copies of a permanently deleted entity's records: audit rows, undo records, decided proposals, quotes. */
 export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
-  const tellsOf = (text: string) => refersTo(text, entity) || entity.mentions(text)
+  const tellsOf = (text: string) => refersTo(text, entity) || entity.mentions.inHistory(text)
 
   const proposalIds = eraseProposals(db, entity, tellsOf)
   const audit = db.all<AuditRow>('SELECT * FROM audit')
@@ -102,7 +102,8 @@ function keepChanges(db: MemoryDb, { id }: ProposalRow, kept: ProposalChange[]):
 function isAbout(change: ProposalChange, ids: readonly string[], mentions: Mentions): boolean {
   const { summary, item, relation, entity } = change
   const json = JSON.stringify([summary, item, relation, entity])
-  return ids.some(id => json.includes(quotedId(id))) || mentions(json)
+  const isNamed = isUndecided(change) ? mentions.inLearned(json) : mentions.inHistory(json)
+  return isNamed || ids.some(id => json.includes(quotedId(id)))
 }
 
 function hasLostTarget(db: MemoryDb, change: ProposalChange): boolean {

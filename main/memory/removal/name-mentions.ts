@@ -12,7 +12,12 @@ const COMMON_WORDS = new Set(
   ),
 )
 
-export type Mentions = (text: string) => boolean
+export interface Mentions {
+  /** Of the history nothing may stay that names the entity. */
+  inHistory(text: string): boolean
+  /** What was learned is about a person whom it names, but a project or an organisation is named beside others. */
+  inLearned(text: string): boolean
+}
 
 /** Tells whether a text names an entity that goes, and not one that stays: "Anna" may well be Anna Berg. */
 export function mentionsOf(
@@ -26,10 +31,11 @@ export function mentionsOf(
   const holds = (other: string, name: string) => containsName(normalizeNameKey(other), normalizeNameKey(name))
   const own = names.filter(name => !others.some(other => other.kind === kind && holds(other.name, name)))
   const longer = others.map(({ name }) => name).filter(other => own.some(name => holds(other, name)))
-  return text => {
+  const inHistory = (text: string) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
     return own.some(name => mentionsName(rest, name))
   }
+  return { inHistory, inLearned: text => kind === 'person' && inHistory(text) }
 }
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */

@@ -202,6 +202,14 @@ test.each([
   expect(told()).toEqual({ items: ['plans'], proposed, summaries: [], gists: [] })
 })
 
+test('deleting a project for good leaves what others promised for it', async () => {
+  const { ctx, db } = await withAnnas()
+  await createProject(ctx, { name: 'Atlas' })
+  learnedItem(ctx, { id: 'atlas', subjectId: 'person:ben', statement: 'Ben sends the Atlas budget' }, 'm')
+  await deleteEntity(ctx, { entityId: 'project:atlas', scope: 'permanent', confirmName: 'Atlas' })
+  expect(ids(db, 'items')).toContain('atlas')
+})
+
 test('when the identity store fails, the deletion can be tried again', async () => {
   const { ctx, db } = await withMemories()
   vi.spyOn(ctx.identity, 'applyOps').mockRejectedValueOnce(new Error('disk full'))
