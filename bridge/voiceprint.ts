@@ -35,6 +35,8 @@ type NamedSpeaker = [name: string, samples: Float32Array, lines: StoredLine[], s
 
 /** Voices remembered under names. Sound is 16,000 samples a second of one channel. */
 export const voiceprint = {
+  /** Whether new voices can be remembered: the speaker models may be missing. */
+  isAvailable: request<[], boolean>(),
   list: request<[], VoiceprintSummary[]>(),
   enroll: request<[...NamedSpeaker, entityId?: string | null], { enrolled: number }>(),
   enrollSample: request<

@@ -117,7 +117,6 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     else await this.#setBounds({ left: x, top: y })
   }
 
-  /** Loads the page anew, also after its process or the whole browser died. */
   async bounds(): Promise<Required<PageBounds>> {
     const page = await this.#page
     const { bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId: page?.targetId })
@@ -131,6 +130,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     await (await this.#page)?.send('Runtime.evaluate', { expression, userGesture: true })
   }
 
+  /** Loads the page anew, also after its process or the whole browser died. */
   async reload(): Promise<void> {
     this.#crashed = false
     if (this.#page) await (await this.#page).send('Page.reload')

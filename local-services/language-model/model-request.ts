@@ -47,7 +47,8 @@ export function usageFigures(messages: Message[], answer: string) {
     prompt_tokens: prompt,
     completion_tokens: completion,
     total_tokens: prompt + completion,
-    cost: (prompt + 5 * completion) / 1_000_000,
+    // nobody bills for a stand-in
+    cost: 0,
     prompt_tokens_details: { cached_tokens: tokens(messages.filter(({ cache }) => cache)) },
   }
 }

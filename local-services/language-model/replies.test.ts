@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ModelRequest } from './model-request.ts'
 import { replyForms } from './reply-forms.ts'
+import { tellingSentences } from './spoken-lines.ts'
 
 function reply(request: Partial<ModelRequest>): string {
   const full = { task: '', stream: false, system: '', user: '', ...request }
@@ -31,4 +32,22 @@ test('any other question gets the lines that fit it, with their numbers', () => 
   const user = 'What did the printer quote?'
   expect(reply({ stream: true, system, user })).toBe('- Ana: The printer quoted nine thousand euros. [1]')
   expect(reply({ system: `${system}\nReply with one JSON object.`, user })).toBe('{}')
+})
+
+test.each([
+  ['Okay I will call the customer tomorrow morning', 'I will call the customer tomorrow morning'],
+  ['Hello this is David and I will send the report', 'this is David and I will send the report'],
+  ['Hi Ben, thanks, we will deliver on Friday.', 'we will deliver on Friday.'],
+  ['Yes. No, they moved the launch to May.', 'they moved the launch to May.'],
+  ['No budget is left for posters.', 'No budget is left for posters.'],
+  ['Right now sales are down.', 'Right now sales are down.'],
+  ['Thanks to Maria the report is finished.', 'Thanks to Maria the report is finished.'],
+  ['Thank you all for coming to this meeting today.', undefined],
+  ['Good morning everyone, how are you?', undefined],
+  ['Okay, sounds good.', undefined],
+  ['はい、金曜日までに注文書を送ります。', '金曜日までに注文書を送ります。'],
+  ['お疲れ様です、明日お客様に電話します。', '明日お客様に電話します。'],
+  ['よろしくお願いいたします。', undefined],
+])('of "%s" a note keeps what it says', (text, kept) => {
+  expect(tellingSentences([{ number: 1, speaker: 'Ana', text }])[0]?.text).toBe(kept)
 })

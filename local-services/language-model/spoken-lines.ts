@@ -18,15 +18,38 @@ export function spokenLines(prompt: string): SpokenLine[] {
   return [...lines.values()]
 }
 
-const smallTalk =
-  /^(?:hi|hello|hey|good (?:morning|afternoon|evening)|thanks?|thank you|okay|ok|yes|yeah|no|right|sure|great|bye|can (?:you|everyone) hear)\b|^(?:こんにちは|おはよう|こんばんは|お疲れ|ありがとう|はい|いいえ|ええ|よろしく|聞こえ)/i
+const GREETING = String.raw`(?:hi|hello|hey|good (?:morning|afternoon|evening)|thanks|thank you|bye)\b(?! to )`
+/** What a sentence that goes on after small talk may begin with. */
+const START = String.raw`(?:(?:i|we|you|he|she|it|they|this|that|there|let)\b|the |my |our |please |so |and |but )`
+const PAUSE = String.raw`[,.!?;:–—-]+\s*`
+
+/** What people say before they come to the point. "No budget" and "right now" are the point. */
+const openings = [
+  /^(?:okay|ok|yes|yeah)\b[\s,.!?;:–—-]*/i,
+  new RegExp(`^(?:no|right|sure|great|well)(?:${PAUSE}|\\s+(?=${START}))`, 'i'),
+  new RegExp(`^${GREETING}(?: [^\\s,.!?]+){0,2}?(?:${PAUSE}|\\s+(?=${START}))`, 'i'),
+  /^(?:はい|いいえ|ええと?|えっと|うん)(?:[、。！\s]+|(?=[\u30a0-\u30ff\u3400-\u9fff]))/,
+  /^(?:こんにちは|おはよう|こんばんは|お疲れ|ありがとう)[^、。！\s]*[、。！\s]+/,
+]
+const smallTalk = new RegExp(
+  `^(?:${GREETING}|can (?:you|everyone) hear\\b|こんにちは|おはよう|こんばんは|お疲れ|ありがとう|よろしく|聞こえ)`,
+  'i',
+)
+
+function withoutOpening(sentence: string): string {
+  const opening = openings.map(pattern => pattern.exec(sentence)?.[0]).find(Boolean)
+  return opening ? withoutOpening(sentence.slice(opening.length)) : sentence
+}
 
 /** What says something: whole sentences without greetings and short replies. */
 export function tellingSentences(lines: SpokenLine[]): SpokenLine[] {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
   return lines
     .flatMap(line =>
-      [...sentences.segment(line.text)].map(({ segment }) => ({ ...line, text: segment.trim() })),
+      [...sentences.segment(line.text)].map(({ segment }) => ({
+        ...line,
+        text: withoutOpening(segment.trim()),
+      })),
     )
     .filter(
       ({ text }) => !smallTalk.test(text) && (isCjk(text) ? text.length >= 8 : text.split(/\s+/).length >= 4),

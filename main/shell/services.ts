@@ -344,7 +344,13 @@ export async function createServices(
 
     dictation,
     createAccountsSubsystem({ ...accounts, funnel: usage.funnel, pullAll, sendToMainWindow }),
-    createUpdatesSubsystem({ active, args, quitApp: () => desktop.requestQuit(), sendToMainWindow }),
+    createUpdatesSubsystem({
+      webBase: hosts.webBase,
+      active,
+      args,
+      quitApp: () => desktop.requestQuit(),
+      sendToMainWindow,
+    }),
   ]
 
   return {

@@ -1,4 +1,3 @@
-import { DOWNLOAD_PAGE } from '../../common/product.ts'
 import { openOutside } from '../../platform/outside.ts'
 import { AutoUpdater } from '../../platform/updates/auto-updater.ts'
 import { startUpdateWatchdog } from '../../platform/updates/watchdog.ts'
@@ -12,6 +11,7 @@ import { AppUpdater } from './app-updater.ts'
 const CHECK_AFTER_MS = 2000
 
 export interface UpdatesDeps {
+  webBase: string
   active: ActiveRecording
   /** The arguments of this start, which a restart repeats. */
   args: string[]
@@ -19,7 +19,13 @@ export interface UpdatesDeps {
   sendToMainWindow: Push
 }
 
-export function createUpdatesSubsystem({ active, args, quitApp, sendToMainWindow }: UpdatesDeps): Subsystem {
+export function createUpdatesSubsystem({
+  webBase,
+  active,
+  args,
+  quitApp,
+  sendToMainWindow,
+}: UpdatesDeps): Subsystem {
   const source = new AutoUpdater(root, version)
   const isRecording = () => active.activeRecordingId() !== null
   const updater = new AppUpdater({ source, notify: sendToMainWindow, isRecording })
@@ -44,7 +50,7 @@ export function createUpdatesSubsystem({ active, args, quitApp, sendToMainWindow
         current: () => updater.current(),
         check: () => updater.checkForUpdates(),
         download: () => updater.downloadUpdate(),
-        openDownloadPage: () => void openOutside(DOWNLOAD_PAGE),
+        openDownloadPage: () => void openOutside(`${webBase}/download`),
         quitAndInstall: () => {
           if (!updater.updateDownloaded) return
           if (isRecording()) return console.log('[Updater] quitAndInstall deferred — recording active')

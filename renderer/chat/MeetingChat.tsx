@@ -122,11 +122,7 @@ export function MeetingChat(props: MeetingChatProps) {
       <header className={styles.header}>
         <MessageSquare size={16} aria-hidden />
         <h2>{t('chat.chat')}</h2>
-        {live && (
-          <span className={styles.count} title={t('chat.liveBadge', { n: transcriptLength })}>
-            {transcriptLength}
-          </span>
-        )}
+        {live && <span className={styles.count}>{t('chat.liveBadge', { n: transcriptLength })}</span>}
         {isDrawer && (
           <>
             <IconButton

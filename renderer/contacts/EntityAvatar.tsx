@@ -4,8 +4,16 @@ import { classNames } from '../kit/class-names.ts'
 import layout from '../memory/display/layout.module.css'
 import type { TextKey } from '../texts/dictionary.ts'
 
-export function kindText(kind: VaultEntityKind): TextKey {
+export function groupText(kind: VaultEntityKind): TextKey {
   return kind === 'org' ? 'vault.organizations' : kind === 'tool' ? 'vault.tools' : 'vault.people'
+}
+
+/** What a single entry is. */
+export const kindTexts: Record<VaultEntityKind, TextKey> = {
+  person: 'vault.kindPerson',
+  org: 'vault.kindOrg',
+  project: 'memory.live.project',
+  tool: 'vault.kindTool',
 }
 
 /** A round badge with the initials, or with the icon of the entity's kind. */

@@ -35,9 +35,7 @@ export function DictationSettingsCard() {
         {settings.onboarded || settings.enabled ? (
           <SwitchRow
             title={t('dictation.enabled')}
-            description={t(
-              state.platform === 'darwin' ? 'dictation.enabledDesc' : 'dictation.enabledDescWin',
-            )}
+            description={t('dictation.enabledDesc')}
             value={settings.enabled}
             onChange={enableDictation}
           />

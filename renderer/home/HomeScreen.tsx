@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { MeetingsScope } from '../company/workspace/MeetingsScope.tsx'
+import { MeetingsScope, useCompanyScope } from '../company/workspace/MeetingsScope.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { MemoryHubStrip } from '../memory/hub/MemoryHubStrip.tsx'
 import { MergeBar } from '../merge/MergeBar.tsx'
@@ -26,6 +26,7 @@ export function HomeScreen() {
   const personIdForName = usePeople()
   const today = useToday()
   const isMergeMode = useMergeRequests()
+  const isCompanyScope = useCompanyScope()
 
   const isSearching = query.trim() !== '' && !parseShareLink(query)
   const list = { meetings, personIdForName, onDelete: setDeleting }
@@ -34,23 +35,19 @@ export function HomeScreen() {
       <div className={styles.top}>
         <header className={styles.header}>
           <h1 className={styles.title}>{formatWeekdayHeading(today, lang)}</h1>
-          <MeetingSearchBox value={query} onChange={setQuery} />
+          {!isCompanyScope && <MeetingSearchBox value={query} onChange={setQuery} />}
         </header>
         {isMergeMode ? <MergeBar /> : <StartSection />}
       </div>
-      {!isSearching && <MemoryHubStrip />}
-      {isSearching && <SearchResults query={query} {...list} />}
-      {!isSearching && (
-        <MeetingsScope>
-          <AllMeetings now={today} {...list} />
-        </MeetingsScope>
-      )}
+      {!isSearching && !isCompanyScope && !isMergeMode && <MemoryHubStrip />}
+      <MeetingsScope>
+        {isSearching ? <SearchResults query={query} {...list} /> : <AllMeetings now={today} {...list} />}
+      </MeetingsScope>
       {deleting && <DeleteMeetingDialog meeting={deleting} onClose={() => setDeleting(null)} />}
     </div>
   )
 }
 
-/** What a new user sees below the button that begins it all. */
 /** Null until the contacts are loaded. */
 function usePeople(): PersonIdForName | null {
   const { data: store, isPending } = useVault()

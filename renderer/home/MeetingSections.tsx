@@ -48,6 +48,8 @@ export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & {
   const [filter, setFilter] = useState(storedOriginFilter)
   const { today, earlier } = useMemo(() => splitTodayAndEarlier(meetings, now), [meetings, now])
   const shown = useMemo(() => filterByOrigin(earlier, filter), [earlier, filter])
+  const nothingEarlier =
+    earlier.length > 0 ? 'sidebar.noMatch' : today.length > 0 ? 'home.emptyEarlier' : 'home.emptyHistory'
   const place = useKeptPlace()
   return (
     <div ref={place}>
@@ -82,7 +84,7 @@ export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & {
         {shown.length > 0 ? (
           <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
         ) : (
-          <p className={styles.none}>{t(earlier.length > 0 ? 'sidebar.noMatch' : 'home.emptyHistory')}</p>
+          <p className={styles.none}>{t(nothingEarlier)}</p>
         )}
       </section>
     </div>

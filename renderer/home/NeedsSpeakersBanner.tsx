@@ -1,5 +1,5 @@
 import { UserRoundPen, X } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './NeedsSpeakers.module.css'
@@ -10,6 +10,8 @@ let dismissedBefore = false
 export function NeedsSpeakersBanner() {
   const t = useTranslate()
   const count = useMeetingStore(store => store.needsSpeakers.length)
+  const view = useMeetingStore(store => store.currentView)
+  useEffect(() => void useMeetingStore.getState().refreshNeedsSpeakers(), [view])
   const [dismissed, setDismissed] = useState(dismissedBefore)
   if (dismissed || count === 0) return null
   return (

@@ -5,6 +5,7 @@ import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { isExportableLine } from '../../common/minutes.ts'
 import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
+import { formatListDate } from '../home/meeting-dates.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
@@ -12,7 +13,7 @@ import { useFocusBack } from '../kit/focus-back.ts'
 import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
-import { useTranslate } from '../texts/language.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { saveTitle } from './corrections.ts'
 import styles from './ReviewHeader.module.css'
 import { useReview } from './reviewed-meeting.ts'
@@ -24,6 +25,7 @@ interface ReviewHeaderProps {
 
 export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
   const { title, date, duration_seconds } = metadata
@@ -63,7 +65,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
         )}
         <div className={styles.chips}>
           <p className={styles.facts}>
-            {!Number.isNaN(day.getTime()) && <time dateTime={date}>{day.toLocaleDateString()}</time>}
+            {!Number.isNaN(day.getTime()) && <time dateTime={date}>{formatListDate(day, lang)}</time>}
             <span>{formatElapsed(duration_seconds)}</span>
           </p>
           <VisibilityChip meetingId={metadata.meeting_id} />

@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from 'react'
+import { Suspense } from 'react'
 import { EncryptionGate } from '../accounts/EncryptionGate.tsx'
 import { EncryptionMigrationBanner } from '../accounts/EncryptionMigrationBanner.tsx'
 import { HandoffSwitchDialog } from '../accounts/HandoffSwitchDialog.tsx'
@@ -50,12 +50,10 @@ export function AppRoot() {
 function MainWindow() {
   const account = useAccount()
   const recordingState = useMeetingStore(store => store.state)
-  const view = useMeetingStore(store => store.currentView)
   useRemovedElsewhere()
   useNoteAutosave()
   useDictationPauseToggle()
   useOpenDictationHistory()
-  useEffect(() => void useMeetingStore.getState().refreshNeedsSpeakers(), [view])
 
   if (!account) return <div className={styles.window} />
   if (shouldShowSignIn(account.signedIn, recordingState)) {

@@ -38,8 +38,9 @@ export function useScreenOption(): { isOpening: boolean; toggle: () => void; pic
     reportStartError(null)
     const result = await preStartScreenCapture(config)
     useMeetingStore.getState().setScreenCaptureConfig(result.ok ? config : null)
+    const failed = config.mode === 'camera-only' ? 'home.cameraFailed' : 'home.screenFailed'
     const isGone = !result.ok && ['source-gone', 'needs-selection'].includes(result.code)
-    if (!result.ok) reportStartError(translateNow(isGone ? 'home.sourceGone' : 'home.screenFailed'))
+    if (!result.ok) reportStartError(translateNow(isGone ? 'home.sourceGone' : failed))
     setStep(isGone ? 'picking' : null)
   }
 

@@ -35,7 +35,9 @@ export async function preStartScreenCapture(config: ScreenCaptureConfig): Promis
     }
     const { stream } = await hold(openScreen(config))
     void isComingThroughBlack(stream.getVideoTracks()[0]!).then(isBlack => {
-      if (isBlack) useMeetingStore.getState().setNotice(translateNow('capture.screenBlack'))
+      if (!isBlack) return
+      const downloadPage = `${bridge()?.webBase}/download`
+      useMeetingStore.getState().setNotice(translateNow('capture.screenBlack', { downloadPage }))
     })
     return { ok: true }
   } catch (error) {

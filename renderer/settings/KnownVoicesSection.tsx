@@ -13,11 +13,14 @@ const VOICES = ['voiceprint', 'list'] as const
 export function KnownVoicesSection() {
   const t = useTranslate()
   const { data: voices, error } = useBridgeQuery(VOICES, ({ voiceprint }) => voiceprint.list())
+  const { data: isAvailable = true } = useBridgeQuery(['voiceprint', 'isAvailable'], ({ voiceprint }) =>
+    voiceprint.isAvailable(),
+  )
   return (
     <Section title={t('settings.voicesTitle')}>
-      <SettingsBlock description={t('settings.voicesDesc')}>
+      <SettingsBlock description={t(isAvailable ? 'settings.voicesDesc' : 'settings.voicesMissing')}>
         {error && <Message kind="error">{t('failures.load')}</Message>}
-        {voices?.length === 0 && <p>{t('settings.voicesEmpty')}</p>}
+        {isAvailable && voices?.length === 0 && <p>{t('settings.voicesEmpty')}</p>}
       </SettingsBlock>
       {voices?.map(({ name, entityId, isMe, sampleCount }) => (
         <SettingsRow

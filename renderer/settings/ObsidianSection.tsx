@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NeedyMeeting } from '../../bridge/obsidian.ts'
+import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -10,6 +11,7 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
 import type { ShowOutcome } from './badge.tsx'
+import styles from './SettingsPage.module.css'
 import type { StoredSettings } from './stored-settings.ts'
 
 const TITLES_SHOWN = 5
@@ -108,9 +110,9 @@ function SyncAllRow({ onSynced }: { onSynced: () => unknown }) {
 function NeedyMeetings({ meetings }: { meetings: NeedyMeeting[] }) {
   const t = useTranslate()
   const titles = (
-    <ul>
+    <ul className={styles.titles}>
       {meetings.slice(0, TITLES_SHOWN).map(({ id, title }) => (
-        <li key={id}>{title}</li>
+        <li key={id}>{isUntitledTitle(title) ? t('needsSpeakers.untitled') : title}</li>
       ))}
       {meetings.length > TITLES_SHOWN && (
         <li>{t('settings.andMore', { n: meetings.length - TITLES_SHOWN })}</li>

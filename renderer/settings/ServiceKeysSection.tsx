@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { SecretSlot } from '../../common/settings.ts'
-import { usesLocalServices } from '../bridge/local-services.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -16,9 +15,7 @@ export function ServiceKeysSection({ showOutcome }: { showOutcome: ShowOutcome }
   const t = useTranslate()
   return (
     <Section title={t('settings.serviceKeys')}>
-      <SettingsBlock
-        description={t(usesLocalServices() ? 'settings.serviceKeysDescLocal' : 'settings.serviceKeysDesc')}
-      />
+      <SettingsBlock description={t('settings.serviceKeysDesc')} />
       <ServiceKey slot="sttApiKey" title={t('settings.speechKey')} showOutcome={showOutcome} />
       <ServiceKey slot="llmApiKey" title={t('settings.modelKey')} showOutcome={showOutcome} />
     </Section>

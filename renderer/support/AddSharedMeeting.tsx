@@ -1,5 +1,6 @@
 import { Link, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/composing.ts'
 import { inputClass } from '../kit/fields.ts'
@@ -69,7 +70,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
         autoFocus
         className={inputClass}
         aria-label={t('sidebar.addSharedHint')}
-        placeholder={t('sidebar.addSharedPlaceholder')}
+        placeholder={t('sidebar.addSharedPlaceholder', { webBase: bridge()?.webBase ?? '' })}
         value={link}
         onChange={event => setLink(event.target.value)}
         onKeyDown={event => {

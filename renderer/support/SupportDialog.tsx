@@ -1,7 +1,6 @@
 import { Check } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { SupportRequest } from '../../bridge/support.ts'
-import { usesLocalServices } from '../bridge/local-services.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
@@ -68,7 +67,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
     <ModalDialog
       open
       title={t(state === 'sent' ? 'support.sentTitle' : 'support.title')}
-      description={state !== 'sent' && t(usesLocalServices() ? 'support.introLocal' : 'support.intro')}
+      description={state !== 'sent' && t('support.intro')}
       closeLabel={t('support.close')}
       onClose={onClose}
       initialFocusRef={messageField}
@@ -78,7 +77,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
         <div className={styles.sent}>
           <Check size={28} aria-hidden />
           <p>
-            {t(usesLocalServices() ? 'support.sentBodyLocal' : 'support.sentBody', {
+            {t('support.sentBody', {
               email: replyEmail.trim() || accountEmail || '',
             })}
           </p>

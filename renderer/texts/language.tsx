@@ -1,10 +1,10 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
-import { interpolate, type TextParams, type UiLanguage } from '../../common/text-lookup.ts'
+import type { TextParams, UiLanguage } from '../../common/text-lookup.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { lookupText, type TextKey } from './dictionary.ts'
-import { detectLanguage, setActiveUiLanguage } from './translate.ts'
+import type { TextKey } from './dictionary.ts'
+import { detectLanguage, setActiveUiLanguage, translateTo } from './translate.ts'
 
 /** Each by its own name, for whoever can't read the current one. */
 export const interfaceLanguages = [
@@ -65,7 +65,7 @@ export function I18nProvider({ children }: { children: ReactNode }) {
         if (!result.success) setState(lang)
         return result
       },
-      t: (key, params) => interpolate(lookupText(lang, key), params),
+      t: (key, params) => translateTo(lang, key, params),
     }),
     [lang],
   )

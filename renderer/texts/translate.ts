@@ -1,4 +1,6 @@
 import { interpolate, type TextParams, type UiLanguage } from '../../common/text-lookup.ts'
+import { usesLocalServices } from '../bridge/local-services.ts'
+import { bridge } from '../bridge/pellwyn.ts'
 import { lookupText, type TextKey } from './dictionary.ts'
 
 let activeUiLanguage: UiLanguage | undefined
@@ -23,7 +25,23 @@ export function detectLanguage(): UiLanguage {
   return 'en'
 }
 
+/**
+ * A text that isn't true everywhere has further forms beside it: `intro_local` while the local services play the
+ * backend, `intro_notMac` on other systems.
+ */
+function formsHere(): string[] {
+  const pellwyn = bridge()
+  return [
+    ...(usesLocalServices() ? ['local'] : []),
+    ...(pellwyn && pellwyn.platform !== 'darwin' ? ['notMac'] : []),
+  ]
+}
+
+export function translateTo(language: UiLanguage, key: TextKey, params?: TextParams): string {
+  return interpolate(lookupText(language, key, formsHere()), params)
+}
+
 /** For code that is no component. Components use `useTranslate`, which follows a change of language. */
 export function translateNow(key: TextKey, params?: TextParams): string {
-  return interpolate(lookupText(activeUiLanguage ?? detectLanguage(), key), params)
+  return translateTo(activeUiLanguage ?? detectLanguage(), key, params)
 }

@@ -19,7 +19,7 @@ export class User {
 
   constructor(app: App, language: UiLanguage, env: Record<string, string>) {
     this.app = app
-    this.#t = (key, params) => interpolate(lookupText(language, key), params)
+    this.#t = (key, params) => interpolate(lookupText(language, key, ['local', 'notMac']), params)
     this.#env = env
   }
 

@@ -34,7 +34,7 @@ async function openWindow(title: string, colour: string, geometry: string): Prom
 }
 
 async function recordAFewSeconds(): Promise<void> {
-  await button('Start recording').click()
+  await button('Use for the next meeting').click()
   await button(/^Screen · /).waitFor()
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByText(/^00:0[3-9]$/).waitFor()

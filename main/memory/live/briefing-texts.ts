@@ -67,7 +67,7 @@ const ja: typeof en = {
   now: phrase => `現在${phrase}`,
   at: org => org,
   bothOn: projects => `${projects.join('、')}で一緒`,
-  sharedMeetings: count => `共通のミーティング${count}件`,
+  sharedMeetings: count => `共通の会議${count}件`,
 }
 
 export const briefingTexts: Record<MemoryLanguage, typeof en> = { en, ja }

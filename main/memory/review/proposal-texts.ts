@@ -43,7 +43,7 @@ export const ProposalTexts = {
   whichPerson,
   identityTitle: whichPerson,
   fromMeeting: (date: string, lang: MemoryLanguage) =>
-    lang === 'ja' ? `${day(date)}のミーティングより` : `From the meeting on ${day(date)}`,
+    lang === 'ja' ? `${day(date)}の会議より` : `From the meeting on ${day(date)}`,
   fromNote: (lang: MemoryLanguage) => (lang === 'ja' ? 'あなたのメモより' : 'From your note'),
   addItem: (statement: string) => clipText(statement),
   supersede: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>
@@ -52,7 +52,7 @@ export const ProposalTexts = {
       : `${name} ${predicateLabel(predicate)}: ${short(after)} (was ${short(before)})`,
   conflict: (entered: string, heard: string, date: string, lang: MemoryLanguage) =>
     lang === 'ja'
-      ? `あなたの入力: ${short(entered)}／${day(date)}のミーティング: ${short(heard)}`
+      ? `あなたの入力: ${short(entered)}／${day(date)}の会議: ${short(heard)}`
       : `You said ${short(entered)}; the meeting on ${day(date)} says ${short(heard)}`,
   newDueDate: (statement: string, before: string | null, after: string, lang: MemoryLanguage) =>
     lang === 'ja'

@@ -20,7 +20,7 @@ const REASONS = {
   },
   ja: {
     project: (name: string) => `${name}で一緒`,
-    meetings: (count: number) => `共通のミーティング${count}件`,
+    meetings: (count: number) => `共通の会議${count}件`,
     employer: (name: string) => `${name}の同僚`,
   },
 }

@@ -47,7 +47,8 @@ function hubRank(item: MemoryItem): number {
 function hubProjectChanges({ db, nowIso }: ReadContext): MemoryAuditEntry[] {
   return db
     .all<AuditRow>(
-      `SELECT * FROM audit INDEXED BY audit_at WHERE at >= ? AND actor != 'migration' AND (
+      `SELECT * FROM audit INDEXED BY audit_at WHERE at >= ? AND actor != 'migration'
+         AND summary NOT LIKE 'Read %: 0 memories, 0 for review' AND (
          target_type = 'meeting_link' OR (target_type = 'item' AND EXISTS (
            SELECT 1 FROM items WHERE id = audit.target_id AND (context_project_id IS NOT NULL OR subject_id LIKE 'project:%'))))
        ORDER BY at DESC LIMIT 5`,

@@ -38,8 +38,12 @@ export class SpeakerModels {
     })
   }
 
+  canEmbed(): boolean {
+    return existsSync(this.#embeddingPath)
+  }
+
   async embedSamples(samples: Float32Array): Promise<number[] | null> {
-    if (samples.length < SHORTEST_SLICE_SEC * SAMPLE_RATE || !existsSync(this.#embeddingPath)) return null
+    if (samples.length < SHORTEST_SLICE_SEC * SAMPLE_RATE || !this.canEmbed()) return null
     const reply = await this.#embedding.request(samples.subarray(0, LONGEST_SLICE_SEC * SAMPLE_RATE), {
       sampleRate: SAMPLE_RATE,
       modelPath: this.#embeddingPath,

@@ -6,6 +6,7 @@ import type { VaultManager } from '../../identity/vault-manager.ts'
 import {
   embedSpeaker,
   longestLinesOf,
+  type SpeakerModels,
   samplesOf,
   type VoiceModels,
   withEmbeddings,
@@ -20,7 +21,7 @@ const SHORTEST_ENROLLED_SEC = 1
 
 export interface VoiceprintDeps {
   voiceprints: VoiceprintStore
-  models: VoiceModels
+  models: VoiceModels & Pick<SpeakerModels, 'canEmbed'>
   vault: Pick<VaultManager, 'getStore'>
   account: () => AccountScope
 }
@@ -45,6 +46,7 @@ export function registerVoiceprintHandlers(
   }
 
   handle('voiceprint', {
+    isAvailable: () => models.canEmbed(),
     list: async () => (await boundVoices(account())).map(summaryOf),
     enroll: (name, samples, lines, speakerId, entityId) =>
       enroll(name, () => embedSpeakerSamples(models, samples, lines, speakerId), entityId),

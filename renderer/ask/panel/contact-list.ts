@@ -1,7 +1,7 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { dotted } from '../../answers/passage-preview.ts'
-import { kindText } from '../../contacts/EntityAvatar.tsx'
+import { groupText } from '../../contacts/EntityAvatar.tsx'
 import { attributeText } from '../../contacts/model/vault-reading.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { memory } from '../../texts/en/memory.ts'
@@ -11,7 +11,7 @@ const LEADING_KINDS = ['person', 'org', 'tool'] as const
 
 export function kindTitle(kind: string, t: Translate): string {
   const known = LEADING_KINDS.find(each => each === kind)
-  return known ? t(kindText(known)) : kind.charAt(0).toUpperCase() + kind.slice(1)
+  return known ? t(groupText(known)) : kind.charAt(0).toUpperCase() + kind.slice(1)
 }
 
 /** People, organisations, tools, then other kinds as they come. */

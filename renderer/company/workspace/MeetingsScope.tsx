@@ -9,11 +9,19 @@ const Browser = lazy(async () => ({
   default: (await import('./CompanyMeetingsBrowser.tsx')).CompanyMeetingsBrowser,
 }))
 
+/** Whether a company member has chosen the company's meetings in place of their own. */
+export function useCompanyScope(): boolean {
+  const isMember = useCompanyMember() !== null
+  const scope = useCompanyStore(store => store.meetingsScope)
+  return isMember && scope === 'company'
+}
+
 /** Lets a company member switch between their own meetings, which are the children, and the company's. */
 export function MeetingsScope({ children }: { children: ReactNode }) {
   const t = useTranslate()
   const isMember = useCompanyMember() !== null
   const scope = useCompanyStore(store => store.meetingsScope)
+  const isCompanyScope = useCompanyScope()
   return (
     <>
       {isMember && (
@@ -26,7 +34,7 @@ export function MeetingsScope({ children }: { children: ReactNode }) {
           />
         </div>
       )}
-      {isMember && scope === 'company' ? (
+      {isCompanyScope ? (
         <Suspense>
           <Browser />
         </Suspense>

@@ -8,7 +8,7 @@ import layout from '../../memory/display/layout.module.css'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
-import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
+import { EntityAvatar, groupText, kindTexts } from '../EntityAvatar.tsx'
 import type { Contact } from '../model/contact-rows.ts'
 import { attributeText } from '../model/vault-reading.ts'
 import styles from './VaultBrowser.module.css'
@@ -45,10 +45,10 @@ export function ContactList({
       count > 0 && (
         <section
           key={kind}
-          aria-label={t(kindText(kind))}
+          aria-label={t(groupText(kind))}
           style={{ '--columns': columns } as React.CSSProperties}
         >
-          <h2 className={styles.heading}>{t(kindText(kind))}</h2>
+          <h2 className={styles.heading}>{t(groupText(kind))}</h2>
           <VirtualList
             items={lines}
             itemKey={(_, i) => i}
@@ -110,7 +110,7 @@ function ContactRow({
   const job = [attributeText(entity, 'role'), attributeText(entity, 'org', 'organization')]
     .filter(Boolean)
     .join(' · ')
-  const subtitle = overview?.subtitle || job || t(kindText(entity.kind))
+  const subtitle = overview?.subtitle || job || t(kindTexts[entity.kind])
   return (
     <div className={styles.contact}>
       <button

@@ -13,7 +13,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import layout from '../../memory/display/layout.module.css'
 import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { EntityAvatar, kindText } from '../EntityAvatar.tsx'
+import { EntityAvatar, kindTexts } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { saveVaultEdit } from '../vault-edit.ts'
 import { currentJob, type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
@@ -58,7 +58,7 @@ export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCa
       </div>
       <div className={layout.wrap}>
         {entity.id === SELF_ID && <Tag tone="accent">{t('vault.you')}</Tag>}
-        <Tag>{t(kindText(entity.kind))}</Tag>
+        <Tag>{t(kindTexts[entity.kind])}</Tag>
       </div>
       {entity.aliases.length > 0 && (
         <div className={layout.list}>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { MemoryServiceSettings, MemorySyncStatus } from '../../../common/memory/status.ts'
+import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { setQueryData } from '../../bridge/query.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
@@ -8,7 +9,7 @@ import { Message } from '../../kit/Message.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { Switch } from '../../kit/Switch.tsx'
-import { type Translate, useTranslate } from '../../texts/language.tsx'
+import { type Translate, useLanguage, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
 import { MemoryUsage } from './MemoryUsage.tsx'
@@ -101,6 +102,7 @@ export function MemorySettings() {
 }
 
 function SyncRow() {
+  const { lang } = useLanguage()
   const t = useTranslate()
   const { data: status, refetch } = useMemoryQuery(['syncStatus'], memory => memory.syncStatus())
   const [syncing, run] = useBusy()
@@ -117,7 +119,7 @@ function SyncRow() {
   return (
     <SettingsRow
       title={t('memory.settings.sync')}
-      description={`${t('memory.settings.syncDesc')} ${syncStatusText(status, t)}`}
+      description={`${t('memory.settings.syncDesc')} ${syncStatusText(status, t, lang)}`}
     >
       <Button
         type="button"
@@ -132,10 +134,18 @@ function SyncRow() {
   )
 }
 
-function syncStatusText({ state, lastSyncAt, records, pending }: MemorySyncStatus, t: Translate): string {
+function syncStatusText(
+  { state, lastSyncAt, records, pending }: MemorySyncStatus,
+  t: Translate,
+  lang: UiLanguage,
+): string {
   if (state === 'off') return t('memory.settings.syncOff')
   if (state === 'locked') return t('memory.settings.syncLocked')
   if (state === 'error') return t('memory.settings.syncError')
   if (!lastSyncAt) return t('memory.settings.syncNever')
-  return t('memory.settings.syncOk', { time: new Date(lastSyncAt).toLocaleString(), n: records, p: pending })
+  return t('memory.settings.syncOk', {
+    time: new Date(lastSyncAt).toLocaleString(lang),
+    n: records,
+    p: pending,
+  })
 }

@@ -1,5 +1,5 @@
 import type { TextKey } from '../../texts/dictionary.ts'
-import { useTranslate } from '../../texts/language.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
 import layout from '../display/layout.module.css'
 import { MutedNote, SectionLabel } from '../display/Sections.tsx'
@@ -9,6 +9,7 @@ import { useMemoryStore } from '../memory-store.ts'
 /** How far the memory has read, and what it cost this month. */
 export function MemoryUsage() {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const pushed = useMemoryStore(store => store.status)
   const { data: fetched } = useMemoryQuery(['status'], memory => memory.status())
   const { data: usage, isPending } = useMemoryQuery(['usage'], memory => memory.usage(usageMonthStart()))
@@ -22,7 +23,9 @@ export function MemoryUsage() {
             {t('memory.settings.statusLearned', { x: status.extractedMeetings, y: status.totalMeetings })}
           </p>
           {status.pausedUntil && (
-            <p>{t('memory.settings.pausedUntil', { time: new Date(status.pausedUntil).toLocaleString() })}</p>
+            <p>
+              {t('memory.settings.pausedUntil', { time: new Date(status.pausedUntil).toLocaleString(lang) })}
+            </p>
           )}
           {status.lastError && (
             <p className={layout.warning}>{t('memory.settings.lastError', { error: status.lastError })}</p>

@@ -23,8 +23,10 @@ export const auth = {
   handoffSwitchYes: 'Sign in as {email}',
   handoffSwitchNo: 'Cancel',
   resetSent: 'Check your email for a link to reset your password.',
+  resetSent_local: 'No mail is sent from here. The page for a new password opens in your browser.',
   enterEmailFirst: 'Enter your email above first, then tap Forgot password.',
   resetFailed: 'Could not send the reset email. Try again.',
+  resetFailed_local: 'The page for a new password could not be opened. Try again.',
   genericError: 'Something went wrong. Try again.',
   invalidCredentials:
     'That email and password do not match. If you signed up with Google, press Continue with Google above.',
@@ -32,6 +34,8 @@ export const auth = {
     'This email already has an account. Sign in instead, or press Continue with Google above if you signed up with Google.',
   invalidEmail: 'That does not look like an email address.',
   footer1: 'Your meetings (transcripts, summaries, chats) sync to your account.',
+  footer1_local: 'You are trying Tavrine without a backend: your account exists only on this computer.',
   footer2:
     'Audio recordings are uploaded encrypted; screen recordings stay on this device unless you share them.',
+  footer2_local: 'Any email address will do. Nothing is sent to it.',
 }

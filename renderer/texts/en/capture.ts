@@ -1,5 +1,3 @@
-import { DOWNLOAD_PAGE } from '../../../common/product.ts'
-
 export const capture = {
   videoStopped:
     'Screen recording stopped after {duration}. The rest of this meeting is being recorded as audio only. Stop and start a new recording if you need the screen. ({reason})',
@@ -29,7 +27,10 @@ export const capture = {
   systemAudioUnavailableToast: 'System audio could not start. Recording your mic only.',
   screenPermission:
     'Tavrine needs Screen Recording permission. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine on (remove it and add it again if it is already listed), then quit and reopen Tavrine. macOS only applies the change after the app restarts.',
-  screenBlack: `The screen recording is coming through black. macOS has not actually granted Screen Recording to this copy of Tavrine. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine off and on (remove it and add it again if needed), then quit and reopen Tavrine. macOS only applies the change after the app restarts. If it keeps happening, get the latest version from ${DOWNLOAD_PAGE}.`,
+  screenPermission_notMac: 'This computer does not allow Tavrine to record the screen.',
+  screenBlack: `The screen recording is coming through black. macOS has not actually granted Screen Recording to this copy of Tavrine. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine off and on (remove it and add it again if needed), then quit and reopen Tavrine. macOS only applies the change after the app restarts. If it keeps happening, get the latest version from {downloadPage}.`,
+  screenBlack_notMac:
+    'The screen recording is coming through black. Choose another screen or window to record.',
   cameraUnavailable: 'Camera unavailable',
   autoSaveFailed: 'Auto-save failed. Choose a location to save.',
   notSaved: 'Meeting not saved. It will be recovered next time you open the app.',

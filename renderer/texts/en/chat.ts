@@ -1,6 +1,6 @@
 export const chat = {
   chat: 'Chat',
-  liveBadge: '{n} segments so far',
+  liveBadge: 'Lines heard: {n}',
   askLive: 'Ask anything',
   askMeeting: 'Ask about this meeting',
   placeholder: 'Ask anything…',

@@ -26,8 +26,7 @@ export const meetingAccess = {
   promptBody:
     'Choose who in {org} can open the recording, transcript and summary. You can change it during the meeting or any time after.',
   remember: 'Remember this as my default',
-  rememberHint:
-    'Your default is used for new meetings on the desktop and iPhone apps. Meetings you already recorded keep their setting.',
+  rememberHint: 'Your default is used for new meetings. Meetings you already recorded keep their setting.',
   start: 'Start meeting',
   save: 'Save',
   cancel: 'Cancel',

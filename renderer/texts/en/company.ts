@@ -160,7 +160,7 @@ export const company = {
     yourRole: 'Your role',
     custom: 'They chose it for you specifically.',
     storage:
-      'Meetings are encrypted at rest in Tokyo. Only people your admins authorize can open a meeting, and every access is logged.',
+      'Synced meetings are encrypted. Only people your admins authorize can open a meeting, and every access is logged.',
     openConsole: 'Open admin console',
     consoleHint: 'Manage people, teams, access levels and the audit log in your browser.',
     loading: 'Loading your access',

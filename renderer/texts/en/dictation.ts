@@ -4,7 +4,7 @@ export const dictation = {
   setUp: 'Set up dictation',
   enabled: 'Dictation is on',
   enabledDesc: 'Tavrine keeps running in the menu bar so dictation works with the window closed.',
-  enabledDescWin: 'Tavrine keeps running in the tray so dictation works with the window closed.',
+  enabledDesc_notMac: 'Tavrine keeps running in the tray so dictation works with the window closed.',
   offWhileMeeting: 'Dictation pauses while a meeting records on this computer.',
   helperMissing: 'Dictation is unavailable on this computer.',
   keys: {
@@ -53,6 +53,8 @@ export const dictation = {
   languages: {
     title: 'Languages',
     desc: 'Japanese and English can be mixed in one dictation.',
+    desc_local:
+      'Japanese and English can be mixed in one dictation. Without a speech key, only English is understood.',
     ja: 'Japanese',
     en: 'English',
   },
@@ -83,6 +85,7 @@ export const dictation = {
     title: 'History',
     toggle: 'Keep dictation history',
     toggleDesc: 'Syncs encrypted to your other devices signed in to this account.',
+    toggleDesc_local: 'Keeps what you dictate, on this computer.',
     retention: 'Keep for',
     days7: '7 days',
     days30: '30 days',
@@ -101,7 +104,7 @@ export const dictation = {
     search: 'Search your dictations',
     empty: 'No dictations yet.',
     emptySearch: 'No dictations match your search.',
-    count: '{n} dictations',
+    count: 'Dictations: {n}',
     copy: 'Copy',
     pasteAgain: 'Paste again',
     undoAi: 'Undo AI cleanup',
@@ -236,6 +239,8 @@ export const dictation = {
     heroTitle: 'Type with your voice',
     heroBody:
       'Talk instead of typing in email, chat, docs and most other apps. Tavrine writes what you say where your cursor is, in Japanese, English or both.',
+    heroBody_local:
+      'Talk instead of typing in email, chat, docs and most other apps. Tavrine writes what you say where your cursor is. Without a speech key it understands only English.',
     step1: 'Click where you want to type.',
     step2: 'Hold {key} and talk.',
     step3: 'Let go. Your words appear at the cursor.',
@@ -254,6 +259,8 @@ export const dictation = {
     setupTitle: 'Set up dictation',
     setupBody:
       'Dictation lets you type with your voice in other apps. Setup takes about a minute: allow a few permissions, pick your key and try it once.',
+    setupBody_notMac:
+      'Dictation lets you type with your voice in other apps. Setup takes about a minute: pick your key and try it once.',
     setupButton: 'Set up dictation',
     offTitle: 'Dictation is off',
     offBody: 'Turn it on to type with your voice in other apps.',
@@ -300,10 +307,16 @@ export const dictation = {
     introTitle: 'Talk instead of typing',
     introBody:
       'Hold {key}, speak, and let go. Tavrine writes it into whatever app you are in, in Japanese, English or both.',
+    introBody_local:
+      'Hold {key}, speak, and let go. Tavrine writes it into whatever app you are in. Without a speech key it understands only English, and roughly.',
     introBodyToggle:
       'Press {key}, speak, and press it again. Tavrine writes it into the app you are in, in Japanese, English or both.',
+    introBodyToggle_local:
+      'Press {key}, speak, and press it again. Tavrine writes it into the app you are in. Without a speech key it understands only English, and roughly.',
     privacy:
       'Audio goes to the transcription service only while you dictate. Recordings are kept only if you turn that on, and only on this computer. History syncs encrypted to your other devices.',
+    privacy_local:
+      'Audio stays on this computer unless you entered a speech key; then it goes to that service while you dictate. Recordings are kept only if you turn that on, and only on this computer.',
     start: 'Start',
     permsTitle: 'Allow three things',
     permsBody: 'macOS asks once for each.',
@@ -327,7 +340,10 @@ export const dictation = {
     finish: 'Turn on dictation',
     doneTitle: 'Dictation is on',
     doneBody: 'Hold {key} wherever you type. Tavrine stays in the menu bar.',
+    doneBody_notMac: 'Hold {key} wherever you type. Tavrine keeps running in the tray.',
     doneBodyToggle: 'Press {key} wherever you type, and again to finish. Tavrine stays in the menu bar.',
+    doneBodyToggle_notMac:
+      'Press {key} wherever you type, and again to finish. Tavrine keeps running in the tray.',
   },
   tour: {
     step: '{n} of {total}',

@@ -15,12 +15,16 @@ export const home = {
   startFailed: 'Failed to start meeting',
   screenFailed:
     'Screen capture failed. Turn on Screen Recording for Tavrine in System Settings → Privacy & Security, then quit and reopen Tavrine. macOS applies the change only after the app restarts.',
+  screenFailed_notMac: 'The screen could not be recorded. Try again, or choose another screen or window.',
+  cameraFailed:
+    'The camera could not be opened. Check that one is connected and that no other app is using it.',
   sourceGone: 'That window is no longer open. Choose another one.',
   searchPlaceholder: 'Search',
   today: 'Today',
   earlier: 'Earlier',
   results: 'Results',
   noneToday: 'No meetings yet today.',
+  emptyEarlier: 'Meetings from before today show up here.',
   emptyHistory: 'Nothing here yet. Start a meeting and it shows up here.',
   unnamedSpeakers: '{n} speakers, unnamed',
   unnamedSpeakerOne: '1 speaker, unnamed',

@@ -8,6 +8,8 @@ export const keyModes = {
   mismatchBody:
     'Something on this computer does not match your account, so Tavrine left everything as it was. Sign out and sign back in. If this keeps happening, contact support.',
   stdStatus: 'Your meetings are encrypted. If you forget your password, Tavrine can help you get back in.',
+  stdStatus_local:
+    'The synced copies of your meetings are encrypted. The meetings in your Documents folder are not.',
   stdMigrationDone: 'All your meetings are encrypted.',
   zaStatusOn:
     'Zero-access encryption is on. Only your password or your recovery code can open your meetings.',

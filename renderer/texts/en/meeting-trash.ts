@@ -1,6 +1,6 @@
 export const meetingTrash = {
   title: 'Deleted on other devices',
-  desc: 'Meetings you delete on your phone, on the web or on another computer move here from this computer. Each one stays for 30 days, then its files are removed.',
+  desc: 'Meetings you delete on another computer move here from this computer. Each one stays for 30 days, then its files are removed.',
   empty: 'Nothing here.',
   daysLeft: '{n} days left',
   lastDay: 'Removed today',

@@ -22,6 +22,7 @@ export const memory = {
     done: 'Done',
     youSaid: 'You said',
     fromAi: 'Learned by AI',
+    fromAi_local: 'Learned by Tavrine',
     imported: 'Imported',
     fromMeeting: 'From the meeting on {date}',
     fromNote: 'From your note',
@@ -371,7 +372,9 @@ export const memory = {
       'Small additions are saved right away and shown on Home with undo. Anything important waits for you.',
     semantic: 'Semantic search',
     semanticDesc:
-      'Finds meetings by meaning as well as by exact words. Meeting text is sent to the AI service to build the index, and the service keeps none of it.',
+      'Finds meetings by meaning as well as by exact words. Meeting text is sent to the AI service to build the index.',
+    semanticDesc_local:
+      'Finds meetings by related words as well as by exact ones. With a language model key, it finds them by meaning, and meeting text is sent to that service to build the index.',
     retention: 'Keep AI memories for',
     retentionDesc: 'Applies only to what the AI learned. What you wrote yourself is always kept.',
     forever: 'Forever',
@@ -387,7 +390,8 @@ export const memory = {
     export: 'Export memory',
     exportDesc: 'Saves everything Tavrine remembers to a file you choose.',
     sync: 'Sync across your devices',
-    syncDesc: 'Your memory is encrypted and kept the same on every computer and phone you sign in to.',
+    syncDesc: 'Your memory is encrypted and kept the same on every computer you sign in to.',
+    syncDesc_local: 'There is no backend, so the encrypted copy of your memory stays on this computer.',
     syncNow: 'Sync now',
     syncNever: 'Waiting for the first sync.',
     syncOk: 'Synced {time}. {n} items, {p} waiting to send.',

@@ -10,6 +10,8 @@ export const settings = {
   signedIn: 'Signed in',
   accountDesc:
     'Meetings sync to your account. Audio recordings are uploaded encrypted; screen recordings stay on this device unless you share them.',
+  accountDesc_local:
+    'There is no backend, so your account and its synced copies exist only on this computer.',
   syncNow: 'Sync now',
   syncing: 'Syncing…',
   signOut: 'Sign out',
@@ -18,13 +20,20 @@ export const settings = {
   mainLanguages: 'Main languages',
   mainLanguagesDesc:
     'Optional. Add the languages you usually speak to bias transcription toward them. Leave empty and Tavrine auto-detects the language for you, across 60+ languages.',
+  mainLanguagesDesc_local:
+    'Optional, and used only with a speech key; without one, Tavrine understands only English. Add the languages you usually speak to bias transcription toward them, or leave it empty to have the language detected.',
   mainLanguagesAuto: 'Auto-detecting the language for every meeting.',
+  mainLanguagesAuto_local: 'No language chosen.',
   mainLanguagesBias: 'Biasing transcription toward your selected languages (it still detects others).',
+  mainLanguagesBias_local:
+    'With a speech key, transcription leans toward your selected languages (it still detects others).',
   languageSearch: 'Search languages…',
   languageNoMatch: 'No matching language',
   translation: 'Live translation',
   translationDesc:
     'Every line of a meeting is translated into this language as it is spoken. A button in the meeting switches between the translation and what was actually said, and you can change the language there at any time.',
+  translationDesc_local:
+    'Needs a language model key. Every line of a meeting is then translated into this language as it is spoken. You can change the language during the meeting.',
   translationAuto: 'Same as the app language',
   audio: 'Audio',
   audioFormat: 'Audio Format',
@@ -62,6 +71,8 @@ export const settings = {
     'Voices Tavrine recognizes. Rename a speaker in any meeting to remember their voice, then they are labeled automatically in future meetings.',
   voicesEmpty:
     'No voices remembered yet. Rename a speaker in a meeting (or mark your own voice as “Me”) to remember it.',
+  voicesMissing:
+    'Voices can’t be remembered yet, because the speaker models are missing. Tavrine fetches them from the internet when it starts.',
   voicesSampleCount: '{n} voice sample(s)',
   voicesForget: 'Forget',
   voicesYou: 'You',
@@ -78,8 +89,8 @@ export const settings = {
   serviceKeys: 'Your own API keys',
   serviceKeysDesc:
     'Optional. With a key of your own, Tavrine uses that service through your account there. Leave both empty and it works with your Tavrine account.',
-  serviceKeysDescLocal:
-    'Without keys, stand-ins on this computer do the work: rough English transcripts, and summaries made by simple rules. Enter a Soniox key for speech and an OpenRouter key for the language model to get real quality.',
+  serviceKeysDesc_local:
+    'Without keys, stand-ins on this computer do the work: rough English transcripts, and summaries made by simple rules. Enter a Soniox key for speech and an OpenRouter key for the language model to get real quality. Your audio then goes to Soniox, and the text of your meetings and notes to OpenRouter.',
   speechKey: 'Speech-to-text service',
   modelKey: 'Language model service',
   keyPlaceholder: 'API key',

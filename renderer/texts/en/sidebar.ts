@@ -1,12 +1,10 @@
-import { WEB_BASE } from '../../../common/product.ts'
-
 export const sidebar = {
   newMeeting: 'New meeting',
   importMeeting: 'Import meeting',
   importing: 'Importing…',
   addShared: 'Add shared',
   addSharedHint: 'Paste a share link',
-  addSharedPlaceholder: `${WEB_BASE}/m/…`,
+  addSharedPlaceholder: '{webBase}/m/…',
   filterAll: 'All',
   filterRecorded: 'Recorded',
   filterUploaded: 'Uploaded',

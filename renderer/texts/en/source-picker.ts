@@ -23,8 +23,9 @@ export const sourcePicker = {
   listFailed: 'Could not list your screens. Try Refresh.',
   permissionNeeded:
     'Tavrine needs Screen Recording permission to list your screens. Open System Settings → Privacy & Security → Screen Recording, turn Tavrine on (remove and re-add it if it is already listed), then quit and reopen Tavrine. macOS only applies the change after the app restarts.',
+  permissionNeeded_notMac: 'This computer does not allow Tavrine to list your screens.',
   openSettings: 'Open System Settings',
   includeCamera: 'Include camera',
   cancel: 'Cancel',
-  startRecording: 'Start recording',
+  startRecording: 'Use for the next meeting',
 }

@@ -1,5 +1,3 @@
-import { SUPPORT_ADDRESS } from '../../../common/product.ts'
-
 export const support = {
   trigger: 'Have any questions?',
   title: 'How can we help?',
@@ -21,9 +19,9 @@ export const support = {
   sending: 'Sending…',
   sentTitle: 'Got it',
   sentBody: 'Your message reached us. Expect a reply at {email}.',
-  introLocal: 'Tavrine is running without a backend, so your message stays on this computer.',
-  sentBodyLocal: 'Your message was saved on this computer. Nobody receives it, so no reply will come.',
+  intro_local: 'Tavrine is running without a backend, so your message stays on this computer.',
+  sentBody_local: 'Your message was saved on this computer. Nobody receives it, so no reply will come.',
   close: 'Close',
   errorEmpty: 'Write a message first.',
-  errorGeneric: `Your message could not be sent. Try again, or write to ${SUPPORT_ADDRESS}.`,
+  errorGeneric: 'Your message could not be sent. Try again later.',
 }

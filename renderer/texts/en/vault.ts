@@ -71,6 +71,7 @@ export const vault = {
   kind: 'Type',
   kindPerson: 'Person',
   kindOrg: 'Organization',
+  kindTool: 'Tool',
   aliases: 'Also known as',
   aliasHint: 'Other names people call them. These help match this person to speakers in your meetings.',
   aliasPlaceholder: 'Another name',

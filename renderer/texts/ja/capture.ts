@@ -1,4 +1,3 @@
-import { DOWNLOAD_PAGE } from '../../../common/product.ts'
 import type { capture as English } from '../en/capture.ts'
 
 export const capture: typeof English = {
@@ -28,7 +27,9 @@ export const capture: typeof English = {
   systemAudioUnavailableToast: 'システム音声を録音できません。マイクだけを録音しています。',
   screenPermission:
     '画面を録画するには、画面収録の許可が必要です。「システム設定 → プライバシーとセキュリティ → 画面収録」でTavrineをオンにしてください（すでに一覧にある場合は、一度削除して追加し直します）。そのあとTavrineを終了して開き直すと、設定が反映されます。',
-  screenBlack: `画面録画が真っ黒になっています。macOSがこのTavrineに画面収録を許可していません。「システム設定 → プライバシーとセキュリティ → 画面収録」でTavrineを一度オフにしてから、オンに戻してください（必要なら、削除して追加し直します）。そのあとTavrineを終了して開き直すと、設定が反映されます。それでも直らない場合は、ダウンロードページ（${DOWNLOAD_PAGE}）から最新版を入手してください。`,
+  screenPermission_notMac: 'このパソコンでは、Tavrineによる画面の録画が許可されていません。',
+  screenBlack: `画面録画が真っ黒になっています。macOSがこのTavrineに画面収録を許可していません。「システム設定 → プライバシーとセキュリティ → 画面収録」でTavrineを一度オフにしてから、オンに戻してください（必要なら、削除して追加し直します）。そのあとTavrineを終了して開き直すと、設定が反映されます。それでも直らない場合は、ダウンロードページ（{downloadPage}）から最新版を入手してください。`,
+  screenBlack_notMac: '画面録画が真っ黒になっています。別の画面やウィンドウを選んで録画してください。',
   cameraUnavailable: 'カメラを使えません',
   autoSaveFailed: '自動保存できませんでした。保存先を選んでください。',
   notSaved: '会議は保存されませんでした。次にアプリを開いたときに復元されます。',

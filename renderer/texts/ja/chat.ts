@@ -2,7 +2,7 @@ import type { chat as English } from '../en/chat.ts'
 
 export const chat: typeof English = {
   chat: 'チャット',
-  liveBadge: 'これまでに{n}セグメント',
+  liveBadge: '文字起こし{n}行',
   askLive: '何でも質問',
   askMeeting: 'この会議について質問',
   placeholder: '何でも質問してください',
@@ -21,8 +21,8 @@ export const chat: typeof English = {
 
   lookupRunning: '過去の会議を調べています',
   lookupStart: '準備中',
-  lookupMeetings: '{name}さんとの会議を一覧中',
-  lookupMeetingsAll: '会議を一覧中',
+  lookupMeetings: '{name}さんとの会議の一覧を取得中',
+  lookupMeetingsAll: '会議の一覧を取得中',
   lookupSearch: '「{q}」を検索中',
   lookupRead: '「{title}」を確認中',
   lookupCancel: '停止',

@@ -62,7 +62,7 @@ export const admin: typeof English = {
   audit: '監査ログのハイライト',
   noAudit: '最近の活動に、目立った点はありません。',
   system: 'Tavrine',
-  directory: '{org}：社員 {people} 人（Tavrine 利用 {on} 人）、会社 {accounts} 社、連絡先 {contacts} 件',
+  directory: '{org}：社員 {people} 人（Tavrine 利用 {on} 人）、取引先 {accounts} 社、連絡先 {contacts} 件',
   activeWeek: '今週の利用者数',
   meetingsWeek: '今週の会議数',
   questions7: 'AI への質問（7 日間）',

@@ -27,8 +27,7 @@ export const meetingAccess: typeof English = {
   promptBody:
     '録音、文字起こし、要約を、{org} の誰が開けるようにするかを選びます。会議中でも終了後でも変更できます。',
   remember: 'この公開範囲を自分の既定にする',
-  rememberHint:
-    '既定の公開範囲は、デスクトップ版と iPhone 版の新しい会議に使われます。すでに記録した会議の設定は変わりません。',
+  rememberHint: '既定の公開範囲は、新しい会議に使われます。すでに記録した会議の設定は変わりません。',
   start: '会議を開始',
   save: '保存',
   cancel: 'キャンセル',

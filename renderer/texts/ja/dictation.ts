@@ -6,7 +6,7 @@ export const dictation: typeof English = {
   setUp: '音声入力を設定',
   enabled: '音声入力はオンです',
   enabledDesc: 'Tavrineはメニューバーに常駐するので、ウィンドウを閉じても音声入力を使えます。',
-  enabledDescWin: 'Tavrineはタスクトレイに常駐するので、ウィンドウを閉じても音声入力を使えます。',
+  enabledDesc_notMac: 'Tavrineはタスクトレイに常駐するので、ウィンドウを閉じても音声入力を使えます。',
   offWhileMeeting: 'このパソコンで会議を録音している間、音声入力は一時停止します。',
   helperMissing: 'このパソコンでは音声入力を利用できません。',
   keys: {
@@ -56,6 +56,8 @@ export const dictation: typeof English = {
   languages: {
     title: '言語',
     desc: '1回の音声入力の中で、日本語と英語を混ぜて話せます。',
+    desc_local:
+      '1回の音声入力で日本語と英語を混ぜて話せます。文字起こしのキーがない間は、英語だけを認識します。',
     ja: '日本語',
     en: '英語',
   },
@@ -86,6 +88,7 @@ export const dictation: typeof English = {
     title: '履歴',
     toggle: '音声入力の履歴を残す',
     toggleDesc: '暗号化して、このアカウントでサインインしている他のデバイスと同期します。',
+    toggleDesc_local: '音声入力した内容を、このパソコンに残します。',
     retention: '保存期間',
     days7: '7日',
     days30: '30日',
@@ -239,6 +242,8 @@ export const dictation: typeof English = {
     heroTitle: '声で入力',
     heroBody:
       'メール、チャット、文書など、ほとんどのアプリで、キーボードの代わりに声で入力できます。日本語、英語、その両方を混ぜた言葉も、Tavrineがカーソルの位置に入力します。',
+    heroBody_local:
+      'メール、チャット、文書など、ほとんどのアプリで、キーボードの代わりに声で入力できます。話した言葉は、Tavrineがカーソルの位置に入力します。文字起こしのキーがない間は、英語だけを認識します。',
     step1: '文字を入力したい場所をクリックします。',
     step2: '{key}を押したまま話します。',
     step3: 'キーを離すと、カーソルの位置に文字が入ります。',
@@ -257,6 +262,8 @@ export const dictation: typeof English = {
     setupTitle: '音声入力を設定',
     setupBody:
       '音声入力を使うと、他のアプリでも声で文字を入力できます。設定は1分ほどです。権限をいくつか許可し、キーを選んで、一度試してみましょう。',
+    setupBody_notMac:
+      '音声入力を使うと、他のアプリでも声で文字を入力できます。設定は1分ほどです。キーを選んで、一度試してみましょう。',
     setupButton: '音声入力を設定',
     offTitle: '音声入力はオフです',
     offBody: 'オンにすると、他のアプリでも声で文字を入力できます。',
@@ -303,10 +310,16 @@ export const dictation: typeof English = {
     introTitle: 'キーボードの代わりに声で入力',
     introBody:
       '{key}を押したまま話し、離すだけです。日本語、英語、その両方を混ぜた言葉も、使っているアプリにTavrineが入力します。',
+    introBody_local:
+      '{key}を押したまま話し、離すだけです。使っているアプリにTavrineが入力します。文字起こしのキーがない間は英語だけを認識し、精度は高くありません。',
     introBodyToggle:
       '{key}を押して話し、もう一度押すだけです。日本語、英語、その両方を混ぜた言葉も、使っているアプリにTavrineが入力します。',
+    introBodyToggle_local:
+      '{key}を押して話し、もう一度押すだけです。使っているアプリにTavrineが入力します。文字起こしのキーがない間は英語だけを認識し、精度は高くありません。',
     privacy:
       '音声が文字起こしサービスに送られるのは、音声入力をしている間だけです。録音は、保存をオンにした場合に限り、このパソコンだけに残ります。履歴は暗号化して他のデバイスと同期します。',
+    privacy_local:
+      '音声はこのパソコンの中で処理されます。文字起こしのキーを入力した場合だけ、音声入力の間、そのサービスに送られます。録音は、保存をオンにした場合に限り、このパソコンだけに残ります。',
     start: '始める',
     permsTitle: '3つの権限を許可',
     permsBody: 'macOSから、それぞれ1回ずつ確認があります。',
@@ -314,7 +327,8 @@ export const dictation: typeof English = {
     keyBody: '{key}を押したまま話すと、音声入力できます。キーは設定でいつでも変更できます。',
     keyBodyToggle:
       '{key}を押すと始まり、もう一度押すと終わります。下で好きなキー、キーの組み合わせ、マウスボタンを選べます。',
-    keyPick: '押して始めてもう一度押して終えるか、押している間だけ話すか、使い方を選んでください。',
+    keyPick:
+      'キーの使い方を選んでください。1回押して始め、もう一度押して終える方法と、押している間だけ話す方法があります。',
     fnHint:
       'Fnキーで絵文字が開いたり入力ソースが切り替わったりする場合は、「fnキーを押して」を「何もしない」にしてください。',
     useRightOption: '代わりに右Optionキーを使う',
@@ -333,8 +347,12 @@ export const dictation: typeof English = {
     doneTitle: '音声入力はオンです',
     doneBody:
       '文字を入力する場所ならどこでも、{key}を押したまま話せます。Tavrineはメニューバーに常駐します。',
+    doneBody_notMac:
+      '文字を入力する場所ならどこでも、{key}を押したまま話せます。Tavrineはタスクトレイに常駐します。',
     doneBodyToggle:
       '文字を入力する場所ならどこでも、{key}を押すと始まり、もう一度押すと終わります。Tavrineはメニューバーに常駐します。',
+    doneBodyToggle_notMac:
+      '文字を入力する場所ならどこでも、{key}を押すと始まり、もう一度押すと終わります。Tavrineはタスクトレイに常駐します。',
   },
   tour: {
     step: '{n} / {total}',

@@ -23,7 +23,7 @@ export const failures: typeof English = {
   modelUnknown: '指定されたモデルはAIモデルのサービスにありません。',
   modelNeeded: 'この機能には本物のAIモデルが必要です。設定の「自分のAPIキー」にキーを入力してください。',
   diskFull: 'ディスクの空き容量がありません。',
-  folderRefused: 'フォルダーに書き込めません。',
+  folderRefused: 'フォルダに書き込めません。',
   deleteMeeting: 'この会議を削除できませんでした。',
   download: '録音のコピーを保存できませんでした。',
   translate: 'この文字起こしを翻訳できませんでした。',

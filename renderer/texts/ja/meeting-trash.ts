@@ -2,7 +2,7 @@ import type { meetingTrash as English } from '../en/meeting-trash.ts'
 
 export const meetingTrash: typeof English = {
   title: '他のデバイスで削除した会議',
-  desc: 'スマートフォン、ウェブ、他のパソコンで削除した会議は、このパソコンからここに移動します。それぞれ30日間保管したあと、ファイルを削除します。',
+  desc: '他のパソコンで削除した会議は、このパソコンからここに移動します。それぞれ30日間保管したあと、ファイルを削除します。',
   empty: 'ここには何もありません。',
   daysLeft: '残り{n}日',
   lastDay: '今日削除されます',

@@ -12,6 +12,7 @@ export const settings: typeof English = {
   signedIn: 'サインイン済み',
   accountDesc:
     '会議はアカウントに同期されます。録音は暗号化してアップロードされます。画面録画は、共有しない限りこのデバイスの外に出ません。',
+  accountDesc_local: 'サーバーがないため、アカウントと同期用のコピーはこのパソコンの中だけにあります。',
   syncNow: '今すぐ同期',
   syncing: '同期中…',
   signOut: 'サインアウト',
@@ -20,13 +21,20 @@ export const settings: typeof English = {
   mainLanguages: '主な言語',
   mainLanguagesDesc:
     '任意の項目です。ふだん話す言語を追加すると、その言語を優先して文字起こしします。空のままなら、60以上の言語から自動で判別します。',
+  mainLanguagesDesc_local:
+    '任意の項目です。文字起こしのキーがある場合だけ使われ、ない場合は英語だけを認識します。ふだん話す言語を追加するとその言語を優先し、空のままなら自動で判別します。',
   mainLanguagesAuto: 'すべての会議で言語を自動判別しています。',
+  mainLanguagesAuto_local: '言語は選ばれていません。',
   mainLanguagesBias: '選んだ言語を優先して文字起こししています（他の言語も判別できます）。',
+  mainLanguagesBias_local:
+    '文字起こしのキーがあれば、選んだ言語を優先して文字起こしします（他の言語も判別できます）。',
   languageSearch: '言語を検索…',
   languageNoMatch: '一致する言語はありません',
   translation: 'ライブ翻訳',
   translationDesc:
     '会議中の発言が、1行ずつその場でこの言語に翻訳されます。翻訳と実際の発言は会議中のボタンで切り替えられ、言語もそこでいつでも変更できます。',
+  translationDesc_local:
+    'AIモデルのキーが必要です。キーがあれば、会議中の発言が1行ずつその場でこの言語に翻訳されます。言語は会議中にも変更できます。',
   translationAuto: 'アプリの言語と同じ',
   audio: '音声',
   audioFormat: '音声の形式',
@@ -64,6 +72,8 @@ export const settings: typeof English = {
     'Tavrineが聞き分けられる声の一覧です。会議で話者に名前を付けると声が登録され、以後の会議では自動で名前が付きます。',
   voicesEmpty:
     '登録された声はまだありません。会議で話者に名前を付けると登録されます（自分の声には「Me」と付けます）。',
+  voicesMissing:
+    '話者を聞き分けるためのモデルがないため、まだ声を登録できません。モデルは、Tavrineの起動時にインターネットから取得されます。',
   voicesSampleCount: '音声サンプル{n}件',
   voicesForget: '削除',
   voicesYou: 'あなた',
@@ -80,8 +90,8 @@ export const settings: typeof English = {
   serviceKeys: '自分のAPIキー',
   serviceKeysDesc:
     '任意の項目です。APIキーを登録すると、そのサービスをご自身の契約で利用します。空のままなら、Tavrineのアカウントで利用できます。',
-  serviceKeysDescLocal:
-    'キーがない場合は、このパソコン上の簡易機能で動作します（英語のみの大まかな文字起こしと、簡単なルールによる要約）。文字起こしにSoniox、AIモデルにOpenRouterのキーを入力すると、本来の品質で利用できます。',
+  serviceKeysDesc_local:
+    'キーがない場合は、このパソコン上の簡易機能で動作します（英語のみの大まかな文字起こしと、簡単なルールによる要約）。文字起こしにSoniox、AIモデルにOpenRouterのキーを入力すると、本来の品質で利用できます。その後は、音声がSonioxに、会議とメモのテキストがOpenRouterに送られます。',
   speechKey: '文字起こしサービス',
   modelKey: 'AIモデルのサービス',
   keyPlaceholder: 'APIキー',

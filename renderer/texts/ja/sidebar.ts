@@ -1,4 +1,3 @@
-import { WEB_BASE } from '../../../common/product.ts'
 import type { sidebar as English } from '../en/sidebar.ts'
 
 export const sidebar: typeof English = {
@@ -7,7 +6,7 @@ export const sidebar: typeof English = {
   importing: 'インポート中…',
   addShared: '共有リンクから追加',
   addSharedHint: '共有リンクを貼り付けてください',
-  addSharedPlaceholder: `${WEB_BASE}/m/…`,
+  addSharedPlaceholder: '{webBase}/m/…',
   filterAll: 'すべて',
   filterRecorded: '録音',
   filterUploaded: 'インポート',

@@ -25,8 +25,9 @@ export const sourcePicker: typeof English = {
   listFailed: '画面の一覧を取得できませんでした。「更新」を押してみてください。',
   permissionNeeded:
     '画面の一覧を表示するには、画面収録の許可が必要です。「システム設定 → プライバシーとセキュリティ → 画面収録」でTavrineをオンにしてください（すでに一覧にある場合は、一度削除して追加し直します）。そのあとTavrineを終了して開き直すと、設定が反映されます。',
+  permissionNeeded_notMac: 'このパソコンでは、Tavrineが画面の一覧を取得することが許可されていません。',
   openSettings: 'システム設定を開く',
   includeCamera: 'カメラの映像を含める',
   cancel: 'キャンセル',
-  startRecording: '録画を開始',
+  startRecording: '次の会議で録画する',
 }

@@ -1,4 +1,3 @@
-import { SUPPORT_ADDRESS } from '../../../common/product.ts'
 import type { support as English } from '../en/support.ts'
 
 export const support: typeof English = {
@@ -22,9 +21,9 @@ export const support: typeof English = {
   sending: '送信中…',
   sentTitle: 'お問い合わせを受け付けました',
   sentBody: 'メッセージが届きました。{email}に返信しますので、お待ちください。',
-  introLocal: 'サーバーなしで動作しているため、メッセージはこのパソコンの中にだけ保存されます。',
-  sentBodyLocal: 'メッセージをこのパソコンに保存しました。どこにも送信されないため、返信は届きません。',
+  intro_local: 'サーバーなしで動作しているため、メッセージはこのパソコンの中にだけ保存されます。',
+  sentBody_local: 'メッセージをこのパソコンに保存しました。どこにも送信されないため、返信は届きません。',
   close: '閉じる',
   errorEmpty: 'メッセージを入力してください。',
-  errorGeneric: `メッセージを送信できませんでした。もう一度お試しいただくか、サポート（${SUPPORT_ADDRESS}）までご連絡ください。`,
+  errorGeneric: 'メッセージを送信できませんでした。しばらくしてから、もう一度お試しください。',
 }

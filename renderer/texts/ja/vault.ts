@@ -73,6 +73,7 @@ export const vault: typeof English = {
   kind: '種類',
   kindPerson: '人物',
   kindOrg: '組織',
+  kindTool: 'ツール',
   aliases: '別名',
   aliasHint: 'この人物の他の呼び名です。会議の話者との照合に使われます。',
   aliasPlaceholder: '別の名前',
