@@ -20,7 +20,7 @@ export function duplicates(ctx: MemoryContext, entityId?: string): DuplicatePair
   const { db } = ctx
   const { store } = ctx.identity
   const similarTo = mergeCandidateFinder(store)
-  const pairs = new Map<string, DuplicatePair>()
+  const pairs = new Map<string, Omit<DuplicatePair, 'otherRole'>>()
   const isDistinct = (id: string, otherId: string) => entityById(store, id)?.notSameAs?.includes(otherId)
 
   const offer = (
@@ -36,7 +36,6 @@ export function duplicates(ctx: MemoryContext, entityId?: string): DuplicatePair
       entityId: row.id,
       otherId: other.id,
       otherName: other.name,
-      otherRole: roleDisambiguator(db, other.id, ctx.names()),
       confidence,
       reasons: reasons.map(reason => REASONS[reason][ctx.lang()]),
     })
@@ -57,5 +56,9 @@ export function duplicates(ctx: MemoryContext, entityId?: string): DuplicatePair
       )
     }
   }
-  return [...pairs.values()].sort((a, b) => b.confidence - a.confidence).slice(0, MOST_PAIRS)
+  const names = ctx.names()
+  return [...pairs.values()]
+    .sort((a, b) => b.confidence - a.confidence)
+    .slice(0, MOST_PAIRS)
+    .map(pair => ({ ...pair, otherRole: roleDisambiguator(db, pair.otherId, names) }))
 }

@@ -12,6 +12,8 @@ export interface Hover {
 const DIMMED = 0.16
 const FEW_NODES = 40
 const MAX_LABEL_LENGTH = 28
+/** More don't fit on a canvas, and placing them takes time in every frame. */
+const MOST_LABELS = 300
 const DASH = [3, 3]
 
 /** Gives the engine its painters, which also makes it redraw. */
@@ -57,12 +59,13 @@ export function paintGraph(
       context.lineWidth = size / 4
       context.strokeStyle = color('--surface')
       context.fillStyle = color('--text')
-      const shown = labelled.filter(node => isHovered(node) || zoom >= labelZoom)
+      const view = viewOf(context)
+      const shown = labelled
+        .filter(node => (isHovered(node) || zoom >= labelZoom) && overlap(discBox(node, 0), view))
+        .slice(0, MOST_LABELS)
       const discs = shown.length <= FEW_NODES ? shown.map(node => discBox(node, radius(node, 5))) : []
       const placed: Box[] = []
-      const view = viewOf(context)
       for (const node of shown) {
-        if (!overlap(discBox(node, 0), view)) continue
         context.font = `${isHovered(node) ? 600 : 400} ${size}px ${color('--font')}`
         const text = shortLabel(node.label ?? '')
         const { width } = context.measureText(text)
