@@ -7,6 +7,7 @@ import { linkClass } from '../kit/fields.ts'
 import { VirtualList } from '../kit/VirtualList.tsx'
 import { MemoryApi } from '../memory/client/api.ts'
 import { changeMemory, useMemoryQuery } from '../memory/client/query.ts'
+import { MemoryQueryState } from '../memory/display/MemoryQueryState.tsx'
 import { MemorySection, MutedNote } from '../memory/display/Sections.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -30,7 +31,8 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
           </Button>
         }
       >
-        {!tasks.isPending && shown.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
+        {tasks.isError && <MemoryQueryState query={tasks}>{() => null}</MemoryQueryState>}
+        {tasks.isSuccess && shown.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
         <VirtualList items={shown} itemKey={task => `${task.noteId}:${task.line}`} height={() => 52}>
           {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
         </VirtualList>

@@ -4,6 +4,7 @@ import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import { type MemoryContext, perMemory } from '../context.ts'
 import { getMeta } from '../db/meta.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
+import { switchModel } from '../vectors/embed-jobs.ts'
 import { resolveQueryEntities } from './names/query-entities.ts'
 import { type SearchDeps, searchPassages } from './passages/search-passages.ts'
 
@@ -80,6 +81,8 @@ async function embedQuery(
   const signal = timeoutSignal(timeoutMs, ctx.signal)
   // without a vector, the search goes by words alone
   const answer = await ctx.llm.embed([text], 'query', signal).catch(() => null)
+  // as when a key was entered: no stored vector can be compared with this one
+  if (answer?.vectors.length && answer.model !== model && ctx.db.isOpen) switchModel(ctx, answer.model)
   const vector = answer?.model === model ? answer.vectors[0] : undefined
   if (!vector?.length) return null
   cache.delete(key)

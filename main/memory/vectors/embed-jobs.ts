@@ -4,6 +4,7 @@ import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { SegmentRow } from '../db/row-types.ts'
+import { queueItemEmbedding, queueReconcile } from '../jobs/queue-work.ts'
 import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { embeddingBatches, isPlaceholderSummary } from './embedding-inputs.ts'
@@ -74,7 +75,7 @@ async function embedSegments(ctx: MemoryContext, meetingId: string, wanted: () =
   for (const batch of embeddingBatches(pending, ({ text }) => text)) {
     const answer = await embed(ctx, batch.inputs, meetingId)
     if (!answer || !wanted()) return false
-    if (!usesModel(db, answer.model)) switchModel(db, answer.model)
+    if (!usesModel(db, answer.model)) switchModel(ctx, answer.model)
     storeVectors(
       ctx,
       'segment',
@@ -154,11 +155,14 @@ function usesModel(db: MemoryDb, model: string): boolean {
   return embedModel(db) === model
 }
 
-/** Vectors of two models can't be compared. */
-function switchModel(db: MemoryDb, model: string): void {
+/** Vectors of two models can't be compared, so all are made anew. */
+export function switchModel(ctx: MemoryContext, model: string): void {
+  const { db } = ctx
   db.tx(() => {
     db.run('DELETE FROM vectors')
     db.run('UPDATE meetings SET embedded_hash = NULL')
     setMeta(db, 'embed_model', model)
   })
+  queueReconcile(ctx)
+  queueItemEmbedding(ctx)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { getMeetingRow } from '../rows/meetings.ts'
+import { searchDetailed } from '../search/search.ts'
 import { memoryStatus } from '../service/status.ts'
 import { openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { runEmbed } from './embed-jobs.ts'
@@ -81,11 +81,23 @@ test('only what changed is embedded again, never the placeholder; a new model re
   await runEmbed(ctx, 'one')
   expect(service.sent).toEqual([])
 
-  service.model = 'b'
   saveMeeting({ id: 'two', lines: [['Me', 'The harbour']] })
   await runJobs()
-  expect(db.all('SELECT DISTINCT model, meeting_id FROM vectors')).toEqual([
+  const models = () => db.all('SELECT DISTINCT model, meeting_id FROM vectors ORDER BY meeting_id')
+  service.model = 'b'
+  // a question is the first to notice
+  expect((await searchDetailed(ctx, { query: 'harbour' })).coverage.semantic).toBe('partial')
+  await runJobs()
+  await runJobs()
+  expect(models()).toEqual([
+    { model: 'b', meeting_id: 'one' },
     { model: 'b', meeting_id: 'two' },
   ])
-  expect(getMeetingRow(db, 'one')!.embedded_hash).toBeNull()
+  expect((await searchDetailed(ctx, { query: 'harbour' })).coverage.semantic).toBe('complete')
+
+  service.model = 'c'
+  saveMeeting({ id: 'three', lines: [['Me', 'The lighthouse']] })
+  await runJobs()
+  await runJobs()
+  expect(models()).toEqual(['one', 'three', 'two'].map(meeting_id => ({ model: 'c', meeting_id })))
 })
