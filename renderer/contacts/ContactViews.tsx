@@ -1,7 +1,7 @@
 import { openVaultWith } from '../memory/client/vault-intent.ts'
 import { openEntity } from '../memory/open-entity.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import { returnToContacts } from './browser/browser-state.ts'
+import { goBackTo } from './browser/browser-state.ts'
 import { VaultBrowser } from './browser/VaultBrowser.tsx'
 import { PersonPage } from './person/PersonPage.tsx'
 
@@ -19,17 +19,13 @@ export function ContactsView() {
 
 export function SelectedPerson() {
   const entityId = useMeetingStore(store => store.selectedEntityId)
-  const { openMeetingReview, setCurrentView } = useMeetingStore.getState()
+  const { openMeetingReview } = useMeetingStore.getState()
   if (!entityId) return <ContactsView />
   return (
     <PersonPage
       key={entityId}
       entityId={entityId}
-      onBack={() => {
-        const { entityReturnView } = useMeetingStore.getState()
-        if (entityReturnView === 'vault-browser') returnToContacts()
-        setCurrentView(entityReturnView)
-      }}
+      onBack={() => goBackTo(useMeetingStore.getState().entityReturnView)}
       onOpenMeeting={id => openMeetingReview(id, 'person')}
       onOpenEntity={id => openEntity(id, 'person')}
     />

@@ -57,7 +57,14 @@ export function ToastHost() {
           {!undo && <CircleAlert size={16} aria-hidden />}
           <p>{toast.message}</p>
           {undo && (
-            <Button type="button" variant="accentSoft" size="sm" title="Ctrl+Z" onClick={undo}>
+            <Button
+              type="button"
+              variant="accentSoft"
+              size="sm"
+              title="Ctrl+Z"
+              // the second half of a double click would take back one more
+              onClick={({ detail: clicks }) => clicks < 2 && undo()}
+            >
               {t('memory.common.undo')}
             </Button>
           )}

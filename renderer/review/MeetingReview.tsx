@@ -1,6 +1,7 @@
 import { AudioLines, FileText, ListChecks, type LucideIcon, TextAlignStart } from 'lucide-react'
 import { Activity, useCallback, useEffect, useState } from 'react'
 import { withNamedOwners } from '../../common/summary-owners.ts'
+import { goBackTo } from '../contacts/browser/browser-state.ts'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -142,6 +143,5 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
 }
 
 function goBack(): void {
-  const { reviewReturnView, setCurrentView } = useMeetingStore.getState()
-  setCurrentView(reviewReturnView)
+  goBackTo(useMeetingStore.getState().reviewReturnView)
 }

@@ -1,4 +1,5 @@
 import { onAccountChange } from '../../bridge/account.ts'
+import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
 import type { ContactSort } from '../model/contact-rows.ts'
 import type { KindFilter } from './contact-search.ts'
 
@@ -19,8 +20,9 @@ onAccountChange(() => {
 })
 
 /** Whoever comes back from a contact finds the page as it was; whoever opens it anew finds it fresh. */
-export function returnToContacts(): void {
-  isReturning = true
+export function goBackTo(view: AppView): void {
+  isReturning = view === 'vault-browser'
+  useMeetingStore.getState().setCurrentView(view)
 }
 
 export function initialBrowserState(): BrowserState {
