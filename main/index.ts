@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { PRODUCT_NAME } from '../common/product.ts'
 import { systemFolders } from '../platform/folders.ts'
 import { takeInstanceLock } from '../platform/single-instance.ts'
@@ -9,6 +9,11 @@ import { StartError } from './shell/start-error.ts'
 
 const args = process.argv.slice(2)
 const folders = systemFolders(PRODUCT_NAME, process.env.PELLWYN_USERDATA_DIR)
+if (args.includes('--background') && !existsSync(folders.userData)) {
+  // a login item that outlived its profile
+  console.error(`Nothing to start in the background: there is no ${folders.userData}.`)
+  process.exit(1)
+}
 mkdirSync(folders.userData, { recursive: true, mode: 0o700 })
 
 // a second start may knock while the first is still getting ready
@@ -17,7 +22,12 @@ const isFirst = await takeInstanceLock(folders.userData, args, async second => {
   const app = await running.promise
   app.secondStart(second)
 })
-if (!isFirst) process.exit()
+if (!isFirst) {
+  console.log(
+    `${PRODUCT_NAME} is running already, with the keys and hosts that it was started with. To change them, quit it first, also in the tray.`,
+  )
+  process.exit()
+}
 
 try {
   const desktop = await openDesktop(args, folders)

@@ -1,16 +1,19 @@
+import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { execLine } from './desktop-entry.ts'
 
+function itemFile(id: string, env = process.env): string {
+  return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', `${id}.desktop`)
+}
+
+export const hasLoginItem = (id: string): boolean => process.platform === 'linux' && existsSync(itemFile(id))
+
 /** Has a Linux desktop run the command at login; null takes that back. Other systems are left alone. */
-export async function setLoginItem(name: string, command: string[] | null, env = process.env): Promise<void> {
+export async function setLoginItem(id: string, name: string, command: string[] | null): Promise<void> {
   if (process.platform !== 'linux') return
-  const file = join(
-    env.XDG_CONFIG_HOME || join(homedir(), '.config'),
-    'autostart',
-    `${name.toLowerCase()}.desktop`,
-  )
+  const file = itemFile(id)
   if (!command) return rm(file, { force: true })
   await mkdir(dirname(file), { recursive: true })
   await writeFile(

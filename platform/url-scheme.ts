@@ -5,10 +5,18 @@ import { join } from 'node:path'
 import { messageOf } from '../common/values.ts'
 import { execLine } from './desktop-entry.ts'
 
-/** Makes this application the one that opens links of `scheme`. `command` starts it, the link comes last. */
-export function registerUrlScheme(scheme: string, name: string, command: string[]): void {
+/**
+ * Makes this application the one that opens links of `scheme`. `command` starts it, the link comes last. An entry
+ * that is there already is replaced only when `mayReplace` says so.
+ */
+export function registerUrlScheme(
+  scheme: string,
+  name: string,
+  command: string[],
+  mayReplace: (entry: string) => boolean,
+): void {
   try {
-    if (process.platform === 'linux') registerOnLinux(scheme, name, command)
+    if (process.platform === 'linux') registerOnLinux(scheme, name, command, mayReplace)
     else if (process.platform === 'win32') registerOnWindows(scheme, name, command)
     else console.warn(`[Platform] ${scheme}: links need the packaged application on this system`)
   } catch (error) {
@@ -16,7 +24,12 @@ export function registerUrlScheme(scheme: string, name: string, command: string[
   }
 }
 
-function registerOnLinux(scheme: string, name: string, command: string[]): void {
+function registerOnLinux(
+  scheme: string,
+  name: string,
+  command: string[],
+  mayReplace: (entry: string) => boolean,
+): void {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const file = join(folder, `${scheme}-links.desktop`)
   const entry = [
@@ -28,7 +41,8 @@ function registerOnLinux(scheme: string, name: string, command: string[]): void 
     `MimeType=x-scheme-handler/${scheme};`,
     '',
   ].join('\n')
-  if (existsSync(file) && readFileSync(file, 'utf8') === entry) return
+  const present = existsSync(file) ? readFileSync(file, 'utf8') : null
+  if (present === entry || (present !== null && !mayReplace(present))) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, entry)
   execFile('xdg-mime', ['default', `${scheme}-links.desktop`, `x-scheme-handler/${scheme}`], error => {

@@ -42,7 +42,8 @@ if (
   console.log('Building…')
   run(ownNode, [at('scripts/build.ts')])
 }
-if (command === 'start' && !args.includes('--control')) fetchSpeakerModels()
+const opensLink = args.some(argument => argument.includes('://'))
+if (command === 'start' && !args.includes('--control') && !opensLink) fetchSpeakerModels()
 if (programs[command]) await become(at(programs[command]), args)
 
 /** Goes on as that program: npm already runs this script with the project's own Node.js once it is installed. */

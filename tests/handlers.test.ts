@@ -30,7 +30,7 @@ test('everything a page can ask for is answered', async () => {
   })
   const { subsystems } = await createServices(
     systemFolders('Tavrine', profile),
-    { hosts: localServiceHosts(1), shareKeys: () => {} },
+    { hosts: localServiceHosts(1), backendId: 'local', shareKeys: () => {} },
     desktop,
     [],
   )

@@ -3,7 +3,7 @@ import type { DictationSettings } from './settings.ts'
 import type { DictationPlatform } from './types.ts'
 
 export interface DictationStatus {
-  /** This build offers dictation; `helperAvailable` says whether this computer can run it. */
+  /** Pages offer dictation. Settings and the dictation page show it always, and there `helperAvailable` counts. */
   available: boolean
   /** The operating system: "darwin", "win32" or "linux". */
   platform: string

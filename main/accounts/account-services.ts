@@ -23,6 +23,8 @@ export interface AccountsSetup {
   userData: string
   secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>
   hosts: ServiceHosts
+  /** The sign-in is kept for this backend only. */
+  backendId: string
   endpoints: ServiceEndpoints
   version: string
   /** The system's language, such as "ja-JP". */
@@ -39,7 +41,7 @@ export function createAccountServices(setup: AccountsSetup) {
   const { userData, secureStorage, hosts, endpoints, version, locale, reportAuthFailure } = setup
   const { webBase, backendUrl, backendPublicKey } = hosts
   const service = { url: backendUrl, publicKey: backendPublicKey, fetch }
-  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData)))
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData), setup.backendId))
   const keys = new KeyService({ folder: userData, secureStorage })
   const auth = new AuthService({
     configured: Boolean(backendUrl && backendPublicKey),

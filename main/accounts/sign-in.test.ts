@@ -37,6 +37,19 @@ test('an account is there at the next start, in a file that only the user can re
   }
 })
 
+test('a start with another backend leaves the sign-in to the next start with its own', async () => {
+  const { auth } = start()
+  const ours = await auth.signUp('ann@example.org', 'correct horse')
+  const startElsewhere = () => startSignIn(backend, fetch, 'https://accounts.example.org').auth
+  expect(startElsewhere().getState().signedIn).toBe(false)
+  const theirs = await startElsewhere().signUp('ben@example.org', 'correct horse')
+  expect(start().auth.getState()).toEqual(ours)
+  start().auth.signOut()
+  expect(startElsewhere().getState()).toEqual(theirs)
+  startElsewhere().signOut()
+  expect(start().auth.getState().signedIn).toBe(false)
+})
+
 test("the account's own name is kept until the user signs out", async () => {
   const user = backend.accounts.userAnswer.bind(backend.accounts)
   const user_metadata = { full_name: ' ', name: ' Ann Lee ', display_name: 'ann' }

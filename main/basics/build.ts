@@ -3,7 +3,5 @@ import { dirname, join } from 'node:path'
 
 /** What this build is. A packaged one comes without the local services, and no environment bends it. */
 export const root = dirname(dirname(import.meta.dirname))
-/** The built main process. Its source, main/index.ts, runs as well, but starts more slowly. */
-export const program = join(root, 'dist', 'main', 'index.js')
 export const packaged = !existsSync(join(root, 'local-services'))
 export const version: string = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version

@@ -73,15 +73,9 @@ export class SystemAudio {
     const generation = ++this.#generation
     const isCurrent = () => generation === this.#generation
     this.#program?.stop()
-    let chunks = 0
     this.#program = this.#openCapture!({
       data: chunk => {
-        if (!isCurrent()) return
-        chunks++
-        if (chunks <= 3 || chunks % 100 === 0) {
-          console.log(`[SystemAudio] chunk ${chunks}: ${chunk.length} bytes`)
-        }
-        this.#listener?.data(chunk)
+        if (isCurrent()) this.#listener?.data(chunk)
       },
       ended: reason => {
         if (isCurrent()) this.#supervisor.report(reason)

@@ -17,6 +17,8 @@ import { StartError } from './start-error.ts'
 
 export interface OutsideServices {
   hosts: ServiceHosts
+  /** Tells the accounts of this start from those of others; the local services may change their port. */
+  backendId: string
   /** Lets the local backend use the keys from Settings; another backend never gets them. */
   shareKeys: (keys: OwnKeys) => void
 }
@@ -24,11 +26,13 @@ export interface OutsideServices {
 /** The configured outside services, and the local ones, started with the application, for the rest. */
 export async function startServiceHosts(userData: string, control: boolean): Promise<OutsideServices> {
   const configured = hostsOfThisStart()
-  if (namesEveryHost(configured)) return { hosts: configured, shareKeys: () => {} }
+  const backendId = configured.backendUrl ?? 'local'
+  if (namesEveryHost(configured)) return { hosts: configured, backendId, shareKeys: () => {} }
   const local = await startLocalServices(join(userData, 'local-services'), control)
   const relaysSpeech = Boolean(process.env.TAVRINE_SPEECH_KEY)
   return {
     hosts: withLocalHosts(configured, local.hosts, { offline: control, relaysSpeech }),
+    backendId,
     shareKeys: local.shareKeys,
   }
 }
@@ -48,7 +52,10 @@ const LONGEST_RESTART_MS = 60_000
  * They end with this process, however it ends, and come back when they end before it. This process owns the port
  * and hands each connection over, so nobody else can take the port while they are down, and early requests wait.
  */
-async function startLocalServices(dataFolder: string, control: boolean): Promise<OutsideServices> {
+async function startLocalServices(
+  dataFolder: string,
+  control: boolean,
+): Promise<Omit<OutsideServices, 'backendId'>> {
   const server = await listen(dataFolder)
   const { port } = server.address() as AddressInfo
   const waiting: Socket[] = []

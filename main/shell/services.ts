@@ -57,7 +57,7 @@ import { Windows } from './windows.ts'
 /** Every long-lived object of the main process, created once. Nothing runs until the hooks are called. */
 export async function createServices(
   folders: Folders,
-  { hosts, shareKeys }: OutsideServices,
+  { hosts, backendId, shareKeys }: OutsideServices,
   desktop: Desktop,
   args: string[],
 ) {
@@ -75,6 +75,7 @@ export async function createServices(
     userData,
     secureStorage,
     hosts,
+    backendId,
     endpoints,
     version,
     locale: systemLocale,

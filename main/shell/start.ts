@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { pageEnvironment } from '../../bridge/environment.ts'
 import { APP_URL_SCHEME } from '../../common/auth.ts'
-import { PRODUCT_NAME } from '../../common/product.ts'
 import { messageOf } from '../../common/values.ts'
 import { findBrowser, tooOldMessage } from '../../platform/browser-program.ts'
 import type { Desktop } from '../../platform/desktop.ts'
@@ -9,8 +8,7 @@ import type { Folders } from '../../platform/folders.ts'
 import { systemLocale } from '../../platform/languages.ts'
 import { Power } from '../../platform/power.ts'
 import { QuitSteps } from '../../platform/quit-steps.ts'
-import { registerUrlScheme } from '../../platform/url-scheme.ts'
-import { program, version } from '../basics/build.ts'
+import { version } from '../basics/build.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { createHandle } from '../basics/requests.ts'
 import { runHook } from '../basics/subsystem.ts'
@@ -23,6 +21,7 @@ import { DeepLinks } from './deep-links.ts'
 import { serveLocalMedia } from './local-media.ts'
 import type { OutsideServices } from './local-services.ts'
 import { createServices, type Services } from './services.ts'
+import { openLinks, renewLoginItem } from './start-at-login.ts'
 import { StartError } from './start-error.ts'
 
 const LATER_MS = 1000
@@ -39,7 +38,6 @@ export async function startApp(
   desktop: Desktop,
   outside: OutsideServices,
 ): Promise<Running> {
-  console.log(`[Crash] minidumps → ${join(folders.userData, 'crashes')}`)
   startDailyLog(folders.logs)
   openErrorLog(join(folders.userData, 'error-logs'))
   // a forgotten failure anywhere must not end a running recording
@@ -113,10 +111,8 @@ function startDeferred({ windows, subsystems }: Services): void {
   })
   power.start()
 
-  // a trial profile must not take the links away from the real one
-  if (!process.env.PELLWYN_USERDATA_DIR) {
-    registerUrlScheme(APP_URL_SCHEME, PRODUCT_NAME, [process.execPath, program])
-  }
+  openLinks(APP_URL_SCHEME)
+  inBackground('windows', 'the login item could not be renewed', renewLoginItem)
 }
 
 function pageAnswers({

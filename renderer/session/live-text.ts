@@ -39,7 +39,8 @@ export function setupTranscriptListeners(): void {
       store().setSttConnected(status.connected)
       // the backup engine, which may write until the next connection, counts for itself too
       lanes.startSession()
-      if (!status.connected) {
+      // 1000 is an ordinary end
+      if (!status.connected && status.code !== 1000) {
         console.warn(
           `[STT] Disconnected (code ${status.code ?? 'unknown'}, reason: ${status.reason || 'none'})`,
         )

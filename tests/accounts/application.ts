@@ -40,11 +40,12 @@ export async function startBackend() {
 export function startSignIn(
   backend: Awaited<ReturnType<typeof startBackend>>,
   request: typeof fetch = fetch,
+  backendId = 'local',
 ) {
   const { webBase, clock, userData } = backend
   const now = () => clock.now
   const service = { url: `${webBase}/backend`, publicKey: 'local', fetch: request }
-  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData)), now)
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData), backendId), now)
   const keys = {
     fetchSignupMode: vi.fn(async () => 'standard'),
     createKeysForNewAccount: vi.fn(async () => 'standard'),

@@ -60,6 +60,7 @@ function startComputer(webBase: string) {
     userData: temporary(),
     secureStorage: { isAvailable: async () => false, seal: async text => text, open: async text => text },
     hosts,
+    backendId: 'local',
     endpoints: serviceEndpoints(hosts),
     version: '1.3.72',
     locale: () => 'en-US',

@@ -82,7 +82,7 @@ function start(
     return { unref: () => {} }
   }) as unknown as typeof setTimeout
   const service = { url: `${base}/backend`, publicKey: 'local', fetch: request }
-  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(device.folder)))
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(device.folder), 'local'))
   const client = createBackendClient(service, session)
   const keys = new KeyService({ folder: device.folder, secureStorage, setTimer })
   const auth = new AuthService({ configured: true, session, tables: client, keys, webBase: base })
