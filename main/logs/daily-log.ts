@@ -7,8 +7,11 @@ export function dailyLogName(now = new Date()): string {
   return `pellwyn-${now.toISOString().slice(0, 10)}.log`
 }
 
-/** From now on everything printed on the console also stands in the day's file, in the order it was printed. */
-export function startDailyLog(folder: string): void {
+/**
+ * From now on everything printed on the console also stands in the day's file, in the order it was printed. Unless
+ * `verbose`, the terminal shows only warnings and errors.
+ */
+export function startDailyLog(folder: string, verbose: boolean): void {
   try {
     mkdirSync(folder, { recursive: true })
   } catch {
@@ -17,7 +20,7 @@ export function startDailyLog(folder: string): void {
   for (const output of Object.keys(levels) as Array<keyof typeof levels>) {
     const print = console[output].bind(console)
     console[output] = (...args: unknown[]) => {
-      print(...args)
+      if (verbose || output !== 'log') print(...args)
       try {
         const now = new Date()
         const line = `[${now.toISOString()}] [${levels[output]}] ${args.map(asText).join(' ')}\n`

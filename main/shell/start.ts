@@ -38,7 +38,7 @@ export async function startApp(
   desktop: Desktop,
   outside: OutsideServices,
 ): Promise<Running> {
-  startDailyLog(folders.logs)
+  startDailyLog(folders.logs, Boolean(process.env.PELLWYN_DEVTOOLS_PORT))
   openErrorLog(join(folders.userData, 'error-logs'))
   // a forgotten failure anywhere must not end a running recording
   process.on('unhandledRejection', error => logError('main', messageOf(error), error))
