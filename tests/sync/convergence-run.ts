@@ -237,14 +237,17 @@ function losses(acts: Act[], all: Contents[]): string[] {
     if (!isKept) problems.push(`${thing} lost ${made}: ${JSON.stringify(found)}`)
   }
   const actsOn = (...things: string[]) => acts.filter(({ thing }) => things.includes(thing))
-  const isReplaced = ({ thing, made }: Act) => acts.some(act => act.thing === thing && act.on === made)
+  // whoever deleted a meeting saw it, and it may have come back without it
+  const wentWithMeeting = ({ thing, made }: Act) =>
+    actsOn(`deleted ${thing.split(' ')[1]}`).some(deletion => deletion.made.includes(`"${made}"`))
+  const isReplaced = ({ thing, made }: Act) =>
+    acts.some(act => act.thing === thing && act.on === made && !wentWithMeeting(act))
   const latest = acts.filter(act => !isReplaced(act))
 
   for (const act of latest) {
     const [kind, id = '', part = ''] = act.thing.split(' ')
     const { made } = act
-    // whoever deleted the meeting saw it, and the meeting may have come back without it
-    if (actsOn(`deleted ${id}`).some(deletion => deletion.made.includes(`"${made}"`))) continue
+    if (wentWithMeeting(act)) continue
     const meeting = meetings[id]
     if (kind === 'title') {
       // a recording may have been deleted before it was uploaded
@@ -282,7 +285,7 @@ function losses(acts: Act[], all: Contents[]): string[] {
     const before = history.slice(0, -1)
     const wasEver = (kind: string) => before.filter(({ thing }) => thing.startsWith(kind)).length
     // what the user deleted had everything that others had done to it by then
-    if (last?.thing === `deleted ${id}` && !wasEver('restored')) {
+    if (last?.thing === `deleted ${id}` && !wasEver('restored') && !wasEver('triedToRestore')) {
       const isAllSeen = before.filter(isLatest).every(({ made }) => last.made.includes(`"${made}"`))
       expectThat(!isAllSeen || !(id in meetings), last, meetings[id])
     }

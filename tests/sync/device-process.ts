@@ -133,7 +133,8 @@ export const commands = {
         () => true,
         () => false,
       ))
-    return isBack ? { thing: `restored ${id}`, made: id } : undefined
+    // the answer may have got lost on the way back
+    return id ? { thing: `${isBack ? 'restored' : 'triedToRestore'} ${id}`, made: id } : undefined
   },
   newNote(word: string): Act {
     const id = `id-${word.split('-')[1]}`
