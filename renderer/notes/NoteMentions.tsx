@@ -8,14 +8,17 @@ import styles from './NotesView.module.css'
 interface NoteMentionsProps {
   meetingId?: string
   entityId?: string
+  /** Notes that already stand in the page beside these. */
+  except?: ReadonlyArray<{ id: string }>
   className?: string
 }
 
 /** The notes that link to a meeting or mention a contact; nothing when there are none. */
-export function NoteMentions({ meetingId, entityId, className }: NoteMentionsProps) {
+export function NoteMentions({ meetingId, entityId, except = [], className }: NoteMentionsProps) {
   const t = useTranslate()
   const target = meetingId ? { meetingId } : { entityId }
-  const { data: notes } = useMemoryQuery(['notesBacklinks', target], memory => memory.notesBacklinks(target))
+  const { data } = useMemoryQuery(['notesBacklinks', target], memory => memory.notesBacklinks(target))
+  const notes = data?.filter(({ id }) => !except.some(each => each.id === id))
   if (!notes?.length) return null
   return (
     <MemorySection title={t('notesFeature.mentionsTitle')} className={className}>

@@ -128,7 +128,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
       {result?.kind === 'error' && <Message kind="error">{result.message}</Message>}
       {result?.kind === 'success' && (
         <div className={layout.wrap}>
-          {entityId ? (
+          {entityId && !result.isHidden ? (
             <Tag role="status" tone="accent" icon={UserCheck}>
               {result.message}
             </Tag>

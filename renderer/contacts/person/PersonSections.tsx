@@ -117,7 +117,7 @@ export function PersonSections({
           onOpenMeeting={onOpenMeeting}
         />
         {detail && <EntityNotes notes={detail.notes} name={name} />}
-        <NoteMentions entityId={id} />
+        <NoteMentions entityId={id} except={detail?.notes} />
         <FoldedSection title={t('person.localGraphTitle')}>
           <PersonEgoGraph store={store} meetings={meetings} rootId={id} {...openers} />
           <PersonConnectionsSection store={store} insights={insights} detail={detail} {...openers} />
