@@ -9,6 +9,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const at = (...parts) => join(root, ...parts)
 const ownNode = at('node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
+/** No program, but it is brought like one. */
+const JAPANESE_FONT = 'a Japanese font'
 const [command = 'start', ...args] = process.argv.slice(2)
 
 if (existsSync(at('.update', 'installing'))) {
@@ -88,6 +90,8 @@ function bringSystemPackages() {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
     mpg123: 'mpg123',
+    'fc-list': 'fontconfig',
+    [JAPANESE_FONT]: 'fonts-noto-cjk',
     // reads imported files that are neither MP3 nor our own WAV; too big for tests, which do without
     ...(starts ? { ffmpeg: 'ffmpeg' } : {}),
   }
@@ -102,7 +106,7 @@ function bringSystemPackages() {
   const missing = missingPackages({ ...forMeetings, ...fileDialog })
   if (missing.length === 0) return
   console.log(
-    `For transcripts, the other side of a call and file dialogs: sudo apt install ${missing.join(' ')}`,
+    `For transcripts, the other side of a call, file dialogs and Japanese text: sudo apt install ${missing.join(' ')}`,
   )
 }
 
@@ -123,7 +127,7 @@ function install(wanted) {
 
 /** By the program that tells whether they are there. */
 function missingPackages(wanted) {
-  const missing = Object.entries(wanted).filter(([program]) => !onPath(program))
+  const missing = Object.entries(wanted).filter(([program]) => !isThere(program))
   return [...new Set(missing.flatMap(([, packages]) => packages.split(' ')))]
 }
 
@@ -148,6 +152,12 @@ function testPackages() {
     // what recordings are measured against
     ...(command === 'bench' ? { lame: 'lame' } : {}),
   }
+}
+
+function isThere(program) {
+  if (program !== JAPANESE_FONT) return onPath(program)
+  const { stdout } = spawnSync('fc-list', [':lang=ja', 'family'], { encoding: 'utf8' })
+  return Boolean(stdout?.trim())
 }
 
 function onPath(program) {

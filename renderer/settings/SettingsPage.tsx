@@ -1,5 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
 import { useAccountEmail } from '../accounts/account-email.ts'
+import { usesLocalServices } from '../bridge/local-services.ts'
 import { DictationSettingsCard } from '../dictation/DictationSettingsCard.tsx'
 import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
@@ -38,6 +39,9 @@ export function SettingsPage() {
   const settings = useStoredSettings()
   const { badge, showOutcome, ...messages } = useBadge()
   const stored = settings && { settings, showOutcome }
+  const keys = <ServiceKeysSection showOutcome={showOutcome} />
+  // without a backend, nothing else matters as much
+  const keysFirst = usesLocalServices()
   return (
     <div className={classNames(pageClass, styles.page)}>
       <header className={styles.header}>
@@ -56,6 +60,7 @@ export function SettingsPage() {
       </header>
       <div className={styles.sections}>
         <AccountSection email={email} />
+        {keysFirst && keys}
         {email && <LiveAssistantStatus />}
         <SecuritySettings />
         <MemorySettings />
@@ -84,7 +89,7 @@ export function SettingsPage() {
         )}
         <DictationSettingsCard />
         <KnownVoicesSection />
-        <ServiceKeysSection showOutcome={showOutcome} />
+        {!keysFirst && keys}
         <DiagnosticsSection {...messages} />
       </div>
     </div>

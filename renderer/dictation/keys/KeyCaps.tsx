@@ -1,3 +1,4 @@
+import { Fragment } from 'react'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './keys.module.css'
 
@@ -12,14 +13,17 @@ export function KeyCaps({ label }: { label: string | null }) {
   )
 }
 
-/** `text` holds one "{key}". */
+/** The key stands wherever `text` has "{key}". */
 export function TextWithKeyCaps({ text, label }: { text: string; label: string | null }) {
-  const [before, after] = text.split('{key}')
   return (
     <>
-      {before}
-      {after !== undefined && <KeyCaps label={label} />}
-      {after}
+      {text.split('{key}').map((part, i) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one sentence stay where they are
+        <Fragment key={i}>
+          {i > 0 && <KeyCaps label={label} />}
+          {part}
+        </Fragment>
+      ))}
     </>
   )
 }

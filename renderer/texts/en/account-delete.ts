@@ -1,6 +1,8 @@
 export const accountDelete = {
   title: 'Delete account',
   desc: 'Permanently delete your Tavrine account, your meetings in the cloud and your share links.',
+  desc_local:
+    'Permanently delete your Tavrine account, the synced copies of your meetings and your share links.',
   open: 'Delete account…',
   intro: 'Deleting your account permanently removes:',
   itemMeetings: 'Every meeting in your account: recordings, transcripts, summaries and chats',

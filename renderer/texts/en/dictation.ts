@@ -20,6 +20,7 @@ export const dictation = {
     handsFreeDesc: 'Press once to start and again to stop.',
     quickNoteDesc: 'Your words go to a new note.',
     commandDesc: 'Select text, hold the keys and say what to change.',
+    commandDesc_local: 'Needs a language model key. Select text, hold the keys and say what to change.',
     cancelDesc: 'Stops a dictation. Nothing is inserted.',
     pauseRecordingDesc:
       'Pauses the meeting you are recording and resumes it on the next press, even with another window in front. It never starts or stops a recording.',
@@ -61,6 +62,7 @@ export const dictation = {
   style: {
     title: 'Writing style',
     desc: 'How cleaned up text should sound in each kind of app.',
+    desc_local: 'Needs a language model key. How cleaned up text should sound in each kind of app.',
     verbatimOn:
       'Verbatim is on, so Tavrine types exactly what you say and these styles are paused. Turn off Verbatim above to use them.',
     chat: 'Chat',
@@ -76,6 +78,8 @@ export const dictation = {
   context: {
     title: 'Use surrounding text for better formatting',
     desc: 'Sends up to 300 characters before the cursor with each dictation so the result matches what you are writing. It is never stored.',
+    desc_local:
+      'With a language model key, sends up to 300 characters before the cursor with each dictation so the result matches what you are writing.',
   },
   names: {
     title: 'In English, write Japanese names in English letters',
@@ -333,6 +337,7 @@ export const dictation = {
     practicePlaceholder: 'Your words appear here',
     sampleEn: 'Tavrine turns my meetings into notes I can search.',
     sampleJa: '明日の会議は午後三時からに変更になりました。',
+    sampleJa_local: 'The meeting tomorrow has moved to three in the afternoon.',
     practiceOk: 'It works.',
     skip: 'Skip for now',
     back: 'Back',

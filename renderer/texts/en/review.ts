@@ -7,6 +7,8 @@ export const review = {
   shareTooltip: 'Create a public link anyone can view, watch, and chat with',
   shareTitle: 'Share this meeting',
   shareDesc: 'Anyone with the link can read the transcript and chat with it. Choose what else to include.',
+  shareDesc_local:
+    'The link opens only on this computer and shows the transcript. Choose what else to include.',
   includeAudio: 'Include audio recording',
   includeVideo: 'Include screen video',
   videoNote: 'Viewers watch the screen video with the audio in sync.',
@@ -120,6 +122,7 @@ export const review = {
   noTranscript: 'No transcript available.',
 
   aiSummary: 'AI summary',
+  aiSummary_local: 'Summary',
   regenerate: 'Regenerate',
   generatingSummary: 'Generating summary...',
   noSummary: 'No summary available yet.',

@@ -3,6 +3,7 @@ import type { accountDelete as English } from '../en/account-delete.ts'
 export const accountDelete: typeof English = {
   title: 'アカウントを削除',
   desc: 'Tavrineのアカウント、クラウドにある会議、共有リンクを完全に削除します。',
+  desc_local: 'Tavrineのアカウント、会議の同期用のコピー、共有リンクを完全に削除します。',
   open: 'アカウントを削除…',
   intro: 'アカウントを削除すると、次のものが完全に失われます。',
   itemMeetings: 'アカウントにあるすべての会議（録音、文字起こし、要約、チャット）',

@@ -22,6 +22,8 @@ export const dictation: typeof English = {
     handsFreeDesc: '1回押すと始まり、もう一度押すと終わります。',
     quickNoteDesc: '話した内容が新しいメモになります。',
     commandDesc: 'テキストを選択し、キーを押したまま、どう変えたいかを話します。',
+    commandDesc_local:
+      'AIモデルのキーが必要です。テキストを選択し、キーを押したまま、どう変えたいかを話します。',
     cancelDesc: '音声入力を中止します。何も入力されません。',
     pauseRecordingDesc:
       '録音中の会議を一時停止し、もう一度押すと再開します。他のウィンドウが手前にあっても使えます。録音の開始や終了はしません。',
@@ -64,6 +66,7 @@ export const dictation: typeof English = {
   style: {
     title: '文体',
     desc: '文章を整えるときの文体を、アプリの種類ごとに選べます。',
+    desc_local: 'AIモデルのキーが必要です。アプリの種類ごとに、整えた文章の文体を選べます。',
     verbatimOn:
       '「話したとおりに入力」がオンの間は、話した言葉をそのまま入力するため、文体は反映されません。文体を使うには、上の「話したとおりに入力」をオフにしてください。',
     chat: 'チャット',
@@ -79,6 +82,8 @@ export const dictation: typeof English = {
   context: {
     title: '前の文章に合わせて整える',
     desc: '音声入力のたびに、カーソルより前の最大300文字を送信し、書いている文章に合う結果にします。送信した文字が保存されることはありません。',
+    desc_local:
+      'AIモデルのキーがある場合は、音声入力のたびに、カーソルより前の最大300文字を送信し、書いている文章に合う結果にします。',
   },
   names: {
     title: '英語の文では、日本語の名前をローマ字で入力',
@@ -339,6 +344,7 @@ export const dictation: typeof English = {
     practicePlaceholder: '話した内容がここに入ります',
     sampleEn: 'Tavrine turns my meetings into notes I can search.',
     sampleJa: '明日の会議は午後三時からに変更になりました。',
+    sampleJa_local: 'The meeting tomorrow has moved to three in the afternoon.',
     practiceOk: 'うまくいきました。',
     skip: 'あとで設定する',
     back: '戻る',

@@ -10,6 +10,8 @@ export const review: typeof English = {
   shareTitle: 'この会議を共有',
   shareDesc:
     'リンクを知っている人は誰でも文字起こしを読み、チャットで質問できます。他に共有するものを選んでください。',
+  shareDesc_local:
+    'リンクはこのパソコンの中だけで開け、文字起こしが表示されます。ほかに含めるものを選んでください。',
   includeAudio: '録音を含める',
   includeVideo: '画面録画を含める',
   videoNote: '画面録画は、音声と同期して再生されます。',
@@ -119,6 +121,7 @@ export const review: typeof English = {
   noTranscript: '文字起こしはありません。',
 
   aiSummary: 'AI要約',
+  aiSummary_local: '要約',
   regenerate: '作り直す',
   generatingSummary: '要約を作成中…',
   noSummary: '要約はまだありません。',
