@@ -18,7 +18,6 @@ export function TextWithKeyCaps({ text, label }: { text: string; label: string |
   return (
     <>
       {text.split('{key}').map((part, i) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one sentence stay where they are
         <Fragment key={i}>
           {i > 0 && <KeyCaps label={label} />}
           {part}
