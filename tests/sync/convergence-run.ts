@@ -240,8 +240,8 @@ function losses(acts: Act[], all: Contents[]): string[] {
   // whoever deleted a meeting saw it, and it may have come back without it
   const wentWithMeeting = ({ thing, made }: Act) =>
     actsOn(`deleted ${thing.split(' ')[1]}`).some(deletion => deletion.made.includes(`"${made}"`))
-  const isReplaced = ({ thing, made }: Act) =>
-    acts.some(act => act.thing === thing && act.on === made && !wentWithMeeting(act))
+  const replacementsOf = ({ thing, made }: Act) => acts.filter(act => act.thing === thing && act.on === made)
+  const isReplaced = (act: Act) => replacementsOf(act).length > 0
   const latest = acts.filter(act => !isReplaced(act))
 
   for (const act of latest) {
@@ -259,7 +259,10 @@ function losses(acts: Act[], all: Contents[]): string[] {
       expectThat(!meeting || meeting.lines[0] === made || setAside.includes(`"${made}"`), act, meeting?.lines)
     const shown = { title: meeting?.title, speaker: meeting?.speakers[part] }[kind ?? '']
     if (meeting && shown !== undefined) {
-      const isOneOfThem = latest.some(other => other.thing === act.thing && other.made === shown)
+      const isOneOfThem = acts.some(
+        other =>
+          other.thing === act.thing && other.made === shown && replacementsOf(other).every(wentWithMeeting),
+      )
       expectThat(isOneOfThem, act, shown)
     }
     if (kind === 'contact') expectThat(JSON.stringify(contacts).includes(`"${made}"`), act, contacts)
