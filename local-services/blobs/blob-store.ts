@@ -110,9 +110,14 @@ export class BlobStore {
     for (const old of replaced ? [replaced.path, ...parts] : parts) await rm(old, { force: true })
   }
 
-  async remove({ pathname, path }: StoredBlob): Promise<void> {
+  /** Nobody can fetch it any more. Its file stays for who still reads it, until the next start at the latest. */
+  unpublish({ pathname }: StoredBlob): void {
     this.access.database.prepare('DELETE FROM blobs WHERE pathname = ?').run(pathname)
-    await rm(path, { force: true })
+  }
+
+  async remove(blob: StoredBlob): Promise<void> {
+    this.unpublish(blob)
+    await rm(blob.path, { force: true })
   }
 
   /** The account's objects whose pathname begins so. */

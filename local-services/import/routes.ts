@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { isRecord, messageOf, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { BlobStore, StoredBlob } from '../blobs/blob-store.ts'
@@ -31,13 +31,14 @@ export function importRoutes(
     const job = { userId: blob.userId, state: { status: 'processing' } as JobState }
     jobs.set(id, job)
     try {
-      const audio = await readFile(blob.path).finally(() => blobs.remove(blob))
-      const { tokens } = await transcribe(audio, locale === 'ja' ? ['ja', 'en'] : ['en'])
+      blobs.unpublish(blob)
+      const { tokens } = await transcribe(blob.path, locale === 'ja' ? ['ja', 'en'] : ['en'])
       job.state = { status: 'completed', utterances: linesOf(tokens) }
     } catch (error) {
       const refusal = error instanceof HttpError ? error.status : undefined
       job.state = { status: 'error', error: messageOf(error), refusal }
     }
+    await rm(blob.path, { force: true }).catch(() => {})
     setTimeout(() => jobs.delete(id), KEEP_RESULT_MS).unref()
   }
 

@@ -1,29 +1,57 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { open, readFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import { wavHeader } from '../../../common/wav.ts'
 import { HttpError } from '../../router.ts'
+import type { AudioFile } from './transcribe-file.ts'
 
-const MPG123 = 'mpg123 -q -s -m -r 16000 -e s16 -'
-/** "cache" lets it seek, as MP4 needs; the list of protocols keeps a playlist from naming other files. */
-const FFMPEG =
-  'ffmpeg -v quiet -protocol_whitelist cache,pipe -read_ahead_limit -1 -i cache:pipe:0 -vn -ac 1 -ar 16000 -f s16le -'
+/** No playlists: they name other files. */
+const FORMATS = 'aac,ac3,aiff,amr,asf,avi,caf,eac3,flac,flv,matroska,mov,mp3,mpeg,mpegts,ogg,w64,wav'
+const HEADER = wavHeader(0, 16_000)
 
 /** An audio file as the recogniser takes it: one channel, 16 bits, 16,000 samples a second. */
-export async function decodeAudio(audio: Uint8Array): Promise<Buffer> {
-  const file = Buffer.from(audio.buffer, audio.byteOffset, audio.length)
-  const header = wavHeader(0, 16_000)
+export async function decodeAudio(audio: AudioFile): Promise<Buffer> {
+  const isPath = typeof audio === 'string'
+  const start = isPath ? await startOf(audio) : Buffer.from(audio.subarray(0, HEADER.length))
   // all but the two lengths
-  if (file.subarray(8, 40).equals(header.subarray(8, 40))) return file.subarray(header.length)
+  if (start.subarray(8, 40).equals(HEADER.subarray(8, 40)))
+    return Buffer.from(isPath ? await readFile(audio) : audio).subarray(HEADER.length)
 
-  const isMp3 = file.toString('latin1', 0, 3) === 'ID3' || (file[0] === 0xff && (file[1]! & 0xe6) === 0xe2)
-  const [program = '', ...args] = (isMp3 ? MPG123 : FFMPEG).split(' ')
+  const isMp3 = start.toString('latin1', 0, 3) === 'ID3' || (start[0] === 0xff && (start[1]! & 0xe6) === 0xe2)
+  const program = isMp3 ? 'mpg123' : 'ffmpeg'
+  // "cache" lets it seek in what is piped, as MP4 needs
+  const source = isPath ? `file:${audio}` : 'cache:pipe:0'
+  const args = isMp3
+    ? ['-q', '-s', '-m', '-r', '16000', '-e', 's16', isPath ? audio : '-']
+    : [
+        ...[
+          '-v',
+          'quiet',
+          '-protocol_whitelist',
+          isPath ? 'file' : 'cache,pipe',
+          '-format_whitelist',
+          FORMATS,
+        ],
+        ...(isPath ? [] : ['-read_ahead_limit', '-1']),
+        ...['-i', source, '-vn', '-ac', '1', '-ar', '16000', '-f', 's16le', '-'],
+      ]
   const child = spawn(program, args, { stdio: ['pipe', 'pipe', 'ignore'] })
-  child.stdin.on('error', () => {}).end(file)
+  child.stdin.on('error', () => {}).end(isPath ? undefined : audio)
   const [sound] = await Promise.all([buffer(child.stdout), once(child, 'close')]).catch(() => {
     throw new HttpError(501, JSON.stringify({ error: `Install ${program} to transcribe this file.` }))
   })
   if (sound.length === 0)
     throw new HttpError(415, JSON.stringify({ error: 'The file holds no readable audio.' }))
   return sound
+}
+
+async function startOf(path: string): Promise<Buffer> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEADER.length), 0, HEADER.length, 0)
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
 }

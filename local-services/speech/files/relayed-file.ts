@@ -1,9 +1,11 @@
+import { openAsBlob } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { DEFAULT_MODELS } from '../../../common/providers.ts'
 import { jsonPost } from '../../relay/provider-request.ts'
 import type { SpeechRelay } from '../../relay/speech-relay.ts'
 import { HttpError } from '../../router.ts'
 import type { Token } from '../recognition.ts'
+import type { AudioFile } from './transcribe-file.ts'
 
 const POLL_MS = 1000
 const DEADLINE_MS = 900_000
@@ -11,7 +13,7 @@ const DEADLINE_MS = 900_000
 /** The provider keeps neither the file nor its transcript. */
 export async function transcribeAtProvider(
   relay: SpeechRelay,
-  audio: Uint8Array,
+  audio: AudioFile,
   languageHints: string[],
 ): Promise<Token[]> {
   const request = async <T>(path: string, init?: RequestInit) =>
@@ -19,7 +21,11 @@ export async function transcribeAtProvider(
   const created: string[] = []
   try {
     const form = new FormData()
-    form.set('file', new Blob([audio]), 'audio')
+    form.set(
+      'file',
+      typeof audio === 'string' ? await openAsBlob(audio) : new Blob([audio]),
+      'audio',
+    )
     const file = await request<{ id: string }>('/v1/files', { method: 'POST', body: form })
     created.unshift(`/v1/files/${file.id}`)
     const job = await request<{ id: string }>(

@@ -11,8 +11,11 @@ export interface Heard {
   isStandIn: boolean
 }
 
+/** A path, for what may be larger than memory, or the bytes. */
+export type AudioFile = string | Uint8Array
+
 /** The words of an audio file with their speakers. Every route that takes a whole file goes through this. */
-export type FileTranscriber = (audio: Uint8Array, languageHints?: string[]) => Promise<Heard>
+export type FileTranscriber = (audio: AudioFile, languageHints?: string[]) => Promise<Heard>
 
 /** A test's script comes first, then the real provider, then the recogniser on this computer. */
 export function fileTranscriber(
