@@ -120,5 +120,8 @@ export function readMetadata(folder: string): Promise<MeetingMetadata | null> {
 }
 
 export function isMediaFileName(path: string): boolean {
-  return /^(audio\.(mp3|m4a|webm|wav|mp4|ogg)|screen\.(webm|mp4))$/i.test(basename(path))
+  const named = (name: string, extensions: readonly string[]) => extensions.map(ending => `${name}.${ending}`)
+  return [...named('audio', AUDIO_EXTENSIONS), ...named('screen', VIDEO_EXTENSIONS)].includes(
+    basename(path).toLowerCase(),
+  )
 }

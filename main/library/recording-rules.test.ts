@@ -5,7 +5,11 @@ import { replacementGuard } from './replacement-guard.ts'
 
 test.each([
   ['\x1a\x45\xdf\xa3', 'webm'],
+  ['\x1a\x45\xdf\xa3\xa3\x42\x82\x88matroska', 'mkv'],
   ['RIFF....WAVE', 'wav'],
+  ['RIFF....AVI LIST', 'avi'],
+  ['fLaC\0\0\0\x22', 'flac'],
+  ['\xff\xf1\x50\x80', 'aac'],
   ['ID3\x04', 'mp3'],
   ['\xff\xfb\x90\x00', 'mp3'],
   ['OggS', 'ogg'],

@@ -61,13 +61,13 @@ test('only media of the library and picked files leave the disk', async () => {
 })
 
 test('types and names', () => {
-  expect(['audio.MP3', 'screen.webm', 'audio.flac', 'my audio.mp3'].map(isMediaFileName)).toEqual([
+  expect(['audio.MP3', 'screen.webm', 'audio.txt', 'my audio.mp3'].map(isMediaFileName)).toEqual([
     true,
     true,
     false,
     false,
   ])
-  expect(['audio.MP3', 'screen.webm', 'audio.webm', 'a.mkv'].map(mediaContentType)).toEqual([
+  expect(['audio.MP3', 'screen.webm', 'audio.webm', 'a.xyz'].map(mediaContentType)).toEqual([
     'audio/mpeg',
     'video/webm',
     'audio/webm',

@@ -18,6 +18,10 @@ const contentTypes: Record<string, string> = {
   '.m4a': 'audio/mp4',
   '.ogg': 'audio/ogg',
   '.mp4': 'video/mp4',
+  '.flac': 'audio/flac',
+  '.aac': 'audio/aac',
+  '.mkv': 'video/x-matroska',
+  '.avi': 'video/x-msvideo',
 }
 
 export function mediaContentType(path: string): string {

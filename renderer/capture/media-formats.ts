@@ -33,6 +33,19 @@ export function openInput(source: string | Uint8Array | Blob): Input {
   return new Input({ formats: FORMATS, source: given })
 }
 
+/** How long a file plays; null when its kind is unknown. */
+export async function fileSeconds(address: string): Promise<number | null> {
+  const input = openInput(address)
+  try {
+    return await input.computeDuration(undefined, { metadataOnly: true })
+  } catch (error) {
+    console.warn('[Import] the length is unknown:', error)
+    return null
+  } finally {
+    input.dispose()
+  }
+}
+
 export async function* packetsOf(
   track: InputAudioTrack,
   { start, end }: { start: number; end: number } = { start: 0, end: Number.POSITIVE_INFINITY },

@@ -1,6 +1,7 @@
 import { FileAudio, Minus, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ImportProgress, ImportStage } from '../../bridge/import.ts'
+import { localFileAddress } from '../bridge/local-file.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, type RequestError } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
@@ -45,7 +46,10 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
     try {
       const transcript = await dataOf(bridge()?.import.transcribe(path))
       setProgress({ stage: 'saving', percent: 66 })
-      const input = { ...transcript, filePath: path, durationSec: transcript.durationSec || 1 }
+      // the last word may be long before the end
+      const { fileSeconds } = await import('../capture/media-formats.ts')
+      const seconds = Math.max(transcript.durationSec, (await fileSeconds(localFileAddress(path))) ?? 0)
+      const input = { ...transcript, filePath: path, durationSec: seconds || 1 }
       const { meetingId } = await dataOf(
         bridge()?.import.run(expected ? { ...input, expectedSpeakers: expected } : input),
       )

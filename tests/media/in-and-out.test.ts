@@ -57,7 +57,7 @@ const isServed = (path: string) =>
 describe('import', () => {
   test('a picked file becomes a meeting, and can then be read no more', async () => {
     const path = chosen('Board call.wav', twoSeconds)
-    await control('speech-scripts?engine=file', [{ text: 'We decided to ship on Friday.', endMs: 1900 }])
+    await control('speech-scripts?engine=file', [{ text: 'We decided to ship on Friday.', endMs: 900 }])
     await button('Import meeting').click()
     await button('More speakers').waitFor()
     await app.page.getByRole('dialog').getByRole('button', { name: 'More speakers' }).click()

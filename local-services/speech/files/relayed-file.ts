@@ -21,11 +21,7 @@ export async function transcribeAtProvider(
   const created: string[] = []
   try {
     const form = new FormData()
-    form.set(
-      'file',
-      typeof audio === 'string' ? await openAsBlob(audio) : new Blob([audio]),
-      'audio',
-    )
+    form.set('file', typeof audio === 'string' ? await openAsBlob(audio) : new Blob([audio]), 'audio')
     const file = await request<{ id: string }>('/v1/files', { method: 'POST', body: form })
     created.unshift(`/v1/files/${file.id}`)
     const job = await request<{ id: string }>(

@@ -9,6 +9,7 @@ import {
   type MediaReference,
 } from '../../accounts/sealing/media-stream.ts'
 import { removeLeftovers, temporaryName, writeWhole } from '../../basics/atomic-file.ts'
+import { AUDIO_EXTENSIONS } from '../../library/media-format.ts'
 import { claimedExtension, isEncryptedMediaUrl } from '../../library/media-url.ts'
 import type { BlobClient } from '../blobs/blob-client.ts'
 import { mediaExtension } from './rules.ts'
@@ -116,7 +117,7 @@ async function siblingMediaFiles(
   folder: string,
   kind: MediaKind,
 ): Promise<Array<{ path: string; size: number }>> {
-  const pattern = new RegExp(`^${FILE_NAMES[kind]}\\.(mp3|m4a|webm|wav|mp4|ogg|opus)$`, 'i')
+  const pattern = new RegExp(`^${FILE_NAMES[kind]}\\.(${AUDIO_EXTENSIONS.join('|')}|opus)$`, 'i')
   const paths = (await readdir(folder)).filter(name => pattern.test(name)).map(name => join(folder, name))
   return Promise.all(paths.map(async path => ({ path, size: (await stat(path)).size })))
 }

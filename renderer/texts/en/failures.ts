@@ -28,6 +28,7 @@ export const failures = {
   download: 'Could not save a copy of the recording.',
   translate: 'Could not translate this transcript.',
   importShared: 'Could not import this meeting.',
-  audioUnsupported: 'Your browser does not support audio playback.',
+  audioUnsupported:
+    'This recording can’t be played here: its format is not supported, or the file is damaged. Another program may play a downloaded copy.',
   videoUnsupported: 'Your browser does not support video playback.',
 }

@@ -28,6 +28,7 @@ export const failures: typeof English = {
   download: '録音のコピーを保存できませんでした。',
   translate: 'この文字起こしを翻訳できませんでした。',
   importShared: 'この会議をインポートできませんでした。',
-  audioUnsupported: 'お使いのブラウザは音声の再生に対応していません。',
+  audioUnsupported:
+    'この録音はここでは再生できません。対応していない形式か、ファイルが壊れています。ダウンロードすると、ほかのアプリで再生できることがあります。',
   videoUnsupported: 'お使いのブラウザは動画の再生に対応していません。',
 }
