@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { needsMeetingHistory, routeQuestion, shouldSuggestResearch } from './routing.ts'
 import { dateInRange, parseTimePhrase, widenRange } from './time-phrases.ts'
 
@@ -43,6 +43,19 @@ test('a range is widened, and includes its last day', () => {
   expect(widenRange(march)).toEqual({ from: '2024-02-25', to: '2024-04-04' })
   expect(dateInRange('2024-03-31T23:59:59Z', march)).toBe(true)
   expect(dateInRange('2024-04-01T00:00:00Z', march)).toBe(false)
+})
+
+test('days are the user’s', () => {
+  const zone = process.env.TZ
+  process.env.TZ = 'Asia/Tokyo'
+  onTestFinished(() => {
+    if (zone === undefined) delete process.env.TZ
+    else process.env.TZ = zone
+  })
+  const { range } = parseTimePhrase('yesterday', '2024-05-14T23:00:00Z')
+  expect(range).toMatchObject({ from: '2024-05-14', to: '2024-05-14' })
+  expect(dateInRange('2024-05-13T16:00:00Z', range)).toBe(true)
+  expect(dateInRange('2024-05-14T16:00:00Z', range)).toBe(false)
 })
 
 test.each([

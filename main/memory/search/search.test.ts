@@ -87,14 +87,14 @@ describe('names, dates and intents never hide a passage that holds the answer', 
   say('closing', 30, ['Me', 'The warehouse is closing.'])
   say('retainer', 20, ['Me', 'The retainer is now 5,000 a month.'])
   say('paint', 5, ['Me', 'We agreed to paint the office green.'])
-  say('phone', 6, ['Me', '取引先に電話しました。'])
+  say('phone', 6, ['田中', '取引先に電話しました。'], ['Me', '田中さんが見積もりを送ると言いました。'])
   say('move', 7, ['Me', '引っ越しは来月の三日です。'], ['Me', '備品の貸し出しは来週までです。'])
   say('zurich', 12, ['Me', 'The Zürich résumé is ready.'])
   await memory.runJobs()
   // contacts that appear only after these meetings were indexed
   await memory.ctx.identity.applyOps([
     { op: 'upsertEntity', kind: 'project', name: 'Atlas' },
-    ...['Omar Haddad', 'Priya Nair', 'Mark Stone'].map(
+    ...['Omar Haddad', 'Priya Nair', 'Mark Stone', '田中'].map(
       name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
     ),
   ])
@@ -116,6 +116,9 @@ describe('names, dates and intents never hide a passage that holds the answer', 
     ['What did we say about Omar?', 'hire'],
     ['What did Priya say?', 'priya'],
     ['What did Priya say about shipping?', 'priya'],
+    ['What are the concerns of Priya?', 'priya'],
+    ['田中さんは何と言いましたか？', 'phone'],
+    ['田中さんは何を送りますか？', 'phone'],
     ['What is the marketing budget in 2027?', 'budget'],
     ['Who said the launch is in March?', 'budget'],
     ['Who thinks this may delay the audit?', 'audit'],

@@ -32,6 +32,12 @@ export function askedEntities(
     .column(`SELECT name_key FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?`, SELF_ID)
     .map(firstWord)
   const isTelling = (first: string) => firstNames.indexOf(first) === firstNames.lastIndexOf(first)
+  // every entity is looked for in the same text in turn
+  let last = { text: '', normalized: '' }
+  const normalize = (text: string) => {
+    if (text !== last.text) last = { text, normalized: normalizeNameKey(text) }
+    return last.normalized
+  }
   return groups.map(({ ids, shared }) => {
     const list = idList(ids)
     const keys = db.column(`SELECT key FROM entity_keys WHERE entity_id IN ${ID_LIST}`, list)
@@ -49,7 +55,7 @@ export function askedEntities(
       ids,
       names,
       isNamedIn(text) {
-        const normalized = normalizeNameKey(text)
+        const normalized = normalize(text)
         return names.some(name =>
           firstOnly.has(name) ? containsFirstName(text, normalized, name) : containsName(normalized, name),
         )

@@ -63,6 +63,7 @@ export function readQuestion(
   )
   const entityNames = [...entities.map(({ name }) => name), ...[...entityIds].map(id => names.name(id))]
   const content = contentTerms(text, entityNames, [time.matched ?? ''])
+  const topic = withoutIntentWords(content, text)
   return {
     text,
     phrases: distinctValues([...(request.phrases ?? []), ...quotedPhrases(text)]).filter(
@@ -81,7 +82,8 @@ export function readQuestion(
       asked.filter(({ ids }) => ids.some(id => id.startsWith('person:') && namedIds.includes(id))),
     ),
     content,
-    core: coreTerms(withoutIntentWords(content, text)),
+    // "What are Anna's concerns?" is about Anna; without a name, the intent is all there is
+    core: coreTerms(topic.length || entityIds.size ? topic : content),
   }
 }
 

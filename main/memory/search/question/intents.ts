@@ -73,18 +73,17 @@ export function classifyIntent(question: string): QueryIntent {
   return INTENT_FORMS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'lookup'
 }
 
-/** The terms that only say what kind of answer is wanted: no answer to "How did the retainer change?" says "change". */
-export function withoutIntentWords(terms: readonly string[], question: string): readonly string[] {
+/** Leaves out the terms that only say what kind of answer is wanted: no answer to "How did the retainer change?" says "change". */
+export function withoutIntentWords(terms: readonly string[], question: string): string[] {
   const text = question.normalize('NFKC')
   const [intent, pattern] = INTENT_FORMS.find(([, form]) => form.test(text)) ?? []
   // "retainer" and "budget" are also what is asked about
-  if (!pattern || intent === 'price') return terms
+  if (!pattern || intent === 'price') return [...terms]
   const wording = [...text.matchAll(new RegExp(pattern, 'gis'))].flatMap(([match]) => {
     const words = tokenize(match)
     return [words[0], words.at(-1)]
   })
-  const left = terms.filter(term => !wording.includes(term))
-  return left.length ? left : terms
+  return terms.filter(term => !wording.includes(term))
 }
 
 /** "What did I promise?" asks for the intent's items, not for passages with the word. */

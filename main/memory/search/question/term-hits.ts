@@ -59,6 +59,8 @@ function synonymTests(term: string): TextTest[] {
 }
 
 function stemTest(stem: string): TextTest {
+  // a Japanese verb changes its ending: 送り, 送る, 送った
+  if (/^\p{Script=Han}[ぁ-ん]$/u.test(stem)) return text => text.includes(stem[0]!)
   if (!/^[a-z0-9]+$/.test(stem)) return text => text.includes(stem)
   return text => {
     for (let at = text.indexOf(stem); at >= 0; at = text.indexOf(stem, at + 1)) {

@@ -36,7 +36,9 @@ export const JAPANESE_COMPOUND = /\p{Script=Han}(?:[っし]\p{Script=Han}+)+し?
 
 export const GENERIC_VERBS = words(`
   meet met meets meeting plan plans planned planning agree agreed decide decided want wanted need needed happen
-  happened go went get got make made know knew come came give gave take took do doing talk talked work worked`)
+  happened go went get got make made know knew come came give gave take took do doing talk talked work worked
+  choose chose chosen pick picked select selected suggest suggested propose proposed recommend recommended explain
+  explained describe described conclude concluded respond responded`)
 
 /** A word that stands in two groups belongs to the later one. */
 export const SYNONYM_GROUPS = [
