@@ -89,12 +89,12 @@ describe('names, dates and intents never hide a passage that holds the answer', 
   say('paint', 5, ['Me', 'We agreed to paint the office green.'])
   say('phone', 6, ['田中', '取引先に電話しました。'], ['Me', '田中さんが見積もりを送ると言いました。'])
   say('move', 7, ['Me', '引っ越しは来月の三日です。'], ['Me', '備品の貸し出しは来週までです。'])
-  say('zurich', 12, ['Me', 'The Zürich résumé is ready.'])
+  say('zurich', 12, ['Jean-Luc', 'The Zürich résumé is ready.'])
   await memory.runJobs()
   // contacts that appear only after these meetings were indexed
   await memory.ctx.identity.applyOps([
     { op: 'upsertEntity', kind: 'project', name: 'Atlas' },
-    ...['Omar Haddad', 'Priya Nair', 'Mark Stone', '田中'].map(
+    ...['Omar Haddad', 'Priya Nair', 'Mark Stone', 'Jean-Luc Petit', '田中'].map(
       name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
     ),
   ])
@@ -117,6 +117,7 @@ describe('names, dates and intents never hide a passage that holds the answer', 
     ['What did Priya say?', 'priya'],
     ['What did Priya say about shipping?', 'priya'],
     ['What are the concerns of Priya?', 'priya'],
+    ['What did Jean-Luc say?', 'zurich'],
     ['田中さんは何と言いましたか？', 'phone'],
     ['田中さんは何を送りますか？', 'phone'],
     ['What is the marketing budget in 2027?', 'budget'],

@@ -43,7 +43,8 @@ export function containsFirstName(
   if (countWrittenName(written, normalized, first) === 0) return false
   if (!isLatinText(first) || !(strict || /\p{Lu}/u.test(written))) return true
   const capitalised = written.match(/(?<![\p{L}\p{N}])\p{Lu}[\p{L}\p{M}\p{N}]*/gu) ?? []
-  return capitalised.some(word => normalizeNameKey(word) === first)
+  const parts = first.split(/[^\p{L}\p{M}\p{N}]+/u)
+  return capitalised.some(word => parts.includes(normalizeNameKey(word)))
 }
 
 export const firstWord = (key: string) => key.split(' ', 1)[0]!
