@@ -184,6 +184,12 @@ test.each(['Will Smith', 'Will'])('%s is named only where the word is written as
   ])
 })
 
+test('in a sentence with capitals, a first name without one is a name only if nothing else is asked about', async () => {
+  const names = async (query: string) => (await shared.ask(query)).resolvedEntities.map(({ name }) => name)
+  expect(await names('Who is anna?')).toEqual(['Anna'])
+  expect(await names('Did we anna the harbour menu?')).toEqual([])
+})
+
 test('meetings that wait for their index make a search incomplete; a deleted one is left out at once', async () => {
   const { ctx, ask, saveMeeting } = await memoryWithMeetings()
   saveMeeting({ id: 'new', lines: [['Me', 'The submarine is late.']] })

@@ -5,6 +5,7 @@ import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import type { NameResolver } from '../../rows/names.ts'
+import { contentTerms } from '../question/terms.ts'
 import { candidateVerdict, scoreCandidates } from './candidates.ts'
 import {
   containsFirstName,
@@ -96,6 +97,9 @@ function namesInQuestion(question: string, entities: EntityRow[], strict?: boole
   return found
 }
 
+/** In "Who is priya?" the word can only be the name. */
+const isAllAskedAbout = (question: string, name: string) => contentTerms(question, [name]).length === 0
+
 function matchingNames(
   written: string,
   entities: EntityRow[],
@@ -104,11 +108,10 @@ function matchingNames(
   const question = normalizeNameKey(written)
   const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
   const record = (holders: Holders, key: string, entity: EntityRow) => {
-    const isNamed =
-      entity.kind === 'person' && !key.includes(' ')
-        ? containsFirstName(written, question, key, strict)
-        : countWrittenName(written, question, key) > 0
-    if (isNamed && isSearchableKey(key)) holders.set(key, [...(holders.get(key) ?? []), entity])
+    if (!isSearchableKey(key) || countWrittenName(written, question, key) === 0) return
+    const mayBeWord = entity.kind === 'person' && !key.includes(' ')
+    if (!mayBeWord || containsFirstName(written, question, key, strict) || isAllAskedAbout(written, key))
+      holders.set(key, [...(holders.get(key) ?? []), entity])
   }
   for (const entity of entities) {
     for (const key of new Set([entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]))
