@@ -55,11 +55,18 @@ async function install() {
       JSON.stringify({ url, publicKey: keys.publicKey.export({ type: 'spki', format: 'pem' }) }),
     )
   }
-  const publish = ({ version = '1.3.72', key = keys.privateKey, file = {}, tar = ['.'] } = {}) => {
+  const publish = ({
+    version = '1.3.72',
+    key = keys.privateKey,
+    file = {},
+    tar = ['.'],
+    releaseNotes = '',
+  } = {}) => {
     const archive = execFileSync('tar', ['-czPf', '-', ...tar], { cwd: next, maxBuffer: 2 ** 30 })
     const sha256 = createHash('sha256').update(archive).digest('hex')
     const release = JSON.stringify({
       version,
+      releaseNotes,
       file: { url: 'app.tar.gz', size: archive.length, sha256, ...file },
     })
     files.set('/app.tar.gz', archive)
@@ -249,8 +256,11 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
     join(next, 'package.json'),
     readFileSync(join(next, 'package.json'), 'utf8').replace('1.3.72', '1.4.0'),
   )
-  publish({ version: '1.4.0' })
+  publish({ version: '1.4.0', releaseNotes: '[required]' })
   await app.page.evaluate(() => pellwyn.updater.check())
+  // a page that opens only now
+  await app.page.reload()
+  await app.page.getByRole('dialog').getByText('Update 1.4.0 downloaded and ready to install.').waitFor()
   await end()
   app = await launchApp({ profile, env, folder: installed })
   expect(installedVersion()).toBe('1.4.0')
