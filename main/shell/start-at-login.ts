@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { PRODUCT_NAME } from '../../common/product.ts'
 import { hasLoginItem, setLoginItem } from '../../platform/login-item.ts'
@@ -36,6 +37,9 @@ export async function renewLoginItem(): Promise<void> {
 export function openLinks(scheme: string): void {
   if (isTest) return
   const profile = process.env.PELLWYN_USERDATA_DIR
-  const mayReplace = (entry: string) => !profile || entry.includes(resolve(profile))
+  const mayReplace = (entry: string) => {
+    const owner = /PELLWYN_USERDATA_DIR=([^\s"]+)/.exec(entry)?.[1]
+    return !profile || (owner !== undefined && (owner === resolve(profile) || !existsSync(owner)))
+  }
   registerUrlScheme(scheme, PRODUCT_NAME, startCommand(), mayReplace)
 }

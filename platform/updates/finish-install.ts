@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path'
 /** Only the program's own files lie in these, so what a version leaves out goes: an old package could hide a new one. */
 const OWN_FOLDERS = ['node_modules', 'dist']
 /** Replaced last, because it is what finishes an installation that was cut off. */
-const STARTER = 'run.mjs'
+const STARTER = join('scripts', 'run.mjs')
 
 export const updateFolder = (root: string) => join(root, '.update')
 export const isOwnFile = (path: string) => OWN_FOLDERS.includes(path.split(sep, 1)[0]!)
@@ -18,7 +18,9 @@ export function finishInstall(root: string): void {
   const installing = join(updateFolder(root), 'installing')
   const own = orMissing(() => fs.readFileSync(join(installing, 'own-files.json'), 'utf8'))
   if (own === undefined) return fs.rmSync(installing, { recursive: true, force: true })
-  moveInto(join(installing, 'files'), root)
+  const files = join(installing, 'files')
+  moveInto(files, root, join(files, STARTER))
+  orMissing(() => fs.renameSync(join(files, STARTER), join(root, STARTER)))
   const brought = new Set<string>(JSON.parse(own))
   for (const folder of OWN_FOLDERS)
     removeOthers(join(root, folder), path => brought.has(relative(root, path)))
@@ -26,30 +28,36 @@ export function finishInstall(root: string): void {
   fs.rmSync(done, { recursive: true, force: true })
   orMissing(() => fs.renameSync(installing, done))
   fs.rmSync(done, { recursive: true, force: true })
+  const others = orMissing(() => fs.readdirSync(updateFolder(root)))
+  if (others?.length === 0) orMissing(() => fs.rmdirSync(updateFolder(root)))
 }
 
-function moveInto(source: string, target: string): void {
-  const entries = orMissing(() => fs.readdirSync(source, { withFileTypes: true })) ?? []
-  for (const entry of entries.sort((a, b) => Number(a.name === STARTER) - Number(b.name === STARTER))) {
+function moveInto(source: string, target: string, except: string): void {
+  for (const entry of entriesOf(source)) {
     const [from, to] = [join(source, entry.name), join(target, entry.name)]
+    if (from === except) continue
     const there = fs.lstatSync(to, { throwIfNoEntry: false })
     // something of the user's has a new folder's name, perhaps a link to files that others need too
     if (there && there.isDirectory() !== entry.isDirectory())
       orMissing(() => fs.renameSync(to, `${to}.before-${Date.now()}`))
     if (entry.isDirectory()) {
       fs.mkdirSync(to, { recursive: true })
-      moveInto(from, to)
+      moveInto(from, to, except)
     } else orMissing(() => fs.renameSync(from, to))
   }
 }
 
 function removeOthers(folder: string, isBrought: (path: string) => boolean): void {
-  for (const entry of orMissing(() => fs.readdirSync(folder, { withFileTypes: true })) ?? []) {
+  // a link may lead to packages that others need too
+  if (!fs.lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  for (const entry of entriesOf(folder)) {
     const path = join(folder, entry.name)
     if (entry.isDirectory()) removeOthers(path, isBrought)
     else if (!isBrought(path)) fs.rmSync(path, { force: true })
   }
 }
+
+const entriesOf = (folder: string) => orMissing(() => fs.readdirSync(folder, { withFileTypes: true })) ?? []
 
 function orMissing<T>(action: () => T): T | undefined {
   try {

@@ -177,6 +177,21 @@ test('an installation that is cut off anywhere starts, goes on, and leaves what 
   }
 })
 
+test('packages that the folder only links to stay as they are', async () => {
+  const { home, installed, next, publish } = await install()
+  mkdirSync(join(home, 'shared'))
+  writeFileSync(join(home, 'shared', 'index.js'), 'old')
+  symlinkSync(join(home, 'shared'), join(installed, 'node_modules'))
+  mkdirSync(join(next, 'node_modules'))
+  writeFileSync(join(next, 'node_modules', 'index.js'), 'new')
+  publish()
+  const updater = new AutoUpdater(installed, '1.0.0')
+  await updater.download((await updater.check())!, new AbortController().signal, () => {})
+  updater.install()
+  const index = (folder: string) => readFileSync(join(folder, 'index.js'), 'utf8')
+  expect([index(join(home, 'shared')), index(join(installed, 'node_modules'))]).toEqual(['old', 'new'])
+})
+
 test('a first run in a fresh home folder, then two updates, a restart and the news', async () => {
   const { home, installed, next, publish, installedVersion } = await install()
   for (const folder of [installed, next]) {
