@@ -221,6 +221,7 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
   writeFileSync(join(installed, 'hosts.json'), '{}')
   const env = {
     PELLWYN_USERDATA_DIR: '',
+    DISPLAY: '',
     TAVRINE_HOSTS: 'hosts.json',
     HOME: home,
     XDG_CONFIG_HOME: join(installed, 'config'),
@@ -266,6 +267,9 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
   await app.reconnect(true)
   await app.page.getByText('Updated to version 1.3.72').waitFor()
   expect(await app.page.getByText('How Tavrine handles your data').count()).toBe(0)
+  // without a display there is nothing to dictate into
+  expect(await app.page.getByRole('navigation').getByText('Dictation').count()).toBe(0)
+  expect(await app.page.getByText('New: Dictation').count()).toBe(0)
 
   writeFileSync(
     join(next, 'package.json'),
