@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type UserConfig } from 'vite'
 
@@ -13,6 +14,8 @@ export const pages: UserConfig = {
     emptyOutDir: true,
     target: 'chrome120',
     reportCompressedSize: false,
+    // for the stacks in the error log; no page loads them
+    sourcemap: 'hidden',
     // read from this computer's disk, not over a network
     chunkSizeWarningLimit: 2000,
   },
@@ -27,6 +30,7 @@ export const bridge: UserConfig = {
     emptyOutDir: false,
     target: 'chrome120',
     reportCompressedSize: false,
+    sourcemap: 'hidden',
     rolldownOptions: {
       input: 'renderer/bridge/preload.ts',
       output: { format: 'iife', entryFileNames: 'bridge.js' },
@@ -64,7 +68,10 @@ export const mainProcess: UserConfig = {
 const test = {
   root: '.',
   environment: 'node',
-  maxWorkers: 4,
+  // an application under test is several processes by itself
+  maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
+  // what a failed test printed helps; of the others it hides the failures
+  silent: 'passed-only',
   testTimeout: 60_000,
   hookTimeout: 60_000,
   expect: { poll: { timeout: 20_000 } },

@@ -1,12 +1,11 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 // npm test [-- path]: types, style, then every test or those of the given paths
 
 const root = join(import.meta.dirname, '..')
-const report = join(root, 'node_modules', '.cache', 'tests.json')
 const paths = process.argv.slice(2)
 /** Whatever tests leave lying about goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'tests-'))
@@ -26,18 +25,9 @@ function check(title: string, program: string, args: string[]): boolean {
 const results = {
   types: check('Types', 'typescript/bin/tsc', ['-b']),
   style: check('Style', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings']),
-  tests: check('Tests', 'vitest/vitest.mjs', [
-    'run',
-    '--reporter=default',
-    '--reporter=json',
-    `--outputFile=${report}`,
-    ...paths,
-  ]),
+  tests: check('Tests', 'vitest/vitest.mjs', ['run', ...paths]),
 }
 rmSync(scratch, { recursive: true, force: true, maxRetries: 5 })
-const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'))
 const bad = Object.entries(results).flatMap(([name, good]) => (good ? [] : [name]))
-console.log(
-  `\n${numPassedTests} passed, ${numFailedTests} failed; ${bad.length ? `NOT GOOD: ${bad.join(', ')}` : 'all good'}`,
-)
+console.log(bad.length ? `\nNOT GOOD: ${bad.join(', ')}` : '\nAll good.')
 process.exit(bad.length ? 1 : 0)

@@ -53,10 +53,6 @@ export function styleFor(category: AppCategory, styles?: Partial<CategoryStyles>
   return styles?.[category] ?? DEFAULT_CATEGORY_STYLES[category]
 }
 
-export function defaultDictationSettings(platform: DictationPlatform): DictationSettings {
-  return normalizeDictationSettings({}, platform)
-}
-
 /** Complete, valid settings out of anything: a field that is missing or wrong takes its default. */
 export function normalizeDictationSettings(value: unknown, platform: DictationPlatform): DictationSettings {
   const given = isRecord(value) ? value : {}

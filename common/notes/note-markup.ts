@@ -108,7 +108,3 @@ export function serializeNoteLine(line: NoteLine): string {
 export function parseNoteDocument(markdown: string | null): NoteDocument {
   return { lines: (markdown ?? '').split('\n').map(parseNoteLine) }
 }
-
-export function serializeNoteDocument({ lines }: NoteDocument): string {
-  return lines.map(serializeNoteLine).join('\n')
-}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { mentionFirstOccurrence } from './apply-suggestion.ts'
 import { conflictCopyTitle } from './note-conflict.ts'
-import { parseNoteDocument, serializeNoteDocument } from './note-markup.ts'
+import { parseNoteDocument, serializeNoteLine } from './note-markup.ts'
 import { noteMarkdownToPlainText, noteTitleFromMarkdown } from './note-text.ts'
 
 test.each([
@@ -12,7 +12,7 @@ test.each([
   ],
   ['\\[[note:n1|]] and snake_case_name', '[[note:n1|]] and snake_case_name'],
 ])('%j survives parsing, and reads as plain text', (markdown, plain) => {
-  expect(serializeNoteDocument(parseNoteDocument(markdown))).toBe(markdown)
+  expect(parseNoteDocument(markdown).lines.map(serializeNoteLine).join('\n')).toBe(markdown)
   expect(noteMarkdownToPlainText(markdown)).toBe(plain)
 })
 

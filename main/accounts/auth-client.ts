@@ -1,5 +1,5 @@
 import { isRecord } from '../../common/values.ts'
-import { logError } from '../logs/error-log.ts'
+import { logError } from '../basics/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'
 import { askHosted, BAD_ANSWER, badAnswer, type HostedRequest, type HostedService } from './hosted-service.ts'

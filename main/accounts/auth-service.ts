@@ -1,6 +1,6 @@
 import { type AuthState, PASSWORD_MIN_CHARS, SIGNED_OUT } from '../../common/auth.ts'
 import { isRecord, messageOf } from '../../common/values.ts'
-import { logError } from '../logs/error-log.ts'
+import { logError } from '../basics/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthClient, Session } from './auth-client.ts'
 import { type BackendClient, BackendError } from './backend-client.ts'

@@ -1,4 +1,4 @@
-import { logError } from '../logs/error-log.ts'
+import { logError } from './error-log.ts'
 import { CodedError } from './requests.ts'
 
 /**

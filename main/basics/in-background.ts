@@ -1,4 +1,4 @@
-import { logError } from '../logs/error-log.ts'
+import { logError } from './error-log.ts'
 
 /** Runs work that nobody waits for. A failure goes to the error log; being aborted is no failure. */
 export function inBackground(area: string, failure: string, work: () => unknown): void {

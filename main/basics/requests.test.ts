@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { logErrorOnce } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
+import { logErrorOnce } from './error-log.ts'
 import { CodedError, createHandle } from './requests.ts'
 
-vi.mock('../logs/error-log.ts', () => ({ logErrorOnce: vi.fn() }))
+vi.mock('./error-log.ts', () => ({ logErrorOnce: vi.fn() }))
 beforeEach(() => vi.clearAllMocks())
 
 async function failureOf(error: Error) {

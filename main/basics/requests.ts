@@ -11,8 +11,8 @@ import type { FailureCode } from '../../common/failure-codes.ts'
 import { messageOf } from '../../common/values.ts'
 import type { Messages, PagePort } from '../../platform/messages.ts'
 import type { AppWindow } from '../../platform/window.ts'
-import { logErrorOnce } from '../logs/error-log.ts'
 import { isMainText, mainText } from '../texts/main-text.ts'
+import { logErrorOnce } from './error-log.ts'
 import { inBackground, isAbort } from './in-background.ts'
 
 /** A failure whose code the page branches on; it may come without a message for the user. */

@@ -6,7 +6,7 @@ import { DisplaySleepBlocker } from '../../platform/display-sleep.ts'
 import type { OpenCapture } from './capture-program.ts'
 import { openMonitorCapture } from './monitor-capture.ts'
 import { SystemAudio } from './system-audio.ts'
-import { SystemAudioSupervisor, systemTimers } from './system-audio-supervisor.ts'
+import { SystemAudioSupervisor, systemTimers, type Timers } from './system-audio-supervisor.ts'
 import { tapCapture, wrongSampleRate } from './tap-capture.ts'
 
 let folder: string
@@ -37,10 +37,20 @@ function listen(openCapture: OpenCapture | null) {
   const heard: string[] = []
   const displaySleep = { hold: vi.fn(), release: vi.fn() }
   const failed = vi.fn()
-  const audio = new SystemAudio({ openCapture, displaySleep })
+  /** Starts that still wait. */
+  const planned = new Set<() => void>()
+  const after: Timers['after'] = (ms, work) => {
+    planned.add(work)
+    const cancel = systemTimers.after(ms, () => planned.delete(work) && work())
+    return () => {
+      planned.delete(work)
+      cancel()
+    }
+  }
+  const audio = new SystemAudio({ openCapture, displaySleep, timers: { ...systemTimers, after } })
   const start = () =>
     audio.startSystemAudio({ data: chunk => heard.push(Buffer.from(chunk).toString()), failed })
-  return { audio, start, heard, failed, displaySleep }
+  return { audio, start, heard, failed, planned, displaySleep }
 }
 
 test('a capture is started again five times in a minute, then the window hears that it ended and it is tried less often', async () => {
@@ -79,7 +89,7 @@ test('a capture is started again five times in a minute, then the window hears t
 test('on Linux the monitor of the output is recorded, again after its program ended, until it is stopped', async () => {
   // only the first one ends by itself
   program('parec', `printf sound; [ $(wc -l < ${folder}/starts) -gt 1 ] && exec sleep 30; sleep 0.4`)
-  const { audio, start, heard, displaySleep } = listen(openMonitorCapture)
+  const { audio, start, heard, planned, displaySleep } = listen(openMonitorCapture)
   await start()
   expect(displaySleep.hold).toHaveBeenCalledTimes(1)
   await vi.waitFor(() => expect(heard).toEqual(['sound', 'sound']), 3000)
@@ -91,17 +101,16 @@ test('on Linux the monitor of the output is recorded, again after its program en
   audio.stopSystemAudio()
   expect(displaySleep.release).toHaveBeenCalled()
   await audio.restartSystemAudioAfterResume()
-  await new Promise(resolve => setTimeout(resolve, 700))
-  expect(starts()).toHaveLength(3)
+  expect([planned.size, starts().length]).toEqual([0, 3])
 })
 
 test('without its program the start fails at once in words that help, and holds nothing', async () => {
   process.env.PATH = folder
-  const { start, failed, displaySleep } = listen(openMonitorCapture)
+  const { start, failed, planned, displaySleep } = listen(openMonitorCapture)
   await expect(start()).rejects.toThrow('Install the package "pulseaudio-utils"')
   expect(console.error).toHaveBeenCalledWith(expect.stringContaining('pulseaudio-utils'))
   expect(displaySleep.release).toHaveBeenCalled()
-  await new Promise(resolve => setTimeout(resolve, 700))
+  expect(planned.size).toBe(0)
   expect(failed).not.toHaveBeenCalled()
 })
 

@@ -5,8 +5,8 @@ import { count, listOf, text } from '../../common/company/readers.ts'
 import { normalizeVisibilityChoice, type VisibilityChoice } from '../../common/company/visibility.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
+import { logError } from '../basics/error-log.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import { logError } from '../logs/error-log.ts'
 
 export interface PendingVisibilityEntry {
   userId: string

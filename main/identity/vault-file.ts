@@ -6,6 +6,7 @@ import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-st
 import { isRecord } from '../../common/values.ts'
 import { checkedAccountId } from '../basics/account-scope.ts'
 import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { logError } from '../basics/error-log.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 
 /** From the time before accounts. */
@@ -20,7 +21,10 @@ export async function adoptLegacyFile(path: string): Promise<void> {
   if (existsSync(path)) return
   await rename(join(dirname(path), LEGACY_FILE), path)
     .then(() => chmod(path, 0o600))
-    .catch(() => {})
+    .catch(error => {
+      if (error.code !== 'ENOENT')
+        logError('Vault', 'the contacts from before accounts were not taken over', error)
+    })
 }
 
 /** A damaged file gives way to its last copy or to a fresh store, which is not written until it changes. */

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import type { Folders } from '../../platform/folders.ts'
+import { logError } from '../basics/error-log.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import { mainText } from '../texts/main-text.ts'
-import { logError } from './error-log.ts'
 import { exportLogs } from './log-export.ts'
 
 export function createLogsSubsystem({ folders, dialogs }: { folders: Folders; dialogs: Dialogs }): Subsystem {

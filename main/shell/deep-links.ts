@@ -4,8 +4,8 @@ import type { BrowserHandoff } from '../accounts/browser-handoff.ts'
 import type { OAuthSignIn } from '../accounts/oauth-sign-in.ts'
 import { linkKind } from '../accounts/sign-in-links.ts'
 import { type InstallFunnel, noFunnel } from '../accounts/sign-in-reports.ts'
+import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
-import { logError } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 
 export interface DeepLinkServices {

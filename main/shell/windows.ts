@@ -3,8 +3,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Desktop } from '../../platform/desktop.ts'
 import { openOutside } from '../../platform/outside.ts'
 import type { AppWindow } from '../../platform/window.ts'
+import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
-import { logError } from '../logs/error-log.ts'
 import { MAIN_WINDOW } from './open-desktop.ts'
 
 const CAMERA_BUBBLE_SIZE = 200

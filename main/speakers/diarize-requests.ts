@@ -1,7 +1,7 @@
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
+import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
 import { CodedError, type Handle } from '../basics/requests.ts'
-import { logError } from '../logs/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { BatchTranscriber } from './batch/batch-transcriber.ts'
 import { type SpeakerModels, withEmbeddings } from './models/speaker-models.ts'

@@ -126,7 +126,7 @@ test('Google opens only accounts of its own, and only with a ticket of the appli
   await first.handoff.completeBrowserHandoff(await linkOf(first.page))
   const again = await withGoogle('bo@example.org')
   await again.handoff.completeBrowserHandoff(await linkOf(again.page))
-  expect(again.keys.requireMasterKey()).toEqual(first.keys.requireMasterKey())
+  expect(again.keys.getMasterKey()).toEqual(first.keys.getMasterKey())
 
   const body = new URLSearchParams({ email: 'bo@example.org' })
   const withoutTicket = second.oauth.startGoogleOAuth()
@@ -139,7 +139,7 @@ test('the link for a forgotten password sets a new one, once', async () => {
   const webBase = await startBackend()
   const { auth, keys } = startComputer(webBase)
   await auth.signUp('ann@example.org', 'forgotten')
-  const masterKey = keys.requireMasterKey()
+  const masterKey = keys.getMasterKey()
   auth.signOut()
   await auth.resetPassword('ann@example.org', 'ja')
   const [letter] = await (await fetch(`${webBase}/control/letters`)).json()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { defaultDictationSettings, normalizeDictationSettings } from '../settings.ts'
+import { normalizeDictationSettings } from '../settings.ts'
 import { defaultBindings, mergeBindings } from './bindings.ts'
 import { findHotkeyConflicts } from './conflicts.ts'
 import {
@@ -79,7 +79,7 @@ test('wrong settings take their defaults', () => {
     other: 1,
   }
   expect(normalizeDictationSettings(given, 'win32')).toEqual({
-    ...defaultDictationSettings('win32'),
+    ...normalizeDictationSettings({}, 'win32'),
     historyEnabled: false,
     warmSeconds: 300,
     languageHints: ['en'],

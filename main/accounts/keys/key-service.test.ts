@@ -140,7 +140,7 @@ test('a new account opens at the next start, and on other computers without its 
   const app = start()
   await app.auth.signUp(ANN, 'first password')
   expect(app.keys.status()).toMatchObject({ unlocked: true, mode: 'standard', hasPendingUserKeys: false })
-  const key = app.keys.requireMasterKey()
+  const key = app.keys.getMasterKey()!
   expect(rowOf(ANN)).toMatchObject({ mode: 'standard', enc_mk_rc: null, enc_mk_pw: expect.any(String) })
   for (const name of readdirSync(app.device.folder)) {
     expect(statSync(join(app.device.folder, name)).mode & 0o777, name).toBe(0o600)
@@ -542,7 +542,7 @@ test('a recovery wrap that holds another key is refused with nothing written', a
 
 test('a handed-over key is taken only when it is proven to be this user’s', async () => {
   const { app } = await signUpE2ee()
-  const key = app.keys.requireMasterKey()
+  const key = app.keys.getMasterKey()!
   const check = (of: Uint8Array, userId: string) =>
     createHmac('sha256', of)
       .update(MK_CHECK_MESSAGE + userId)

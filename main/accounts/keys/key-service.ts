@@ -12,7 +12,7 @@ import {
   type SignupMode,
   setupMissingKeys,
 } from './key-setup.ts'
-import { applyRow, KeyServiceError, type KeyServiceOptions, KeyState } from './key-state.ts'
+import { applyRow, type KeyServiceOptions, KeyState } from './key-state.ts'
 import { readKeysRow } from './keys-row.ts'
 import { changePassword } from './password-change.ts'
 import { type NewCodeOptions, regenerateRecoveryCode, unlockWithRecoveryCode } from './recovery.ts'
@@ -53,12 +53,6 @@ export class KeyService {
   getSharedKey(): Uint8Array | null {
     const { session, files } = this.#state
     return session && !files.hasPendingKeys(session.userId) ? session.masterKey : null
-  }
-
-  requireMasterKey(): Uint8Array {
-    const key = this.getMasterKey()
-    if (!key) throw new KeyServiceError('locked', 'e2ee.locked')
-    return key
   }
 
   isUnlocked(): boolean {

@@ -1,6 +1,6 @@
+import { logError } from '../../basics/error-log.ts'
 import type { Push } from '../../basics/push.ts'
 import type { Handle } from '../../basics/requests.ts'
-import { logError } from '../../logs/error-log.ts'
 import type { KeyService } from './key-service.ts'
 import type { RecoveryReminderService } from './recovery-reminder.ts'
 

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WebSocket } from 'ws'
 import type { DictationHelperCommand, FocusedContext } from '../../../common/dictation/helper-protocol.ts'
 import { type BindingAction, bindingOf, setBindingStyle } from '../../../common/dictation/keys/bindings.ts'
-import { defaultDictationSettings } from '../../../common/dictation/settings.ts'
+import { normalizeDictationSettings } from '../../../common/dictation/settings.ts'
 import type { InsertFailure } from '../../../common/dictation/types.ts'
 import { openMemoryDb } from '../../memory/db/open.ts'
 import { OfflineError, RouteError } from '../backend/dictation-api.ts'
@@ -30,7 +30,7 @@ const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 async function createRig() {
   const folder = mkdtempSync(join(tmpdir(), 'dictation-'))
   const db = openMemoryDb(join(folder, 'memory.sqlite'))
-  const settings = { ...defaultDictationSettings('darwin'), enabled: true }
+  const settings = { ...normalizeDictationSettings({}, 'darwin'), enabled: true }
   const scope = new AbortController()
   const world = { online: true, meeting: false, memoryOpen: true, clipboard: '', microphone: false }
   const notes: string[] = []

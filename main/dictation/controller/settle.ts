@@ -1,6 +1,6 @@
 import { KEEP_AUDIO_MIN_BYTES } from '../../../common/dictation/audio.ts'
 import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
-import { logError } from '../../logs/error-log.ts'
+import { logError } from '../../basics/error-log.ts'
 import { elapsed } from '../session/session-steps.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
 

@@ -1,8 +1,8 @@
 import { MINUTES_BULK_MAX } from '../../../common/minutes.ts'
+import { logError } from '../../basics/error-log.ts'
 import type { Push } from '../../basics/push.ts'
 import { CodedError } from '../../basics/requests.ts'
 import type { Subsystem } from '../../basics/subsystem.ts'
-import { logError } from '../../logs/error-log.ts'
 import type { MinutesDeps, MinutesExporter } from './minutes-exporter.ts'
 
 export function createMinutesSubsystem(deps: MinutesDeps & { sendToMainWindow: Push }): Subsystem {

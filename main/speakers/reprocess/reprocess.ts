@@ -1,13 +1,13 @@
 import type { StoredLine, Utterance } from '../../../common/meeting.ts'
 import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { DiarizationResult, Transcription } from '../../../common/speakers/diarization.ts'
+import { logError } from '../../basics/error-log.ts'
 import { CodedError } from '../../basics/requests.ts'
 import {
   distinctSpeakerCount,
   dominantSpeakerShare,
   replacementGuard,
 } from '../../library/replacement-guard.ts'
-import { logError } from '../../logs/error-log.ts'
 import type { BatchTranscriber, ImportUsage } from '../batch/batch-transcriber.ts'
 import { attributeChannels } from '../channels/attribute-channels.ts'
 import { mergeCrossChunkSpeakers } from '../lines/merge-chunk-speakers.ts'

@@ -5,6 +5,7 @@ import type { RecordedCorrection } from '../../../bridge/voiceprint.ts'
 import { isRecord, jsonEqual } from '../../../common/values.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { logError } from '../../basics/error-log.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import {
   type VoiceBinding,
@@ -111,7 +112,11 @@ export class VoiceprintStore {
     const shared = join(this.#userData, 'tavrine-voiceprints.json')
     if (!userId) return shared
     const own = join(this.#userData, `tavrine-voiceprints-${userId.replace(/[^A-Za-z0-9-]/g, '')}.json`)
-    if (!existsSync(own)) await rename(shared, own).catch(() => {})
+    if (!existsSync(own))
+      await rename(shared, own).catch(error => {
+        if (error.code !== 'ENOENT')
+          logError('Voiceprints', 'the voices from before accounts were not taken over', error)
+      })
     return own
   }
 }

@@ -1,4 +1,5 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { logError } from '../../basics/error-log.ts'
 import { type ExternalRecordAdapter, TABLE_ADAPTERS, type TableAdapter } from './adapters.ts'
 import { forgetConflicts, isKnown, markKnown, park, unpark, wireIdOf, writeConflict } from './bookkeeping.ts'
 import { type Cycle, countApplied } from './cycle.ts'
@@ -124,7 +125,8 @@ function applyTableRecords(
           return adapter ? applyOne(cycle, adapter, record) : applyMerge(cycle, record)
         })
         if (isApplied) countApplied(cycle, kind)
-      } catch {
+      } catch (error) {
+        logError('MemorySync', `a record of kind ${kind} could not be applied`, error)
         park(cycle, wire, 'apply_error')
       }
     }

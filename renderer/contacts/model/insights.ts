@@ -122,11 +122,7 @@ export function relatedPeople(
   )
 }
 
-/** The types of the relationships that the user stated between two entities, in either direction. */
-export function relationshipTypesBetween(store: VaultStore, firstId: string, secondId: string): string[] {
-  return distinctSorted(relationshipTypesOf(store, canonicalEntities(store), firstId).get(secondId) ?? [])
-}
-
+/** Of the relationships that the user stated, in either direction. */
 function relationshipTypesOf(store: VaultStore, entities: VaultEntity[], id: string): Map<string, string[]> {
   const lookup = entityLookup(entities)
   const types = new Map<string, string[]>()

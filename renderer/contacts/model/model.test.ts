@@ -4,7 +4,7 @@ import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { buildVaultGraph } from './build-graph.ts'
 import { contactRows, recentVaultItems } from './contact-rows.ts'
 import type { VaultGraphModel } from './graph.ts'
-import { personInsights, relationshipTypesBetween } from './insights.ts'
+import { personInsights } from './insights.ts'
 import {
   egoSubgraph,
   filterVaultGraph,
@@ -138,7 +138,6 @@ test('a former id gives the insights of the survivor', () => {
     relatedPeople: [{ entity: { id: 'person:ben' }, sharedMeetingCount: 2 }],
   })
   expect(personInsights(store, 'nobody', meetings)).toBeNull()
-  expect(relationshipTypesBetween(store, 'org:acme', 'person:ann')).toEqual(['works_at'])
 })
 
 test('contacts come by last meeting, then by name', () => {
