@@ -23,6 +23,8 @@ test.each([
   ],
   ['・DECISION：予算は150万円', { kind: 'decision', text: '予算は150万円' }],
   ['- **QUESTION：** 誰が払う？', { kind: 'question', text: '誰が払う？' }],
+  ['- [ ] **ACTION** **@Sam** — Send it by 10:00 [3]', { owner: 'Sam', text: 'Send it by 10:00', cite: 3 }],
+  ['- ACTION @佐藤さん 明日10:00までに送る', { text: 'ACTION @佐藤さん 明日10:00までに送る' }],
   ['\t- Part [4, 5]', { kind: 'point', depth: 1, cite: 4 }],
 ])('the bullet %j', (line, bullet) => {
   expect(parse(`## Plan\n${line}`)?.topics[0]?.bullets[0]).toMatchObject(bullet)

@@ -59,7 +59,7 @@ export function parseNotesReply(
   let headline: string | null = null
   const opened: NotesTopicEdit[] = []
   for (const line of text.split(/\r?\n/)) {
-    const newHeadline = /^\s*(?:\*\*)?HEADLINE(?:\*\*)?\s*[:：](.*)$/i.exec(line)
+    const newHeadline = /^\s*(?:#{1,3}\s+)?(?:\*\*)?HEADLINE(?:\*\*)?\s*[:：](.*)$/i.exec(line)
     const heading = /^\s*#{1,3}\s+(.*)$/.exec(line)
     const item = /^(\s*)(?:[-*•]\s|・)\s*(.+)$/.exec(line)
     if (newHeadline)
@@ -99,7 +99,8 @@ function cleanTitle(title: string): string {
 }
 
 const CITATIONS = /(?:[[［【](?:\d{1,5}\s*[,，、-]\s*)*\d{1,5}[\]］】]\s*)+[.。]?$/
-const MARKER = /^(?:\*\*)?(DECISION|QUESTION|ACTION)(?:\*\*)?\s*(?:[@＠]([^:：]*))?[:：](?:\*\*)?/i
+/** The colon of a time, "by 10:00", ends no name. */
+const MARKER = /^(DECISION|QUESTION|ACTION)\s*(?:[@＠]([^:：]*?)(?:：|:(?!\d)|(?<!\d):|\s[—–-]\s)|[:：])/i
 
 function parseNotesBullet(
   indentation: string,
@@ -107,9 +108,13 @@ function parseNotesBullet(
   speakers: readonly MeetingSpeaker[],
   selfName: string | null,
 ): ParsedBullet | null {
-  const cite = CITATIONS.exec(written.trim())?.[0].match(/\d+/)?.[0]
-  const marker = MARKER.exec(written)
-  const bare = written.trim().replace(CITATIONS, '').replace(MARKER, '').replaceAll('**', '')
+  const plain = written
+    .replaceAll('**', '')
+    .replace(/^\s*\[[ x]\]\s/i, '')
+    .trim()
+  const cite = CITATIONS.exec(plain)?.[0].match(/\d+/)?.[0]
+  const marker = MARKER.exec(plain)
+  const bare = plain.replace(CITATIONS, '').replace(MARKER, '')
   const text = clipAtWord(bare, NOTES_LIMITS.MAX_BULLET_CHARS)
   if (!text) return null
   const kind = (marker?.[1]?.toLowerCase() ?? 'point') as NotesBullet['kind']
@@ -120,6 +125,6 @@ function parseNotesBullet(
     text,
     cite: cite ? Number(cite) : null,
     ...(indentation.replaceAll('\t', '  ').length >= 2 && { depth: 1 }),
-    ...(kind === 'action' && matchActionOwner(marker?.[2]?.replaceAll('**', '') ?? '', speakers, selfName)),
+    ...(kind === 'action' && matchActionOwner(marker?.[2] ?? '', speakers, selfName)),
   }
 }
