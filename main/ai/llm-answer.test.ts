@@ -7,7 +7,7 @@ import { LlmGateway } from './llm-gateway.ts'
 const PARTIAL = 'The team decided not to'
 
 /** Asks a provider that gives these replies in turn. */
-function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => void) {
+function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => void, mayBeEmpty = false) {
   const fetch = vi.fn(async (_url: string, _init: { body: string }) => replies.shift()!)
   const gateway = new LlmGateway({
     endpoints: serviceEndpoints({ llmGateway: 'http://provider' } as ServiceHosts),
@@ -21,7 +21,7 @@ function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => v
   const answer = askModel(
     gateway,
     { url: 'http://provider', authHeader: 'Bearer key-123', body },
-    { onDelta },
+    { onDelta, mayBeEmpty },
   )
   return { answer, budgets: () => fetch.mock.calls.map(([, init]) => JSON.parse(init.body).max_tokens) }
 }
@@ -94,6 +94,16 @@ test.each([
     expect(budgets()).toEqual([32, 4000])
   },
 )
+
+test('a model that has no more room leaves its first answer as the one to judge', async () => {
+  const tooMuch = () =>
+    Response.json({ error: { code: 400, message: 'max_tokens is too large' } }, { status: 400 })
+  const { answer } = ask(false, [whole(PARTIAL, 'length'), tooMuch()])
+  await expect(answer).rejects.toMatchObject({ code: 'llm_incomplete' })
+  // only thoughts: the caller may ask again without them
+  expect((await ask(false, [whole('', 'length'), tooMuch()], undefined, true).answer).text).toBe('')
+  expect((await ask(false, [whole('', 'length'), whole('', 'length')], undefined, true).answer).text).toBe('')
+})
 
 test('an answer that was watched stays and says that it was cut', async () => {
   const onDelta = vi.fn()

@@ -53,12 +53,21 @@ export async function askModel(
   let answer = await read(gateway, post, options)
   if (!isUsable(answer) && !wasWatched(answer)) {
     const room = Math.min(MOST_SECOND_TOKENS, Math.max(LEAST_SECOND_TOKENS, post.body.max_tokens * 4))
-    const second = await read(gateway, { ...post, body: { ...post.body, max_tokens: room } }, options)
-    answer = { ...second, usage: addUsage(answer.usage, second.usage) }
+    const second = await read(gateway, { ...post, body: { ...post.body, max_tokens: room } }, options).catch(
+      unlessTooMuch,
+    )
+    if (second) answer = { ...second, usage: addUsage(answer.usage, second.usage) }
   }
-  if (isUsable(answer)) return answer
+  // a model that spent all of its room on thinking has said nothing, which some callers know how to mend
+  if (isUsable(answer) || (options.mayBeEmpty && !answer.text.trim())) return answer
   if (wasWatched(answer)) return { ...answer, text: markedAsCut(answer.text) }
   throw incomplete(answer.isCut ? 'The answer reached its limit.' : 'No content in LLM response')
+}
+
+/** A small model refuses more room than it has. Then the first answer tells what is wrong. */
+function unlessTooMuch(error: unknown): null {
+  if (error instanceof LlmReplyError && error.status === 400) return null
+  throw error
 }
 
 async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Read> {
@@ -122,7 +131,7 @@ function replyError(error: unknown, authHeader: string): LlmReplyError {
   return new LlmReplyError(status, null, withoutSecret(JSON.stringify(error), authHeader))
 }
 
-function incomplete(message: string): CodedError {
+export function incomplete(message: string): CodedError {
   return new CodedError('llm_incomplete' satisfies FailureCode, message)
 }
 

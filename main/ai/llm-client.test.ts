@@ -225,6 +225,14 @@ test('both ways give the same vectors; similar texts lie nearer than others', as
   expect(lastRequest().body.inputs[0]).toHaveLength(8000)
 })
 
+test('a reply that lacks vectors is a failure, or the texts would count as indexed', async () => {
+  for (const reply of [{ error: { code: 502, message: 'Overloaded' } }, { data: [{ embedding: [1, 2] }] }]) {
+    const { llm, reports } = client({ key: OWN_KEY, fetch: async () => Response.json(reply) })
+    await expect(llm.embed(['a', 'b'], 'm1')).rejects.toMatchObject({ code: 'llm_incomplete' })
+    expect(reports).toEqual([])
+  }
+})
+
 test('a service without embeddings answers null; no texts ask nothing', async () => {
   for (const [key, status] of [
     [OWN_KEY, 400],

@@ -1,5 +1,5 @@
 import { CodedError } from '../basics/requests.ts'
-import { askModel } from './llm-answer.ts'
+import { askModel, incomplete } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
 import { LLM_TASK_TIERS, type LlmTask, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
 import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
@@ -89,6 +89,9 @@ export class LlmClient {
       ? this.#embedAtGateway(inputs, endpoint, signal)
       : this.#embedAtRelay(inputs, endpoint, signal))
     if (!answer) return null
+    // a provider may fail after it has sent the status 200, and a text without a vector would count as indexed
+    if (answer.vectors.length !== inputs.length || answer.vectors.some(({ length }) => length === 0))
+      throw incomplete('The service gave no vector for some texts.')
     const measured = { ttftMs: null, totalMs: this.#since(start), tier: 'embed' } as const
     this.#record('embedding', ref, usageOf(normalizeUsage(answer.usage), measured))
     const { model, vectors, dims = vectors[0]?.length ?? 0 } = answer
