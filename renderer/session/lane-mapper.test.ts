@@ -66,6 +66,16 @@ test('in one room nobody is known again, unless there is only one', () => {
   expect(inRoom(0, 1)).toBe(0)
 })
 
+test('in one room a voice that was another takes no number either', () => {
+  const inRoom = (speaker: number, is_final = true) =>
+    mapper.mapInRoom(line(speaker, { is_final }), 2).speaker_id
+  expect([inRoom(0), inRoom(2, false)]).toEqual([0, 1])
+  mapper.takeBack(line(2, { text: '' }))
+  expect([inRoom(1, false), inRoom(1)]).toEqual([1, 1])
+  mapper.takeBack(line(1, { text: '' }))
+  expect([inRoom(1), inRoom(2)]).toEqual([1, 2])
+})
+
 test('what is still being said stands under whom the finished line will have, and takes no number', () => {
   const interim = { is_final: false }
   expect([speakerOf(0, 1, interim), speakerOf(4, 0, interim)]).toEqual([1, 0])

@@ -33,6 +33,8 @@ export class LiveLaneMapper {
   readonly #lastOnLane: [number | null, number | null] = [null, null]
   #next = 1
   #nextInRoom = 0
+  /** The newest voice in the room, while nothing that it said is finished. */
+  #guessedInRoom: { key: string; speaker: number } | null = null
   #session = 0
   #userHeardIn = -1
   #warnedOfClock = false
@@ -64,6 +66,11 @@ export class LiveLaneMapper {
   /** The recogniser had heard somebody begin, but it was another's voice. */
   takeBack(guess: Utterance): Utterance {
     this.#beginning.delete(guess.speaker_id)
+    if (this.#guessedInRoom?.speaker === guess.speaker_id) {
+      this.#ids.delete(this.#guessedInRoom.key)
+      this.#nextInRoom -= 1
+      this.#guessedInRoom = null
+    }
     return guess
   }
 
@@ -71,8 +78,11 @@ export class LiveLaneMapper {
   mapInRoom(line: Utterance, expectedSpeakers: number): Utterance {
     if (this.modelLabels) return line
     const key = `room:${expectedSpeakers === 1 ? '' : `s${this.#session}:`}${line.speaker_id}`
-    const id = this.#ids.get(key) ?? this.#nextInRoom++
+    const known = this.#ids.get(key)
+    const id = known ?? this.#nextInRoom++
     this.#ids.set(key, id)
+    if (known === undefined) this.#guessedInRoom = line.is_final ? null : { key, speaker: line.speaker_id }
+    else if (line.is_final && this.#guessedInRoom?.key === key) this.#guessedInRoom = null
     return withSpeaker(line, id, line.channel)
   }
 
