@@ -109,13 +109,13 @@ test('an answer for an account that is gone is neither pushed nor given', async 
 test('deals and opened meetings are cached for a while', async () => {
   const backend = testBackend()
   const client = backend.signIn()
-  const useBoth = async () => [
+  const askBoth = async () => [
     await client.accounts(),
     await client.meetingChatStart('m', MEETING, 'Why?', []),
   ]
   for (const minutes of [0, 4, 6, 16]) {
     backend.now = minutes * 60_000
-    await useBoth()
+    await askBoth()
   }
   expect(backend.sent.map(line => line.slice(5, 10))).toEqual(['deals', 'meeti', 'deals', 'deals', 'meeti'])
 })

@@ -2,7 +2,7 @@ import type { SourceList } from '../../bridge/screen.ts'
 import { messageOf } from '../../common/values.ts'
 import { captureAccess } from '../../platform/capture-access.ts'
 import type { Desktop, Display } from '../../platform/desktop.ts'
-import type { ScreenCapturer } from '../../platform/screen-capture/screen-capturer.ts'
+import type { ScreenCapturer } from '../../platform/screen-capture/sources.ts'
 import { CodedError } from '../basics/requests.ts'
 import {
   captureSourceMode,

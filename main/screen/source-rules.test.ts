@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Display } from '../../platform/desktop.ts'
-import type { DesktopSource } from '../../platform/screen-capture/screen-capturer.ts'
+import type { DesktopSource } from '../../platform/screen-capture/sources.ts'
 import { ScreenSources } from './screen-sources.ts'
 
 const display = (id: string, x: number, primary: boolean) =>

@@ -1,6 +1,6 @@
 import { PRODUCT_NAME } from '../../common/product.ts'
 import type { Display } from '../../platform/desktop.ts'
-import type { DesktopSource } from '../../platform/screen-capture/screen-capturer.ts'
+import type { DesktopSource } from '../../platform/screen-capture/sources.ts'
 
 type Rectangle = Display['bounds']
 type PlacedDisplay = Pick<Display, 'id' | 'bounds'>

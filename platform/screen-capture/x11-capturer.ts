@@ -4,7 +4,7 @@ import { sharedConnection } from '../x11/connection.ts'
 import { type Area, keepContents, readPixels, windowArea } from '../x11/pictures.ts'
 import { xlib } from '../x11/xlib.ts'
 import { pngDataUrl } from './png.ts'
-import { type DesktopSource, type ScreenCapturer, screenSourceOf } from './screen-capturer.ts'
+import { type DesktopSource, type ScreenCapturer, screenSourceOf } from './sources.ts'
 import { openMirror } from './x11-mirror.ts'
 
 const THUMBNAIL = { width: 320, height: 200 }

@@ -1,10 +1,10 @@
 import { useCallback } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.ts'
+import { isSummaryFinished } from '../../common/summary-text.ts'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { isFinalLine } from './line-numbers.ts'
-import { isSummaryFinished } from './summary-text.ts'
 
 interface ReviewChatProps {
   meetingId: string

@@ -1,4 +1,5 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
+import { isSummaryFinished, localizeSummaryJa, withoutTitle } from '../../common/summary-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { Message } from '../kit/Message.tsx'
@@ -6,7 +7,6 @@ import { Spinner } from '../kit/Spinner.tsx'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './SummaryTab.module.css'
-import { isSummaryFinished, localizeSummaryJa, withoutTitle } from './summary-text.ts'
 import { rewriteSummary, useSummaries, writeSummary } from './summary-writing.ts'
 
 interface SummaryTabProps {

@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react'
 import type { MeetingText } from '../../common/meeting-text.ts'
+import { isSummaryFinished } from '../../common/summary-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { generateMeetingNotes, lacksNotes } from './notes-writing.ts'
 import { cancelSummaryRefresh } from './rename-speaker.ts'
 import { autoRediarizeMobile } from './reprocess/auto-rediarize.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
-import { isSummaryFinished } from './summary-text.ts'
 import { forgetSummaryError, writeSummary } from './summary-writing.ts'
 
 /** The meeting as the library has it, read again whenever something changed it. */
