@@ -1,3 +1,5 @@
+const HONORIFIC = /(?<!\s)\s*(?:さん|さま|ちゃん|くん|氏|先生)$/
+
 /** The one form in which names are compared and ids are made: "JOSÉ さん" and "jose" are the same person.
  * Stored and synchronised, so it must not depend on the computer's locale. */
 export function normalizeNameKey(name: string): string {
@@ -10,6 +12,11 @@ export function normalizeNameKey(name: string): string {
     .normalize('NFC')
     .replace(/\s+/g, ' ')
     .trim()
-    .replace(/(?<!\s)\s*(?:さん|さま|ちゃん|くん|氏|先生)$/, '')
+    .replace(HONORIFIC, '')
     .trim()
+}
+
+/** As a contact is called: without the honorific of its mention. */
+export function withoutHonorific(name: string): string {
+  return name.trim().replace(HONORIFIC, '')
 }

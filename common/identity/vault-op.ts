@@ -13,6 +13,8 @@ export type VaultOp =
       meetingId?: string
       /** Neither an entity of another kind is meant, nor one that only had the name once. */
       exactly?: true
+      /** Somebody new, whoever has the name already. */
+      another?: true
     }
   | { op: 'setAttribute'; entity: string; key: string; value: string; kind?: VaultEntityKind }
   | {

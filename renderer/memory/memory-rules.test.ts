@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DeletionPreview } from '../../common/memory/edits.ts'
-import type { MemoryProposal } from '../../common/memory/proposals.ts'
+import type { MemoryProposal, ProposalChange } from '../../common/memory/proposals.ts'
 import type { MemoryItem } from '../../common/memory/records.ts'
 import type { SearchCoverage } from '../../common/memory/search.ts'
 import { translateNow } from '../texts/translate.ts'
@@ -8,7 +8,7 @@ import { coverageMessage, formatUsd } from './display/texts.ts'
 import { hubChangeText } from './hub/hub-texts.ts'
 import { groupItemsByKind, sortCommitments } from './lists/item-order.ts'
 import { deletionSummary } from './person/deletion/deletion-rules.ts'
-import { buildProposalDecisions } from './proposals/decisions.ts'
+import { buildProposalDecisions, proposalEditText } from './proposals/decisions.ts'
 
 const items = (...fields: Array<Partial<MemoryItem>>) =>
   fields.map((each, i) => ({ id: `${i}`, ...each }) as MemoryItem)
@@ -62,6 +62,15 @@ test('decisions carry whole edited records and skip what is decided', () => {
     { changeId: 'relation', action: 'edit', editedRelation: { type: 'knows', label: 'new' } },
     { changeId: 'who', action: 'accept', chosenEntityId: null },
   ])
+})
+
+test('only what the answer can change is offered for editing', () => {
+  const texts = [
+    { action: 'create_relation', relation: { type: 'friend_of' }, summary: 'Ben is a friend of Ada' },
+    { action: 'create_relation', relation: { type: 'custom', label: 'Mentor' } },
+    { action: 'end_relation', relation: { type: 'friend_of' } },
+  ].map(change => proposalEditText(change as ProposalChange, translateNow))
+  expect(texts).toEqual(['Friend', 'Mentor', null])
 })
 
 test.each([

@@ -15,7 +15,7 @@ import { SELF_ID, type VaultEntity } from '../vault-store.ts'
 import { applied, noMatch, type Operation, unchanged } from './outcome.ts'
 
 export const upsertEntity: Operation<'upsertEntity'> = (store, op, context) => {
-  const named = findEntityNamed(store, op.name, op.kind)
+  const named = op.another ? undefined : findEntityNamed(store, op.name, op.kind)
   const known = named && op.exactly && !isExactly(named, op) ? undefined : named
   const entity = known ?? createEntity(store, op.name, context, op.kind)
   const before = deepCopy(entity)

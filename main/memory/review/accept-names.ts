@@ -6,6 +6,7 @@ import type {
   ProposalDecision,
 } from '../../../common/memory/proposals.ts'
 import { opsToHave } from '../contacts/ensure-entity.ts'
+import type { MemoryContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
 import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
@@ -40,13 +41,36 @@ function entityNeeded(
   siblings: ProposalChange[],
 ): ProposalChange['entity'] {
   if (action === 'create_entity') return chosenEntityId ? undefined : entity
-  if (action === 'resolve_identity') return chosenEntityId === null ? entity : undefined
+  if (action === 'resolve_identity') return undefined
   if (relation?.toName && !relation.toId) return { kind: relation.toKind ?? 'org', name: relation.toName }
   if (!item?.subjectName || item.subjectId || firstEntityIdByName(db, item.subjectName)) return
   // a fact about a new organisation or project must not make a person of its name
   const key = normalizeNameKey(item.subjectName)
   const introduced = siblings.find(other => other.entity && normalizeNameKey(other.entity.name) === key)
   return { kind: introduced?.entity?.kind ?? 'person', name: item.subjectName }
+}
+
+/** "Which one?" answered with "somebody new" makes a contact, though others have the name. Returns the ids by change. */
+export async function createNamesakes(
+  { db, identity }: MemoryContext,
+  { proposalId, decisions }: DecisionRequest,
+): Promise<Map<string, string>> {
+  const created = new Map<string, string>()
+  const proposal = getProposalRow(db, proposalId)
+  for (const { changeId, action, chosenEntityId } of decisions) {
+    const asked = proposal && changesOf(proposal).find(change => change.changeId === changeId)
+    if (asked?.action !== 'resolve_identity' || !asked.entity || !isUndecided(asked)) continue
+    if (action === 'reject' || chosenEntityId !== null) continue
+    const { kind, name } = asked.entity
+    const known = new Set(Object.keys(identity.store.entities))
+    const { entities } = await identity.applyOps([{ op: 'upsertEntity', kind, name, another: true }])
+    const id = Object.values(entities).find(
+      entity => entity.name === name.trim() && !known.has(entity.id),
+    )?.id
+    if (!id) throw new Error('entity-not-created')
+    created.set(changeId, id)
+  }
+  return created
 }
 
 /** What was stored under the bare name, or under a speaker of that name, now belongs to the entity. */

@@ -40,11 +40,12 @@ export function acceptCreateRelation(decided: Decided): void {
     toId,
     type,
   )
+  const ownWord = decided.decision.action === 'edit' && relation.label ? { label: relation.label } : {}
   const { id } = known
     ? updateRelationRow(
         db,
         known.id,
-        { ...gapsFilled(known, relation), origin: 'user_stated', sticky: true },
+        { ...gapsFilled(known, relation), ...ownWord, origin: 'user_stated', sticky: true },
         now,
       )!
     : insertRelation(db, {

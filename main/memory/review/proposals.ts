@@ -10,21 +10,22 @@ import type { MemoryContext } from '../context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { getItemRow } from '../rows/items.ts'
-import { getProposalRow, proposalView, quotedId } from '../rows/proposals.ts'
+import { getProposalRow, quotedId } from '../rows/proposals.ts'
 import { itemView, relationView } from '../rows/record-views.ts'
 import { getRelationRow } from '../rows/relations.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
-import { namesToCreate } from './accept-names.ts'
+import { createNamesakes, namesToCreate } from './accept-names.ts'
 import { applyProposalDecisions } from './apply-decisions.ts'
 import { firstEntityIdByName } from './decision.ts'
 import { syncEmploymentAttributes } from './employment-attributes.ts'
+import { proposalForReview } from './proposal-for-review.ts'
 
 /** Newest first. Note suggestions share the table, but not the review queue. */
 export function listProposals(
-  { db }: MemoryContext,
+  ctx: MemoryContext,
   { status, entityId, limit }: ProposalFilter = {},
 ): MemoryProposal[] {
-  return db
+  return ctx.db
     .all<ProposalRow>(
       `SELECT * FROM proposals WHERE source <> 'note_suggestion' AND status = COALESCE(?, status)
        AND (? OR entity_id = ? OR instr(changes_json, ?)) ORDER BY created_at DESC LIMIT ?`,
@@ -34,17 +35,27 @@ export function listProposals(
       quotedId(entityId ?? ''),
       Math.min(500, Math.max(1, Math.floor(limit ?? 50) || 1)),
     )
-    .map(proposalView)
+    .map(row => proposalForReview(ctx.readCtx(), row))
 }
 
 export async function decideProposal(ctx: MemoryContext, request: DecisionRequest): Promise<DecisionResult> {
   const { db } = ctx
   const newcomers = namesToCreate(db, request)
   if (newcomers.length > 0) await ctx.identity.applyOps(newcomers.flatMap(entity => opsToHave(db, entity)))
-  const createdEntityIds = distinctValues(
-    newcomers.map(({ kind, name }) => firstEntityIdByName(db, name, kind)),
+  const namesakes = await createNamesakes(ctx, request)
+  const createdEntityIds = distinctValues([
+    ...newcomers.map(({ kind, name }) => firstEntityIdByName(db, name, kind)),
+    ...namesakes.values(),
+  ])
+  const decisions = request.decisions.map(decision => ({
+    ...decision,
+    chosenEntityId: namesakes.get(decision.changeId) ?? decision.chosenEntityId,
+  }))
+  const applied = applyProposalDecisions(
+    db,
+    { ...request, decisions },
+    { now: ctx.nowIso(), names: ctx.names() },
   )
-  const applied = applyProposalDecisions(db, request, { now: ctx.nowIso(), names: ctx.names() })
   for (const id of applied.touched) {
     if (!id.startsWith('project:') && getEntityRow(db, id)) queueEntitySummary(ctx, id, 15)
   }
@@ -52,7 +63,7 @@ export async function decideProposal(ctx: MemoryContext, request: DecisionReques
   const items = distinctValues(applied.appliedItemIds.map(id => getItemRow(db, id)))
   const relations = distinctValues(applied.appliedRelationIds.map(id => getRelationRow(db, id)))
   const result = {
-    proposal: proposalView(getProposalRow(db, request.proposalId)!),
+    proposal: proposalForReview(ctx.readCtx(), getProposalRow(db, request.proposalId)!),
     appliedItems: items.map(row => itemView(db, row, names, nowIso)),
     appliedRelations: relations.map(row => relationView(db, row, names)),
     createdEntityIds,

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import { merge } from '../contacts/merge.ts'
-import { deleteItem } from '../edits/items.ts'
+import { createItem, deleteItem } from '../edits/items.ts'
 import { createProject } from '../edits/projects.ts'
 import { undo } from '../edits/undo.ts'
+import { runExtract } from '../extraction/extract-meeting.ts'
 import { fact, promise, scripted } from '../extraction/test-readings.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertProposal } from '../rows/proposals.ts'
@@ -64,6 +65,38 @@ test('a contact that is added by hand has what was learned under the bare name',
   ])
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
   expect(entityPage(ctx.readCtx(), 'person:priya-nair', [])?.commitments).toHaveLength(1)
+})
+
+test('"which one?" shows who the people are now, and "someone new" is neither of them', async () => {
+  const { ctx, hold, pending, decide, items } = await scripted()
+  const upsert = { op: 'upsertEntity', kind: 'person' } as const
+  await ctx.identity.applyOps([
+    { ...upsert, name: 'Sam Cole' },
+    { ...upsert, name: 'Temp Name' },
+    { op: 'renameEntity', entity: 'person:temp-name', name: 'Sam Cole' },
+  ])
+  await createItem(ctx, {
+    item: {
+      kind: 'fact',
+      epistemic: 'fact',
+      subjectId: 'person:temp-name',
+      predicate: 'role',
+      statement: 'Sam Cole is a plumber',
+      objectText: 'plumber',
+    },
+  })
+  await hold('m', 1, ['Me', 'Sam Cole likes tea', ...fact('Sam Cole', 'interest', 'tea')])
+  const asked = pending().find(({ action }) => action === 'resolve_identity')
+  expect(asked).toMatchObject({ summary: 'Which Sam Cole?' })
+  expect(asked?.candidates?.map(({ name, disambiguator }) => [name, disambiguator]).sort()).toEqual([
+    ['Sam Cole', null],
+    ['Sam Cole', 'plumber'],
+  ])
+  const { createdEntityIds } = await decide('resolve_identity', { action: 'accept', chosenEntityId: null })
+  expect(createdEntityIds).toEqual(['person:sam-cole-2'])
+  expect(items()).toContain('person:sam-cole-2 interest tea')
+  await runExtract(ctx, 'm')
+  expect([items(), pending()]).toEqual([expect.arrayContaining(['person:sam-cole-2 interest tea']), []])
 })
 
 test('a project may be named like its client, and a hidden one is shown again', async () => {

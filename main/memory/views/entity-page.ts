@@ -51,7 +51,7 @@ export function entityPage(
     notes: notesOf(db, id).map(note => entityNoteView(db, note)),
     meetings: entityMeetings(ctx, id, 60),
     related: relatedEntities(ctx, id),
-    pendingProposals: pendingProposalsOf(db, id),
+    pendingProposals: pendingProposalsOf(ctx, id),
     duplicateCandidates,
   }
 }

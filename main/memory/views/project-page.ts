@@ -62,7 +62,7 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
       gist: null,
       projectIds: [id],
     })),
-    pendingProposals: pendingProposalsOf(db, id),
+    pendingProposals: pendingProposalsOf(ctx, id),
   }
 }
 

@@ -1,9 +1,11 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import type { ReadContext } from '../context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
+import { proposalForReview } from '../review/proposal-for-review.ts'
 import { getEntityRow } from '../rows/entities.ts'
-import { AWAITS_REVIEW, getProposalRow, proposalView } from '../rows/proposals.ts'
+import { AWAITS_REVIEW, getProposalRow } from '../rows/proposals.ts'
 
 const MOST_SHOWN = 10
 
@@ -12,10 +14,10 @@ export function pendingProposalCountOf(db: MemoryDb, entityId: string): number {
 }
 
 /** The newest proposals that are about the entity or mention it. */
-export function pendingProposalsOf(db: MemoryDb, entityId: string): MemoryProposal[] {
-  return (pendingByEntity(db).get(entityId) ?? [])
+export function pendingProposalsOf(ctx: ReadContext, entityId: string): MemoryProposal[] {
+  return (pendingByEntity(ctx.db).get(entityId) ?? [])
     .slice(0, MOST_SHOWN)
-    .map(id => proposalView(getProposalRow(db, id)!))
+    .map(id => proposalForReview(ctx, getProposalRow(ctx.db, id)!))
 }
 
 /** The entity that a proposal is about, then those that its changes mention. */

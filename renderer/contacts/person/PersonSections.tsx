@@ -5,7 +5,7 @@ import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import layout from '../../memory/display/layout.module.css'
-import { FoldedSection, MemorySection, SectionLabel } from '../../memory/display/Sections.tsx'
+import { FoldedSection, MemorySection } from '../../memory/display/Sections.tsx'
 import { CommitmentList } from '../../memory/lists/CommitmentList.tsx'
 import { DuplicateCandidates } from '../../memory/person/DuplicateCandidates.tsx'
 import { DeleteContactDialog } from '../../memory/person/deletion/DeleteContactDialog.tsx'
@@ -13,6 +13,7 @@ import { ChangeHistory, EntityNotes, EntityProjects } from '../../memory/person/
 import { EntityTimeline } from '../../memory/person/EntityTimeline.tsx'
 import { NoteComposer } from '../../memory/person/NoteComposer.tsx'
 import { Employments, Relationships } from '../../memory/person/Relations.tsx'
+import { PendingProposals } from '../../memory/proposals/PendingProposals.tsx'
 import { ProposalCard } from '../../memory/proposals/ProposalCard.tsx'
 import { NoteMentions } from '../../notes/NoteMentions.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
@@ -56,10 +57,7 @@ export function PersonSections({
   const openers = { onOpenEntity, onOpenMeeting }
   return (
     <>
-      {pending.length > 0 && <SectionLabel>{t('memory.person.pending')}</SectionLabel>}
-      {pending.map(proposal => (
-        <ProposalCard key={proposal.id} proposal={proposal} />
-      ))}
+      <PendingProposals title={t('memory.person.pending')} proposals={pending} />
       {detail && (
         <DuplicateCandidates
           entityId={id}

@@ -10,10 +10,10 @@ import { BackButton } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
 import { Page } from '../display/Page.tsx'
-import { MemorySection, MutedNote, SectionLabel } from '../display/Sections.tsx'
+import { MemorySection, MutedNote } from '../display/Sections.tsx'
 import { CommitmentList } from '../lists/CommitmentList.tsx'
 import { MemoryItemRow } from '../lists/MemoryItemRow.tsx'
-import { ProposalCard } from '../proposals/ProposalCard.tsx'
+import { PendingProposals } from '../proposals/PendingProposals.tsx'
 import { ProjectSideColumn } from './ProjectSideColumn.tsx'
 import { ProjectsView } from './ProjectsView.tsx'
 import styles from './projects.module.css'
@@ -75,10 +75,7 @@ function Project({ project }: { project: ProjectDetail }) {
               <p className={layout.prose}>{summary}</p>
             </MemorySection>
           )}
-          {pendingProposals.length > 0 && <SectionLabel>{t('memory.projects.pendingUpdates')}</SectionLabel>}
-          {pendingProposals.map(proposal => (
-            <ProposalCard key={proposal.id} proposal={proposal} />
-          ))}
+          <PendingProposals title={t('memory.projects.pendingUpdates')} proposals={pendingProposals} />
           <div className={layout.sheet}>
             <ProjectItemRows title={t('memory.projects.objectives')} items={project.objectives} />
             <ProjectItemRows title={t('memory.projects.decisions')} items={project.decisions} />

@@ -1,19 +1,15 @@
 import { Check, Pencil, TriangleAlert, X } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import { Chip, Tag } from '../../kit/Chip.tsx'
+import { useFocusBack } from '../../kit/focus-back.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
-import { useTranslate } from '../../texts/language.tsx'
+import { identityCandidateDetails } from '../../speakers/IdentityChooser.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { WordingEditor } from '../lists/WordingEditor.tsx'
-import {
-  type ChangeChoice,
-  candidateDisplayName,
-  isIdentityChange,
-  isPending,
-  proposalEditText,
-} from './decisions.ts'
+import { type ChangeChoice, isIdentityChange, isPending, proposalEditText } from './decisions.ts'
 import styles from './ProposalCard.module.css'
 
 interface ProposalChangeRowProps {
@@ -26,12 +22,22 @@ interface ProposalChangeRowProps {
 
 export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }: ProposalChangeRowProps) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const shortDate = useShortDate()
   const [editing, setEditing] = useState(false)
-  const [text, setText] = useState(() => proposalEditText(change))
+  const proposed = proposalEditText(change, t)
+  const [draft, setDraft] = useState<string | null>(null)
+  const text = draft ?? proposed ?? ''
+  const focusBack = useFocusBack()
+  const row = useRef<HTMLLIElement>(null)
   const [chosen, setChosen] = useState<string | null | undefined>(change.candidateIds?.[0])
   const pending = isPending(change)
   const asksWho = isIdentityChange(change)
+  const decide = (choice: ChangeChoice) => {
+    // its buttons go with the answer, and the keyboard goes on from here
+    row.current?.focus({ preventScroll: true })
+    onDecide(choice)
+  }
   const choice = (id: string | null, name: string) => (
     <Chip
       key={id}
@@ -44,7 +50,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   )
 
   return (
-    <li className={styles.change} data-decided={!pending}>
+    <li ref={row} tabIndex={-1} className={styles.change} data-decided={!pending}>
       {pending && !asksWho && (
         <input
           type="checkbox"
@@ -56,12 +62,12 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
       <div className={styles.about}>
         <div className={layout.wrap}>
           <span className={layout.strong}>{change.summary}</span>
-          {change.consequential && (
+          {pending && change.consequential && (
             <Tag tone="warn" icon={TriangleAlert}>
               {t('memory.proposals.consequential')}
             </Tag>
           )}
-          {change.ambiguous && <Tag>{t('memory.proposals.ambiguous')}</Tag>}
+          {pending && change.ambiguous && <Tag>{t('memory.proposals.ambiguous')}</Tag>}
           {change.decision !== 'pending' && (
             <Tag tone={change.decision === 'rejected' ? undefined : 'accent'}>
               {t(`memory.proposals.${change.decision}`)}
@@ -85,18 +91,25 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
         ))}
         {pending && asksWho && change.candidateIds && (
           <fieldset className={styles.candidates} aria-label={t('memory.proposals.pickWho')}>
-            {change.candidateIds.map(id => choice(id, candidateDisplayName(id)))}
+            {change.candidates?.map(candidate =>
+              choice(
+                candidate.entityId,
+                [candidate.name, identityCandidateDetails(candidate, t, lang)[0]].filter(Boolean).join(' · '),
+              ),
+            )}
             {choice(null, t('memory.proposals.someoneNew'))}
           </fieldset>
         )}
         {pending && editing && (
-          <WordingEditor
-            value={text}
-            busy={busy}
-            onChange={setText}
-            onSave={() => onDecide({ action: 'edit', edited: text })}
-            onCancel={() => setEditing(false)}
-          />
+          <div ref={focusBack.field}>
+            <WordingEditor
+              value={text}
+              busy={busy}
+              onChange={setDraft}
+              onSave={() => decide({ action: 'edit', edited: text === proposed ? '' : text })}
+              onCancel={() => setEditing(false)}
+            />
+          </div>
         )}
       </div>
       {pending && !editing && (
@@ -106,10 +119,11 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             variant="accentSoft"
             label={t('memory.common.accept')}
             disabled={busy}
-            onClick={() => onDecide({ action: 'accept', chosenEntityId: chosen ?? null })}
+            onClick={() => decide({ action: 'accept', chosenEntityId: chosen ?? null })}
           />
-          {(change.item || change.relation) && (
+          {proposed !== null && (
             <IconButton
+              ref={focusBack.text}
               icon={Pencil}
               label={t('memory.common.edit')}
               disabled={busy}
@@ -121,7 +135,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             variant="dangerSoft"
             label={t('memory.common.reject')}
             disabled={busy}
-            onClick={() => onDecide({ action: 'reject' })}
+            onClick={() => decide({ action: 'reject' })}
           />
         </div>
       )}

@@ -4,6 +4,8 @@ import type {
   ProposalChange,
   ProposalDecision,
 } from '../../../common/memory/proposals.ts'
+import type { Translate } from '../../texts/language.tsx'
+import { relationLabelText } from '../display/texts.ts'
 
 export interface ChangeChoice {
   action: ProposalDecision['action']
@@ -33,18 +35,10 @@ export function buildProposalDecisions(
   return { proposalId: proposal.id, decisions }
 }
 
-export function proposalEditText({ item, relation, summary }: ProposalChange): string {
-  return item?.statement ?? relation?.label ?? summary
-}
-
-/** "person:ann-lee-2" reads "Ann Lee 2". */
-export function candidateDisplayName(id: string): string {
-  return id
-    .slice(id.indexOf(':') + 1)
-    .split('-')
-    .filter(Boolean)
-    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
-    .join(' ')
+/** The sentence of an item, and the word for a relation. Null where the user's words would go nowhere. */
+export function proposalEditText({ action, item, relation }: ProposalChange, t: Translate): string | null {
+  if (item) return item.statement
+  return relation && action === 'create_relation' ? relationLabelText({ label: null, ...relation }, t) : null
 }
 
 function decisionFor(

@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { ProposalRow } from '../../db/row-types.ts'
 import { changesOf, quotedId } from '../../rows/proposals.ts'
@@ -25,6 +26,8 @@ export function notAskedYet({ db, meeting }: ApplyRun, changes: ProposalChange[]
 function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
   if (a.action !== b.action) return false
   if (a.summary === b.summary) return true
+  if (a.action === 'resolve_identity')
+    return normalizeNameKey(a.entity?.name ?? '') === normalizeNameKey(b.entity?.name ?? '')
   const target = a.targetItemId ?? a.targetRelationId
   if (target && target === (b.targetItemId ?? b.targetRelationId))
     return a.action === 'complete_item' || shareLine(a, b)

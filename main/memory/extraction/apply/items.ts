@@ -107,7 +107,7 @@ function applyItem(
     kind: item.kind,
     epistemic: item.epistemic,
     subjectId: subject.id.startsWith('name:') ? null : subject.id,
-    subjectName: subject.ambiguous ? run.names.name(subject.id) : (subject.unknownName ?? undefined),
+    subjectName: subject.ambiguous?.name ?? subject.unknownName ?? undefined,
     predicate: item.predicate,
     statement: item.statement,
     objectText: item.object,

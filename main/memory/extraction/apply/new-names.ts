@@ -28,9 +28,9 @@ export function noteMentionedName(
   strong = false,
 ): void {
   if (mention?.ambiguous) {
-    const key = mention.id.slice('ambiguous:'.length)
-    if (!run.identityQuestions.has(key))
-      run.identityQuestions.set(key, { candidates: mention.ambiguous, evidence: evidence.slice(0, 2) })
+    const { name, candidates } = mention.ambiguous
+    if (!run.identityQuestions.has(mention.id))
+      run.identityQuestions.set(mention.id, { name, candidates, evidence: evidence.slice(0, 2) })
   } else if (mention?.unknownName) {
     const pending = pendingName(run, mention.unknownName, 'person', evidence.slice(0, 2))
     pending.fromSpeaker ||= mention.id.startsWith('speaker:')
@@ -82,7 +82,7 @@ export function proposeNewEntities(run: ApplyRun): void {
 /** One proposal for each name that fits several people. */
 export function askWhoIsMeant(run: ApplyRun): string[] {
   const { db, now, lang } = run
-  return [...run.identityQuestions].flatMap(([name, { candidates, evidence }]) => {
+  return [...run.identityQuestions.values()].flatMap(({ name, candidates, evidence }) => {
     const question = newChange({
       action: 'resolve_identity',
       summary: ProposalTexts.whichPerson(name, lang),

@@ -1,4 +1,4 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel } from '../../../../common/speaker-labels.ts'
@@ -15,8 +15,8 @@ import type { ApplyContext } from './run.ts'
 export interface MentionResolution {
   id: string
   placeholder: boolean
-  /** For an "ambiguous:" id: whom it may mean, most likely first. */
-  ambiguous: PersonCandidate[] | null
+  /** For an "ambiguous:" id: the name as it was written, and whom it may mean, most likely first. */
+  ambiguous: { name: string; candidates: PersonCandidate[] } | null
   /** The name to propose as a new entity. */
   unknownName: string | null
 }
@@ -52,9 +52,9 @@ export function resolveMention(
   )
   return (
     fromRoster(run, key) ??
-    oneOf(run, key, namesakes, true) ??
+    oneOf(run, name, namesakes, true) ??
     (expected === 'person' ? null : byOrganisationPrefix(run.db, key)) ??
-    oneOf(run, key, peopleWithFirstName(run.db, key), false) ?? {
+    oneOf(run, name, peopleWithFirstName(run.db, key), false) ?? {
       id: `name:${name}`,
       placeholder: true,
       ambiguous: null,
@@ -97,7 +97,7 @@ function fromRoster({ meeting }: ApplyContext, key: string): MentionResolution |
 /** The only one, or the only one who attends; else the question of who is meant. */
 function oneOf(
   run: ApplyContext,
-  key: string,
+  name: string,
   entities: EntityRow[],
   exact: boolean,
 ): MentionResolution | null {
@@ -106,10 +106,16 @@ function oneOf(
   const [first, another] = attending.length === 1 ? attending : ids
   if (!first) return null
   if (!another) return known(first)
+  const key = normalizeNameKey(name)
   const chosen = chosenEarlier(run, key, ids)
   if (chosen) return known(chosen)
-  const ambiguous = scoreCandidates(candidateFacts(run, ids, exact), run.now)
-  return { id: `ambiguous:${key}`, placeholder: true, ambiguous, unknownName: null }
+  const candidates = scoreCandidates(candidateFacts(run, ids, exact), run.now)
+  return {
+    id: `ambiguous:${key}`,
+    placeholder: true,
+    ambiguous: { name: withoutHonorific(name), candidates },
+    unknownName: null,
+  }
 }
 
 /** Whom the user picked when an earlier reading of this meeting or note asked. Only the audit trail keeps the answer. */
@@ -118,14 +124,15 @@ function chosenEarlier(
   key: string,
   ids: string[],
 ): string | undefined {
-  return db.scalar<string>(
-    `SELECT target_id FROM audit JOIN proposals p ON p.id = audit.proposal_id
-     WHERE target_type = 'entity' AND target_id IN ${ID_LIST} AND op = 'resolve_identity'
-     AND p.source_ref = ? AND p.changes_json ->> '$[0].entity.name' = ?`,
-    idList(ids),
-    meeting?.id ?? noteId,
-    key,
-  )
+  return db
+    .all<{ id: string; name: string | null }>(
+      `SELECT target_id AS id, p.changes_json ->> '$[0].entity.name' AS name
+       FROM audit JOIN proposals p ON p.id = audit.proposal_id
+       WHERE target_type = 'entity' AND target_id IN ${ID_LIST} AND op = 'resolve_identity' AND p.source_ref = ?`,
+      idList(ids),
+      meeting?.id ?? noteId,
+    )
+    .find(({ name }) => normalizeNameKey(name ?? '') === key)?.id
 }
 
 function candidateFacts(

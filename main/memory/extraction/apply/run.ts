@@ -82,8 +82,8 @@ export interface ApplyRun extends ApplyContext {
   /** Names that nobody in the memory has, by name key. */
   pendingNames: Map<string, PendingName>
   pendingProjects: Map<string, { name: string; evidence: EvidenceRef[] }>
-  /** Names that fit several people, by name key. */
-  identityQuestions: Map<string, { candidates: PersonCandidate[]; evidence: EvidenceRef[] }>
+  /** Names that fit several people, by placeholder id. */
+  identityQuestions: Map<string, { name: string; candidates: PersonCandidate[]; evidence: EvidenceRef[] }>
   commitmentCache: CommitmentCache
   /** What this reply reports as kept: a like promise beside it is a new one. */
   kept: Map<CommitmentMention, ItemRow>

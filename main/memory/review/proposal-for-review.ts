@@ -1,0 +1,23 @@
+import type { MemoryProposal, ProposalChange } from '../../../common/memory/proposals.ts'
+import type { ReadContext } from '../context.ts'
+import type { ProposalRow } from '../db/row-types.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { isUndecided, proposalView } from '../rows/proposals.ts'
+import { scoreCandidates } from '../search/names/candidates.ts'
+import { candidateEvidence, roleDisambiguator } from '../search/names/role-line.ts'
+
+/** A question that waited shows its candidates by the names and roles that they have now. */
+export function proposalForReview(ctx: ReadContext, row: ProposalRow): MemoryProposal {
+  const proposal = proposalView(row)
+  return { ...proposal, changes: proposal.changes.map(change => withCurrentCandidates(ctx, change)) }
+}
+
+function withCurrentCandidates({ db, names, nowIso }: ReadContext, change: ProposalChange): ProposalChange {
+  if (!change.candidateIds || !isUndecided(change)) return change
+  const candidateIds = [...new Set(change.candidateIds)].filter(id => getEntityRow(db, id)?.archived === 0)
+  const candidates = candidateIds.flatMap(id => {
+    const disambiguator = roleDisambiguator(db, id, names)
+    return scoreCandidates([candidateEvidence(db, names, id, { disambiguator })], nowIso)
+  })
+  return { ...change, candidateIds, candidates }
+}
