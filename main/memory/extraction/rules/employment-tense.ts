@@ -1,4 +1,4 @@
-import { phraseList, wordSet } from './phrase-list.ts'
+import { clausesOf, phraseList, wordSet } from './phrase-list.ts'
 
 export const EMPLOYMENT_PREDICATES = wordSet('employer role title job_title position company job')
 
@@ -23,16 +23,13 @@ const PRESENT_EMPLOYMENT_PATTERN = phraseList(
 
 const NOW_WORDS = phraseList('now, currently, today, these days', '現在, 今は, いまは')
 
-/** The clauses that name an employer: one sentence often holds the old job and the new one. */
+/** The clauses that name an employer. */
 export function clausesAboutName(text: string, name: string | null): string[] {
   const whole = name?.trim().toLowerCase()
   if (!whole) return [text]
   const first = whole.split(/\s+/)[0]!
   const probe = first.length >= 3 ? first : whole
-  const clauses = text
-    .split(/[,;。、！？!?]|\s(?:and|but|then|so)\s/i)
-    .map(clause => clause.trim())
-    .filter(clause => clause.toLowerCase().includes(probe))
+  const clauses = clausesOf(text).filter(clause => clause.toLowerCase().includes(probe))
   return clauses.length ? clauses : [text]
 }
 

@@ -13,6 +13,10 @@ export function phraseList(english: string, japanese = ''): RegExp {
   return new RegExp(parts.filter(Boolean).join('|'), 'i')
 }
 
+/** One sentence often tells of two things: the old job and the new one, what was sent and what is still to come. */
+export const clausesOf = (text: string) =>
+  text.split(/[,;。、！？!?]|\.\s|\s(?:and|but|then|so)\s/i).map(clause => clause.trim())
+
 export const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/))
 
 export const hasKanaOrKanji = (text: string) => /[\u3040-\u30ff\u4e00-\u9fff]/.test(text)

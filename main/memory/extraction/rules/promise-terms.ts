@@ -10,12 +10,21 @@ const PROMISE_STOP_WORDS = wordSet(`
   check checked follow received receive arrived arrive come came waiting forget forgot sorry soon today tomorrow
   week weeks month months next end right away raised raise mentioned mention pointed out noted complained complain
   reminded remind chased chase wants want overdue due january february march april june july august september
-  october november december monday tuesday wednesday thursday friday project projects self user`)
+  october november december monday tuesday wednesday thursday friday project projects self user
+  sends sending shares sharing gives giving provides providing prepares preparing delivers delivering gets getting
+  makes making brings bringing puts putting takes taking commits confirms checks follows receives arrives comes coming`)
 
 /** From this similarity on, two statements are about the same promise. */
 export const SAME_PROMISE = 0.6
 
-export const nameTokenSet = (names: readonly string[]) => new Set(names.flatMap(tokenize))
+/** "Orders the windows" and "the window was ordered" have the same words. */
+function stemOf(token: string): string {
+  const stem = token.replace(/(?<!s)s$/, '').replace(/(?:ing|ed|e)$/, '')
+  return stem.length >= 4 ? stem : token
+}
+
+export const nameTokenSet = (names: readonly string[]) =>
+  new Set(names.flatMap(tokenize).flatMap(token => [token, stemOf(token)]))
 
 export function withoutNameTokens(terms: readonly string[], nameTokens: ReadonlySet<string>): string[] {
   return terms.filter(term => !nameTokens.has(term))
@@ -23,9 +32,10 @@ export function withoutNameTokens(terms: readonly string[], nameTokens: Readonly
 
 /** What was promised, without who, when and the words that every promise has. */
 export function promiseTerms(text: string, names: readonly string[]): string[] {
-  return withoutNameTokens([...new Set(tokenize(text))], nameTokenSet(names)).filter(
+  const terms = tokenize(text).filter(
     token => token.length >= 2 && !PROMISE_STOP_WORDS.has(token) && !/^\d+(?:st|nd|rd|th)?$/.test(token),
   )
+  return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))
 }
 
 export const isStrongToken = (token: string) => token.length >= 4 || hasKanaOrKanji(token)

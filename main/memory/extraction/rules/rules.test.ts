@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { classifyEmploymentTense } from './employment-tense.ts'
 import { isPlausibleEntityName } from './plausible-names.ts'
+import { promiseTerms } from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
 import { deniesDelivery, replaceSelfWord } from './statements.ts'
 
@@ -23,6 +24,8 @@ test.each([
   [['It is not sent yet'], true],
   [["I haven't received it"], true],
   [["I haven't received it", 'I sent it this morning'], false],
+  [['I have sent the quote, and I will send the contract next week'], false],
+  [['見積書は送りました。契約書は来週送ります'], false],
 ])('%j denies a delivery: %s', (quotes, denied) => {
   expect(deniesDelivery(quotes)).toBe(denied)
 })
@@ -33,10 +36,21 @@ test.each([
   ['invoice 1042', 'invoice 1043', false],
   ['the first draft', 'the second draft', false],
   ['the draft', 'the second draft', true],
+  ['chapter one of the handbook', 'chapter two of the handbook', false],
+  ['手引きの第一章', '手引きの第二章', false],
+  ['the drawings for Lot B', 'the drawings for Lot C', false],
+  ["Monday's minutes", "Thursday's minutes", false],
   ['the report for May by June 3', 'the report for May', true],
   ['the slides, as I may have said', 'the slides from March', true],
 ])('"%s" and "%s" may be one promise: %s', (a, b, same) => {
   expect(mayBeSamePromise({ text: a, dueDate: '2026-06-03' }, { text: b })).toBe(same)
+})
+
+test.each([
+  ['Ben Lee sends the 2027 budget', 'Ben Lee will send the budget for 2027'],
+  ['Ben Lee orders the windows', 'The windows were ordered'],
+])('"%s" and "%s" are in the same words', (a, b) => {
+  expect(promiseTerms(a, ['Ben Lee'])).toEqual(promiseTerms(b, ['Ben Lee']).sort())
 })
 
 test.each([

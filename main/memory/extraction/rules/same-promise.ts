@@ -21,7 +21,15 @@ const MONTHS = new Map([
 /** Verbs, but for a capital. */
 const VERBS = new Set(['may', 'march'])
 const NOT_MONTHS = new Set(['mar', 'mars', 'jan'])
-const ORDINALS = new Map(['first', 'second', 'third', 'fourth', 'fifth'].map((word, i) => [word, i + 1]))
+const NUMBER_WORDS = new Map(
+  ['first second third fourth fifth', 'one two three four five six seven eight nine ten'].flatMap(words =>
+    words.split(' ').map((word, i) => [word, i + 1] as const),
+  ),
+)
+const KANJI_DIGITS = '一二三四五六七八九十'
+/** "Plan B", "Monday's minutes". */
+const NAMED_PART =
+  /(?<=\p{L}{3} )[A-HJ-Z](?![\p{L}\p{N}'’.&-])|\b(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day(?=['’]s)/gu
 
 export const wordingOf = (statement: string, object: string | null | undefined) =>
   `${statement} ${object ?? ''}`
@@ -39,16 +47,20 @@ export function mayBeSameDay(a: string | null | undefined, b: string | null | un
   return !a || !b || a.startsWith(b) || b.startsWith(a)
 }
 
-/** Months and numbers, but for those of the due date. */
+/** Months, numbers and the like, but for those of the due date. */
 export function haveSameMarks(a: Promised, b: Promised): boolean {
   const [first, second] = [marksOf(a), marksOf(b)]
-  return !differ(first.months, second.months) && !differ(first.numbers, second.numbers)
+  return (
+    !differ(first.months, second.months) &&
+    !differ(first.numbers, second.numbers) &&
+    !differ(first.parts, second.parts)
+  )
 }
 
-const differ = (a: readonly number[], b: readonly number[]) =>
+const differ = <Mark>(a: readonly Mark[], b: readonly Mark[]) =>
   a.some(mark => !b.includes(mark)) && b.some(mark => !a.includes(mark))
 
-function marksOf({ text, dueDate }: Promised): { months: number[]; numbers: number[] } {
+function marksOf({ text, dueDate }: Promised): { months: number[]; numbers: number[]; parts: string[] } {
   const plain = text.normalize('NFKC')
   const words = plain.match(/\p{L}+/gu) ?? []
   const months = [
@@ -57,7 +69,10 @@ function marksOf({ text, dueDate }: Promised): { months: number[]; numbers: numb
   ]
   const numbers = [
     ...numbersIn(plain.replace(/\d{1,2}月/g, ' ').replace(/(?<=\d)(?:st|nd|rd|th)\b/gi, ' ')),
-    ...words.flatMap(word => ORDINALS.get(word.toLowerCase()) ?? []),
+    ...words.flatMap(word => NUMBER_WORDS.get(word.toLowerCase()) ?? []),
+    ...[...plain.matchAll(/第([一二三四五六七八九十])/g)].map(
+      ([, digit]) => KANJI_DIGITS.indexOf(digit!) + 1,
+    ),
   ]
   // "by December 30" says when, not what
   const [year = 0, month = 0, day = 0] = (dueDate ?? '').split('-').map(Number)
@@ -65,7 +80,7 @@ function marksOf({ text, dueDate }: Promised): { months: number[]; numbers: numb
     takeOut(months, month)
     takeOut(numbers, year)
   }
-  return { months, numbers }
+  return { months, numbers, parts: plain.match(NAMED_PART) ?? [] }
 }
 
 function monthOf(word: string): number | undefined {

@@ -1,4 +1,4 @@
-import { phraseList } from './phrase-list.ts'
+import { clausesOf, phraseList } from './phrase-list.ts'
 
 const DELIVERY_PATTERN = phraseList(
   String.raw`sent, send(ing)? (it|them|this|that) (over|now), shared, delivered, received, got (it|them|the|your)
@@ -40,8 +40,11 @@ const STATUS_PHRASE_PATTERN = phraseList(
 
 /** The quotes say that it is still to come. A delivery that no listed phrase tells of may be one all the same. */
 export function deniesDelivery(lines: readonly string[]): boolean {
-  const denied = lines.filter(line => NOT_DELIVERED_PATTERN.test(line))
-  return denied.length > 0 && !lines.some(line => DELIVERY_PATTERN.test(line) && !denied.includes(line))
+  const clauses = lines.flatMap(clausesOf)
+  const denied = clauses.filter(clause => NOT_DELIVERED_PATTERN.test(clause))
+  return (
+    denied.length > 0 && !clauses.some(clause => DELIVERY_PATTERN.test(clause) && !denied.includes(clause))
+  )
 }
 
 export function isStatusPhrase(text: string): boolean {
