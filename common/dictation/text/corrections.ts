@@ -5,20 +5,31 @@ const MAX_CORRECTIONS = 8
 const MAX_RESTARTS = 12
 
 const HARD = ['scratch that', 'scratch this', 'scratch all that', 'scratch all of that', 'strike that']
-const SOFT = [
-  'never ?mind',
-  'forget that',
-  'forget it',
-  'cancel that',
-  'delete that',
-  'no,? wait',
-  'wait,? no',
-]
-const PHRASE = pattern('gi')`(?<![\p{L}\p{N}'’])(?:(${anyOf(HARD)})|${anyOf(SOFT)})(?![\p{L}\p{N}'’])`
-/** After one of these, "delete that" is what the speaker wants written. */
-const INSTRUCTION_WORDS = wordSet(
-  "please you to can could would will should and just i'll we'll let's lets then must need",
+const WAIT = ['no,? wait', 'wait,? no']
+/** These are also said to others, so they count only where the speaker begins anew. */
+const SOFT = ['(?:forget|cancel|delete) that', 'forget it']
+const PHRASE = pattern(
+  'gi',
+)`(?<![\p{L}\p{N}'’])(?:(?<hard>(?:(?:no|wait|actually|sorry),? )?${anyOf(HARD)})|(?<wait>${anyOf(WAIT)})|(?<mind>never ?mind)|${anyOf(SOFT)})(?![\p{L}\p{N}'’])`
+const SET_OFF_BEFORE = /(?:^|[.,!?;:。、！？\n])\s*$/
+const SET_OFF_AFTER = /^\s*(?:$|[.,!;:。、！])/
+
+const DETERMINERS = wordSet(
+  'a an the my your our their its his her this that these those no any every each some another one',
 )
+/** A relative clause or a new sentence begins with one, a replacement rarely. */
+const CLAUSE_WORDS =
+  wordSet(`i we they he she it you there who which what is are was were be has have had do does did can could
+  will would shall should may might must`)
+const PREPOSITIONS = wordSet('to of for with from at in on by into about after before during since until')
+const CONJUNCTIONS = wordSet('and or but because if')
+/** After one of these, "strike that" or "scratch that" belongs to the sentence. */
+const LEADS_ON = new Set([
+  ...[...DETERMINERS, ...CLAUSE_WORDS, ...PREPOSITIONS, ...CONJUNCTIONS],
+  ...wordSet('please just then need not never cannot always often lets'),
+])
+/** No sentence ends with one of these: it was broken off. */
+const BROKEN_OFF = wordSet('a an the my your our their its to of and or but because if')
 const RESET =
   /^(?:(?:and |just )?(?:delete|remove|scratch|erase) (?:everything|all (?:of )?(?:that|it|this))|start (?:over|again)|from the (?:top|start|beginning))\b/i
 const RESTART_MARK = /(?:(?<=[\p{L}\p{N}'’])[–—―]+|(?<=\p{L})-)(?=[ \t]+\S)/gu
@@ -64,27 +75,79 @@ function correctOnce(text: string): string | undefined {
   for (const match of text.matchAll(PHRASE)) {
     const before = text.slice(0, match.index)
     const rest = text.slice(match.index + match[0].length)
-    const standsAlone =
-      /^\s*(?:$|[.,!?;:。、！？])/.test(rest) && !INSTRUCTION_WORDS.has(lastWord(before.trimEnd()))
-    if (!match[1] && !standsAlone) continue
+    const { hard, wait, mind } = match.groups!
+    const isSetOff = SET_OFF_BEFORE.test(before) && SET_OFF_AFTER.test(rest)
+    if (hard ? leadsOn(before) : !isSetOff) continue
 
     const after = withoutLeadingMarks(rest)
-    if (RESET.test(after)) return capitalize(withoutLeadingMarks(after.replace(RESET, '')))
-    const kept = withoutTrailingMarks(before.slice(0, takenBackFrom(withoutTrailingMarks(before), after)))
+    const fresh = RESET.test(after) ? after.replace(RESET, '') : undefined
+    if (fresh !== undefined && (hard || (wait && /^\s*[.,!;:]\s*\S/.test(fresh))))
+      return capitalize(withoutLeadingMarks(fresh))
+
+    const said = withoutTrailingMarks(before)
+    const isPlain = Boolean(hard && (isSetOff || (said && SET_OFF_AFTER.test(rest))))
+    const from =
+      !said || endsSentence(said) || !after
+        ? finishedTakenBackFrom(said, after, isPlain || Boolean(mind && endsSentence(said) && !after))
+        : takenBackFrom(said, after, { isPlain, mayReplace: Boolean(hard || wait), isSetOff })
+    if (from === undefined) continue
+    const kept = withoutTrailingMarks(before.slice(0, from))
     if (!kept) return beginLike(text, after)
     return after ? `${kept} ${endsSentence(kept) ? capitalize(after) : after}` : kept
   }
 }
 
-function takenBackFrom(before: string, after: string): number {
-  if (endsSentence(before)) return sentenceStart(before.replace(/(?<![.!?。！？])[.!?。！？]+$/, ''))
+/** "it's" is one, like "it". */
+const isClauseWord = (word: Word) => CLAUSE_WORDS.has(word.key.replace(/'.*/, ''))
+
+function leadsOn(before: string): boolean {
+  const word = lastWord(before.trimEnd())
+  return (word !== 'it' && LEADS_ON.has(word)) || /'[a-z]*$/.test(word) || /["“(]$/.test(before)
+}
+
+/** The same word again shows a restart; a small word only together with the next one. */
+const restartsAt = (said: Word[], index: number, meant: Word[]) =>
+  said[index]?.key === meant[0]?.key &&
+  (!(DETERMINERS.has(meant[0]!.key) || isClauseWord(meant[0]!)) ||
+    (meant.length > 1 && said[index + 1]?.key === meant[1]?.key))
+
+/** Undefined when the speaker may not have meant a correction. */
+function finishedTakenBackFrom(before: string, after: string, isPlain: boolean): number | undefined {
+  const start = sentenceStart(before.replace(/(?<![.!?。！？])[.!?。！？]+$/, ''))
+  const [said, meant] = [wordsOf(before, start), wordsOf(after)]
+  return isPlain || (said.length > 0 && meant.length > 0 && restartsAt(said, 0, meant)) ? start : undefined
+}
+
+function takenBackFrom(
+  before: string,
+  after: string,
+  { isPlain, mayReplace, isSetOff }: { isPlain: boolean; mayReplace: boolean; isSetOff: boolean },
+): number | undefined {
   const start = sentenceStart(before)
   const said = wordsOf(before, start)
   const meant = wordsOf(after)
-  if (meant.length === 0) return start
-  const restart = said.findLast(word => word.key === meant[0]?.key)
-  const sameLength = meant.length <= 3 && said.length > meant.length ? said.at(-meant.length) : undefined
-  return (restart ?? sameLength)?.at ?? start
+  const first = meant[0]
+  if (!first) return isPlain ? start : undefined
+  const restart = said.findLast((word, index) =>
+    isPlain ? word.key === first.key : restartsAt(said, index, meant),
+  )
+  if (restart) return restart.at
+  const replaces = isPlain || (mayReplace && (isSetOff || !endsInNounPhrase(said)))
+  if (replaces && !isClauseWord(first) && meant.length <= 3 && said.length > meant.length) {
+    const last = said.slice(-meant.length)
+    // "is 50" is replaced by "60 dollars" only in its second word
+    const kept = last.slice(0, -1).findLastIndex(word => isClauseWord(word) || PREPOSITIONS.has(word.key))
+    return last[kept + 1]!.at
+  }
+  return isPlain ? start : undefined
+}
+
+/** As in "the long strike that …". */
+function endsInNounPhrase(said: Word[]): boolean {
+  const determiner = said.findLastIndex(word => DETERMINERS.has(word.key))
+  return (
+    determiner >= 0 && !said.slice(determiner).some(word => PREPOSITIONS.has(word.key) || isClauseWord(word))
+  )
 }
 
 function restartOnce(text: string): string | undefined {
@@ -94,6 +157,9 @@ function restartOnce(text: string): string | undefined {
     const said = wordsOf(before, sentenceStart(before))
     const again = wordsOf(rest).slice(0, 2)
     if (said.length === 0 || again.length === 0) continue
+    // "short- and long-term"
+    if (mark[0] === '-' && /^[ \t]+(?:(?:and|or)\b|to[ \t]+\S+-\p{L})/iu.test(rest)) continue
+    if (mark[0] !== '-' && !BROKEN_OFF.has(said.at(-1)!.key)) continue
 
     const restart = restartWord(said, again)
     if (restart) {
@@ -106,13 +172,8 @@ function restartOnce(text: string): string | undefined {
   }
 }
 
-function restartWord(said: Word[], again: Word[]): Word | undefined {
-  for (const [offset, word] of again.entries()) {
-    const index = said.findLastIndex(each => each.key === word.key)
-    if (index >= Math.max(offset, said.length - 3)) return said[index - offset]
-  }
-  const [first, second] = again
-  return (
-    second && said.findLast((word, index) => word.key === first?.key && said[index + 1]?.key === second.key)
-  )
+function restartWord(said: Word[], [first, second]: Word[]): Word | undefined {
+  const index = said.findLastIndex(word => word.key === first?.key)
+  if (index >= Math.max(0, said.length - 3)) return said[index]
+  return second && said.findLast((word, at) => word.key === first?.key && said[at + 1]?.key === second.key)
 }

@@ -38,6 +38,8 @@ cases(
   text => cleanForInsert(text, docs),
   `
   um uh =>
+  She was taken to the ER last night. Er, HM Customs called.  => She was taken to the ER last night. HM Customs called.
+  Uh-huh. Mm-hmm, okay. Uh, yes. => Uh-huh. Mm-hmm, okay. Yes.
   My address. => 1 Main St⏎springfield
   please send my address => Please send 1 Main St⏎springfield
   um send it to Tom scratch that to Mary => Send it to Mary.
@@ -107,7 +109,46 @@ cases(
   Can you send the— send the file => Can you send the file
   He went to the sto- went to the shop => He went to the shop
   Send the quarterly report to finance and– the quarterly report today => Send the quarterly report today
-  I think we- they said no => I think we... they said no`,
+  I think we- they said no => I think we... they said no
+  Send it to Tom. Forget that. Send it to Mary. => Send it to Mary.
+  Go to the park, no wait, the beach => Go to the beach
+  Book it for Ken, cancel that, for Lena => Book it for Lena
+  Send it to Tom. Scratch that. Send it to Mary. => Send it to Mary.
+  the report is due Friday scratch that Monday => the report is due Monday
+  The total is 50, no wait, 60 dollars. => The total is 60 dollars.
+  The meeting is at five, scratch that, it's cancelled. => It's cancelled.
+  I'd like tea. No, scratch that, I'd like coffee. => I'd like coffee.
+  Call the boss scratch that call Ken => Call Ken
+  I saw the do- the cat => I saw the cat`,
+)
+
+cases(
+  'no corrections',
+  text => applyRestarts(applySpokenCorrections(text)),
+  `
+  The workers began a strike that lasted three weeks.
+  The long strike that the unions began is over.
+  They went on strike that week.
+  We built it from scratch that year.
+  We have to strike that balance. Scratch that itch.
+  Did the cat scratch that?
+  He said "scratch that" and left.
+  That file matters, so don't delete that.
+  The old logo is still there. Delete that.
+  If the meeting clashes, cancel that, and tell me.
+  Thank you for the party. I will never forget it.
+  The meeting is at five. Don't forget that.
+  The train was late. Never mind, we got there in time.
+  The build failed. Never mind, start again tomorrow.
+  Never mind, I found it.
+  Forget it.
+  There's no wait.
+  No, wait, I'm coming.
+  I finished it. No, wait, I didn't.
+  I love the house— but the garden is small.
+  I talked to the manager— the manager agreed.
+  our short- and medium- and long-term goals
+  a five- to ten-minute walk`,
 )
 
 cases(
