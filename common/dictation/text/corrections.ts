@@ -11,7 +11,7 @@ const SOFT = ['(?:forget|cancel|delete) that', 'forget it']
 const PHRASE = pattern(
   'gi',
 )`(?<![\p{L}\p{N}'’])(?:(?<hard>(?:(?:no|wait|actually|sorry),? )?${anyOf(HARD)})|(?<wait>${anyOf(WAIT)})|(?<mind>never ?mind)|${anyOf(SOFT)})(?![\p{L}\p{N}'’])`
-const SET_OFF_BEFORE = /(?:^|[.,!?;:。、！？\n])\s*$/
+const SET_OFF_BEFORE = /(?:^|[.,!?;:。、！？\n])$/
 const SET_OFF_AFTER = /^\s*(?:$|[.,!;:。、！])/
 
 const DETERMINERS = wordSet(
@@ -34,6 +34,9 @@ const RESET =
   /^(?:(?:and |just )?(?:delete|remove|scratch|erase) (?:everything|all (?:of )?(?:that|it|this))|start (?:over|again)|from the (?:top|start|beginning))\b/i
 const RESTART_MARK = /(?:(?<=[\p{L}\p{N}'’])[–—―]+|(?<=\p{L})-)(?=[ \t]+\S)/gu
 const SENTENCE_ENDS = [...'.!?。！？\n']
+
+/** Only the first words after a phrase matter. */
+const FEW_WORDS = 200
 
 interface Word {
   key: string
@@ -76,7 +79,7 @@ function correctOnce(text: string): string | undefined {
     const before = text.slice(0, match.index)
     const rest = text.slice(match.index + match[0].length)
     const { hard, wait, mind } = match.groups!
-    const isSetOff = SET_OFF_BEFORE.test(before) && SET_OFF_AFTER.test(rest)
+    const isSetOff = SET_OFF_BEFORE.test(before.trimEnd().slice(-1)) && SET_OFF_AFTER.test(rest)
     if (hard ? leadsOn(before) : !isSetOff) continue
 
     const after = withoutLeadingMarks(rest)
@@ -102,7 +105,7 @@ const isClauseWord = (word: Word) => CLAUSE_WORDS.has(word.key.replace(/'.*/, ''
 
 function leadsOn(before: string): boolean {
   const word = lastWord(before.trimEnd())
-  return (word !== 'it' && LEADS_ON.has(word)) || /'[a-z]*$/.test(word) || /["“(]$/.test(before)
+  return (word !== 'it' && LEADS_ON.has(word)) || word.includes("'") || /^["“(]/.test(before.slice(-1))
 }
 
 /** The same word again shows a restart; a small word only together with the next one. */
@@ -114,7 +117,7 @@ const restartsAt = (said: Word[], index: number, meant: Word[]) =>
 /** Undefined when the speaker may not have meant a correction. */
 function finishedTakenBackFrom(before: string, after: string, isPlain: boolean): number | undefined {
   const start = sentenceStart(before.replace(/(?<![.!?。！？])[.!?。！？]+$/, ''))
-  const [said, meant] = [wordsOf(before, start), wordsOf(after)]
+  const [said, meant] = [wordsOf(before, start), wordsOf(after.slice(0, FEW_WORDS))]
   return isPlain || (said.length > 0 && meant.length > 0 && restartsAt(said, 0, meant)) ? start : undefined
 }
 
@@ -125,7 +128,7 @@ function takenBackFrom(
 ): number | undefined {
   const start = sentenceStart(before)
   const said = wordsOf(before, start)
-  const meant = wordsOf(after)
+  const meant = wordsOf(after.slice(0, FEW_WORDS))
   const first = meant[0]
   if (!first) return isPlain ? start : undefined
   const restart = said.findLast((word, index) =>
@@ -155,7 +158,7 @@ function restartOnce(text: string): string | undefined {
     const before = text.slice(0, mark.index)
     const rest = text.slice(mark.index + mark[0].length)
     const said = wordsOf(before, sentenceStart(before))
-    const again = wordsOf(rest).slice(0, 2)
+    const again = wordsOf(rest.slice(0, FEW_WORDS)).slice(0, 2)
     if (said.length === 0 || again.length === 0) continue
     // "short- and long-term"
     if (mark[0] === '-' && /^[ \t]+(?:(?:and|or)\b|to[ \t]+\S+-\p{L})/iu.test(rest)) continue
