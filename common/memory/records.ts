@@ -136,6 +136,8 @@ export interface MemoryAuditEntry {
   id: string
   at: string
   actor: string
+  /** What was done: "create_item", "complete_item". */
+  op: string
   summary: string
   targetType: string
   targetId: string

@@ -175,9 +175,14 @@ export interface MeetingProjectLink {
   origin: 'auto' | 'user'
 }
 
+export interface HubCommitment extends MemoryItem {
+  /** The project, contact or else the user's own page, which lists it. */
+  pageId: string
+}
+
 export interface MemoryHub {
   awaitingConfirmation: { total: number; top: MemoryProposal[] }
-  commitments: { total: number; top: MemoryItem[] }
+  commitments: { total: number; top: HubCommitment[] }
   recentProjectChanges: MemoryAuditEntry[]
   recentPeople: EntityOverview[]
   activeProjects: ProjectOverview[]

@@ -59,7 +59,12 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     throw new Error('confirm-name-mismatch')
 
   const formerIds = entityById(identity.store, entityId)?.mergedFrom?.map(({ id }) => id) ?? []
-  const { undoPayload, ...removed } = deleteEntityScoped(db, { ...entity, formerIds }, request, ctx.nowIso())
+  const { undoPayload, auditId, ...removed } = deleteEntityScoped(
+    db,
+    { ...entity, formerIds },
+    request,
+    ctx.nowIso(),
+  )
   try {
     const ops = identityOpsFor(entityId, { scope, undoPayload })
     if (ops.length > 0) await identity.applyOps(ops)
@@ -74,10 +79,10 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
   } finally {
     ctx.emitChanged([entityId])
   }
-  return {
-    ...removed,
-    undoToken: undoPayload && createUndo(db, { kind: 'entity_scope', payload: undoPayload }, ctx.nowIso()),
-  }
+  const undoToken =
+    undoPayload && createUndo(db, { kind: 'entity_scope', payload: undoPayload }, ctx.nowIso())
+  db.run('UPDATE audit SET undo_token = ? WHERE id = ?', undoToken, auditId)
+  return { ...removed, undoToken }
 }
 
 /** Brings back a hidden contact. */

@@ -3,6 +3,7 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { DeletionRequest, DeletionResult } from '../../../common/memory/edits.ts'
 import { CONTEXT_COLUMNS } from '../contacts/references.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
+import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -25,6 +26,7 @@ import { type Mentions, mentionsOf } from './name-mentions.ts'
 
 export interface EntityDeletionResult extends Omit<DeletionResult, 'undoToken'> {
   undoPayload: EntityScopeUndo | null
+  auditId: string
 }
 
 type EntityToDelete = EntityRow & { formerIds: string[] }
@@ -36,8 +38,18 @@ export function deleteEntityScoped(
   { scope, meetingIds = [] }: Pick<DeletionRequest, 'scope' | 'meetingIds'>,
   now: string,
 ): EntityDeletionResult {
+  const auditId = newId('au')
   const audit = (op: string, summary: string, more = {}) =>
-    insertAudit(db, { actor: 'user', op, targetType: 'entity', targetId: entity.id, summary, now, ...more })
+    insertAudit(db, {
+      id: auditId,
+      actor: 'user',
+      op,
+      targetType: 'entity',
+      targetId: entity.id,
+      summary,
+      now,
+      ...more,
+    })
 
   const outcome = db.tx((): Outcome => {
     switch (scope) {
@@ -71,6 +83,7 @@ export function deleteEntityScoped(
     removedNotes: 0,
     unlinkedMeetings: 0,
     undoPayload: null,
+    auditId,
     ...outcome,
   }
 }

@@ -1,4 +1,5 @@
 import type { MemoryAuditEntry } from '../../../common/memory/records.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow } from '../db/row-types.ts'
@@ -47,10 +48,12 @@ export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoTo
 }
 
 export function auditView(row: AuditRow): MemoryAuditEntry {
+  const after = row.op === 'update_item' && parseJson(row.after_json ?? '')
   return {
     id: row.id,
     at: row.at,
     actor: row.actor,
+    op: isRecord(after) && after.status === 'completed' ? 'complete_item' : row.op,
     summary: row.summary,
     targetType: row.target_type,
     targetId: row.target_id,

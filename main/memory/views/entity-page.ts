@@ -9,7 +9,7 @@ import { entityNoteView } from '../rows/notes.ts'
 import { relationView } from '../rows/record-views.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
 import { entityKindOf } from './contact-list.ts'
-import { INVOLVING, queryItemViews, sortCommitmentViews } from './item-lists.ts'
+import { INVOLVING, pressingRank, queryItemViews, sortCommitmentViews } from './item-lists.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
 
 /** The page of a person or an organisation. */
@@ -28,7 +28,8 @@ export function entityPage(
   const relations = relationsOf(db, id).map(relation => relationView(db, relation, names))
   const items = (selection: string) => queryItemViews(ctx, `SELECT * FROM items WHERE ${selection}`, id)
   const commitments = items(
-    `${INVOLVING} AND +kind = 'commitment' AND status IN ('active', 'completed') ORDER BY observed_at DESC LIMIT 60`,
+    `${INVOLVING} AND +kind = 'commitment' AND status IN ('active', 'completed')
+     ORDER BY status = 'active' DESC, observed_at DESC LIMIT 200`,
   )
   return {
     id,
@@ -41,7 +42,7 @@ export function entityPage(
     relations,
     employment: employmentOf(id, relations),
     projects: entityProjects(ctx, id),
-    commitments: sortCommitmentViews(commitments).slice(0, 30),
+    commitments: sortCommitmentViews(commitments, pressingRank).slice(0, 30),
     items: items(
       `subject_id = ? AND status = 'active' AND kind != 'commitment' ORDER BY sticky DESC, observed_at DESC LIMIT 200`,
     ),

@@ -1,14 +1,16 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import type { MemoryAuditEntry, MemoryItem } from '../../../common/memory/records.ts'
+import type { MemoryAuditEntry } from '../../../common/memory/records.ts'
 import type { EntityOverview, MemoryHub } from '../../../common/memory/views.ts'
+import { distinctValues } from '../../../common/values.ts'
 import type { ReadContext } from '../context.ts'
 import type { AuditRow, ProposalRow } from '../db/row-types.ts'
-import { addDays, dayOf, newestFirst } from '../db/times.ts'
+import { addDays, newestFirst } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
+import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
 import { attendance, entityListRow } from './contact-list.ts'
-import { commitmentRank, INVOLVING, queryItemViews, sortCommitmentViews } from './item-lists.ts'
+import { INVOLVING, pressingRank, queryItemViews, sortCommitmentViews } from './item-lists.ts'
 import { projectList } from './projects.ts'
 import { entitiesOf, reviewPageOf } from './waiting-proposals.ts'
 
@@ -35,22 +37,25 @@ function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
     `SELECT * FROM items WHERE ${INVOLVING} AND kind = 'commitment' AND status = 'active' ORDER BY observed_at DESC LIMIT 200`,
     SELF_ID,
   ).filter(item => item.commitmentState !== 'likely_done')
-  return { total: open.length, top: sortCommitmentViews(open, hubRank).slice(0, 5) }
-}
-
-/** Most pressing of all is what was brought up again after it was due. */
-function hubRank(item: MemoryItem): number {
-  if (item.commitmentState !== 'overdue') return commitmentRank(item)
-  return item.evidence.some(({ meetingDate }) => meetingDate && dayOf(meetingDate) > item.dueDate!) ? 0 : 0.5
+  const top = sortCommitmentViews(open, pressingRank).slice(0, 5)
+  return {
+    total: open.length,
+    top: top.map(item => ({
+      ...item,
+      pageId: reviewPageOf(ctx.db, distinctValues([item.contextProjectId, item.subjectId])),
+    })),
+  }
 }
 
 function hubProjectChanges({ db, nowIso }: ReadContext): MemoryAuditEntry[] {
   return db
     .all<AuditRow>(
-      `SELECT * FROM audit INDEXED BY audit_at WHERE at >= ? AND actor != 'migration'
-         AND summary NOT LIKE 'Read %: 0 memories, 0 for review' AND (
-         target_type = 'meeting_link' OR (target_type = 'item' AND EXISTS (
-           SELECT 1 FROM items WHERE id = audit.target_id AND (context_project_id IS NOT NULL OR subject_id LIKE 'project:%'))))
+      `SELECT * FROM audit INDEXED BY audit_at WHERE at >= ? AND actor != 'migration' AND ${TELLS_A_CHANGE} AND (
+         (target_type = 'meeting_link' AND (op = 'unlink_project' OR EXISTS (
+           SELECT 1 FROM meeting_projects WHERE status = 'active' AND meeting_id IN (
+             SELECT audit.target_id UNION ALL SELECT value FROM json_each(audit.after_json, '$.meetingIds')))))
+         OR (target_type = 'item' AND EXISTS (
+           SELECT 1 FROM (${AUDITED_ITEM}) WHERE context_project_id IS NOT NULL OR subject_id LIKE 'project:%')))
        ORDER BY at DESC LIMIT 5`,
       addDays(nowIso, -14),
     )

@@ -2,7 +2,7 @@ import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { ReadContext } from '../context.ts'
 import type { SqlValue } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
-import { newestFirst } from '../db/times.ts'
+import { dayOf, newestFirst } from '../db/times.ts'
 import { itemView } from '../rows/record-views.ts'
 
 /** Items that an entity (the first parameter) owes, is owed or is the subject of. */
@@ -20,6 +20,12 @@ export function queryItemViews(
 
 export function commitmentRank(item: MemoryItem): number {
   return STATE_RANKS[item.commitmentState ?? ''] ?? 3
+}
+
+/** Most pressing of all is what was brought up again after it was due. */
+export function pressingRank(item: MemoryItem): number {
+  if (item.commitmentState !== 'overdue') return commitmentRank(item)
+  return item.evidence.some(({ meetingDate }) => meetingDate && dayOf(meetingDate) > item.dueDate!) ? 0 : 0.5
 }
 
 /** The most pressing first: by state, then by due date, then the latest. */

@@ -6,6 +6,7 @@ import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { itemView } from '../rows/record-views.ts'
 import { currentEmployment } from '../rows/relations.ts'
+import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
 import { sortCommitmentViews } from './item-lists.ts'
 import { projectAttendees, projectItems, projectMeetings, projectOrgIds } from './projects.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
@@ -21,8 +22,9 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
   const meetings = projectMeetings(db, id)
   const attendees = projectAttendees(db, id)
   const changes = db.all<AuditRow>(
-    `SELECT * FROM audit WHERE at >= ?2 AND (
-       (target_type = 'item' AND target_id IN (SELECT id FROM items WHERE context_project_id = ?1 OR subject_id = ?1))
+    `SELECT * FROM audit WHERE at >= ?2 AND ${TELLS_A_CHANGE} AND (
+       (target_type = 'item' AND EXISTS (
+         SELECT 1 FROM (${AUDITED_ITEM}) WHERE context_project_id = ?1 OR subject_id = ?1))
        OR (target_type = 'meeting_link' AND target_id IN (SELECT meeting_id FROM meeting_projects WHERE project_id = ?1)))
      ORDER BY at DESC, id DESC LIMIT 20`,
     id,

@@ -20,7 +20,7 @@ const PROJECT_ITEMS = `FROM items WHERE rid IN (
     UNION SELECT rid FROM items WHERE +context_project_id IS NULL AND source_meeting_id IN (
       SELECT meeting_id FROM meeting_projects link WHERE project_id = ?1 AND status = 'active' AND NOT EXISTS (
         SELECT 1 FROM meeting_projects WHERE meeting_id = link.meeting_id AND project_id != ?1 AND status = 'active'))
-  ) AND status = 'active' ORDER BY observed_at DESC LIMIT 200`
+  ) AND status = 'active' ORDER BY kind = 'commitment' AND due_date IS NOT NULL DESC, observed_at DESC LIMIT 200`
 
 export function projectItems(db: MemoryDb, projectId: string): ItemRow[] {
   return db.all<ItemRow>(`SELECT * ${PROJECT_ITEMS}`, projectId)

@@ -92,7 +92,7 @@ function noteEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
 function editEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
   return db
     .all<Pick<AuditRow, 'at' | 'summary'>>(
-      `SELECT at, summary FROM audit WHERE target_type IN ('entity', 'meeting_link') AND target_id = ? AND actor = 'user'
+      `SELECT at, summary FROM audit WHERE target_type IN ('entity', 'meeting_link') AND target_id = ? AND actor = 'user' AND undone_at IS NULL
        ORDER BY at DESC LIMIT 200`,
       entityId,
     )

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { EntityFilter } from '../../../common/memory/views.ts'
 import { addDays, dayOf } from '../db/times.ts'
-import { createItem } from '../edits/items.ts'
+import { createItem, deleteItem, updateItem } from '../edits/items.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
+import { undo } from '../edits/undo.ts'
 import { decideProposal } from '../review/proposals.ts'
+import { insertAudit } from '../rows/audit.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { entityList } from './contact-list.ts'
@@ -173,6 +175,46 @@ test('the hub leads with what was brought up again after it was due', async () =
     activeProjects: [{ id: HARBOUR }],
   })
   expect(hub.recentProjectChanges[0]).toMatchObject({ summary: 'Go ahead', undoToken: expect.any(String) })
+})
+
+test('a promise stands on the page that the hub opens, however old and whoever made it', async () => {
+  const { ctx } = await world()
+  const promise = (id: string, subjectId: string, more: object) =>
+    learnedItem(ctx, { id, kind: 'commitment', subjectId, counterpartyId: SELF, statement: id, ...more })
+  promise('old', ANN, { ownerId: ANN, dueDate: '2024-01-05', observedAt: daysAgo(900) })
+  promise('stranger', 'ambiguous:kim', { dueDate: '2024-01-06' })
+  for (let i = 0; i < 70; i++) promise(`kept ${i}`, ANN, { status: 'completed' })
+  const { top } = hubBlocks(ctx.readCtx()).commitments
+  expect(top.map(({ id, pageId }) => [id, pageId])).toEqual([
+    ['old', ANN],
+    ['stranger', SELF],
+  ])
+  for (const { id, pageId } of top)
+    expect(entityPage(ctx.readCtx(), pageId, [])?.commitments.map(each => each.id)).toContain(id)
+})
+
+test('recent changes say what was done, and offer to take back a deletion too', async () => {
+  const { ctx, db } = await world()
+  const item = { kind: 'commitment', epistemic: 'fact', subjectId: HARBOUR, statement: 'Send it' } as const
+  const { id } = await createItem(ctx, { item })
+  const changes = () => {
+    const hub = hubBlocks(ctx.readCtx()).recentProjectChanges.filter(({ targetId }) => targetId === id)
+    const page = buildProjectDetail(ctx.readCtx(), HARBOUR)!.recentChanges
+    expect(page.filter(({ targetId }) => targetId === id)).toEqual(hub)
+    return hub.map(({ op }) => op).sort()
+  }
+  updateItem(ctx, { id, patch: { status: 'completed' } })
+  expect(changes()).toEqual(['complete_item', 'create_item'])
+  const deletion = deleteItem(ctx, id)
+  expect(changes()).toEqual(['delete_item'])
+  await undo(ctx, deletion)
+  expect(changes()).toEqual(['complete_item', 'create_item'])
+
+  const read = { actor: 'extraction', op: 'extract_meeting', targetType: 'meeting_link', now: TEST_NOW }
+  for (const targetId of ['second', 'of no project'])
+    insertAudit(db, { ...read, targetId, summary: 'Read it: 2 memories, 0 for review' })
+  const hub = hubBlocks(ctx.readCtx()).recentProjectChanges.filter(({ op }) => op === read.op)
+  expect(hub.map(({ targetId }) => targetId)).toEqual(['second'])
 })
 
 test('a proposal waits on the page that the hub leads to until its last change is decided', async () => {

@@ -7,7 +7,7 @@ import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemorySection } from '../display/Sections.tsx'
 import { openEntity } from '../open-entity.ts'
-import { counterpartText, hubChangeText } from './hub-texts.ts'
+import { changeText, counterpartText } from './hub-texts.ts'
 import styles from './MemoryHubStrip.module.css'
 
 const ROWS = 3
@@ -37,20 +37,16 @@ export function HubCards({
         title={t('memory.hub.commitments')}
         total={commitments.total}
         rows={commitments.top.map(item => (
-          <HubCommitmentRow
-            key={item.id}
-            item={item}
-            onOpen={() => open(item.contextProjectId ?? item.subjectId)}
-          />
+          <HubCommitmentRow key={item.id} item={item} onOpen={() => open(item.pageId)} />
         ))}
       />
       <HubCard
         title={t('memory.hub.changed')}
         total={recentProjectChanges.length}
-        rows={recentProjectChanges.map(({ id, summary, undoToken }) => (
-          <div key={id} className={styles.change}>
-            <span className={layout.twoLines}>{hubChangeText(summary, t)}</span>
-            <UndoButton undoToken={undoToken} />
+        rows={recentProjectChanges.map(change => (
+          <div key={change.id} className={styles.change}>
+            <span className={layout.twoLines}>{changeText(change, t)}</span>
+            <UndoButton undoToken={change.undoToken} />
           </div>
         ))}
       />

@@ -1,5 +1,5 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import type { MemoryItem } from '../../../common/memory/records.ts'
+import type { MemoryAuditEntry, MemoryItem } from '../../../common/memory/records.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import type { Translate } from '../../texts/language.tsx'
 
@@ -10,7 +10,35 @@ const changeTexts: Array<[pattern: RegExp, text: TextKey]> = [
   [/^Removed memory derived from a deleted meeting$/, 'memory.hub.changePurged'],
   [/^Linked (?<name>.+)$/s, 'memory.hub.changeLinked'],
   [/^Unlinked (?<name>.+)$/s, 'memory.hub.changeUnlinked'],
+  [/^Removed (?<name>.+) from Contacts$/s, 'memory.hub.changeHidden'],
+  [/^Restored (?<name>.+)$/s, 'memory.hub.changeRestored'],
+  [/^Deleted what the AI learned about .+$/s, 'memory.hub.changeForgotten'],
+  [/^Merged \S+ into \S+$/, 'memory.hub.changeMerged'],
+  [/^(?:Mark done|完了にする): (?<what>.+)$/s, 'memory.changed.done'],
 ]
+
+/** What was done to an item, whose entry otherwise holds its statement alone. */
+const itemTexts: Partial<Record<string, TextKey>> = {
+  create_item: 'memory.changed.learned',
+  create_item_history: 'memory.changed.learned',
+  set_fact: 'memory.changed.learned',
+  accept_create_item: 'memory.changed.added',
+  accept_supersede_item: 'memory.changed.edited',
+  update_item: 'memory.changed.edited',
+  complete_item: 'memory.changed.done',
+  retract_wrong: 'memory.changed.wrong',
+  retract_outdated: 'memory.changed.outdated',
+  delete_item: 'memory.changed.deleted',
+  delete_fact: 'memory.changed.deleted',
+}
+
+export function changeText({ op, actor, summary }: MemoryAuditEntry, t: Translate): string {
+  const text = itemTexts[op]
+  if (!text) return hubChangeText(summary, t)
+  return t(text === 'memory.changed.learned' && actor === 'user' ? 'memory.changed.added' : text, {
+    what: summary,
+  })
+}
 
 /** The audit log is written in English; its usual entries are translated. */
 export function hubChangeText(summary: string, t: Translate): string {

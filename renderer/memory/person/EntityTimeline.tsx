@@ -20,6 +20,7 @@ import { TextLink, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
 import { MutedNote } from '../display/Sections.tsx'
+import { hubChangeText } from '../hub/hub-texts.ts'
 import styles from './person.module.css'
 
 const PAGE_SIZE = 20
@@ -86,11 +87,12 @@ function EventRow({
   const open = target
     ? () => openReviewAt(target, origin)
     : meetingId && (() => openMeetingReview(meetingId, origin))
+  const text = kind === 'user_edit' ? hubChangeText(title, t) : title
   return (
     <div className={layout.row}>
       <Mark size={15} strokeWidth={1.75} aria-hidden className={styles.mark} />
       <div className={layout.grow}>
-        {open ? <TextLink onClick={open}>{title}</TextLink> : title}
+        {open ? <TextLink onClick={open}>{text}</TextLink> : text}
         {detail && <MutedNote>{detailText(kind, detail, t)}</MutedNote>}
       </div>
       <span className={layout.date}>{shortDate(at)}</span>

@@ -5,7 +5,7 @@ import { shownTitle } from '../../texts/shown-title.ts'
 import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import layout from '../display/layout.module.css'
 import { MemorySection } from '../display/Sections.tsx'
-import { hubChangeText } from '../hub/hub-texts.ts'
+import { changeText } from '../hub/hub-texts.ts'
 
 export function ProjectSideColumn({
   project: { people, orgs, recentChanges, meetings },
@@ -34,13 +34,13 @@ export function ProjectSideColumn({
         </MemorySection>
       )}
       <MemorySection title={t('memory.projects.changes')} empty={recentChanges.length === 0 && nothing}>
-        {recentChanges.map(({ id, summary, at, undoToken }) => (
-          <div key={id} className={layout.row}>
+        {recentChanges.map(change => (
+          <div key={change.id} className={layout.row}>
             <div className={layout.grow}>
-              {hubChangeText(summary, t)}
-              <p className={layout.meta}>{shortDate(at)}</p>
+              {changeText(change, t)}
+              <p className={layout.meta}>{shortDate(change.at)}</p>
             </div>
-            <UndoButton undoToken={undoToken} />
+            <UndoButton undoToken={change.undoToken} />
           </div>
         ))}
       </MemorySection>
