@@ -1,3 +1,5 @@
+export const DAY_MS = 86_400_000
+
 /** A length or a moment of a recording: "05:07", and from one hour on "1:05:07". */
 export function formatElapsed(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds))

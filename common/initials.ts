@@ -1,7 +1,6 @@
+import { JAPANESE } from './scripts.ts'
 export function initialsOf(name: string): string {
   const firsts = name.split(/\s+/).flatMap(word => [...word].slice(0, 1))
   if (firsts.length === 0) return '?'
-  return /[\u3040-\u30ff\u4e00-\u9fff]/.test(name)
-    ? (firsts[0] ?? '')
-    : firsts.slice(0, 2).join('').toUpperCase()
+  return JAPANESE.test(name) ? (firsts[0] ?? '') : firsts.slice(0, 2).join('').toUpperCase()
 }

@@ -1,8 +1,7 @@
 import { baseLanguage } from './languages.ts'
 import type { StoredLine } from './meeting.ts'
 import { BASE_LANGUAGE } from './meeting-notes/language-mix.ts'
-
-const KANA = /[\u3040-\u30ff]/
+import { KANA } from './scripts.ts'
 
 /**
  * The language that a transcript's translations are in, so that missing ones match them. The files don't record it,

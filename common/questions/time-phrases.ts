@@ -1,4 +1,4 @@
-import { localDay } from '../clock.ts'
+import { DAY_MS, localDay } from '../clock.ts'
 
 /** Days are the user's, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
 export interface TimeRange {
@@ -17,8 +17,6 @@ export interface ParsedTime {
   ageDays: number | null
   matched: string | null
 }
-
-const DAY_MS = 86_400_000
 
 const lastTimePattern =
   /\b(last time|the other day|previous meeting|last meeting|when we last)\b|前回|この前|この間|先日|前の打ち合わせ|前のミーティング/i

@@ -1,14 +1,13 @@
-/** Kana and ideographs: scripts without spaces between words. Hangul has spaces, so it is not among them. */
-export const CJK_TOKEN_CHARS = /[\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff]/
+import { UNSPACED } from '../scripts.ts'
 
 const SEPARATORS = /[^\p{L}\p{N}]+/u
-const CJK_RUNS = new RegExp(`${CJK_TOKEN_CHARS.source}+`, 'g')
+const CJK_RUNS = new RegExp(`${UNSPACED.source}+`, 'g')
 
 /** The words of a text in lower case, repeats kept. Japanese and Chinese give overlapping character pairs. */
 export function tokenize(text: string): string[] {
   const tokens: string[] = []
   for (const piece of text.toLowerCase().split(SEPARATORS)) {
-    if (!CJK_TOKEN_CHARS.test(piece)) {
+    if (!UNSPACED.test(piece)) {
       if (piece.length >= 2) tokens.push(piece)
       continue
     }

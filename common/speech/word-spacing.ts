@@ -1,11 +1,16 @@
 import type { TranscriptWord } from '../meeting.ts'
+import { CJK_OR_WIDE } from '../scripts.ts'
 
-const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]/
 const CLOSES = /^[.,!?。、！？:;)\]}」』]/
 
 /** For recognisers that give whole words: whether a space belongs between the two. */
 export function needsSpaceBefore(previous: string, word: string, isFirst: boolean): boolean {
-  return !isFirst && !CJK.test(word.charAt(0)) && !CJK.test(previous.slice(-1)) && !CLOSES.test(word)
+  return (
+    !isFirst &&
+    !CJK_OR_WIDE.test(word.charAt(0)) &&
+    !CJK_OR_WIDE.test(previous.slice(-1)) &&
+    !CLOSES.test(word)
+  )
 }
 
 export function joinWords(words: readonly Pick<TranscriptWord, 'word' | 'punctuated_word' | 'sp'>[]): string {

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { DAY_MS } from '../../common/clock.ts'
 import type { CompanyInvite, EmergencyGrant } from '../../common/company/administration.ts'
 import type { CompanyNotice, CompanyPolicy } from '../../common/company/identity.ts'
 import type { AccessLevel, CompanyRole } from '../../common/company/roles.ts'
@@ -81,7 +82,6 @@ export class CompanyDocument {
   }
 }
 
-export const DAY_MS = 86_400_000
 export const daysAgo = (days: number) => new Date(Date.now() - days * DAY_MS).toISOString()
 
 export function audit(company: Company, actor: Member, action: string, targetType = '', targetId = ''): void {

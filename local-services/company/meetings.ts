@@ -1,6 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { DAY_MS } from '../../common/clock.ts'
 import { isExecutiveRole } from '../../common/company/roles.ts'
-import { type Company, DAY_MS, daysAgo, type MeetingAccess, type Member } from './company.ts'
+import { type Company, daysAgo, type MeetingAccess, type Member } from './company.ts'
 import type { Call } from './endpoint.ts'
 import { sampleContacts, samplePeople } from './sample-directory.ts'
 import { PROTECTED_MEETING, sampleMeetings } from './sample-meetings.ts'

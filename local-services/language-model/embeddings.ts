@@ -1,3 +1,4 @@
+import { CJK } from '../../common/scripts.ts'
 /** A new way of embedding needs a new name, or its vectors would be compared with stored ones of the old. */
 export const EMBEDDING_MODEL = 'tvr-words-2'
 /** A prime, since the low bits of the hash are alike for similar words. */
@@ -27,7 +28,7 @@ export function wordsOf(text: string): string[] {
       .toLowerCase()
       .match(/[\p{L}\p{N}]+/gu) ?? []
   return words.flatMap(word => {
-    if (/[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/.test(word)) {
+    if (CJK.test(word)) {
       return Array.from({ length: Math.max(1, word.length - 1) }, (_, i) => word.slice(i, i + 2))
     }
     return word.length > 2 && !fillers.has(word) ? [word.slice(0, 5)] : []

@@ -1,3 +1,4 @@
+import { CJK } from '../../common/scripts.ts'
 export interface SpokenLine {
   /** As the prompt numbers it, else its place in the transcript. */
   number: number
@@ -57,7 +58,7 @@ export function tellingSentences(lines: SpokenLine[]): SpokenLine[] {
 }
 
 export function isCjk(text: string): boolean {
-  return /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/.test(text)
+  return CJK.test(text)
 }
 
 export function withoutEnd(sentence: string): string {

@@ -1,6 +1,7 @@
 import { cp, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { TrashListItem } from '../../bridge/trash.ts'
+import { DAY_MS } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isRecord, messageOf } from '../../common/values.ts'
 import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
@@ -12,7 +13,6 @@ import type { RecordingService } from './recording-service.ts'
 
 const TRASH_FOLDER = 'Tavrine Trash'
 const TRASH_DAYS = 30
-const DAY_MS = 86_400_000
 
 interface TrashEntry {
   id: string

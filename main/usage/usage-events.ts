@@ -1,3 +1,4 @@
+import { UNSPACED } from '../../common/scripts.ts'
 import { isRecord } from '../../common/values.ts'
 
 // Only these properties with these values can leave the computer, so no event can hold anybody's words.
@@ -111,7 +112,7 @@ export function suggestionEvent(accepted: boolean, kind: string, at: Date): Usag
 
 export function usageLanguageOf(text = ''): 'mixed' | 'ja' | 'en' | 'other' {
   const hasLatin = /[A-Za-z]{2}/.test(text)
-  if (/[\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff]/.test(text)) return hasLatin ? 'mixed' : 'ja'
+  if (UNSPACED.test(text)) return hasLatin ? 'mixed' : 'ja'
   return hasLatin ? 'en' : 'other'
 }
 

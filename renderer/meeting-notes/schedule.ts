@@ -1,3 +1,4 @@
+import { CJK } from '../../common/scripts.ts'
 export const LIVE_NOTES_SCHEDULE = {
   FIRST_MIN_SEC: 45,
   FIRST_MIN_WORDS: 70,
@@ -34,10 +35,10 @@ export function shouldUpdateLiveNotes(input: ScheduleInput): boolean {
   return since >= rule.EVERY_SEC && newWords >= rule.MIN_NEW_WORDS
 }
 
-const UNSPACED = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/g
+const EACH_CJK = new RegExp(CJK, 'g')
 
 /** In scripts without spaces, two characters count as a word. */
 export function countSpokenWords(text: string): number {
-  const characters = text.match(UNSPACED)?.length ?? 0
-  return Math.round(characters / 2) + (text.replace(UNSPACED, ' ').match(/\S+/g)?.length ?? 0)
+  const characters = text.match(EACH_CJK)?.length ?? 0
+  return Math.round(characters / 2) + (text.replace(EACH_CJK, ' ').match(/\S+/g)?.length ?? 0)
 }

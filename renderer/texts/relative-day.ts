@@ -1,7 +1,6 @@
+import { DAY_MS } from '../../common/clock.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import type { Translate } from './language.tsx'
-
-const DAY_MS = 86_400_000
 
 /** "Today", "Yesterday", "3 days ago", or a short date from a week on. Days are spans of 24 hours. */
 export function formatRelativeDay(

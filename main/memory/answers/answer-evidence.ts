@@ -3,6 +3,7 @@ import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, QueryEntity, SearchResult } from '../../../common/memory/search.ts'
 import { trimToTokens } from '../../../common/memory/token-budget.ts'
+import { JAPANESE } from '../../../common/scripts.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { dataBlock } from '../../ai/data-block.ts'
 import { queryText } from '../../identity/home-chat/conversation.ts'
@@ -80,7 +81,7 @@ export async function gatherAnswerEvidence(
       ...named.filter(({ status }) => status === 'ambiguous').map(ambiguityNote),
     ].map(oneLine),
     briefsBlock: briefsBlock(
-      { ...read, lang: /[\u3040-\u30ff\u4e00-\u9fff]/.test(question) ? 'ja' : 'en' },
+      { ...read, lang: JAPANESE.test(question) ? 'ja' : 'en' },
       named,
       contacts.ranked,
     ),

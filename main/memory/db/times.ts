@@ -1,6 +1,4 @@
-import { localDay } from '../../../common/clock.ts'
-
-export const DAY_MS = 86_400_000
+import { DAY_MS, localDay } from '../../../common/clock.ts'
 
 /** The ISO time so many days later; earlier for a negative number. */
 export function addDays(iso: string, days: number): string {

@@ -1,8 +1,8 @@
+import { DAY_MS } from '../../../common/clock.ts'
 /** Which job is queued for what, and how urgently. A lower number runs first. */
 import type { MeetingEventKind } from '../../../common/meeting.ts'
 import type { MemoryContext } from '../context.ts'
 import type { MeetingRow } from '../db/row-types.ts'
-import { DAY_MS } from '../db/times.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
 import { BACKFILL_MEETINGS_PER_DAY, backfilledOn } from './backfill.ts'

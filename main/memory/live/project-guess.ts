@@ -1,8 +1,9 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { ProjectGuess } from '../../../common/memory/live.ts'
 import type { ReadContext } from '../context.ts'
 import { placeholders } from '../db/memory-db.ts'
-import { DAY_MS, dayOf } from '../db/times.ts'
+import { dayOf } from '../db/times.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { roundScore } from '../search/names/candidates.ts'
 

@@ -1,6 +1,7 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceTarget } from '../db/row-types.ts'
-import { DAY_MS, utcDayOf } from '../db/times.ts'
+import { utcDayOf } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 

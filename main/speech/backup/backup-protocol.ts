@@ -1,12 +1,11 @@
 import type { TranscriptWord, Utterance } from '../../../common/meeting.ts'
+import { CJK_OR_WIDE } from '../../../common/scripts.ts'
 import { joinWords, needsSpaceBefore } from '../../../common/speech/word-spacing.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 
 export const KEEP_ALIVE = JSON.stringify({ type: 'KeepAlive' })
 export const FINALIZE = JSON.stringify({ type: 'Finalize' })
 export const CLOSE_STREAM = JSON.stringify({ type: 'CloseStream' })
-
-const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]/
 
 export function backupSttQuery(model: string, languageHints: readonly string[]): string {
   const languages = [...new Set(languageHints.map(code => code.trim().toLowerCase()).filter(Boolean))]
@@ -76,7 +75,7 @@ export function mapBackupResults(result: BackupResult, context: ResultContext): 
       end,
       confidence: numberOr(given.confidence, 0),
       speaker,
-      language: textOf(given.language) || (CJK.test(text) ? 'ja' : language),
+      language: textOf(given.language) || (CJK_OR_WIDE.test(text) ? 'ja' : language),
       sp: needsSpaceBefore(words.at(-1)?.punctuated_word ?? '', text, words.length === 0),
     })
   }

@@ -1,9 +1,9 @@
 import { baseLanguage, languageName } from '../../../common/languages.ts'
 import { squeezeSpaces, withoutCodeFences } from '../../../common/meeting-notes/reply.ts'
+import { CJK } from '../../../common/scripts.ts'
 import { parseTranslationItems } from '../../ai/translation/translation-items.ts'
 
 const CJK_LANGUAGES = ['ja', 'zh', 'ko']
-const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
 
 /** The recogniser's language mark counts only when the script agrees with it. */
 export function isAlreadyInTargetLanguage(line: { text: string; language: string }, target: string): boolean {

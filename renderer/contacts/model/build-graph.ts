@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import {
@@ -14,7 +15,6 @@ import { append } from './multimap.ts'
 import { distinctSorted, sortBy } from './text-order.ts'
 import {
   canonicalEntities,
-  DAY_MS,
   entityLookup,
   formerIds,
   orderMeetings,

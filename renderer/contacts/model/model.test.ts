@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DAY_MS } from '../../../common/clock.ts'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { buildVaultGraph } from './build-graph.ts'
@@ -13,7 +14,6 @@ import {
   recentSubgraph,
 } from './subgraphs.ts'
 import { compareText } from './text-order.ts'
-import { DAY_MS } from './vault-reading.ts'
 
 const now = Date.UTC(2026, 5, 15)
 const daysAgo = (days: number) => new Date(now - days * DAY_MS).toISOString()

@@ -1,7 +1,8 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import { SELF_ID, type VaultEntity } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { append } from './multimap.ts'
-import { DAY_MS, orderMeetings, parseVaultDate, type ReferenceTime, referenceTime } from './vault-reading.ts'
+import { orderMeetings, parseVaultDate, type ReferenceTime, referenceTime } from './vault-reading.ts'
 
 export interface TimelineEntry {
   meeting: MeetingIndexEntry

@@ -7,8 +7,6 @@ import {
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { newestFirst, sortBy } from './text-order.ts'
 
-export const DAY_MS = 86_400_000
-
 export type ReferenceTime = number | Date | string
 
 /** Milliseconds, or null for a text that is no date. The engine alone would read 30 February as a day in March. */

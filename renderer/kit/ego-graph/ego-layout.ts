@@ -1,3 +1,4 @@
+import { JAPANESE } from '../../../common/scripts.ts'
 export interface EgoNeighbor {
   id: string
   label: string
@@ -29,8 +30,6 @@ interface EgoLayoutOptions {
   cap?: number
 }
 
-const CJK = /[\u3040-\u30ff\u4e00-\u9fff]/
-
 /** Places the strongest neighbours on an ellipse, clockwise from the top and grouped by kind. */
 export function egoLayout<Neighbor extends EgoNeighbor>(
   neighbors: readonly Neighbor[],
@@ -59,7 +58,7 @@ export function egoLayout<Neighbor extends EgoNeighbor>(
 }
 
 export function egoShortLabel(label: string): string {
-  const limit = CJK.test(label) ? 8 : 14
+  const limit = JAPANESE.test(label) ? 8 : 14
   const characters = [...label]
   return characters.length > limit ? `${characters.slice(0, limit - 1).join('')}…` : label
 }

@@ -18,5 +18,3 @@ export const clausesOf = (text: string) =>
   text.split(/[,;。、！？!?]|\.\s|\s(?:and|but|then|so)\s/i).map(clause => clause.trim())
 
 export const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/))
-
-export const hasKanaOrKanji = (text: string) => /[\u3040-\u30ff\u4e00-\u9fff]/.test(text)

@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { EntityKind } from '../../../../common/memory/proposals.ts'
-import { hasKanaOrKanji, phraseList, wordSet } from './phrase-list.ts'
+import { JAPANESE } from '../../../../common/scripts.ts'
+import { phraseList, wordSet } from './phrase-list.ts'
 
 const NON_NAME_WORDS = wordSet(`
   um uh erm hmm ah oh like yeah yes no okay ok so well right sure thing stuff guy guys this that it everything
@@ -39,13 +40,13 @@ const isCapitalised = (words: string[]) =>
 const startsLow = (word: string) => /^[a-z]/.test(word)
 
 export function isOrgName(name: string): boolean {
-  return (hasKanaOrKanji(name) ? ORG_NAME_SUFFIXES_JA : ORG_NAME_SUFFIXES).test(name.trim())
+  return (JAPANESE.test(name) ? ORG_NAME_SUFFIXES_JA : ORG_NAME_SUFFIXES).test(name.trim())
 }
 
 export function looksLikePersonName(written: string): boolean {
   const name = written.trim()
   if (!name || name.length > 60) return false
-  if (hasKanaOrKanji(name)) return !ORG_OR_PROJECT_WORDS_JA.test(name)
+  if (JAPANESE.test(name)) return !ORG_OR_PROJECT_WORDS_JA.test(name)
   return !ORG_OR_PROJECT_WORDS.test(name) && isCapitalised(name.split(/\s+/))
 }
 
@@ -56,7 +57,7 @@ export function isPlausibleEntityName(written: string, kind: EntityKind): boolea
   if (name.length < 2 || name.length > 60 || NON_NAME_WORDS.has(key)) return false
   if (/[@<>()[\]{}"“”]/.test(name) || /^[\d\s.,:;\-/#%]+$/.test(name)) return false
   if (kind === 'person' && isOrgName(name)) return false
-  if (hasKanaOrKanji(name)) return !GENERIC_JA_REFERENTS.has(name) && !GENERIC_JA_REFERENTS.has(key)
+  if (JAPANESE.test(name)) return !GENERIC_JA_REFERENTS.has(name) && !GENERIC_JA_REFERENTS.has(key)
   const words = name.split(/\s+/)
   if (words.length > 5) return false
   if (words.every(word => NON_NAME_WORDS.has(word.toLowerCase().replace(/[^a-z']/g, '')))) return false

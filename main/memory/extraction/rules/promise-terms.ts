@@ -1,5 +1,6 @@
+import { JAPANESE } from '../../../../common/scripts.ts'
 import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
-import { hasKanaOrKanji, wordSet } from './phrase-list.ts'
+import { wordSet } from './phrase-list.ts'
 
 const PROMISE_STOP_WORDS = wordSet(`
   the a an and or of for to by on in at with from about into this that these those it its his her their our my
@@ -38,7 +39,7 @@ export function promiseTerms(text: string, names: readonly string[]): string[] {
   return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))
 }
 
-export const isStrongToken = (token: string) => token.length >= 4 || hasKanaOrKanji(token)
+export const isStrongToken = (token: string) => token.length >= 4 || JAPANESE.test(token)
 
 export function sharesStrongTerm(a: readonly string[], b: readonly string[]): boolean {
   return a.some(term => isStrongToken(term) && b.includes(term))

@@ -1,0 +1,18 @@
+/**
+ * Which script a text is in. The ranges differ because the questions do: a name, a search term and a space between two
+ * words each need another answer.
+ */
+
+/** Kana and the common ideographs: "is this Japanese?" */
+export const JAPANESE = /[\u3040-\u30ff\u4e00-\u9fff]/
+
+export const KANA = /[\u3040-\u30ff]/
+
+/** Kana and all ideographs: scripts without spaces between words. Hangul has spaces, so it is not among them. */
+export const UNSPACED = /[\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff]/
+
+/** Chinese, Japanese and Korean. */
+export const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
+
+/** The same with full-width punctuation and half-width kana: no space stands beside these. */
+export const CJK_OR_WIDE = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]/
