@@ -2,7 +2,7 @@ import { isRecord } from '../values.ts'
 import { dealFacts } from './deals.ts'
 import { readAccountStatus } from './directory.ts'
 import { readTeamMembership } from './identity.ts'
-import { count, flag, listOf, oneOf, record, text } from './readers.ts'
+import { count, flag, list, oneOf, record, text } from './readers.ts'
 import { type AccessLevel, accessLevels, type CompanyRole, companyRoles } from './roles.ts'
 
 /** The pages of the console in the browser. */
@@ -26,7 +26,7 @@ export const readMember = record({
   name: text,
   email: text,
   role,
-  teams: listOf(readTeamMembership),
+  teams: list(readTeamMembership),
   joined_at: text,
   protected: flag,
 })
@@ -64,16 +64,16 @@ function readAccessDefaults(value: unknown): AccessDefaults {
 
 export const readAccessList = record({
   defaults: readAccessDefaults,
-  members: listOf(
+  members: list(
     record({
       userId: text,
       name: text,
       email: text,
       role,
-      teams: listOf(record({ name: text })),
+      teams: list(record({ name: text })),
       protected: flag,
       level: oneOf(accessLevels, 'own'),
-      extraTeamIds: listOf(text),
+      extraTeamIds: list(text),
       /** False when the role's default applies. */
       explicit: flag,
     }),
@@ -92,7 +92,7 @@ export const emergencyReasonTypes = [
 ] as const
 
 export const readEmergencyState = record({
-  grants: listOf(
+  grants: list(
     record({
       id: text,
       status: oneOf(['pending', 'active', 'denied', 'expired', 'revoked'], 'expired'),
@@ -111,7 +111,7 @@ export type EmergencyGrant = EmergencyState['grants'][number]
 const loggedAction = { id: text, action: text, createdAt: text, actorKind: text, actorName: text }
 
 export const readOverview = record({
-  activity: listOf(record({ week: text, meetings: count, hours: count, active_people: count })),
+  activity: list(record({ week: text, meetings: count, hours: count, active_people: count })),
   auditHighlights: record({
     last7Days: record({
       meeting_opens: count,
@@ -121,9 +121,9 @@ export const readOverview = record({
       admin_changes: count,
       visibility: count,
     }),
-    notable: listOf(record(loggedAction)),
+    notable: list(record(loggedAction)),
   }),
-  topAccounts: listOf(
+  topAccounts: list(
     record({
       accountId: text,
       nameJa: text,
@@ -136,7 +136,7 @@ export const readOverview = record({
       lastMeetingAt: text,
     }),
   ),
-  atRiskDeals: listOf(
+  atRiskDeals: list(
     record({
       dealId: text,
       accountId: text,
@@ -144,17 +144,17 @@ export const readOverview = record({
       accountNameAlt: text,
       stage: dealFacts.stage,
       confidence: dealFacts.confidence,
-      reasons: listOf(text),
+      reasons: list(text),
       redacted: flag,
       nextStep: text,
     }),
   ),
-  emergency: listOf(record({ ...loggedAction, reasonType: text })),
+  emergency: list(record({ ...loggedAction, reasonType: text })),
   directory: record({ people: count, onTavrine: count, accounts: count, contacts: count }),
 })
 export type AdminOverview = ReturnType<typeof readOverview>
 
 export const readUsage = record({
-  by_team: listOf(record({ team_id: text, name: text, meetings_30d: count })),
+  by_team: list(record({ team_id: text, name: text, meetings_30d: count })),
 })
 export type CompanyUsage = ReturnType<typeof readUsage>

@@ -1,10 +1,10 @@
-import { count, listOf, orNull, record, text } from './readers.ts'
+import { count, list, orNull, record, text } from './readers.ts'
 
 export const auditActorKinds = ['user', 'mcp', 'ai', 'system'] as const
 export const AUDIT_PAGE_SIZE = 100
 
 export const readAuditPage = record({
-  rows: listOf(
+  rows: list(
     record({
       id: text,
       created_at: text,

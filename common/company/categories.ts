@@ -1,5 +1,5 @@
 import type { UiLanguage } from '../text-lookup.ts'
-import { listOf, oneOf, record, text } from './readers.ts'
+import { list, oneOf, record, text } from './readers.ts'
 
 export const MAX_CATEGORIES = 20
 export const MAX_CATEGORY_TEXT = 60
@@ -11,7 +11,7 @@ export const readCategory = record({
   id: text,
   label_ja: text,
   label_en: text,
-  keywords: listOf(text),
+  keywords: list(text),
   visibility: oneOf(categoryVisibilities, 'participants'),
 })
 /** A sensitive kind of meeting; `visibility` is the widest level that such a meeting may have. */

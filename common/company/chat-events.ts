@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '../values.ts'
 import { type CompanyCitation, readCitation } from './citations.ts'
-import { count, listOf, text } from './readers.ts'
+import { count, list, text } from './readers.ts'
 
 export interface CompanyChatMessage {
   role: 'user' | 'assistant'
@@ -32,7 +32,7 @@ export interface CompanyChatPush {
 }
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
-const asList = listOf(item => item)
+const asList = list(item => item)
 
 export function parseCompanySseLine(payload: string): CompanyChatEvent | null {
   if (payload.trim() === '[DONE]') return { type: 'end' }
@@ -62,15 +62,15 @@ function answerEvent(event: Record<string, unknown>): CompanyChatEvent | null {
         type: 'sources',
         method: text(event.method),
         meetingsSearched: count(event.meetingsSearched),
-        filters: listOf(text)(event.filters),
+        filters: list(text)(event.filters),
         sources: asList(event.sources),
-        citations: listOf(readCitation)(event.citations),
+        citations: list(readCitation)(event.citations),
       }
     case 'done':
       return {
         type: 'done',
         used: asList(event.used).filter(isFiniteNumber),
-        meetingsCited: listOf(text)(event.meetingsCited),
+        meetingsCited: list(text)(event.meetingsCited),
       }
     case 'error':
       return { type: 'error', error: text(event.error) || 'llm_unavailable' }

@@ -1,4 +1,4 @@
-import { count, flag, listOf, oneOf, orNull, record, text } from './readers.ts'
+import { count, flag, list, oneOf, orNull, record, text } from './readers.ts'
 
 /** In the order of the board. */
 export const dealStages = ['lead', 'discovery', 'proposal', 'negotiation', 'won', 'lost'] as const
@@ -13,7 +13,7 @@ export const dealFacts = {
   owner_name: text,
   last_meeting_at: text,
   last_meeting_id: text,
-  meeting_ids: listOf(text),
+  meeting_ids: list(text),
 }
 
 export const readDeal = record({ ...dealFacts, account_name: text, account_name_alt: orNull(text) })

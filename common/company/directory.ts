@@ -1,7 +1,7 @@
 import { dealFacts } from './deals.ts'
 import { subjectKinds } from './ids.ts'
 import { readMeetingSummary } from './meetings.ts'
-import { count, flag, listOf, oneOf, orNull, type Reader, record, text } from './readers.ts'
+import { count, flag, list, oneOf, orNull, type Reader, record, text } from './readers.ts'
 import { companyRoles } from './roles.ts'
 
 /** Every contact is at least a "user"; these four say more. */
@@ -43,7 +43,7 @@ const readPerson = record({
 })
 export type DirectoryPerson = ReturnType<typeof readPerson>
 
-export const readPeople = record({ people: listOf(readPerson), teams: listOf(readTeam) })
+export const readPeople = record({ people: list(readPerson), teams: list(readTeam) })
 export type DirectoryPeople = ReturnType<typeof readPeople>
 
 export interface OrgChartEntry {
@@ -62,9 +62,9 @@ const readOrgChartEntry: Reader<OrgChartEntry> = record({
   title_en: text,
   team_name: text,
   on_tavrine: flag,
-  children: listOf(child => readOrgChartEntry(child)),
+  children: list(child => readOrgChartEntry(child)),
 })
-export const readOrgChart = record({ count, depth: count, roots: listOf(readOrgChartEntry) })
+export const readOrgChart = record({ count, depth: count, roots: list(readOrgChartEntry) })
 export type OrgChart = ReturnType<typeof readOrgChart>
 
 const readCollaborator = record({
@@ -82,8 +82,8 @@ export type Collaborator = ReturnType<typeof readCollaborator>
 /** Without a line it is the meeting's summary. */
 const moment = { meetingId: text, line: orNull(count), start: count }
 const readInsights = record({
-  topics: listOf(record({ label: text, detail: text, citations: listOf(record(moment)) })),
-  actionItems: listOf(
+  topics: list(record({ label: text, detail: text, citations: list(record(moment)) })),
+  actionItems: list(
     record({ ...moment, text, due: text, overdue: flag, meetingTitle: text, meetingDate: text }),
   ),
   meetingsUsed: count,
@@ -98,25 +98,25 @@ export const readPersonDetail = record({
     bioEn: text,
   }),
   manager: orNull(record(named)),
-  directReports: listOf(record(named)),
-  activity: listOf(record({ week: text, meetings: count, hours: count })),
+  directReports: list(record(named)),
+  activity: list(record({ week: text, meetings: count, hours: count })),
   lastActive: text,
   ...meetingCounts,
-  meetings: listOf(readMeetingSummary),
-  accountsOwned: listOf(record({ ...named, status: readAccountStatus })),
-  collaborators: record({ employees: listOf(readCollaborator), contacts: listOf(readCollaborator) }),
+  meetings: list(readMeetingSummary),
+  accountsOwned: list(record({ ...named, status: readAccountStatus })),
+  collaborators: record({ employees: list(readCollaborator), contacts: list(readCollaborator) }),
   insights: orNull(readInsights),
   insightsError: (value): boolean => Boolean(value),
 })
 export type CompanyPersonDetail = ReturnType<typeof readPersonDetail>
 
 const readGraph = record({
-  nodes: listOf(record({ ...graphNamed, type: oneOf(subjectKinds, 'contact') })),
-  edges: listOf(record({ from: text, to: text, kind: text, weight: count })),
+  nodes: list(record({ ...graphNamed, type: oneOf(subjectKinds, 'contact') })),
+  edges: list(record({ from: text, to: text, kind: text, weight: count })),
 })
 export type SubjectGraph = ReturnType<typeof readGraph>
 
-const contactBrief = { ...titled, roles: listOf(oneOf(contactRoles, 'user')), readableMeetings: count }
+const contactBrief = { ...titled, roles: list(oneOf(contactRoles, 'user')), readableMeetings: count }
 const readContactBrief = record(contactBrief)
 export type ContactBrief = ReturnType<typeof readContactBrief>
 
@@ -148,8 +148,8 @@ export const readContactDetail = record({
   reportsTo: orNull(record(named)),
   graph: readGraph,
   ...meetingCounts,
-  meetings: listOf(readMeetingSummary),
-  colleagues: listOf(readContactBrief),
+  meetings: list(readMeetingSummary),
+  colleagues: list(readContactBrief),
 })
 export type CompanyContactDetail = ReturnType<typeof readContactDetail>
 
@@ -182,11 +182,11 @@ export const readAccountDetail = record({
     summaryEn: text,
   }),
   deal: orNull(
-    record({ ...dealFacts, summary: text, risks: risks => listOf(text)([risks].flat()).filter(Boolean) }),
+    record({ ...dealFacts, summary: text, risks: risks => list(text)([risks].flat()).filter(Boolean) }),
   ),
   graph: readGraph,
   ...meetingCounts,
-  timeline: listOf(readMeetingSummary),
-  contacts: listOf(readContactBrief),
+  timeline: list(readMeetingSummary),
+  contacts: list(readContactBrief),
 })
 export type CompanyAccountDetail = ReturnType<typeof readAccountDetail>

@@ -1,6 +1,6 @@
 import { isRecord } from '../values.ts'
 import { readCategory } from './categories.ts'
-import { count, flag, listOf, oneOf, orNull, record, text } from './readers.ts'
+import { count, flag, list, oneOf, orNull, record, text } from './readers.ts'
 import { accessLevels, companyRoles } from './roles.ts'
 import { normalizeVisibility } from './visibility.ts'
 
@@ -11,9 +11,9 @@ export const readPolicy = record({
   retention_days: orNull(count),
   mcp_enabled: flag,
   require_readable_encryption: flag,
-  emergency_access_user_ids: listOf(text),
+  emergency_access_user_ids: list(text),
   emergency_requires_approval: flag,
-  restricted_categories: listOf(readCategory),
+  restricted_categories: list(readCategory),
 })
 export type CompanyPolicy = ReturnType<typeof readPolicy>
 
@@ -49,15 +49,15 @@ export const readMyAccess = record({
   level: oneOf(accessLevels, 'own'),
   explicit: flag,
   role: oneOf(companyRoles, 'member'),
-  teams: listOf(readTeamMembership),
-  extraTeams: listOf(record({ id: text, name: text })),
+  teams: list(readTeamMembership),
+  extraTeams: list(record({ id: text, name: text })),
   readableMeetings: count,
   ownMeetings: count,
   othersMeetings: count,
   protectedMeetings: count,
   restrictions: orNull(
     record({
-      categories: listOf(readCategory),
+      categories: list(readCategory),
       readsExecutive: flag,
       participantMeetings: count,
       emergencyHolder: flag,
@@ -88,5 +88,5 @@ const readNotice = record({
 })
 export type CompanyNotice = ReturnType<typeof readNotice>
 
-export const readNotices = record({ unread: count, notifications: listOf(readNotice) })
+export const readNotices = record({ unread: count, notifications: list(readNotice) })
 export type CompanyNoticeList = ReturnType<typeof readNotices>

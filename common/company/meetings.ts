@@ -1,5 +1,5 @@
 import { readCategory } from './categories.ts'
-import { count, flag, listOf, orNull, record, text } from './readers.ts'
+import { count, flag, list, orNull, record, text } from './readers.ts'
 import { normalizeVisibility } from './visibility.ts'
 
 /** An unknown level reads as the narrowest. */
@@ -28,10 +28,10 @@ export type CompanyMeetingSummary = ReturnType<typeof readMeetingSummary>
 
 export const readMeeting = record({
   ...meetingFacts,
-  accounts: listOf(record({ id: text, name_ja: text, name_en: text })),
-  contacts: listOf(record({ id: text, name_ja: text, name_en: text, title_ja: text, title_en: text })),
+  accounts: list(record({ id: text, name_ja: text, name_en: text })),
+  contacts: list(record({ id: text, name_ja: text, name_en: text, title_ja: text, title_en: text })),
   summary: text,
-  lines: listOf(record({ line: count, speaker: text, text, start: count })),
+  lines: list(record({ line: count, speaker: text, text, start: count })),
 })
 export type CompanyMeeting = ReturnType<typeof readMeeting>
 export type CompanyMeetingLine = CompanyMeeting['lines'][number]

@@ -18,7 +18,7 @@ export const orNull =
   value =>
     value === null || value === undefined ? null : read(value)
 
-export const listOf =
+export const list =
   <T>(read: Reader<T>): Reader<T[]> =>
   value =>
     Array.isArray(value) ? value.filter(item => item !== null && item !== undefined).map(read) : []

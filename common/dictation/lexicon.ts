@@ -1,4 +1,4 @@
-import { isRecord } from '../values.ts'
+import { isRecord, listOf } from '../values.ts'
 
 export const DICTIONARY_SOURCES = ['manual', 'contacts', 'meetings', 'user_edits'] as const
 export type DictionarySource = (typeof DICTIONARY_SOURCES)[number]
@@ -41,7 +41,6 @@ export const termKey = (text: string): string => text.normalize('NFKC').trim().t
 
 const termText = (value: unknown) =>
   typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, MAX_TERM_CHARS) : ''
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 export function normalizeLexicon(value: unknown): Lexicon {
   if (!isRecord(value)) return emptyLexicon()

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { flag, listOf, oneOf, record, text } from '../../common/company/readers.ts'
+import { flag, list, oneOf, record, text } from '../../common/company/readers.ts'
 import { accessLevels, type CompanyRole, companyRoles, grantableRoles } from '../../common/company/roles.ts'
 import { isRecord } from '../../common/values.ts'
 import { audit, daysAgo, type Member, makeOwner, teamsOf } from './company.ts'
@@ -33,7 +33,7 @@ function setAccess(call: Call, userIds: unknown[]) {
   const { company, me, body } = call
   const level =
     body.level === null ? null : (oneOf(accessLevels, null)(body.level) ?? refuse(400, 'invalid_level'))
-  const extraTeamIds = level === 'teams_plus' ? listOf(id => teamById(company, id).id)(body.extraTeamIds) : []
+  const extraTeamIds = level === 'teams_plus' ? list(id => teamById(company, id).id)(body.extraTeamIds) : []
   const members = userIds.map(id => memberById(company, id))
   if (members.some(({ role }) => role === 'owner')) refuse(403, 'forbidden')
   for (const member of members) {
@@ -71,7 +71,7 @@ export const staffEndpoints: Endpoint[] = [
       if (member.role === 'owner') refuse(400, 'owner_role_fixed')
       requireRankAbove(call, member)
       const role = body.role === undefined ? member.role : grantedRole(call)
-      const teams = listOf(record({ teamId: id => teamById(company, id).id, isLead: flag }))(
+      const teams = list(record({ teamId: id => teamById(company, id).id, isLead: flag }))(
         body.teams ?? member.teams,
       )
       Object.assign(member, { role, teams })
@@ -242,7 +242,7 @@ export const staffEndpoints: Endpoint[] = [
     }),
   ],
   ['PUT', '/access', 'admin', call => setAccess(call, [call.body.userId])],
-  ['POST', '/access', 'admin', call => setAccess(call, listOf(text)(call.body.userIds))],
+  ['POST', '/access', 'admin', call => setAccess(call, list(text)(call.body.userIds))],
   [
     'PUT',
     '/access/defaults',

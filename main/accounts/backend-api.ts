@@ -4,10 +4,10 @@ import { isRecord } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
-import { relayedRefusal } from '../speech/speech-socket.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthService } from './auth-service.ts'
 import type { Device, DeviceContext } from './device.ts'
+import { relayedRefusal } from './speech-refusal.ts'
 
 const TIMEOUT_MS = 30_000
 const FLAGS_TIMEOUT_MS = 6000

@@ -11,7 +11,7 @@ import {
 import { readTeam } from '../../common/company/directory.ts'
 import { failed } from '../../common/company/errors.ts'
 import { readPolicy } from '../../common/company/identity.ts'
-import { count, field, flag, listOf, orNull, record, text } from '../../common/company/readers.ts'
+import { count, field, flag, list, orNull, record, text } from '../../common/company/readers.ts'
 import { grantableRoles } from '../../common/company/roles.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { isRecord } from '../../common/values.ts'
@@ -38,7 +38,7 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
     usage: () =>
       api.request('/usage', answer => readUsage(isRecord(answer) && answer.usage ? answer.usage : answer)),
 
-    members: () => api.request('/members', field('members', listOf(readMember))),
+    members: () => api.request('/members', field('members', list(readMember))),
     updateMember: (userId, changes) => {
       const { role, teams } = objectOf(changes)
       const memberships = Array.isArray(teams)
@@ -61,14 +61,14 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
           lang: letterLanguage(),
         },
       }),
-    invites: () => api.request('/members/invites', field('invites', listOf(readInvite))),
+    invites: () => api.request('/members/invites', field('invites', list(readInvite))),
     resendInvite: inviteId =>
       withId(inviteId, id => change('POST', `/members/invites/${id}/resend`, { lang: letterLanguage() })),
     revokeInvite: inviteId => withId(inviteId, id => change('DELETE', `/members/invites/${id}`)),
     setupLink: () => api.request('/members/invite', record({ setupUrl: text })),
     resetInvite: () => api.request('/members/invite/reset', field('inviteUrl', text), { method: 'POST' }),
 
-    teams: () => api.request('/teams', field('teams', listOf(readTeam))),
+    teams: () => api.request('/teams', field('teams', list(readTeam))),
     createTeam: name =>
       api.request('/teams', field('id', text), { method: 'POST', body: { name: shortText(name).trim() } }),
     renameTeam: (teamId, name) =>

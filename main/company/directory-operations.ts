@@ -9,7 +9,7 @@ import {
 } from '../../common/company/directory.ts'
 import { failed } from '../../common/company/errors.ts'
 import { isDirectoryId } from '../../common/company/ids.ts'
-import { field, listOf } from '../../common/company/readers.ts'
+import { field, list } from '../../common/company/readers.ts'
 import { objectOf } from './arguments.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 
@@ -27,9 +27,9 @@ export function directoryOperations({ api }: CompanyContext) {
       const path = `/people/${id}?lang=${lang === 'ja' ? 'ja' : 'en'}&insights=${insights === true ? 1 : 0}`
       return api.request(path, readPersonDetail, insights === true ? { timeoutMs: INSIGHTS_TIMEOUT_MS } : {})
     },
-    contacts: () => api.request('/contacts', field('contacts', listOf(readContact))),
+    contacts: () => api.request('/contacts', field('contacts', list(readContact))),
     contact: async id => (isDirectoryId(id) ? api.request(`/contacts/${id}`, readContactDetail) : notFound),
-    directoryAccounts: () => api.request('/accounts', field('accounts', listOf(readAccount))),
+    directoryAccounts: () => api.request('/accounts', field('accounts', list(readAccount))),
     directoryAccount: async id =>
       isDirectoryId(id) ? api.request(`/accounts/${id}`, readAccountDetail) : notFound,
   } satisfies CompanyOperations

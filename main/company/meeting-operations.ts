@@ -2,7 +2,7 @@ import { accountsOfDeals, type CompanyDeal, readDeal } from '../../common/compan
 import { type CompanyResult, failed, succeeded } from '../../common/company/errors.ts'
 import { isUuid } from '../../common/company/ids.ts'
 import { type CompanyMeeting, readMeeting, readMeetingSummary } from '../../common/company/meetings.ts'
-import { field, listOf } from '../../common/company/readers.ts'
+import { field, list } from '../../common/company/readers.ts'
 import { objectOf } from './arguments.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { meetingFilterQuery } from './queries.ts'
@@ -35,7 +35,7 @@ export function meetingOperations({ api, now }: CompanyContext) {
   async function deals(force?: boolean): Promise<CompanyResult<CompanyDeal[]>> {
     if (force !== true && dealsCache && now() - dealsCache.at < DEALS_TTL_MS)
       return succeeded(dealsCache.deals)
-    const answer = await api.request('/deals', field('deals', listOf(readDeal)))
+    const answer = await api.request('/deals', field('deals', list(readDeal)))
     if (answer.ok) dealsCache = { at: now(), deals: answer.data }
     return answer
   }
@@ -44,7 +44,7 @@ export function meetingOperations({ api, now }: CompanyContext) {
     meetings: filter =>
       api.request(
         `/meetings${meetingFilterQuery(objectOf(filter))}`,
-        field('meetings', listOf(readMeetingSummary)),
+        field('meetings', list(readMeetingSummary)),
       ),
     meeting,
     deals,

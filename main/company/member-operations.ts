@@ -1,7 +1,7 @@
 import { failed, succeeded } from '../../common/company/errors.ts'
 import { readColleague, readMyAccess, readNotices } from '../../common/company/identity.ts'
 import { isUuid } from '../../common/company/ids.ts'
-import { count, field, listOf, record } from '../../common/company/readers.ts'
+import { count, field, list, record } from '../../common/company/readers.ts'
 import { normalizeVisibility } from '../../common/company/visibility.ts'
 import { type CompanyContext, type CompanyOperations, refreshingMe } from './context.ts'
 
@@ -16,7 +16,7 @@ export function memberOperations(context: CompanyContext) {
     colleagues: () =>
       api.request(
         '/colleagues',
-        field('colleagues', list => listOf(readColleague)(list).filter(({ userId }) => isUuid(userId))),
+        field('colleagues', reply => list(readColleague)(reply).filter(({ userId }) => isUuid(userId))),
       ),
     myDefault: () =>
       api.request(
@@ -37,7 +37,7 @@ export function memberOperations(context: CompanyContext) {
         ? api.request('/notifications', readNotices)
         : succeeded({ unread: 0, notifications: [] }),
     markNotificationsRead: given => {
-      const ids = listOf(count)(given)
+      const ids = list(count)(given)
         .filter(id => Number.isInteger(id) && id > 0)
         .slice(0, MAX_MARKED_NOTICES)
       return api.request('/notifications', field('marked', count), {

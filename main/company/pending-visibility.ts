@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isCategoryId } from '../../common/company/ids.ts'
-import { count, listOf, text } from '../../common/company/readers.ts'
+import { count, list, text } from '../../common/company/readers.ts'
 import { normalizeVisibilityChoice, type VisibilityChoice } from '../../common/company/visibility.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
@@ -92,7 +92,7 @@ function parseEntries(json: string): Map<string, PendingVisibilityEntry> {
       userId: text(entry.userId),
       choice,
       at: count(entry.at),
-      ...(isRecord(undecided) && { undecided: { mergedFrom: listOf(text)(undecided.mergedFrom) } }),
+      ...(isRecord(undecided) && { undecided: { mergedFrom: list(text)(undecided.mergedFrom) } }),
       ...(isCategoryId(category) && { category }),
     })
   }

@@ -11,7 +11,7 @@ import type {
   TranscriptFile,
 } from '../../common/meeting.ts'
 import { isPublishedHere } from '../../common/share.ts'
-import { messageOf } from '../../common/values.ts'
+import { listOf, messageOf } from '../../common/values.ts'
 import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.ts'
 import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
 import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
@@ -218,10 +218,6 @@ function decodeKey(text: string | undefined): Uint8Array | null {
   } catch {
     return null
   }
-}
-
-function listOf<T>(value: T[] | null | undefined): T[] {
-  return Array.isArray(value) ? value : []
 }
 
 function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMetadata {

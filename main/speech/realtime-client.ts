@@ -4,6 +4,7 @@ import { WebSocket } from 'ws'
 import type { SttFatal } from '../../bridge/stt.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { messageOf } from '../../common/values.ts'
+import { speechRefusal } from '../accounts/speech-refusal.ts'
 import type { CodedError } from '../basics/requests.ts'
 import { BYTES_PER_SECOND, downmixToMono } from './pcm.ts'
 import { ReplayBuffer } from './replay-buffer.ts'
@@ -16,8 +17,7 @@ import {
   sessionConfig,
 } from './service-protocol.ts'
 import { ServiceWatch } from './service-watch.ts'
-
-import { connectionFailure, openSpeechSocket, speechRefusal } from './speech-socket.ts'
+import { connectionFailure, openSpeechSocket } from './speech-socket.ts'
 import { isSpoken, type SttToken, withdrawn } from './tokens.ts'
 
 import { UtteranceAssembler } from './utterance-assembler.ts'

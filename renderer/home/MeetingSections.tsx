@@ -3,10 +3,10 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { BulkMinutesExport } from '../minutes/BulkMinutesExport.tsx'
 import { useTranslate } from '../texts/language.tsx'
+import { formatListDate, formatTimeOfDay } from '../texts/meeting-dates.ts'
 import { useKeptPlace } from './kept-place.ts'
 import { MeetingRows } from './MeetingRows.tsx'
 import styles from './MeetingSections.module.css'
-import { formatListDate, formatTimeOfDay } from './meeting-dates.ts'
 import {
   filterByOrigin,
   searchMeetings,

@@ -7,7 +7,7 @@ import {
   normalizeLexicon,
   termKey,
 } from '../../../common/dictation/lexicon.ts'
-import { parseJson } from '../../../common/values.ts'
+import { fieldsOf, listOf, parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'
 
@@ -39,13 +39,12 @@ export function encodeEntryVariants(variants: string[], reading: string[] = []):
   return members.length > 0 ? JSON.stringify(members) : null
 }
 
-const listOf = (value: unknown) => (Array.isArray(value) ? value : [])
 const membersOf = (encoded: string | null) => listOf(parseJson(encoded ?? ''))
-const isText = (value: unknown) => typeof value === 'string'
+const isText = (value: unknown): value is string => typeof value === 'string'
 
 export const parseEntryVariants = (encoded: string | null): string[] => membersOf(encoded).filter(isText)
 export const parseEntryReadings = (encoded: string | null): string[] =>
-  membersOf(encoded).flatMap(member => listOf(member?.reading).filter(isText))
+  membersOf(encoded).flatMap(member => listOf(fieldsOf(member).reading).filter(isText))
 
 export function lexiconToRows({ entries, snippets }: Lexicon): DictionaryRow[] {
   return [
@@ -102,7 +101,7 @@ const storedRows = (db: MemoryDb) =>
 export const loadStoredLexicon = (db: MemoryDb): Lexicon => rowsToLexicon(storedRows(db))
 
 /** The ids that this table has held. One that it lacks now was deleted, whatever the dictionary's file says. */
-const seenIds = (db: MemoryDb) => new Set<string>(membersOf(getMeta(db, SEEN_IDS_KEY)))
+const seenIds = (db: MemoryDb) => new Set(membersOf(getMeta(db, SEEN_IDS_KEY)).filter(isText))
 
 export function rememberStoredIds(db: MemoryDb): void {
   const ids = new Set([...seenIds(db), ...db.column('SELECT id FROM dictionary_entries')])

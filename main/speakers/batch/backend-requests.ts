@@ -2,9 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
 import type { Device } from '../../accounts/device.ts'
+import { relayedRefusal } from '../../accounts/speech-refusal.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
-import { relayedRefusal } from '../../speech/speech-socket.ts'
 
 const TIMEOUT_MS = 900_000
 

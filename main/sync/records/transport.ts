@@ -1,4 +1,4 @@
-import { isRecord } from '../../../common/values.ts'
+import { fieldsOf, isRecord } from '../../../common/values.ts'
 import { BackendError, type Tables } from '../../accounts/backend-client.ts'
 import { BAD_ANSWER, UNREACHABLE } from '../../accounts/hosted-service.ts'
 import { answerOf, SIGNED_OUT } from '../../accounts/hosted-tables.ts'
@@ -101,7 +101,6 @@ function asSyncError({ message, code, status }: BackendError): Error {
   return new SyncTransportError(code === BAD_ANSWER ? `http_${status}` : message, status, retryable)
 }
 
-const fieldsOf = (reply: unknown) => (isRecord(reply) ? reply : {})
 const text = (value: unknown) => (typeof value === 'string' ? value : null)
 
 function serverRecords(list: unknown): ServerRecord[] {

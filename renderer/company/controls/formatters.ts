@@ -1,16 +1,9 @@
 import type { UiLanguage } from '../../../common/text-lookup.ts'
-
-export const localeOf = (language: UiLanguage) => (language === 'ja' ? 'ja-JP' : 'en-US')
+import { formatDateWith, localeOf } from '../../texts/date-format.ts'
 
 /** By the computer's own clock. */
-function formatterOf(options: Intl.DateTimeFormatOptions) {
-  const formats: Partial<Record<UiLanguage, Intl.DateTimeFormat>> = {}
-  return (time: string, language: UiLanguage): string => {
-    const moment = Date.parse(time)
-    formats[language] ??= new Intl.DateTimeFormat(localeOf(language), options)
-    return Number.isNaN(moment) ? '' : formats[language].format(moment)
-  }
-}
+const formatterOf = (options: Intl.DateTimeFormatOptions) => (time: string, language: UiLanguage) =>
+  formatDateWith(new Date(time), localeOf(language), options)
 
 export const formatDate = formatterOf({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
 export const formatDateTime = formatterOf({

@@ -1,9 +1,9 @@
 import type { Passage } from '../../../../common/memory/search.ts'
 import { parseLlmJson, trimClip } from '../../../../common/model-json.ts'
-import { isRecord } from '../../../../common/values.ts'
+import { isRecord, listOf } from '../../../../common/values.ts'
 import { passageTokens } from '../../prompts/evidence-blocks.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
-import { exactDay, listOf } from './plan.ts'
+import { exactDay } from './plan.ts'
 
 export interface ResearchClaim {
   claim: string

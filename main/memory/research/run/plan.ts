@@ -1,6 +1,6 @@
 import type { QueryIntent, TimeRange } from '../../../../common/memory/search.ts'
 import { trimClip } from '../../../../common/model-json.ts'
-import { distinctValues, isRecord } from '../../../../common/values.ts'
+import { distinctValues, isRecord, listOf } from '../../../../common/values.ts'
 import { classifyIntent } from '../../search/question/intents.ts'
 import { quotedPhrases } from '../../search/question/terms.ts'
 
@@ -72,8 +72,4 @@ export function planTimeRange({ time }: ResearchPlan): TimeRange | null {
 
 export function exactDay(value: unknown): string | null {
   return typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value) ? value : null
-}
-
-export function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
 }

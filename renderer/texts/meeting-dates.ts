@@ -1,15 +1,10 @@
 import type { UiLanguage } from '../../common/text-lookup.ts'
+import { formatDateWith } from './date-format.ts'
 
 const locales: Record<UiLanguage, string> = { en: 'en-GB', ja: 'ja-JP' }
 
-/** Making a formatter takes longer than drawing a row. */
-const formatters = new Map<string, Intl.DateTimeFormat>()
-
 function format(date: Date, lang: UiLanguage, options: Intl.DateTimeFormatOptions): string {
-  const key = `${lang} ${JSON.stringify(options)}`
-  const formatter = formatters.get(key) ?? new Intl.DateTimeFormat(locales[lang], options)
-  formatters.set(key, formatter)
-  return Number.isNaN(date.getTime()) ? '' : formatter.format(date)
+  return formatDateWith(date, locales[lang], options)
 }
 
 /** "Monday, 21 December" or "12月21日 月曜日". */
