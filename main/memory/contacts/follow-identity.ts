@@ -9,8 +9,8 @@ import { rewireMergedEntity, unwireMergedEntity } from './move-references.ts'
 import { settleNames } from './settle-names.ts'
 
 interface Followed {
-  /** A meeting was taken back into the memory. */
-  meetingsReturned: boolean
+  /** A meeting was taken back into the memory, or was read while two contacts were merged by mistake. */
+  meetingsToRead: boolean
   /** Whose summary was dropped, because it told of a meeting that was excluded, or didn't tell of one that returned. */
   staleSummaries: string[]
 }
@@ -30,12 +30,13 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     if (before.profile?.name && before.profile.name !== store.profile?.name)
       db.run(`DELETE FROM meta WHERE key = 'self_name_guessed'`)
 
+    let readMixedUp = false
     const holders = holdersOfFormerIds(store)
     for (const [formerId, holderId] of holders)
       if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId, now)
     for (const [formerId, holderId] of holdersOfFormerIds(before))
       if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
-        unwireMergedEntity(db, formerId, holderId, now)
+        readMixedUp = unwireMergedEntity(db, formerId, holderId, now) || readMixedUp
 
     if (Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db, now)
 
@@ -61,7 +62,7 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
       excluded,
     )
     const staleSummaries = [...left, ...returned].flatMap(id => dropMeetingSummaries(db, id))
-    return { meetingsReturned: returned.length > 0, staleSummaries }
+    return { meetingsToRead: readMixedUp || returned.length > 0, staleSummaries }
   })
 }
 

@@ -1,6 +1,8 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
+import { EXTRACT_AGAIN } from '../extraction/lease.ts'
 import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
 import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
@@ -28,10 +30,13 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
   })
 }
 
-/** Gives a merged entity back what was its own. Of a merge from another device only names and first subjects tell. */
-export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {
-  db.tx(() => {
-    moveRowsBack(db, fromId, intoId, now)
+/**
+ * Gives a merged entity back what was its own. Of a merge from another device only names and first subjects tell.
+ * Returns whether meetings have to be read again: in those held since the merge, the two were taken for one.
+ */
+export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): boolean {
+  return db.tx(() => {
+    const isRecorded = moveRowsBack(db, fromId, intoId, now)
     for (const [table, column] of ENDS)
       db.run(
         `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ? AND original_${column} = ?`,
@@ -46,17 +51,23 @@ export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
       intoId,
       fromId,
     )
-    takeSpeakersBack(db, fromId, intoId)
+    const heldSince = takeSpeakersBack(db, fromId, intoId)
+    if (!isRecorded || heldSince.length === 0) return false
+    db.run(`UPDATE meetings SET extracted_hash = ? WHERE id IN ${ID_LIST}`, EXTRACT_AGAIN, idList(heldSince))
+    return true
   })
 }
 
-function takeSpeakersBack(db: MemoryDb, fromId: string, intoId: string): void {
+/** Returns the meetings in which they spoke. */
+function takeSpeakersBack(db: MemoryDb, fromId: string, intoId: string): string[] {
   const returned = getEntityRow(db, fromId)
   const keys = returned ? [returned.name, ...rowAliases(returned)].map(normalizeNameKey) : []
-  for (const { meeting_id, speaker_id, label } of db.all<MeetingSpeakerRow>(
-    'SELECT * FROM meeting_speakers WHERE entity_id = ?',
-    intoId,
-  ))
-    if (keys.includes(normalizeNameKey(label)))
-      relinkMeetingSpeakers(db, meeting_id, [{ speakerId: speaker_id, entityId: fromId }])
+  return db
+    .all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE entity_id = ?', intoId)
+    .filter(
+      ({ meeting_id, speaker_id, label }) =>
+        keys.includes(normalizeNameKey(label)) &&
+        relinkMeetingSpeakers(db, meeting_id, [{ speakerId: speaker_id, entityId: fromId }]),
+    )
+    .map(row => row.meeting_id)
 }

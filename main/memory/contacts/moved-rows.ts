@@ -47,10 +47,10 @@ export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, no
   createUndo(db, { kind: 'moved_rows', payload }, now, tokenFor(fromId))
 }
 
-/** What the user has moved elsewhere since stays there. */
-export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): void {
+/** What the user has moved elsewhere since stays there. False without a record of the merge. */
+export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): boolean {
   const record = readUndo(db, tokenFor(fromId), now)
-  if (record?.kind !== 'moved_rows') return
+  if (record?.kind !== 'moved_rows') return false
   const { ids, links, speakers, segments, relations, proposals } = record.payload
 
   for (const row of relations) insertRow(db, 'relations', row, 'OR IGNORE')
@@ -113,6 +113,7 @@ export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: 
     db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), row.id)
   }
   db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
+  return true
 }
 
 /** The change as it is now, with the id again where it stood before the merge. */

@@ -1,6 +1,6 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import { repointEntity } from '../review/repoint.ts'
-import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
+import { replaceIdInWaitingChanges, waitingProposals } from '../review/waiting-changes.ts'
 import { findEntitiesByName, withoutNamesakeProjects } from '../rows/entities.ts'
 
 const NAMED = ['items.subject_id', 'items.counterparty_id', 'relations.from_id', 'relations.to_id']
@@ -11,7 +11,11 @@ export function settleNames(db: MemoryDb, now: string): void {
     const [table, column] = reference.split('.')
     return `SELECT ${column} FROM ${table} WHERE ${column} >= 'name:' AND ${column} < 'name;'`
   })
-  for (const placeholder of db.column(placeholders.join(' UNION '))) {
+  const waiting = waitingProposals(db, '"name:').flatMap(
+    ({ changes_json }) =>
+      changes_json.match(/"name:(?:[^"\\]|\\.)+"/g)?.map(id => JSON.parse(id) as string) ?? [],
+  )
+  for (const placeholder of new Set([...db.column(placeholders.join(' UNION ')), ...waiting])) {
     const namesakes = findEntitiesByName(db, placeholder.slice('name:'.length))
     const named = withoutNamesakeProjects(namesakes.filter(({ archived }) => !archived))
     if (named.length !== 1) continue

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { merge } from '../contacts/merge.ts'
+import { merge, unmerge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
@@ -453,6 +453,20 @@ test('a speaker who is merged into another contact while the model reads is that
   model.meanwhile = () => merge(ctx, { fromId: 'person:bo', intoId: 'person:bo-chen' }).catch(() => {})
   await hold('m', 1, ['Bo', 'I am the treasurer', ...fact('Bo', 'role', 'treasurer')])
   expect(items()).toEqual(['person:bo-chen role treasurer'])
+})
+
+test('what was learned while two contacts were merged goes to the right one after the undo', async () => {
+  const { ctx, hold, items, runJobs } = await scripted()
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name: 'Anna Berg' },
+    { op: 'upsertEntity', kind: 'person', name: 'Ben Lee' },
+  ])
+  const merged = await merge(ctx, { fromId: 'person:ben-lee', intoId: 'person:anna-berg' })
+  await hold('m', 1, ['Ben Lee', 'I live in Oslo', ...fact('Ben Lee', 'location', 'Oslo')])
+  expect(items()).toEqual(['person:anna-berg location Oslo'])
+  await unmerge(ctx, merged)
+  await runJobs()
+  expect(items()).toEqual(['person:ben-lee location Oslo'])
 })
 
 test('a change that waits follows its contact into a merge', async () => {

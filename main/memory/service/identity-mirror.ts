@@ -30,8 +30,8 @@ export class IdentityMirror implements MemoryIdentity {
     const before = this.#store
     this.#store = store
     const { db } = this.#ctx
-    const { meetingsReturned, staleSummaries } = followIdentity(db, before, store, this.#ctx.nowIso())
-    if (meetingsReturned) queueReconcile(this.#ctx)
+    const { meetingsToRead, staleSummaries } = followIdentity(db, before, store, this.#ctx.nowIso())
+    if (meetingsToRead) queueReconcile(this.#ctx)
     for (const entityId of staleSummaries) queueEntitySummary(this.#ctx, entityId, 70)
   }
 
