@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { merge } from '../contacts/merge.ts'
@@ -181,6 +181,24 @@ test('a label is saved once, after the built-in ones', async () => {
   expect(saveLabel(ctx, { type: 'custom', label: 'x'.repeat(60) })).toEqual(saved)
   expect(listLabels(ctx)[0]?.label).toBe('勤務先')
   expect(listLabels(ctx).slice(12)).toEqual([saved])
+})
+
+test('a role that is wrong or was deleted leaves the contact’s card, and returns with the undo', async () => {
+  const { ctx, db } = await withAnn()
+  const shown = () => [
+    ctx.identity.store.entities[ANN]?.attributes.role,
+    db.scalar('SELECT role FROM relations'),
+  ]
+  const relation = { fromId: ANN, toId: 'org:acme', type: 'works_at', role: 'Pilot' } as const
+  await setRelation(ctx, { id: 'job', relation })
+  const { id } = await createItem(ctx, role('Pilot'))
+  expect(shown()).toEqual(['Pilot', 'Pilot'])
+  for (const remove of [() => retractItem(ctx, { id, reason: 'wrong' }), () => deleteItem(ctx, id)]) {
+    const undoable = remove()
+    await vi.waitFor(() => expect(shown()).toEqual([undefined, null]))
+    await undo(ctx, undoable)
+    expect(shown()).toEqual(['Pilot', 'Pilot'])
+  }
 })
 
 test('an employment that was ended or deleted leaves the contact’s card, and returns with the undo', async () => {

@@ -10,7 +10,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
-import { syncEmploymentAttributes } from '../review/employment-attributes.ts'
+import { leaveRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { withdrawChangesOf } from '../review/waiting-changes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
@@ -124,6 +124,7 @@ export function retractItem(
     })
     return { row, undoToken }
   })
+  inBackground('memory', 'contact card not updated', () => leaveRole(ctx, row))
   return { ...announced(ctx, row), undoToken }
 }
 
@@ -141,6 +142,7 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
       undo: { kind: 'restore_deleted_item', payload: { row, evidence, proposals } },
     })
   })
+  inBackground('memory', 'contact card not updated', () => leaveRole(ctx, row))
   ctx.emitChanged([row.subject_id])
   return { undoToken }
 }

@@ -5,7 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
-import { leaveEmployment, syncEmploymentAttributes } from '../review/employment-attributes.ts'
+import { leaveEmployment, returnRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { restoreWithdrawnChanges } from '../review/waiting-changes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
@@ -43,6 +43,8 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
   if (undone) await leaveEmployment(ctx, undone)
   if (record.kind === 'restore_relation' || record.kind === 'restore_deleted_relation')
     await syncEmploymentAttributes(ctx, [], [afterMerges(ctx, record.payload.row)])
+  if (record.kind === 'restore_item' || record.kind === 'restore_deleted_item')
+    await returnRole(ctx, afterMerges(ctx, record.payload.row))
   if (changed) ctx.emitChanged(changed)
   return changed !== null
 }

@@ -51,6 +51,35 @@ export async function leaveEmployment(
   if (ops.length > 0) await ctx.identity.applyOps(ops)
 }
 
+/** Takes a role that the user deleted, or said not to hold, off the contact's card; the one before it may return. */
+export async function leaveRole(ctx: MemoryContext, item: ItemRow): Promise<void> {
+  const { db } = ctx
+  const { subject_id: id, object_text: role } = item
+  const person = ownValue(ctx.identity.store.entities, id)
+  if (!role || !isRole(item) || person?.kind !== 'person') return
+  const before = confirmedRole(db, id)?.object_text
+  const job = currentEmployment(db, id)
+  if (job?.role === role) updateRelationRow(db, job.id, { role: before ?? null }, ctx.nowIso())
+  const value = currentEmployment(db, id)?.role || before
+  const ops = Object.keys(person.attributes)
+    .filter(key => ['role', 'title'].includes(key) && person.attributes[key] === role)
+    .map(
+      (key): VaultOp =>
+        value ? { op: 'setAttribute', entity: id, key, value } : { op: 'deleteAttribute', entity: id, key },
+    )
+  if (ops.length > 0) await ctx.identity.applyOps(ops)
+}
+
+/** The other way round, after an undo. */
+export async function returnRole(ctx: MemoryContext, item: ItemRow): Promise<void> {
+  if (!isRole(item) || item.status !== 'active') return
+  const job = currentEmployment(ctx.db, item.subject_id)
+  if (job && !job.role) updateRelationRow(ctx.db, job.id, { role: item.object_text }, ctx.nowIso())
+  await syncEmploymentAttributes(ctx, [item], [])
+}
+
+const isRole = ({ predicate }: ItemRow) => ROLE_PREDICATES.includes(predicate ?? '')
+
 function confirmedRole(db: MemoryDb, personId: string): ItemRow | undefined {
   return db.get<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND sticky AND predicate IN ${ID_LIST}
