@@ -1,5 +1,5 @@
 import { Button } from '../kit/Button.tsx'
-import layout from '../memory/display/layout.module.css'
+import layout from '../kit/layout.module.css'
 import { useTranslate } from '../texts/language.tsx'
 import type { Notice } from './notice.ts'
 import styles from './VaultHome.module.css'

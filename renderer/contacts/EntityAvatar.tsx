@@ -1,7 +1,7 @@
 import { Building2, User, Wrench } from 'lucide-react'
 import type { VaultEntity, VaultEntityKind } from '../../common/identity/vault-store.ts'
 import { classNames } from '../kit/class-names.ts'
-import layout from '../memory/display/layout.module.css'
+import layout from '../kit/layout.module.css'
 import type { TextKey } from '../texts/dictionary.ts'
 
 export function groupText(kind: VaultEntityKind): TextKey {

@@ -1,4 +1,5 @@
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
 
 export type OriginFilter = 'all' | 'recorded' | 'uploaded'
 
@@ -40,18 +41,9 @@ export function searchMeetings(meetings: MeetingIndexEntry[], query: string): Me
 const FILTER_KEY = 'tavrine.meetingFilter'
 
 export function storedOriginFilter(): OriginFilter {
-  try {
-    const stored = localStorage.getItem(FILTER_KEY)
-    return stored === 'recorded' || stored === 'uploaded' ? stored : 'all'
-  } catch {
-    return 'all'
-  }
+  return readStoredChoice<OriginFilter>(FILTER_KEY, ['recorded', 'uploaded'], 'all')
 }
 
 export function storeOriginFilter(filter: OriginFilter): void {
-  try {
-    localStorage.setItem(FILTER_KEY, filter)
-  } catch {
-    // it still holds while this screen is open
-  }
+  writeStored(FILTER_KEY, filter)
 }

@@ -1,18 +1,12 @@
+import { readStored, writeStored } from '../kit/page-storage.ts'
+
 const KEY = 'tavrine.selectedMicId'
 
 /** The microphone chosen last on this computer; "default" follows the system. */
 export function storedMicId(): string {
-  try {
-    return localStorage.getItem(KEY) || 'default'
-  } catch {
-    return 'default'
-  }
+  return readStored(KEY) || 'default'
 }
 
 export function storeMicId(id: string): void {
-  try {
-    localStorage.setItem(KEY, id)
-  } catch {
-    // the choice still holds until the window closes
-  }
+  writeStored(KEY, id)
 }

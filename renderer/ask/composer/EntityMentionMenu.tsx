@@ -2,7 +2,7 @@ import { type ComponentProps, Fragment, type KeyboardEvent, useEffect, useState 
 import { useActiveOption } from '../../kit/active-option.ts'
 import { classNames } from '../../kit/class-names.ts'
 import floating from '../../kit/floating.module.css'
-import layout from '../../memory/display/layout.module.css'
+import layout from '../../kit/layout.module.css'
 import type { PaletteItem } from '../../palette/ranking.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './Composer.module.css'

@@ -4,7 +4,7 @@ import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.t
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
-import layout from '../../memory/display/layout.module.css'
+import layout from '../../kit/layout.module.css'
 import { FoldedSection, MemorySection } from '../../memory/display/Sections.tsx'
 import { CommitmentList } from '../../memory/lists/CommitmentList.tsx'
 import { DuplicateCandidates } from '../../memory/person/DuplicateCandidates.tsx'

@@ -6,13 +6,13 @@ import { Button } from '../../kit/Button.tsx'
 import { classNames } from '../../kit/class-names.ts'
 import { linkClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import layout from '../../kit/layout.module.css'
 import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory } from '../client/query.ts'
 import { useMemoryStore } from '../memory-store.ts'
-import layout from './layout.module.css'
 
 export function TextLink({ className, ...rest }: ComponentProps<'button'>) {
   return <button type="button" dir="auto" className={classNames(linkClass, className)} {...rest} />

@@ -2,8 +2,8 @@ import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/composing.ts'
 import { Form } from '../../kit/Form.tsx'
 import { textareaClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
-import layout from '../display/layout.module.css'
 
 interface WordingEditorProps {
   value: string

@@ -3,12 +3,12 @@ import type { EntityNote, MemoryItem } from '../../../common/memory/records.ts'
 import type { EntityProject } from '../../../common/memory/views.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import layout from '../../kit/layout.module.css'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeUndoably } from '../client/query.ts'
 import { TextLink, useShortDate } from '../display/Links.tsx'
-import layout from '../display/layout.module.css'
 import { FoldedSection, MemorySection, MutedNote } from '../display/Sections.tsx'
 
 const openProject = (id: string) => useMeetingStore.getState().openProject(id, 'person')

@@ -4,12 +4,12 @@ import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { isComposing } from '../../kit/composing.ts'
 import { textareaClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { reloadMemory } from '../client/query.ts'
-import layout from '../display/layout.module.css'
 import { MemorySection } from '../display/Sections.tsx'
 
 interface NoteComposerProps {

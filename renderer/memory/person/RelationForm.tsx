@@ -6,10 +6,10 @@ import { useBusy } from '../../kit/busy.ts'
 import { Combobox } from '../../kit/Combobox.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { inputClass, labelClass, selectClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
-import layout from '../display/layout.module.css'
 import styles from './person.module.css'
 
 const offeredTypes: readonly RelationType[] = [

@@ -1,12 +1,12 @@
 import { Folder, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { Chip } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { Menu, MenuItem } from '../../kit/Menu.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
-import layout from '../display/layout.module.css'
 import styles from './projects.module.css'
 
 /** The project that a meeting belongs to, and the menu that changes it. */

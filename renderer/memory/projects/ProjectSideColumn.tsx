@@ -1,9 +1,9 @@
 import type { ProjectDetail } from '../../../common/memory/views.ts'
+import layout from '../../kit/layout.module.css'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { shownTitle } from '../../texts/shown-title.ts'
 import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
-import layout from '../display/layout.module.css'
 import { MemorySection } from '../display/Sections.tsx'
 import { changeText } from '../hub/hub-texts.ts'
 

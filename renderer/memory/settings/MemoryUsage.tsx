@@ -1,7 +1,7 @@
+import layout from '../../kit/layout.module.css'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
-import layout from '../display/layout.module.css'
 import { MutedNote, SectionLabel } from '../display/Sections.tsx'
 import { formatUsd } from '../display/texts.ts'
 import { useMemoryStore } from '../memory-store.ts'

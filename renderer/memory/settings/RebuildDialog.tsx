@@ -1,10 +1,10 @@
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
+import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
-import layout from '../display/layout.module.css'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
 import { formatUsd } from '../display/texts.ts'
 
