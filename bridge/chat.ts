@@ -16,7 +16,8 @@ export const chat = {
   /** Comes before the answer that cites them. */
   onHistoryPassages: listener<{ requestId: string; meetingId: string; passages: HistoryPassage[] }>(),
   load: request<[meetingId: string], ChatMessage[]>(),
-  save: request<[meetingId: string, messages: ChatMessage[]]>(),
+  /** `read` is what the page last read or saved, so that what came from elsewhere since isn't lost. */
+  save: request<[meetingId: string, messages: ChatMessage[], read?: ChatMessage[]]>(),
   suggest: request<[context: MeetingChatContext], string[], [{ context: MeetingChatContext }]>(
     undefined,
     context => [{ context }],

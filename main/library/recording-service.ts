@@ -37,7 +37,7 @@ import { backfilled, isFromOlderBuild } from './older-entries.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
 import type { RecordingTemp } from './recording-temp.ts'
 import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
-import { readChat, readNotes } from './side-files.ts'
+import { readChat, readNotes, withNewMessages } from './side-files.ts'
 import { writeMeeting } from './write-meeting.ts'
 
 export interface RecordingServiceOptions {
@@ -354,13 +354,21 @@ export class RecordingService {
     return path ? readChat(path) : []
   }
 
-  async saveChat(meetingId: string, messages: ChatMessage[]): Promise<void> {
-    const chat: MeetingChatFile = { meeting_id: meetingId, updated_at: new Date().toISOString(), messages }
-    const content = () => jsonBytes(chat)
+  /** `read` is the chat as the writer knew it: what a sync has added since stays. */
+  async saveChat(meetingId: string, messages: ChatMessage[], read?: ChatMessage[]): Promise<void> {
+    const contentOf = (messages: ChatMessage[]) => {
+      const chat: MeetingChatFile = { meeting_id: meetingId, updated_at: new Date().toISOString(), messages }
+      return jsonBytes(chat)
+    }
     await this.#register.edit(
       meetingId,
-      folder => ({ files: [[join(folder, 'chat.json'), content]], changed: { parts: ['chat'] } }),
-      async () => replaceFile(this.#partialSidePath(meetingId, 'chat'), await content(), { backup: false }),
+      async folder => {
+        const path = join(folder, 'chat.json')
+        const all = read ? withNewMessages(messages, await readChat(path), read) : messages
+        return { files: [[path, () => contentOf(all)]], changed: { parts: ['chat'] } }
+      },
+      async () =>
+        replaceFile(this.#partialSidePath(meetingId, 'chat'), await contentOf(messages), { backup: false }),
     )
   }
 

@@ -11,6 +11,29 @@ export async function readChat(path: string): Promise<ChatMessage[]> {
   return (await readJsonFile(path, isChat))?.messages.filter(isChatMessage) ?? []
 }
 
+/** `chat` with those of the others that it lacks. */
+export function withMissingMessages(chat: ChatMessage[], others: ChatMessage[]): ChatMessage[] {
+  const present = new Set(chat.map(messageKey))
+  return [...chat, ...others.filter(message => !present.has(messageKey(message)))]
+}
+
+/** Keeps what came into the stored chat after the writer of `messages` had read it as `read`. */
+export function withNewMessages(
+  messages: ChatMessage[],
+  stored: ChatMessage[],
+  read: ChatMessage[],
+): ChatMessage[] {
+  const known = new Set(read.map(messageKey))
+  return withMissingMessages(
+    messages,
+    stored.filter(message => !known.has(messageKey(message))),
+  )
+}
+
+function messageKey(message: ChatMessage): string {
+  return message.research?.taskId ?? JSON.stringify(message)
+}
+
 function isChatMessage(value: unknown): value is ChatMessage {
   if (!isRecord(value) || typeof value.content !== 'string') return false
   return !value.lookup || (isRecord(value.lookup) && isListOf(value.lookup.sources, isRecord))

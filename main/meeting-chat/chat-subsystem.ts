@@ -44,12 +44,13 @@ export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
         cancel: requestId => client.cancel(requestId),
         suggest: async ({ context }) => client.suggest(await withVaultContext(people, context)),
         load: meetingId => recordings.loadChat(meetingId),
-        save: async (meetingId, messages) => {
-          if (!Array.isArray(messages)) throw new Error(mainText('errors.invalidRequest'))
+        save: async (meetingId, messages, read) => {
+          if (!Array.isArray(messages) || !Array.isArray(read ?? []))
+            throw new Error(mainText('errors.invalidRequest'))
           // an answer can outlive its meeting, and must not leave a file behind then
           const exists = active.isUnderWay(meetingId) || (await recordings.findMeeting(meetingId))
           if (!exists) throw new CodedError('not_found', mainText('errors.meetingNotFound'))
-          await recordings.saveChat(meetingId, messages)
+          await recordings.saveChat(meetingId, messages, read)
         },
         lookupStart: async request => {
           const open = await openMemory(deps)

@@ -45,6 +45,8 @@ export class Conversation {
     error: null,
   }))
   #holders = 0
+  /** As last read or saved. */
+  #stored: ChatMessage[] = []
   #loading: Promise<void> | null = null
 
   private constructor(meetingId: string) {
@@ -97,7 +99,9 @@ export class Conversation {
       this.#loading ??
       dataOf(bridge()?.chat.load(this.meetingId)).then(
         messages => {
-          if (this.#loading === loading) this.set({ entries: messages.map(entryOf), isLoaded: true })
+          if (this.#loading !== loading) return
+          this.#stored = messages
+          this.set({ entries: messages.map(entryOf), isLoaded: true })
         },
         error => {
           if (this.#loading === loading) this.#loading = null
@@ -115,7 +119,11 @@ export class Conversation {
     const { entries, isLoaded, currentRequestId } = this.state
     if (!isLoaded || currentRequestId || entries !== before) return
     const shown = entries.map(({ message }) => message).filter(isKeptMessage)
-    if (JSON.stringify(shown) !== JSON.stringify(stored)) this.set({ entries: stored.map(entryOf) })
+    this.#stored = stored
+    if (JSON.stringify(shown) === JSON.stringify(stored)) return
+    // what is under way finds its entry by the id
+    const known = new Map(entries.map(entry => [JSON.stringify(entry.message), entry]))
+    this.set({ entries: stored.map(message => known.get(JSON.stringify(message)) ?? entryOf(message)) })
   }
 
   /** Changes the chat and stores it, but never over a stored chat that wasn't read. */
@@ -125,7 +133,10 @@ export class Conversation {
       if (!this.state.isLoaded) await this.load()
       this.set({ entries: change(this.state.entries) })
       const messages = this.state.entries.map(({ message }) => message).filter(isKeptMessage)
-      if (this.isCurrent) await resultOf(bridge()?.chat.save(this.meetingId, messages))
+      if (!this.isCurrent) return
+      const read = this.#stored
+      this.#stored = messages
+      await resultOf(bridge()?.chat.save(this.meetingId, messages, read))
     } catch (error) {
       console.warn('[Chat] the stored chat could not be read:', error)
     } finally {

@@ -106,7 +106,8 @@ export const commands = {
     }),
   askInChat: (word: string, of?: string) =>
     editMeeting(of, async id => {
-      await recordings.saveChat(id, [...(await recordings.loadChat(id)), { role: 'user', content: word }])
+      const read = await recordings.loadChat(id)
+      await recordings.saveChat(id, [...read, { role: 'user', content: word }], read)
       // a sync that runs may have just taken the meeting away
       const isThere = (await recordings.findMeeting(id)) !== null
       return isThere ? { thing: `chat ${id} ${word}`, made: word } : undefined
@@ -122,7 +123,7 @@ export const commands = {
     const id = of ?? (await aMeeting())
     const folder = id && (await recordings.getMeetingFolderPath(id))
     const shown = folder && JSON.stringify(await meetingContents(id)) + (await setAsideIn(folder))
-    if (id) await device.deleteMeeting(id)
+    if (shown) await device.deleteMeeting(id)
     return shown ? { thing: `deleted ${id}`, made: shown } : undefined
   },
   async restoreMeeting(_word?: string, of?: string): Promise<Act | undefined> {

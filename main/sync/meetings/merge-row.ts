@@ -9,6 +9,7 @@ import type {
 import { jsonEqual } from '../../../common/values.ts'
 import type { CloudMeeting } from '../../library/cloud-copies.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
+import { withMissingMessages } from '../../library/side-files.ts'
 import {
   comparePart,
   type PartChanges,
@@ -77,7 +78,7 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
   if (isOurs('notes') && local.notes) merged.notes = null
   const chat = compare('chat')
   const [kept, other] = chat.winner === 'local' ? [local.chat, row.chat ?? []] : [row.chat ?? [], local.chat]
-  merged.chat = chat.isConflict ? withMissing(kept, other) : kept
+  merged.chat = chat.isConflict ? withMissingMessages(kept, other) : kept
   // a version of its own, or one that was made on either half would count as later than the whole
   if (merged.chat.length > kept.length) versions.chat = withOneMore(chat.versions)
   // the link that was made here has its own file
@@ -111,10 +112,4 @@ export function withoutTranslations(row: CloudMeeting): CloudMeeting {
 
 function wordsOf(lines: StoredLine[]) {
   return lines.map(({ speaker_id, start, text }) => [speaker_id, start, text])
-}
-
-function withMissing(chat: ChatMessage[], others: ChatMessage[]): ChatMessage[] {
-  const keyOf = (message: ChatMessage) => message.research?.taskId ?? JSON.stringify(message)
-  const present = new Set(chat.map(keyOf))
-  return [...chat, ...others.filter(message => !present.has(keyOf(message)))]
 }
