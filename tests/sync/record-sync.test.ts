@@ -113,12 +113,16 @@ test('two edits of a contact are united, and a merge takes an edit of the merged
   await b.editContacts(
     person('Maria', { aliases: ['Mary'] }),
     person('Mia', { attributes: { city: 'Oslo' } }),
+    { op: 'renameEntity', entity: 'person:mia', name: 'Mia Berg' },
   )
   await inTurn(b, a, b, a)
   const { entities } = await a.vault.getStore()
   expect((await b.vault.getStore()).entities).toEqual(entities)
   expect(Object.values(entities)).toMatchObject([
-    { attributes: { role: 'CFO', city: 'Oslo' }, aliases: expect.arrayContaining(['Mary', 'Mia']) },
+    {
+      attributes: { role: 'CFO', city: 'Oslo' },
+      aliases: expect.arrayContaining(['Mary', 'Mia', 'Mia Berg']),
+    },
   ])
   expect(b.db.scalar('SELECT entity_id FROM notes')).toBe('person:maria')
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
@@ -302,18 +306,17 @@ test('a server that was put back to an older copy gets everything again, deletio
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0, pulled: 0 })
 })
 
-/** Starts the device anew; `meanwhile` runs while its first push is on the way. */
+/** Starts the device anew; `meanwhile` runs while its first push is on the way, or its first few. */
 async function restartedWithPush(
   { userData, close }: Device,
   device: (name: string, options: DeviceOptions) => Device,
   meanwhile: (device: Device, when: 'before' | 'after') => unknown,
+  count = 1,
 ): Promise<Device> {
   await close()
-  let isFirst = true
   const restarted: Device = device(basename(userData), {
     fetch: async (url, init) => {
-      const isWatched = isFirst && String(url).endsWith('memory_push')
-      if (isWatched) isFirst = false
+      const isWatched = String(url).endsWith('memory_push') && count-- > 0
       if (isWatched) await meanwhile(restarted, 'before')
       const response = await fetch(url, init)
       if (isWatched) await meanwhile(restarted, 'after')
@@ -339,6 +342,25 @@ test('a push that just missed another one is united with it', async () => {
       city: 'Oslo',
     })
   }
+})
+
+test('what is written while a record is refused twice is sent later', async () => {
+  const { a, b, device } = await twoDevices()
+  let n = 0
+  const meanwhile = async (late: Device, when: 'before' | 'after') => {
+    if (when === 'after') return
+    await nextMillisecond()
+    a.writeNote('n1', `from a ${++n}`)
+    await inTurn(a)
+    await nextMillisecond()
+    late.writeNote('n1', `from b ${n}`)
+  }
+  const late = await restartedWithPush(b, device, meanwhile, 2)
+  late.writeNote('n1', 'from b')
+  expect(await late.memory.engine.sync()).toMatchObject({ rejected: 2 })
+  await inTurn(late, a, late)
+  for (const each of [a, late])
+    expect(notes(each).map(({ text }) => text)).toEqual(['from a 1', 'from a 2', 'from b 2'])
 })
 
 test('a push that just missed another one is found out also when its answer was lost', async () => {

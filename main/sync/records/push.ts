@@ -6,7 +6,7 @@ import { markKnown, wireIdOf } from './bookkeeping.ts'
 import type { Cycle } from './cycle.ts'
 import { forgetIdentityHash, mergePairs, profileRecord, rememberPushed } from './identity/fingerprints.ts'
 import { normalisedTime } from './kinds.ts'
-import { nextOutboxBatch, type OutboxEntry, outboxEntry, removeOutboxEntry } from './outbox.ts'
+import { nextOutboxBatch, type OutboxEntry, removeOutboxEntry } from './outbox.ts'
 import { SyncTransportError } from './transport.ts'
 import { type Ancestry, ancestryOf, forgetEarlierSent, noteAncestry, noteSent } from './versions.ts'
 import { buildWireRecord, type WireRecord } from './wire.ts'
@@ -23,14 +23,16 @@ const keyOf = ({ kind, id }: { kind: string; id: string }) => `${kind}|${id}`
 /** Drains the outbox. A record that can't be sealed stays queued; its failure is thrown after the rest has gone. */
 export async function pushAll(cycle: Cycle): Promise<void> {
   const unsealable = new Map<string, unknown>()
-  const rejectedBefore = new Set<string>()
+  const refusals = new Map<string, number>()
+  // a record that is refused again and again waits for the next cycle
+  const isHeldBack = (key: string) => unsealable.has(key) || (refusals.get(key) ?? 0) > 1
   for (;;) {
-    const entries = nextOutboxBatch(cycle.db, cycle.limits.pushBatchSize + unsealable.size)
-      .filter(entry => !unsealable.has(keyOf(entry)))
+    const entries = nextOutboxBatch(cycle.db, cycle.limits.pushBatchSize + unsealable.size + refusals.size)
+      .filter(entry => !isHeldBack(keyOf(entry)))
       .slice(0, cycle.limits.pushBatchSize)
     if (entries.length === 0) break
     const batch = await sealBatch(cycle, entries, unsealable)
-    if (batch.length) await sendBatch(cycle, batch, rejectedBefore)
+    if (batch.length) await sendBatch(cycle, batch, refusals)
     else await setImmediate()
   }
   if (unsealable.size) throw unsealable.values().next().value
@@ -79,7 +81,7 @@ async function payloadReader({ db, identity, external }: Cycle) {
   }
 }
 
-async function sendBatch(cycle: Cycle, batch: Outgoing[], rejectedBefore: Set<string>): Promise<void> {
+async function sendBatch(cycle: Cycle, batch: Outgoing[], refusals: Map<string, number>): Promise<void> {
   const { db, transport, deviceId, report } = cycle
   db.tx(() => {
     for (const { entry, wire } of batch) noteSent(db, entry.id, wire)
@@ -116,9 +118,7 @@ async function sendBatch(cycle: Cycle, batch: Outgoing[], rejectedBefore: Set<st
     { forced: true, ignoreKnown: true },
   )
   for (const { entry } of rejected) {
-    // a second refusal would otherwise go round for ever
-    const latest = rejectedBefore.has(keyOf(entry)) && outboxEntry(db, entry.kind, entry.id)
-    removeOutboxEntry(db, latest || entry)
-    rejectedBefore.add(keyOf(entry))
+    removeOutboxEntry(db, entry)
+    refusals.set(keyOf(entry), (refusals.get(keyOf(entry)) ?? 0) + 1)
   }
 }
