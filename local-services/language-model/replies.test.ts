@@ -34,6 +34,14 @@ test('any other question gets the lines that fit it, with their numbers', () => 
   expect(reply({ system: `${system}\nReply with one JSON object.`, user })).toBe('{}')
 })
 
+test('a promise after an okay becomes a commitment', () => {
+  const user =
+    'MEETING: Weekly on 2026-12-26\nu1 [00:04] Ana: Okay I will call the customer tomorrow.\nExtract now.'
+  expect(JSON.parse(reply({ user })).items).toMatchObject([
+    { kind: 'commitment', statement: 'Ana will call the customer tomorrow', due: '2026-12-27' },
+  ])
+})
+
 test.each([
   ['Okay I will call the customer tomorrow morning', 'I will call the customer tomorrow morning'],
   ['Hello this is David and I will send the report', 'this is David and I will send the report'],

@@ -57,6 +57,10 @@ export function tellingSentences(lines: SpokenLine[]): SpokenLine[] {
     )
 }
 
+/** What people promise to do, and ask others for. */
+export const DEEDS =
+  'send|share|prepare|write|draft|review|finish|introduce|book|check|update|deliver|call|ask|make|fix|set up|talk|follow up|schedule|bring|get'
+
 export function isCjk(text: string): boolean {
   return CJK.test(text)
 }

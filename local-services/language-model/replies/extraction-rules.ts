@@ -1,5 +1,5 @@
 import { wordsOf } from '../embeddings.ts'
-import { withoutEnd } from '../spoken-lines.ts'
+import { DEEDS, withoutEnd } from '../spoken-lines.ts'
 
 export interface Sentence {
   line: number
@@ -30,8 +30,7 @@ const EMPLOYER = new RegExp(
 )
 const INTRODUCTION = new RegExp(`(?:[Mm]y name is|[Pp]lease meet) (${NAME})`, 'u')
 const PROJECT = new RegExp(`\\b(Project ${NAME})|\\bthe (${NAME}) project\\b`, 'u')
-const PROMISE =
-  /\bI(?: will|['’]ll| am going to) ((?:send|share|prepare|write|draft|review|finish|introduce|book|check|update|deliver)\b.*)/i
+const PROMISE = new RegExp(`\\bI(?: will|['’]ll| am going to) ((?:${DEEDS})\\b.*)`, 'i')
 const PROMISE_JA = /までに.+(?:します|送ります)/
 const DELIVERY =
   /\bI(?: have|['’]ve)?(?: just| already)? (?:sent|shared|finished|delivered)\b|(?:送り|共有し|提出し|完了し)ました/i

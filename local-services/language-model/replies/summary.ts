@@ -1,6 +1,7 @@
 import type { ReplyForm } from '../reply-forms.ts'
 import {
   capitalised,
+  DEEDS,
   isCjk,
   type SpokenLine,
   spokenLines,
@@ -40,8 +41,10 @@ export const summary: ReplyForm = {
 
 const isDecision =
   /\b(?:(?:we|we've|have) (?:all )?(?:decided|agreed)|(?:we'll|let's) go with|it's (?:decided|settled)|approved)\b|決めました|決まりました|決定|ことにしましょう/i
-const isTask =
-  /\b(?:i'll|i will|i can|(?:could|can|would) you(?: please)?|please) (?:send|write|call|prepare|check|book|review|update|share|ask|make|fix|set up|finish|draft|talk|follow up|schedule|bring|get)\b|(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)(?:ます|ておきます|てください)/i
+const isTask = new RegExp(
+  `\\b(?:i'll|i will|i can|(?:could|can|would) you(?: please)?|please) (?:${DEEDS})\\b|(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)(?:ます|ておきます|てください)`,
+  'i',
+)
 const due =
   /\b(?:by|before|until) ((?:the )?(?:end of (?:the )?|next )?(?:today|tomorrow|tonight|noon|week|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day))\b|(今日|明日|明後日|今週|来週|今月|[月火水木金土日]曜日?)(?:中|まで)に?/i
 

@@ -23,7 +23,8 @@ export const auth = {
   handoffSwitchYes: 'Sign in as {email}',
   handoffSwitchNo: 'Cancel',
   resetSent: 'Check your email for a link to reset your password.',
-  resetSent_local: 'No mail is sent from here. The page for a new password opens in your browser.',
+  resetSent_local:
+    'If this address has an account, the page for a new password opens in your browser. No mail is sent.',
   enterEmailFirst: 'Enter your email above first, then tap Forgot password.',
   resetFailed: 'Could not send the reset email. Try again.',
   resetFailed_local: 'The page for a new password could not be opened. Try again.',

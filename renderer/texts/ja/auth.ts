@@ -27,7 +27,8 @@ export const auth: typeof English = {
   handoffSwitchYes: '{email}でサインイン',
   handoffSwitchNo: 'キャンセル',
   resetSent: 'パスワードを再設定するためのリンクをメールで送りました。ご確認ください。',
-  resetSent_local: 'ここからメールは送信されません。新しいパスワードを設定するページがブラウザで開きます。',
+  resetSent_local:
+    'このアドレスのアカウントがあれば、新しいパスワードを設定するページがブラウザで開きます。メールは送信されません。',
   enterEmailFirst:
     '先に上の欄にメールアドレスを入力してから、「パスワードをお忘れですか？」を押してください。',
   resetFailed: '再設定用のメールを送れませんでした。もう一度お試しください。',
