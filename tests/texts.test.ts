@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { TextDictionary } from '../common/text-lookup.ts'
 import { MainTexts } from '../main/texts/main-text.ts'
 import { lookupText, UiTexts } from '../renderer/texts/dictionary.ts'
+import { translateTo } from '../renderer/texts/translate.ts'
 
 function leaves(tree: TextDictionary, path = ''): Array<[string, string]> {
   return Object.entries(tree).flatMap(([name, entry]) =>
@@ -28,4 +29,19 @@ test('a text is looked up in its language, then in English, and else shows its k
   expect(lookupText('fr', 'date.today')).toBe('Today')
   for (const key of ['date', 'date.nope', 'constructor', 'date.today.length', ''])
     expect(lookupText('en', key)).toBe(key)
+})
+
+test('where a text would be untrue, its other form shows', () => {
+  const shown = (webBase: string, platform: string) => {
+    vi.stubGlobal('pellwyn', { webBase, platform })
+    return [translateTo('en', 'privacy.intro'), translateTo('ja', 'home.screenFailed')]
+  }
+  const backend = shown('https://tavrine.example', 'darwin')
+  const local = shown('http://127.0.0.1:7000', 'linux')
+  vi.unstubAllGlobals()
+  expect(backend).toEqual([lookupText('en', 'privacy.intro'), expect.stringContaining('システム設定')])
+  expect(local).toEqual([
+    expect.stringContaining('Without keys, this is a demonstration'),
+    expect.not.stringContaining('システム設定'),
+  ])
 })

@@ -87,6 +87,20 @@ describe('a plain member', TIMEOUT, () => {
     expect(await app.page.getByTestId('sidebar-admin-home').count()).toBe(0)
   })
 
+  test('sees the company’s meetings on the home screen with one search box, and the tabs while searching', async () => {
+    await sidebar('meetings')
+    const main = app.page.getByRole('main')
+    const askBox = main.getByRole('textbox', { name: 'Ask about any meeting, person or project' })
+    await main.getByRole('searchbox').fill('nothing like it')
+    await sees('No meetings match your search.')
+    await main.getByRole('radio', { name: 'Company' }).click()
+    await main.getByLabel('Visibility').waitFor()
+    expect([await main.getByRole('searchbox').count(), await askBox.count()]).toEqual([1, 0])
+    await main.getByRole('radio', { name: 'My meetings' }).click()
+    await main.getByRole('searchbox').fill('')
+    await askBox.waitFor()
+  })
+
   test('walks the directory and finds the way back', async () => {
     await sidebar('employees')
     await app.page.getByRole('searchbox').fill('千葉')
