@@ -1,4 +1,6 @@
 // Finds, in how the user edited a dictated text, the words that recognition got wrong.
+import { isCalendarWord } from '../text/dashes.ts'
+import { COMMON_WORDS } from '../text/insertion-point.ts'
 import { hasJapanese } from '../text/japanese.ts'
 import { diffTokens, diffTokenTexts, joinDiffTokens } from '../text/tokens.ts'
 
@@ -8,7 +10,7 @@ export interface Correction {
 }
 
 export interface CorrectionCandidate extends Correction {
-  /** Clearly a name: learned the first time it is seen. */
+  /** Clearly a name that was misheard: learned the first time it is seen. */
   immediate: boolean
 }
 
@@ -82,6 +84,28 @@ export function widenCorrection(before: string[], after: string[], from: string[
   }
 }
 
+/** The consonants that are heard, so that "Katherine" is like "Catherine". */
+const soundOf = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\p{M}\s'’]/gu, '')
+    .replace(/^[aeiou]/, '*')
+    .replace(/ph|v/g, 'f')
+    .replace(/ck|[cq]/g, 'k')
+    .replace(/z/g, 's')
+    .replace(/(?<=.)[aeiouhwy]/g, '')
+    .replace(/(.)\1+/g, '$1')
+
+/** From 0, alike, to 1. A change of mind must not be learned as a word that was misheard. */
+function soundDifference(from: string, to: string): number {
+  const spelling = changeRatio(from.toLowerCase(), to.toLowerCase())
+  return spelling > 0.75 ? 1 : changeRatio(soundOf(from), soundOf(to))
+}
+
+/** Replacing one everywhere would spoil other sentences. */
+const isEverydayWord = (word: string) => COMMON_WORDS.has(word.toLowerCase()) || isCalendarWord(word)
+
 export const startsWithUppercase = (text: string): boolean => /^\p{Lu}/u.test(text)
 export const hasNonWordSymbols = (text: string): boolean =>
   /\p{L}/u.test(text) && /[^\p{L}\p{M}\s'’]/u.test(text)
@@ -109,8 +133,11 @@ export function learnCorrections(inserted: string, edited: string): CorrectionCa
       return []
     const onlyCase = from.toLowerCase() === to.toLowerCase()
     if (onlyCase && atSentenceStart(edited, hunk.to[0]!)) return []
+    if (japanese || onlyCase) return { from, to, immediate: false }
+    const difference = soundDifference(from, to)
+    if (isEverydayWord(from) || difference > 0.5) return []
     const oneWord = hunk.from.length === 1 && hunk.to.length === 1
-    return { from, to, immediate: !japanese && !onlyCase && oneWord && startsWithUppercase(to) }
+    return { from, to, immediate: oneWord && difference === 0 && startsWithUppercase(to) }
   })
 }
 

@@ -21,6 +21,25 @@ test.each([
   expect(learnCorrections(inserted, edited)).toEqual(expected),
 )
 
+test.each([
+  ...[
+    ['Catherine', 'Katherine', true],
+    ['Stephen', 'Steven', true],
+    ['jason', 'JSON', true],
+    ['cooper netties', 'Kubernetes', false],
+    ['sail', 'sale', false],
+    ['Marta', 'Martin', false],
+  ],
+  ...['Monday Tuesday', 'Monday Sunday', 'Osaka Kyoto', 'Mary Tom', 'we I', 'is was', 'there their'].map(
+    pair => [...pair.split(' '), null],
+  ),
+])('"%s" changed to "%s" is learned at once: %s', (from, to, expected) => {
+  const inserted = (word: unknown) => `The shop there in the old street sells ${word} soon enough`
+  expect(learnCorrections(inserted(from), inserted(to))).toEqual(
+    expected === null ? [] : [{ from, to, immediate: expected }],
+  )
+})
+
 test('an unclear correction is learned the second time, and only once', () => {
   const tally = new CorrectionTally()
   expect(

@@ -32,7 +32,7 @@ const PAUSE = pattern(
   'g',
 )`${GAP}${DASH}+${GAP}|(?<=\S)[ \t]+-{1,3}[ \t]+(?=\S)|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
 
-const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerCase())
+export const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerCase())
 const isShortToken = (token: string) =>
   isCalendarWord(token) || /^(?:\d+\p{L}*|\p{L}|(?=.*\d)[\p{L}\p{N}]{2,6})$/u.test(token)
 

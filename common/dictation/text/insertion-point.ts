@@ -6,7 +6,7 @@ import { endsUnfinished, isCompleteSentence, withoutClosingMarks } from './sente
 import { isTechnical, upperFirst, wordSet } from './word-lists.ts'
 
 /** Written in lower case inside a sentence; any other capitalised word may be a name. */
-const COMMON_WORDS =
+export const COMMON_WORDS =
   wordSet(`a an the and but or so then also just maybe probably actually really still even only
   now here there this that these those it its we you he she they my our your his her their what which who when
   where why how if because as at in on to for with from by of about after before is are was were be been do does
