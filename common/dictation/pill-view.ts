@@ -6,6 +6,8 @@ export type PillNotice =
   | 'nothingHeard'
   | 'savedToNotes'
   | 'savedNotCopied'
+  | 'copiedOnly'
+  | 'textLater'
   | 'notInserted'
   | 'pastedUnverified'
   | 'maxLength'

@@ -33,6 +33,10 @@ export class ActiveDictation {
   record: DictationOutcomeRecord | null = null
   /** Why the text went to the notes. */
   failure: string | null = null
+  /** It began in a password field. */
+  isFieldSecure = false
+  /** The backend couldn't be reached. */
+  isOffline = false
   /** The speech service refused the key, or the account there is empty. */
   isRefused = false
   /** The audio, when it is to go to the offline queue. */
@@ -69,5 +73,10 @@ export class ActiveDictation {
     this.startedAt = startedAt
     this.account = account
     this.run = new DictationSession(hostFor(this))
+  }
+
+  /** Its words may be a password: they are stored nowhere. */
+  get isSecret(): boolean {
+    return this.mode !== 'note' && (this.isFieldSecure || this.failure === 'secureField')
   }
 }

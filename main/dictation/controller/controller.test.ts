@@ -425,6 +425,61 @@ test.each([
   expect(rig.commands.some(({ cmd }) => cmd === 'cancelInsert')).toBe(failure === 'timeout')
 })
 
+test.each([
+  ['503', () => rig.api.transcribe.mockRejectedValue(new RouteError('route', 503)), 'textLater'],
+  ['no network', () => Object.assign(rig.world, { online: false }), 'queuedOffline'],
+])('after 8 s with %s the pill tells where the text will be', async (_, fail, notice) => {
+  fail()
+  await rig.begin()
+  for (const socket of [0, 1]) {
+    rig.sockets[socket]?.emit('close', 1006)
+    await wait()
+  }
+  rig.controller.finish()
+  await wait(8001)
+  expect(rig.controller.pill.view.notice).toBe(notice)
+  await wait(31_000)
+  await eventually(() => expect(rig.account.queue.queued).toBe(1))
+})
+
+test('a text that comes late leaves the clipboard alone', async () => {
+  rig.api.transcribe.mockImplementation(
+    () => new Promise(resolve => setTimeout(resolve, 9000, 'send it to Mary')),
+  )
+  await rig.begin()
+  rig.controller.finish()
+  await wait(16_000)
+  await eventually(() => expect(rig.notes).toEqual(['Send it to Mary.']))
+  expect(rig.world.clipboard).toBe('')
+})
+
+test.each([
+  ['known from the start', true],
+  ['found at the insertion', false],
+])('words for a password field, %s, reach only the clipboard', async (_, secure) => {
+  rig.settings.saveAudio = true
+  await rig.begin('hold', { secure })
+  if (secure) expect(rig.spooled()).toEqual([])
+  await rig.hear('correct horse')
+  await rig.answer('secureField')
+  await wait(1000)
+  expect([rig.controller.pill.view.notice, rig.world.clipboard]).toEqual(['copiedOnly', 'Correct horse'])
+  expect([rig.notes, rig.row(), rig.spooled(), rig.account.queue.queued]).toEqual([[], undefined, [], 0])
+})
+
+test('words for a password field are not kept for later while offline', async () => {
+  rig.world.online = false
+  await rig.begin('hold', { secure: true })
+  rig.controller.finish()
+  await wait(31_000)
+  expect([rig.controller.running, rig.row(), rig.spooled(), rig.account.queue.queued]).toEqual([
+    false,
+    undefined,
+    [],
+    0,
+  ])
+})
+
 test('"Copied" is true', async () => {
   await rig.begin()
   await rig.hear('send it to Mary')

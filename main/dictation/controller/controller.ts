@@ -107,6 +107,7 @@ export class DictationController {
         return this.#onLevel(event.rms)
       case 'context':
         this.#engine.field.context = event
+        if (event.secure) this.#keepSecret()
         if (!event.fieldFollows) this.#active?.fieldTold.resolve()
         return
       case 'error':
@@ -267,7 +268,7 @@ export class DictationController {
     if (current.outcome === 'cancelled' && isListening(previous)) this.#ports.onSound('cancel')
     if (state === 'finalizing') {
       this.#ports.onSound('stop')
-      active.detachTimer = setTimeout(() => this.#detach(active), DETACH_MS)
+      active.detachTimer = setTimeout(() => this.#giveUpWaiting(active), DETACH_MS)
     }
     this.#showState(active)
     if (isOver(current)) this.#end(active)
@@ -280,13 +281,28 @@ export class DictationController {
     else this.pill.send({ type: 'session', state, outcome, verified, mode, t: Date.now() })
   }
 
+  #keepSecret(): void {
+    const active = this.#active
+    if (!active) return
+    active.isFieldSecure = true
+    if (!active.isSecret) return
+    active.spooled = false
+    active.account.spool.discard(active.id)
+  }
+
+  #giveUpWaiting(active: ActiveDictation): void {
+    this.#detach(active)
+    if (active.mode === 'command' || active.isSecret) this.pill.error('failed')
+    else this.pill.notice(active.isOffline ? 'queuedOffline' : 'textLater')
+  }
+
   #detach(active: ActiveDictation): void {
     if (active.detached) return
     active.detached = true
     clearTimeout(active.detachTimer)
     this.pill.dismiss()
     // an instruction is of no use as a note, and its rewrite must not be typed later
-    if (active.mode === 'command') return this.cancel()
+    if (active.mode === 'command' || active.isSecret) return this.cancel()
     // a paste that still waits for a key's release is given up; the text then goes to the notes
     if (this.#lastState === 'inserting') this.#ports.sendToHelper({ cmd: 'cancelInsert' })
     // gives Escape back to the other programs

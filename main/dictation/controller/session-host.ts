@@ -71,6 +71,7 @@ export function sessionHost(
     needsLlm(text) {
       const exact =
         active.mode === 'command' ||
+        active.isSecret ||
         ports.settings().verbatim ||
         matchSnippet(active.spoken, lexicon.current.snippets)
       return !exact && needsLlmCleanup(text, context())
@@ -85,7 +86,9 @@ export function sessionHost(
       // it must not be typed as well, later and wherever the caret is by then
       if (reason === 'timeout') abortInsert()
       active.failure = reason
-      if (reason !== 'clipboardBusy') copy(engine, text)
+      // much later the user may have copied something else
+      if (reason !== 'clipboardBusy' && !active.detached) copy(engine, text)
+      if (active.isSecret) return
       active.note = active.account.saveNote(text)
       inBackground('dictation', 'note save failed', () => active.note)
     },
@@ -98,9 +101,12 @@ export function sessionHost(
       if (record.outcome === 'notInserted') copy(engine, record.text ?? '')
     },
     onNotice(kind) {
+      if (kind === 'offline' && active.isRefused && !active.isSecret) return pill.notice('queuedRefused')
       if (active.detached || kind === 'handsFree' || kind === 'nothingHeard') return
-      if (kind === 'savedToNotes' && active.failure === 'clipboardBusy') pill.notice('savedNotCopied')
-      else if (kind === 'offline') pill.notice(active.isRefused ? 'queuedRefused' : 'queuedOffline')
+      if (active.isSecret && kind === 'offline') return
+      if (kind === 'savedToNotes' && active.isSecret) pill.notice('copiedOnly')
+      else if (kind === 'savedToNotes' && active.failure === 'clipboardBusy') pill.notice('savedNotCopied')
+      else if (kind === 'offline') pill.notice('queuedOffline')
       else pill.notice(kind)
     },
     onSocketIssue: (attempt, issue) => console.log(`[Dictation] socket attempt=${attempt} ${issue}`),
@@ -140,7 +146,6 @@ async function transcribeWithWait(
 ): Promise<string> {
   const deadline = Date.now() + FALLBACK_WAIT_MS
   const clip = await ports.encodeClip(pcm)
-  let toldOffline = false
   while (true) {
     active.run.signal.throwIfAborted()
     try {
@@ -150,8 +155,8 @@ async function transcribeWithWait(
       return text
     } catch (error) {
       active.run.signal.throwIfAborted()
-      if (error instanceof OfflineError && !toldOffline && !active.detached) pill.error('offline')
-      toldOffline ||= error instanceof OfflineError
+      if (error instanceof OfflineError && !active.isOffline && !active.detached) pill.error('offline')
+      active.isOffline ||= error instanceof OfflineError
       active.isRefused = error instanceof RouteError && speechRefusal(error.status) !== null
       if (active.isRefused || Date.now() >= deadline) throw error
       await sleep(FALLBACK_RETRY_MS)

@@ -8,9 +8,10 @@ import type { ActiveDictation, Engine } from './active-dictation.ts'
 export async function settle(engine: Engine, active: ActiveDictation): Promise<void> {
   const { account, record, run } = active
   logSession(active)
-  let spoolNeeded = Boolean(active.kept)
+  let spoolNeeded = Boolean(active.kept) && !active.isSecret
   try {
-    if (account.signal.aborted) spoolNeeded = run.current.bufferedBytes >= KEEP_AUDIO_MIN_BYTES
+    if (account.signal.aborted)
+      spoolNeeded = !active.isSecret && run.current.bufferedBytes >= KEEP_AUDIO_MIN_BYTES
     else if (record) spoolNeeded = !(await keepResults(engine, active, record))
     // until its note is written, a text that wasn't typed may exist nowhere else
     if (active.note)
@@ -37,6 +38,7 @@ async function keepResults(
   account.addUsage({ words, speechSec, llmUsed, latencyMs, outcome })
   ports.onFinished(record, { category, ...(outcome === 'failed' && kept && { reason: 'offline' }) })
 
+  if (active.isSecret) return true
   const hasRow = addHistoryRow(engine, active, record)
   const queues = kept && (outcome === 'failed' || hasRow)
   const savesClip = hasRow && ports.settings().saveAudio && speechSec > 0

@@ -204,6 +204,8 @@ export const dictation = {
     finishTip: 'Finish and paste',
     done: 'Done',
     savedToNotes: 'Saved to Notes and copied',
+    copiedOnly: 'Not typed into a password field. It was copied, and not saved',
+    textLater: 'This takes longer. The text will be in Notes',
     savedNotCopied: 'Saved to Notes. What you copied was left alone',
     notInserted: 'Copied, press ⌘V',
     pastedUnverified: 'Pasted',
@@ -288,7 +290,7 @@ export const dictation = {
     historyOff:
       'History is off, so Tavrine keeps no record of your dictations. You can turn it on in Settings.',
     savedToNote: 'Saved to Notes',
-    savedToNoteWhy: 'Tavrine could not type there, so it went to Notes and the clipboard.',
+    savedToNoteWhy: 'Tavrine could not type there, so it went to Notes.',
     notInsertedWhy:
       'The paste did not show up in the field, so it was copied instead. Use Paste again or ⌘V.',
     openNote: 'Open note',

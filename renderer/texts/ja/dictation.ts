@@ -208,6 +208,8 @@ export const dictation: typeof English = {
     finishTip: '終了して貼り付け',
     done: '完了',
     savedToNotes: 'メモに保存し、コピーしました',
+    copiedOnly: 'パスワード欄には入力しません。コピーだけして、保存はしていません',
+    textLater: '時間がかかっています。文章はメモに保存します',
     savedNotCopied: 'メモに保存しました。コピー済みの内容はそのままです',
     notInserted: 'コピーしました。⌘Vで貼り付け',
     pastedUnverified: '貼り付けました',
@@ -292,7 +294,7 @@ export const dictation: typeof English = {
     emptySearch: '「{q}」に一致する音声入力はありません。',
     historyOff: '履歴がオフのため、Tavrineは音声入力の記録を残しません。設定でオンにできます。',
     savedToNote: 'メモに保存済み',
-    savedToNoteWhy: 'その場所に入力できなかったため、メモに保存し、クリップボードにもコピーしました。',
+    savedToNoteWhy: 'その場所に入力できなかったため、メモに保存しました。',
     notInsertedWhy:
       '貼り付けた文字が入力欄に見当たらなかったため、代わりにコピーしました。「もう一度貼り付け」か⌘Vを使ってください。',
     openNote: 'メモを開く',
