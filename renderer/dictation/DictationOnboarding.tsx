@@ -79,6 +79,12 @@ export function DictationOnboarding({ state, onClose }: { state: DictationStatus
           />
         </>
       )}
+      {step === 'done' && (
+        <>
+          <p className={styles.note}>{t('dictation.onboarding.background')}</p>
+          {state.settings.launchAtLogin && <p className={styles.note}>{t('dictation.onboarding.atLogin')}</p>}
+        </>
+      )}
       <footer>
         {step !== 'intro' && step !== 'done' && (
           <Button variant="ghost" onClick={() => goTo(index - 1)}>

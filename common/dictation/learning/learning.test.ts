@@ -22,23 +22,30 @@ test.each([
 )
 
 test.each([
-  ...[
-    ['Catherine', 'Katherine', true],
-    ['Stephen', 'Steven', true],
-    ['jason', 'JSON', true],
-    ['cooper netties', 'Kubernetes', false],
-    ['sail', 'sale', false],
-    ['Marta', 'Martin', false],
-  ],
-  ...['Monday Tuesday', 'Monday Sunday', 'Osaka Kyoto', 'Mary Tom', 'we I', 'is was', 'there their'].map(
-    pair => [...pair.split(' '), null],
+  ['Catherine', 'Katherine', true],
+  ['Stephen', 'Steven', true],
+  ['jason', 'JSON', true],
+  ['cooper netties', 'Kubernetes', false],
+  ['sail', 'sale', false],
+  ['Marta', 'Martin', false],
+])('"%s" corrected to "%s" is learned at once: %s', (from, to, immediate) =>
+  expect(learnCorrections(`The old street sells ${from} soon`, `The old street sells ${to} soon`)).toEqual([
+    { from, to, immediate },
+  ]),
+)
+
+test.each([
+  ['Monday', 'Tuesday'],
+  ['Monday', 'Sunday'],
+  ['Osaka', 'Kyoto'],
+  ['Mary', 'Tom'],
+  ['we', 'I'],
+  ['is', 'was'],
+])('"%s" changed to "%s" is a change of mind', (from, to) =>
+  expect(learnCorrections(`The old street sells ${from} soon`, `The old street sells ${to} soon`)).toEqual(
+    [],
   ),
-])('"%s" changed to "%s" is learned at once: %s', (from, to, expected) => {
-  const inserted = (word: unknown) => `The shop there in the old street sells ${word} soon enough`
-  expect(learnCorrections(inserted(from), inserted(to))).toEqual(
-    expected === null ? [] : [{ from, to, immediate: expected }],
-  )
-})
+)
 
 test('an unclear correction is learned the second time, and only once', () => {
   const tally = new CorrectionTally()

@@ -345,6 +345,11 @@ export const dictation = {
     back: 'Back',
     next: 'Next',
     finish: 'Turn on dictation',
+    background:
+      'With its window closed, Tavrine keeps running and listens for this key. To quit, use its menu in the menu bar.',
+    background_notMac:
+      'With its window closed, Tavrine keeps running and listens for this key. To quit, use its tray menu. If you see no tray, turn dictation off, then close the window.',
+    atLogin: 'It also starts when you log in. You can turn that off in Settings, under Dictation.',
     doneTitle: 'Dictation is on',
     doneBody: 'Hold {key} wherever you type. Tavrine stays in the menu bar.',
     doneBody_notMac: 'Hold {key} wherever you type. Tavrine keeps running in the tray.',
