@@ -284,7 +284,7 @@ test('a gist goes to the speaker whose number the prompt shows', async () => {
 })
 
 test('a promise that is moved keeps its latest date, whatever is read again', async () => {
-  const { ctx, hold, promises, itemId, summaries, decide } = await follow()
+  const { ctx, db, hold, promises, itemId, summaries, decide } = await follow()
   const moved = (words: string, due: string) =>
     ['Anna Berg', words, 'reminders', { commitment: 'C1', statement: 'The contract moves', due }] as const
   await hold('one', 1, ['Anna Berg', 'I will send the contract', ...sends('the contract', '2026-11-06')])
@@ -299,7 +299,9 @@ test('a promise that is moved keeps its latest date, whatever is read again', as
   expect(promises()).toEqual(['the contract open 2027-01-11'])
   expect(summaries()).toEqual(['Anna Berg will send the contract: due 2027-02-01 (was 2027-01-11)'])
   await decide('supersede_item')
-  expect(promises()).toEqual(['the contract cancelled 2027-01-11', 'the contract open 2027-02-01'])
+  expect(promises()).toEqual(['the contract open 2027-02-01'])
+  await undo(ctx, { undoToken: db.scalar('SELECT MAX(token) FROM undo')! })
+  expect(promises()).toEqual(['the contract open 2027-01-11'])
 })
 
 test.each([[[0, 1, 2]], [[2, 1, 0]]])(

@@ -7,6 +7,7 @@ import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { addTombstone } from '../rows/tombstones.ts'
+import { deleteVector } from '../rows/write-row.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 
 export function acceptCreateItem(decided: Decided): void {
@@ -24,6 +25,8 @@ export function acceptCreateItem(decided: Decided): void {
 
 export function acceptSupersedeItem(decided: Decided): void {
   const { db, change } = decided
+  const commitment = getItemRow(db, change.targetItemId ?? '')
+  if (commitment?.kind === 'commitment') return moveCommitment(decided, commitment)
   const row = change.targetItemId ? acceptProposedItem(decided, change.targetItemId) : undefined
   if (!row) return
   const old = getItemRow(db, change.targetItemId!)
@@ -45,6 +48,32 @@ export function acceptSupersedeItem(decided: Decided): void {
     targetId: row.id,
     before,
     after: { statement: row.statement },
+  })
+}
+
+/** A promise with another date is still the same one: the old date would look like a promise that was cancelled. */
+function moveCommitment(decided: Decided, before: ItemRow): void {
+  const { db, now, names, result, change } = decided
+  const { statement = before.statement, objectText = null, dueDate } = change.item ?? {}
+  const { id, subject_id: subjectId, predicate } = before
+  const dedupeKey = itemDedupeKey(subjectId, predicate, objectText ?? statement)
+  const row = updateItemRow(
+    db,
+    id,
+    { statement, objectText, dueDate, dedupeKey, origin: 'user_stated', sticky: true },
+    now,
+    names.name(subjectId),
+  )!
+  if (statement !== before.statement) deleteVector(db, 'item', id)
+  addItemEvidence(db, row, change.evidence, now)
+  result.appliedItemIds.push(id)
+  result.touched.add(subjectId)
+  auditDecision(decided, {
+    targetType: 'item',
+    targetId: id,
+    before: { dueDate: before.due_date },
+    after: { dueDate },
+    undo: { kind: 'restore_item', payload: { row: before } },
   })
 }
 
