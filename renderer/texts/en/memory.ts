@@ -399,6 +399,8 @@ export const memory = {
     rebuildDesc: 'Reads every meeting again and relearns from it. Your own edits stay.',
     rebuildEstimate:
       'Meetings to read: {n}. Cost: about {usd}. Days that this takes at your daily background budget: about {days}.',
+    rebuildEstimate_local:
+      'This reads {n} meetings. With a language model key it costs about {usd}. At your daily background budget it takes about {days} days.',
     rebuildStart: 'Start rebuild',
     rebuildStarted: 'Rebuild started. It runs in the background.',
     export: 'Export memory',

@@ -384,6 +384,8 @@ export const memory: typeof English = {
     rebuildDesc: 'すべての会議を読み直して、学習をやり直します。あなたが編集した内容は残ります。',
     rebuildEstimate:
       '{n}件の会議を読み直します。費用は約{usd}です。1日あたりのバックグラウンド処理の予算内で進めるため、約{days}日かかります。',
+    rebuildEstimate_local:
+      '{n}件の会議を読み直します。AIモデルのキーがある場合の費用は約{usd}です。1日あたりのバックグラウンド処理の予算内で進めるため、約{days}日かかります。',
     rebuildStart: '再構築を開始',
     rebuildStarted: '再構築を開始しました。バックグラウンドで進みます。',
     export: 'メモリーを書き出す',
