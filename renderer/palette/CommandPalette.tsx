@@ -7,11 +7,9 @@ import { VirtualList } from '../kit/VirtualList.tsx'
 import { type Translate, useTranslate } from '../texts/language.tsx'
 import styles from './CommandPalette.module.css'
 import { createPersonOption } from './quick-input.ts'
-import { type PaletteItem, paletteKinds, rankPaletteItems } from './ranking.ts'
+import { bestFit, type PaletteItem, paletteKinds, rankPaletteItems } from './ranking.ts'
 
 const ROW_HEIGHT = 32
-/** From this relevance on, the label holds the query as it was typed. */
-const LITERAL_MATCH = 740
 const headings = {
   person: 'command.peopleSection',
   meeting: 'command.meetingsSection',
@@ -29,12 +27,13 @@ export interface PaletteOption {
   kind: PaletteItem['kind'] | 'createPerson'
   id: string
   label: string
+  detail?: string
 }
 
 interface CommandPaletteProps {
   items: readonly PaletteItem[]
-  /** False while the people aren't loaded: any name would seem new. */
-  canCreate: boolean
+  /** Whether a person of that name could be new. */
+  canCreate: (name: string) => boolean
   onChoose: (option: PaletteOption) => void
   onClose: () => void
 }
@@ -104,6 +103,7 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
                   <div {...optionProps(start + i)} className={styles.option}>
                     <Icon size={15} strokeWidth={1.75} aria-hidden />
                     <bdi>{row.label}</bdi>
+                    {row.detail && <span className={styles.detail}>{row.detail}</span>}
                   </div>
                 )
               }}
@@ -116,10 +116,16 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
   )
 }
 
-function paletteSections(items: readonly PaletteItem[], query: string, canCreate: boolean, t: Translate) {
+function paletteSections(
+  items: readonly PaletteItem[],
+  query: string,
+  canCreate: CommandPaletteProps['canCreate'],
+  t: Translate,
+) {
   const matches = rankPaletteItems(items, query)
   const ranked = matches.map(({ item }) => item)
-  const create = canCreate && createPersonOption(query, items)
+  const offered = createPersonOption(query, items)
+  const create = offered && canCreate(offered.name) ? offered : null
   let options: PaletteOption[] = []
   const sections = paletteKinds.flatMap(kind => {
     const rows: PaletteOption[] = ranked.filter(item => item.kind === kind)
@@ -133,8 +139,8 @@ function paletteSections(items: readonly PaletteItem[], query: string, canCreate
     options = options.concat(rows)
     return rows.length > 0 ? { kind, start, rows } : []
   })
-  // "Open settings" and Enter must not create a person of that name
-  const [best] = matches
-  const skipsCreate = options[0]?.kind === 'createPerson' && best && best.relevance >= LITERAL_MATCH
-  return { sections, options, initial: skipsCreate ? options.indexOf(best.item) : 0 }
+  // a new name goes before what only has its letters in that order
+  const best =
+    bestFit(matches, query) ?? options.find(({ kind }) => kind === 'createPerson') ?? matches[0]?.item
+  return { sections, options, initial: query.trim() && best ? options.indexOf(best) : 0 }
 }

@@ -1,11 +1,14 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { hiddenContactNamed } from '../contacts/hidden-contact.ts'
+import { attributeText } from '../contacts/model/vault-reading.ts'
+import { IDENTITY_KEYS } from '../contacts/person/identity-edit.ts'
 import { saveVaultEdit } from '../contacts/vault-edit.ts'
 import { isComposing } from '../kit/composing.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useVault } from '../store/vault.ts'
-import { useTranslate } from '../texts/language.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { formatShortDate } from '../texts/short-date.ts'
 import { shownTitle } from '../texts/shown-title.ts'
 import { paletteActions } from './actions.ts'
 import { CommandPalette, type PaletteOption } from './CommandPalette.tsx'
@@ -36,6 +39,7 @@ export function PaletteHost() {
 
 function OpenPalette({ onClose }: { onClose: () => void }) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const { data: store } = useVault()
   const meetings = useMeetingStore(state => state.meetings)
   const items = useMemo(
@@ -43,12 +47,16 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
       ...Object.values(store?.entities ?? {})
         .filter(({ kind }) => kind === 'person')
         .map(
-          ({ id, name, aliases, meetingIds, attendedMeetingIds = [] }): PaletteItem => ({
+          (person): PaletteItem => ({
             kind: 'person',
-            id,
-            label: name,
-            keywords: aliases,
-            usageCount: Math.max(meetingIds.length, attendedMeetingIds.length),
+            id: person.id,
+            label: person.name,
+            detail: [IDENTITY_KEYS.role, IDENTITY_KEYS.org]
+              .map(keys => attributeText(person, ...keys))
+              .filter(Boolean)
+              .join(' · '),
+            keywords: person.aliases,
+            usageCount: Math.max(person.meetingIds.length, person.attendedMeetingIds?.length ?? 0),
           }),
         ),
       ...meetings.map(
@@ -56,6 +64,8 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
           kind: 'meeting',
           id: meeting.id,
           label: shownTitle(meeting, t),
+          detail: formatShortDate(meeting.date, lang),
+          date: meeting.date,
           keywords: meeting.languages_detected,
         }),
       ),
@@ -63,9 +73,16 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
         ([id, { label }]): PaletteItem => ({ kind: 'action', id, label: t(label) }),
       ),
     ],
-    [store, meetings, t],
+    [store, meetings, t, lang],
   )
-  return <CommandPalette items={items} canCreate={store !== undefined} onChoose={choose} onClose={onClose} />
+  // an organisation of that name would be found instead, and nobody created
+  const canCreate = useCallback(
+    (name: string) =>
+      store !== undefined &&
+      (resolveEntityId(store, name, 'person') !== null || resolveEntityId(store, name) === null),
+    [store],
+  )
+  return <CommandPalette items={items} canCreate={canCreate} onChoose={choose} onClose={onClose} />
 }
 
 async function choose({ kind, id }: PaletteOption): Promise<void> {

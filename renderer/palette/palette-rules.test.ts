@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createPersonOption, routeQuickInput } from './quick-input.ts'
-import { type PaletteItem, rankPaletteItems } from './ranking.ts'
+import { bestFit, type PaletteItem, rankPaletteItems } from './ranking.ts'
 
 const person = (label: string, more: Partial<PaletteItem> = {}): PaletteItem => ({
   id: label,
@@ -31,6 +31,24 @@ test('usage orders equally good matches and never beats a better one', () => {
     ['Joan', 399],
   ])
   expect(rankPaletteItems(items, '', { limit: -1 })).toEqual([])
+})
+
+test.each([
+  ['settings', 'Open Settings'],
+  ['depo tour', 'Depot tour'],
+  ['weekly sync', 'new'],
+  ['Norvale Labs', undefined],
+])('Enter after "%s" takes %s', (query, id) => {
+  const meeting = (date: string) => ({ id: date, kind: 'meeting', label: 'Weekly team sync', date }) as const
+  const items: PaletteItem[] = [
+    person('Sebastian Hastings'),
+    { id: 'Open Settings', kind: 'action', label: 'Open Settings' },
+    { id: 'Depot tour', kind: 'meeting', label: 'Depot tour' },
+    { id: 'far', kind: 'meeting', label: 'No review alters our labs' },
+    meeting('2026-04-01'),
+    { ...meeting('2026-12-01'), id: 'new' },
+  ]
+  expect(bestFit(rankPaletteItems(items, query), query)?.id).toBe(id)
 })
 
 test.each([

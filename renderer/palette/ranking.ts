@@ -5,6 +5,10 @@ export interface PaletteItem {
   kind: (typeof paletteKinds)[number]
   label: string
   keywords?: readonly string[]
+  /** Of equal labels, the newest comes first. */
+  date?: string
+  /** Tells rows of one label apart. */
+  detail?: string
   usageCount?: number
   /** 0 to 1; favours items that fit the current screen. */
   contextWeight?: number
@@ -18,6 +22,8 @@ export interface RankedPaletteItem<Item = PaletteItem> {
 
 /** A keyword never beats the same match on the label. */
 const KEYWORD_PENALTY = 60
+/** From this relevance on, a text holds the query as it was typed. */
+const LITERAL_MATCH = 740 - KEYWORD_PENALTY
 
 /** Ignores width, case, the choice of kana and extra white space. */
 export function normalizePaletteText(text: string): string {
@@ -66,9 +72,23 @@ export function rankPaletteItems<Item extends PaletteItem>(
       b.score - a.score ||
       byCodeUnit(normalizedTexts(a.item).label, normalizedTexts(b.item).label) ||
       paletteKinds.indexOf(a.item.kind) - paletteKinds.indexOf(b.item.kind) ||
+      byCodeUnit(b.item.date ?? '', a.item.date ?? '') ||
       byCodeUnit(a.item.id, b.item.id),
   )
   return limit === undefined ? ranked : ranked.slice(0, Math.max(0, limit))
+}
+
+/** What Enter takes: the best item that fits what was typed, in whatever order the sections stand. */
+export function bestFit<Item extends PaletteItem>(
+  ranked: readonly RankedPaletteItem<Item>[],
+  query: string,
+): Item | undefined {
+  const typed = normalizePaletteText(query).split(' ')
+  return ranked.find(({ item, relevance }) => {
+    if (relevance >= LITERAL_MATCH) return true
+    const words = normalizedTexts(item).label.split(' ')
+    return typed.every(start => words.some(word => word.startsWith(start)))
+  })?.item
 }
 
 function matchScore(text: string, query: string): number {
