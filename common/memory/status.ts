@@ -1,3 +1,5 @@
+import type { LlmTask } from '../llm-task.ts'
+
 export interface MemoryStatus {
   ready: boolean
   /** The identity store's facts were copied into the database. */
@@ -57,7 +59,7 @@ export interface MemoryExportResult {
 
 export interface MemoryUsageReport {
   sinceIso: string
-  byTask: Array<{ task: string; calls: number; usd: number; inputTokens: number; outputTokens: number }>
+  byTask: Array<{ task: LlmTask; calls: number; usd: number; inputTokens: number; outputTokens: number }>
   totalUsd: number
   totalCalls: number
 }

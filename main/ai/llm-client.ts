@@ -1,7 +1,8 @@
+import type { LlmTask } from '../../common/llm-task.ts'
 import { CodedError } from '../basics/requests.ts'
 import { askModel, incomplete } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
-import { LLM_TASK_TIERS, type LlmTask, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
+import { LLM_TASK_TIERS, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
 import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
 
 export interface SystemPart {

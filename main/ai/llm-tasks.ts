@@ -1,3 +1,4 @@
+import type { LlmTask } from '../../common/llm-task.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 
 export type LlmTier = 'live' | 'background' | 'memory' | 'research' | 'embed'
@@ -23,9 +24,7 @@ export const LLM_TASK_TIERS = {
   lookup: 'memory',
   embedding: 'embed',
   research_synthesis: 'research',
-} satisfies Record<string, LlmTier>
-
-export type LlmTask = keyof typeof LLM_TASK_TIERS
+} satisfies Record<LlmTask, LlmTier>
 
 export type LlmPurpose = 'interactive' | 'background'
 

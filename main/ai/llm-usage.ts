@@ -1,5 +1,6 @@
+import type { LlmTask } from '../../common/llm-task.ts'
 import { isRecord } from '../../common/values.ts'
-import type { LlmTask, LlmTier } from './llm-tasks.ts'
+import type { LlmTier } from './llm-tasks.ts'
 
 /** What one finished call took. Counts and cost are the provider's own, 0 where it names none. */
 export interface LlmUsage {

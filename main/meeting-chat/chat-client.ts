@@ -1,7 +1,7 @@
+import type { LlmTask } from '../../common/llm-task.ts'
 import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
 import { askModel } from '../ai/llm-answer.ts'
 import { type LlmGateway, relayHeaders } from '../ai/llm-gateway.ts'
-import type { LlmTask } from '../ai/llm-tasks.ts'
 import { type UsageReport, usageOf } from '../ai/llm-usage.ts'
 import { chatModel, chatModelName } from '../ai/meeting-model.ts'
 import { MEETING_REQUEST_TITLE } from '../ai/meeting-request.ts'

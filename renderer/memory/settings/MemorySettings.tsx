@@ -93,6 +93,7 @@ export function MemorySettings() {
       </SettingsBlock>
       {rebuilding && (
         <RebuildDialog
+          paused={settings.paused}
           onStarted={() => setMessage(t('memory.settings.rebuildStarted'))}
           onClose={() => setRebuilding(false)}
         />

@@ -1,5 +1,4 @@
 import layout from '../../kit/layout.module.css'
-import type { TextKey } from '../../texts/dictionary.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
 import { MutedNote, SectionLabel } from '../display/Sections.tsx'
@@ -41,7 +40,7 @@ export function MemoryUsage() {
             </p>
             {usage.byTask.map(({ task, usd }) => (
               <MutedNote key={task} className={layout.row}>
-                {t(`memory.settings.tasks.${task}` as TextKey)}
+                {t(`memory.settings.tasks.${task}`)}
                 <span className={layout.end}>{formatUsd(usd)}</span>
               </MutedNote>
             ))}

@@ -9,7 +9,16 @@ import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
 import { formatUsd } from '../display/texts.ts'
 
 /** Says what reading every meeting again would cost, before it starts. */
-export function RebuildDialog({ onStarted, onClose }: { onStarted: () => void; onClose: () => void }) {
+export function RebuildDialog({
+  paused,
+  onStarted,
+  onClose,
+}: {
+  /** It would only begin after the pause, and until then all would count as unread. */
+  paused: boolean
+  onStarted: () => void
+  onClose: () => void
+}) {
   const t = useTranslate()
   const estimate = useMemoryQuery(['rebuildEstimate'], memory =>
     memory.rebuild({ scope: 'all', dryRun: true }),
@@ -39,13 +48,14 @@ export function RebuildDialog({ onStarted, onClose }: { onStarted: () => void; o
           </p>
         )}
       </MemoryQueryState>
+      {paused && <p className={layout.warning}>{t('memory.settings.rebuildPaused')}</p>}
       <div className={layout.buttons}>
         <Button type="button" variant="secondary" onClick={onClose}>
           {t('memory.common.cancel')}
         </Button>
         <Button
           type="button"
-          disabled={starting || !estimate.isSuccess || !estimate.isFetchedAfterMount}
+          disabled={paused || starting || !estimate.isSuccess || !estimate.isFetchedAfterMount}
           onClick={start}
         >
           {t('memory.settings.rebuildStart')}

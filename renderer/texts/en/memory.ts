@@ -402,6 +402,7 @@ export const memory = {
     rebuildEstimate_local:
       'This reads {n} meetings. With a language model key it costs about {usd}. At your daily background budget it takes about {days} days.',
     rebuildStart: 'Start rebuild',
+    rebuildPaused: 'Memory is paused. Switch the pause off first, then rebuild.',
     rebuildStarted: 'Rebuild started. It runs in the background.',
     export: 'Export memory',
     exportDesc: 'Saves everything Tavrine remembers to a file you choose.',
@@ -431,6 +432,8 @@ export const memory = {
       chips: 'Suggestions',
       title: 'Titles',
       summary: 'Summaries',
+      note_suggestions: 'Note suggestions',
+      live_translation: 'Live translation',
       extraction: 'Learning from meetings',
       note_extraction: 'Reading your notes',
       consolidation: 'Keeping memory tidy',
@@ -440,6 +443,7 @@ export const memory = {
       research_plan: 'Agentic search planning',
       research_read: 'Agentic search reading',
       research_synthesis: 'Agentic search answers',
+      lookup: 'Looking things up in meetings',
     },
   },
   contacts: {

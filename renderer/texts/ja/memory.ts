@@ -387,6 +387,7 @@ export const memory: typeof English = {
     rebuildEstimate_local:
       '{n}件の会議を読み直します。AIモデルのキーがある場合の費用は約{usd}です。1日あたりのバックグラウンド処理の予算内で進めるため、約{days}日かかります。',
     rebuildStart: '再構築を開始',
+    rebuildPaused: 'メモリーは一時停止中です。一時停止を解除してから再構築してください。',
     rebuildStarted: '再構築を開始しました。バックグラウンドで進みます。',
     export: 'メモリーを書き出す',
     exportDesc: 'Tavrineが覚えていることをすべて、選んだファイルに保存します。',
@@ -415,6 +416,8 @@ export const memory: typeof English = {
       chips: '提案',
       title: 'タイトル',
       summary: '要約',
+      note_suggestions: 'メモの提案',
+      live_translation: 'ライブ翻訳',
       extraction: '会議からの学習',
       note_extraction: 'メモの読み取り',
       consolidation: 'メモリーの整理',
@@ -424,6 +427,7 @@ export const memory: typeof English = {
       research_plan: 'エージェント検索の計画',
       research_read: 'エージェント検索の読み取り',
       research_synthesis: 'エージェント検索の回答',
+      lookup: '会議内の調べもの',
     },
   },
   contacts: {
