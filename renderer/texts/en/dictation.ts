@@ -351,11 +351,8 @@ export const dictation = {
       'With its window closed, Tavrine keeps running and listens for this key. To quit, use its tray menu. If you see no tray, turn dictation off, then close the window.',
     atLogin: 'It also starts when you log in. You can turn that off in Settings, under Dictation.',
     doneTitle: 'Dictation is on',
-    doneBody: 'Hold {key} wherever you type. Tavrine stays in the menu bar.',
-    doneBody_notMac: 'Hold {key} wherever you type. Tavrine keeps running in the tray.',
-    doneBodyToggle: 'Press {key} wherever you type, and again to finish. Tavrine stays in the menu bar.',
-    doneBodyToggle_notMac:
-      'Press {key} wherever you type, and again to finish. Tavrine keeps running in the tray.',
+    doneBody: 'Hold {key} wherever you type.',
+    doneBodyToggle: 'Press {key} wherever you type, and again to finish.',
   },
   tour: {
     step: '{n} of {total}',
