@@ -40,6 +40,7 @@ test('where a text would be untrue, its other form shows', () => {
   const local = shown('http://127.0.0.1:7000', 'linux')
   vi.unstubAllGlobals()
   expect(backend).toEqual([lookupText('en', 'privacy.intro'), expect.stringContaining('システム設定')])
+  expect(translateTo('en', 'dictation.history.count', { n: 1 })).toBe('1 dictation')
   expect(local).toEqual([
     expect.stringContaining('Without keys, this is a demonstration'),
     expect.not.stringContaining('システム設定'),

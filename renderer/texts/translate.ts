@@ -26,19 +26,20 @@ export function detectLanguage(): UiLanguage {
 }
 
 /**
- * A text that isn't true everywhere has further forms beside it: `intro_local` while the local services play the
- * backend, `intro_notMac` on other systems.
+ * A text that isn't right everywhere has further forms beside it: `intro_local` while the local services play the
+ * backend, `intro_notMac` on other systems, `count_one` where {n} is 1.
  */
-function formsHere(): string[] {
+function formsFor(params?: TextParams): string[] {
   const pellwyn = bridge()
   return [
     ...(usesLocalServices() ? ['local'] : []),
     ...(pellwyn && pellwyn.platform !== 'darwin' ? ['notMac'] : []),
+    ...(String(params?.n) === '1' ? ['one'] : []),
   ]
 }
 
 export function translateTo(language: UiLanguage, key: TextKey, params?: TextParams): string {
-  return interpolate(lookupText(language, key, formsHere()), params)
+  return interpolate(lookupText(language, key, formsFor(params)), params)
 }
 
 /** For code that is no component. Components use `useTranslate`, which follows a change of language. */

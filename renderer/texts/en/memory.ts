@@ -36,7 +36,9 @@ export const memory = {
   },
   coverage: {
     searchedAll: 'Searched all {n} meetings.',
+    searchedAll_one: 'Searched your {n} meeting.',
     nothingFound: 'Nothing found in {n} meetings.',
+    nothingFound_one: 'Nothing found in {n} meeting.',
     incomplete: 'Search incomplete: {k} of {n} meetings are still being prepared.',
     incompleteGeneric: 'Search incomplete. Part of your history is still being prepared.',
     unread: 'Search incomplete: {n} passages were found but could not be read. {reason}',

@@ -113,6 +113,7 @@ export const dictation: typeof English = {
     empty: '音声入力はまだありません。',
     emptySearch: '一致する音声入力はありません。',
     count: '{n}件',
+    count_one: '{n}件',
     copy: 'コピー',
     pasteAgain: 'もう一度貼り付け',
     undoAi: 'AIが整える前に戻す',

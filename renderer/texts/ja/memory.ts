@@ -38,7 +38,9 @@ export const memory: typeof English = {
   },
   coverage: {
     searchedAll: '{n}件の会議をすべて検索しました。',
+    searchedAll_one: '{n}件の会議をすべて検索しました。',
     nothingFound: '{n}件の会議を検索しましたが、見つかりませんでした。',
+    nothingFound_one: '{n}件の会議を検索しましたが、見つかりませんでした。',
     incomplete: '検索は完了していません。{n}件中{k}件の会議はまだ準備中です。',
     incompleteGeneric: '検索は完了していません。履歴の一部はまだ準備中です。',
     unread: '検索は完了していません。見つかった発言のうち{n}件を読み取れませんでした。{reason}',
