@@ -24,10 +24,21 @@ export function findText(dictionary: TextDictionary | undefined, key: string): s
   return typeof node === 'string' ? node : null
 }
 
-/** Fills each {name} that the params hold; without params the text stays as it is, braces included. */
+/** An English count and its noun, unless a verb follows, which would have to change too. */
+const COUNTED = /(?:\ball )?\{(\w+)\} ([A-Za-z]{2,}s)\b(?! (?:are|were|have|need|share|that)\b)/g
+
+/**
+ * Fills each {name} that the params hold; without params the text stays as it is, braces included. "{n} meetings"
+ * becomes "1 meeting".
+ */
 export function interpolate(text: string, params?: TextParams): string {
   if (!params) return text
-  return text.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name: string) =>
+  const inNumber = text.replace(COUNTED, (counted, name: string, nouns: string) =>
+    Object.hasOwn(params, name) && params[name] === 1
+      ? `{${name}} ${nouns.replace(/(?:(?<=i)es|s)$/, '').replace(/i$/, 'y')}`
+      : counted,
+  )
+  return inNumber.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(params, name) ? String(params[name]) : placeholder,
   )
 }

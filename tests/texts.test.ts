@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { TextDictionary } from '../common/text-lookup.ts'
+import { interpolate, type TextDictionary } from '../common/text-lookup.ts'
 import { MainTexts } from '../main/texts/main-text.ts'
 import { lookupText, UiTexts } from '../renderer/texts/dictionary.ts'
 import { translateTo } from '../renderer/texts/translate.ts'
@@ -22,6 +22,15 @@ test.each([
     english.map(([key]) => [key, placeholders(japanese.get(key))]),
   )
   expect(english.filter(([key, text]) => !text || !japanese.get(key))).toEqual([])
+})
+
+test.each([
+  ['{memories} memories, {n} for review', '1 memory, 1 for review'],
+  ['Searched all {n} meetings, {name} was there', 'Searched 1 meeting, 1 was there'],
+  ['{n} changes saved. About {n} days.', '1 change saved. About 1 day.'],
+  ['{n} meetings need names, {other} meetings', '1 meetings need names, 11 meetings'],
+])('"%s" reads well for one', (text, filled) => {
+  expect(interpolate(text, { n: 1, memories: 1, name: '1', other: 11 })).toBe(filled)
 })
 
 test('a text is looked up in its language, then in English, and else shows its key', () => {

@@ -75,7 +75,7 @@ test('only what the answer can change is offered for editing', () => {
 
 test.each([
   ['Unlinked Ann from 2 meetings', 'memory.hub.changeUnlinkedMeetings Ann,2'],
-  ['Read Q1: plan: 3 memories, 1 for review', 'memory.hub.changeRead Q1: plan,3,1'],
+  ['Read Q1: plan: 3 memories, 1 for review', 'memory.hub.changeRead Q1: plan,1,3'],
   ['Mark done: Send it', 'memory.changed.done Send it'],
   ['Deleted an item', 'Deleted an item'],
 ])('the change "%s" is recognised', (summary, text) => {

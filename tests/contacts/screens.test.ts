@@ -108,14 +108,14 @@ test('contacts are searched, and a name that is markup stays text in the graph',
 test('a profile is corrected; a failed write keeps what was typed and says why', async () => {
   const { page } = app
   await jumpTo('Carla Diaz')
-  await button('Edit person').click()
+  await button('Edit details').click()
   await page.getByRole('textbox', { name: 'Role' }).fill('Pilot')
   await withReplies(page, { 'vault:applyEdit': diskFull }, async () => {
     await page.keyboard.press('Enter')
     await page.getByText('Could not save the change. The disk is full.').waitFor()
   })
   await page.keyboard.press('Enter')
-  await button('Edit person').waitFor()
+  await button('Edit details').waitFor()
   expect(
     dataOf(await page.evaluate(() => pellwyn.vault.get())).entities['person:carla-diaz']?.attributes,
   ).toEqual({ role: 'Pilot' })

@@ -43,7 +43,13 @@ export function changeText({ op, actor, summary }: MemoryAuditEntry, t: Translat
 /** The audit log is written in English; its usual entries are translated. */
 export function hubChangeText(summary: string, t: Translate): string {
   const known = changeTexts.find(([pattern]) => pattern.test(summary))
-  return known ? t(known[1], known[0].exec(summary)?.groups) : summary
+  if (!known) return summary
+  const { memories, count, ...words } = known[0].exec(summary)?.groups ?? {}
+  return t(known[1], {
+    ...words,
+    ...(memories && { memories: Number(memories) }),
+    ...(count && { count: Number(count) }),
+  })
 }
 
 /** Who owes whom, when a commitment is between the user and its subject. */

@@ -50,10 +50,10 @@ export const memory = {
     waiting: 'Waiting for you',
     commitments: 'Open commitments',
     changed: 'Recently changed',
-    changeRead: 'Read {title}. New memories: {memories}, for review: {review}',
+    changeRead: 'Read {title}: {memories} memories, {review} for review',
     changeLinked: 'Linked {name}',
     changeUnlinked: 'Unlinked {name}',
-    changeUnlinkedMeetings: 'Unlinked {name} from meetings: {count}',
+    changeUnlinkedMeetings: 'Unlinked {name} from {count} meetings',
     changePurged: 'Removed memory derived from a deleted meeting',
     changeHidden: 'Removed {name} from Contacts',
     changeRestored: 'Restored {name}',
@@ -297,7 +297,7 @@ export const memory = {
     pickWho: 'Pick who this is',
     someoneNew: 'Someone new',
     allReviewed: 'All changes reviewed.',
-    applied: 'Saved changes: {n}.',
+    applied: '{n} changes saved.',
     editPlaceholder: 'Correct the wording',
   },
   deletion: {
@@ -400,7 +400,7 @@ export const memory = {
     rebuild: 'Rebuild memory',
     rebuildDesc: 'Reads every meeting again and relearns from it. Your own edits stay.',
     rebuildEstimate:
-      'Meetings to read: {n}. Cost: about {usd}. Days that this takes at your daily background budget: about {days}.',
+      'This reads {n} meetings and costs about {usd}. At your daily background budget it takes about {days} days.',
     rebuildEstimate_local:
       'This reads {n} meetings. With a language model key it costs about {usd}. At your daily background budget it takes about {days} days.',
     rebuildStart: 'Start rebuild',

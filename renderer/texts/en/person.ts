@@ -1,5 +1,5 @@
 export const person = {
-  edit: 'Edit person',
+  edit: 'Edit details',
   aliases: 'Other names',
   aliasesHelp: 'Separate names with commas. These names are used to match meeting speakers.',
   nameLabel: 'Name',

@@ -1,7 +1,7 @@
 import type { person as English } from '../en/person.ts'
 
 export const person: typeof English = {
-  edit: '人物を編集',
+  edit: '基本情報を編集',
   aliases: '別名',
   aliasesHelp: 'カンマ（,）か改行で区切ってください。会議の話者との照合に使われます。',
   nameLabel: '名前',
