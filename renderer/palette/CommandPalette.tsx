@@ -100,7 +100,12 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
               {(row, i) => {
                 const Icon = icons[row.kind]
                 return (
-                  <div {...optionProps(start + i)} className={styles.option}>
+                  <div
+                    {...optionProps(start + i)}
+                    aria-label={row.label}
+                    aria-description={row.detail}
+                    className={styles.option}
+                  >
                     <Icon size={15} strokeWidth={1.75} aria-hidden />
                     <bdi>{row.label}</bdi>
                     {row.detail && <span className={styles.detail}>{row.detail}</span>}

@@ -91,7 +91,7 @@ test('contacts are searched, and a name that is markup stays text in the graph',
   await button('Graph view').click()
   await page.getByRole('searchbox', { name: 'Search graph' }).fill('onerror')
   await button('Open node list').click()
-  await page.getByText('1 nodes').waitFor()
+  await page.getByText('1 node', { exact: true }).waitFor()
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await expect
     .poll(async () => {
