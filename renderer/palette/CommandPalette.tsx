@@ -100,12 +100,7 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
               {(row, i) => {
                 const Icon = icons[row.kind]
                 return (
-                  <div
-                    {...optionProps(start + i)}
-                    aria-label={row.label}
-                    aria-description={row.detail}
-                    className={styles.option}
-                  >
+                  <div {...optionProps(start + i)} {...nameOf(row)} className={styles.option}>
                     <Icon size={15} strokeWidth={1.75} aria-hidden />
                     <bdi>{row.label}</bdi>
                     {row.detail && <span className={styles.detail}>{row.detail}</span>}
@@ -119,6 +114,10 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
       </div>
     </ModalDialog>
   )
+}
+
+function nameOf({ label, detail }: PaletteOption) {
+  return { 'aria-label': label, 'aria-description': detail }
 }
 
 function paletteSections(
