@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -49,9 +49,10 @@ function lockAddress(profile: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\tavrine-${name}`
   const inProfile = join(profile, 'running')
   // socket addresses are limited to about 100 bytes
-  return Buffer.byteLength(inProfile) < 100
-    ? inProfile
-    : join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `tavrine-${name}`)
+  if (Buffer.byteLength(inProfile) < 100) return inProfile
+  // in the shared temporary folder another user could listen first, and get the links of a sign-in
+  if (process.platform === 'linux') return `/proc/self/fd/${openSync(profile, 'r')}/running`
+  return join(tmpdir(), `tavrine-${name}`)
 }
 
 function handOver(address: string, args: string[]): Promise<boolean> {
