@@ -63,10 +63,8 @@ export class Accounts {
 
   /** The signed-in account that a request comes from. */
   accountOf = (request: Request): Account | null => {
-    const token = request.headers.get('authorization')?.match(/^Bearer (.+)$/i)?.[1]
-    const claims = token ? this.#readToken(token) : null
-    if (!claims) return null
-    return this.#account('SELECT user_id FROM sessions WHERE id = ?', claims.session_id)
+    const session = this.#sessionOf(request)
+    return session ? this.#account('SELECT user_id FROM sessions WHERE id = ?', session) : null
   }
 
   requireAccount(request: Request): Account {
@@ -103,9 +101,13 @@ export class Accounts {
     return row && right ? { id: row.id, email: row.email } : null
   }
 
-  async setPassword(account: Account, password: string): Promise<void> {
+  /** Signs out wherever the old password was used; whoever sends the request stays. */
+  async setPassword(account: Account, password: string, request?: Request): Promise<void> {
     const hash = await hashPassword(password)
     this.database.prepare('UPDATE accounts SET password = ? WHERE id = ?').run(hash, account.id)
+    this.database
+      .prepare('DELETE FROM sessions WHERE user_id = ? AND id IS NOT ?')
+      .run(account.id, (request && this.#sessionOf(request)) ?? null)
   }
 
   /** Signs the account in; the answer is what the hosted service gives for every kind of sign-in. */
@@ -132,8 +134,7 @@ export class Accounts {
   }
 
   closeSession(request: Request): void {
-    const token = request.headers.get('authorization')?.slice('Bearer '.length) ?? ''
-    this.database.prepare('DELETE FROM sessions WHERE id = ?').run(this.#readToken(token)?.session_id ?? '')
+    this.database.prepare('DELETE FROM sessions WHERE id = ?').run(this.#sessionOf(request))
   }
 
   userAnswer(id: string) {
@@ -226,6 +227,11 @@ export class Accounts {
       refresh_token: refreshToken,
       user,
     }
+  }
+
+  #sessionOf(request: Request): string | null {
+    const token = request.headers.get('authorization')?.match(/^Bearer (.+)$/i)?.[1]
+    return token ? (this.#readToken(token)?.session_id ?? null) : null
   }
 
   #writeToken(claims: object): string {

@@ -63,7 +63,7 @@ export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
       answer: request =>
         signedIn(request, async account => {
           const { password } = await fieldsOf(request)
-          if (password) await accounts.setPassword(account, password)
+          if (password) await accounts.setPassword(account, password, request)
           return json(accounts.userAnswer(account.id))
         }),
     },

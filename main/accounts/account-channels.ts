@@ -119,7 +119,7 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
       keys.confirmRecoveryCodeSaved()
       if (wasPending) markSavedInBackground()
     },
-    unlockWithRecoveryCode: (code, password) => keys.unlockWithRecoveryCode(auth.getClient(), code, password),
+    unlockWithRecoveryCode: (code, password) => auth.unlockWithRecoveryCode(code, password),
     setupMissingKeys: password => auth.setupMissingEncryptionKeys(signedInEmail(), password),
     regenerateRecoveryCode: () => keys.regenerateRecoveryCode(auth.getClient()),
     retryUnlock: async () => {

@@ -118,12 +118,15 @@ export class AuthService {
 
   async changePassword(email: string, currentPassword: string, newPassword: string): Promise<void> {
     requireLength(newPassword)
-    const prove = (authPassword: string) =>
-      this.#proveSignIn(email, authPassword, currentPassword).catch(error => {
-        throw isInvalidCredentials(error) ? new Error(mainText('e2ee.wrongCurrentPassword')) : error
-      })
+    const prove = (authPassword: string) => this.#provePassword(email, authPassword, currentPassword)
     await this.#keys.changePassword(this.getClient(), email, currentPassword, newPassword, prove)
     this.#derivedSignIns?.add(email)
+  }
+
+  unlockWithRecoveryCode(code: string, password = ''): Promise<void> {
+    const prove = (authPassword: string) =>
+      this.#provePassword(this.getState().email ?? '', authPassword, password)
+    return this.#keys.unlockWithRecoveryCode(this.getClient(), code, password, prove)
   }
 
   /** On this computer only; other devices stay signed in. */
@@ -211,6 +214,14 @@ export class AuthService {
         refused?.(error.message)
         throw error
       }
+    }
+  }
+
+  async #provePassword(email: string, authPassword: string, password: string): Promise<void> {
+    try {
+      await this.#proveSignIn(email, authPassword, password)
+    } catch (error) {
+      throw isInvalidCredentials(error) ? new Error(mainText('e2ee.wrongCurrentPassword')) : error
     }
   }
 

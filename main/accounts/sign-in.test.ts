@@ -236,3 +236,13 @@ test('the typed password goes out only where the derived one was refused and has
   expect(await triedWith('ann@example.org', 'correct hors')).toEqual([false])
   await expect(auth.signUp('ben@example.org', 'a')).rejects.toThrow('at least 6 characters')
 })
+
+test('a new password ends every other sign-in, so that each computer wraps its key under the new one', async () => {
+  const { auth, session } = start()
+  await auth.signUp('ann@example.org', 'correct horse')
+  const account = backend.accounts.find('ann@example.org')
+  const other = backend.accounts.openSession(account as never)
+  await session.updatePassword('another one')
+  expect(backend.accounts.renewSession(other.refresh_token)).toBeNull()
+  expect(await auth.liveAccessToken()).toEqual(expect.any(String))
+})

@@ -124,7 +124,9 @@ export async function runOptIn(
   await ports.markStage('rc-written')
   try {
     const stored = (await ports.readRow()).enc_mk_rc
-    if (stored !== wrap) return fail('verify_failed')
+    // another device wrote its own code after ours
+    if (stored && stored !== wrap) return fail('already')
+    if (!stored) return fail('verify_failed')
     if (ports.fingerprint(await ports.unwrapRecovery(rcKey, stored)) !== fingerprint)
       return fail('verify_failed')
   } catch {
@@ -138,8 +140,8 @@ export async function runOptIn(
     // the copy may be gone and only the answer lost
     const after = await ports.readRow().catch(() => null)
     if (!after) return fail('unconfirmed')
-    if (after.mode !== 'e2ee') return fail(removed.error)
     if (after.enc_mk_rc !== wrap) return fail('already')
+    if (after.mode !== 'e2ee') return fail(removed.error)
   }
   await ports.markStage(null)
   return { ok: true, mode: 'e2ee' }

@@ -179,7 +179,7 @@ test('after a password reset the recovery code opens an e2ee account, typed as p
   await expectMetrics(other, ['unlock_failed password wrong_password'])
   const before = rowOf(ANN)
   for (const wrong of ['nonsense', newRecoveryCode().code]) {
-    await expect(other.keys.unlockWithRecoveryCode(other.client, wrong)).rejects.toThrow(
+    await expect(other.auth.unlockWithRecoveryCode(wrong)).rejects.toThrow(
       'That recovery code is not correct.',
     )
   }
@@ -189,10 +189,13 @@ test('after a password reset the recovery code opens an e2ee account, typed as p
   const later = start(other.device)
   await later.resume()
   const typed = code.toLowerCase().replaceAll('-', ' ')
-  await expect(later.keys.unlockWithRecoveryCode(later.client, typed)).rejects.toMatchObject({
+  await expect(later.auth.unlockWithRecoveryCode(typed)).rejects.toMatchObject({
     code: 'password_needed',
   })
-  await later.keys.unlockWithRecoveryCode(later.client, typed, 'second password')
+  await expect(later.auth.unlockWithRecoveryCode(typed, 'secnd password')).rejects.toThrow(
+    'password is not correct',
+  )
+  await later.auth.unlockWithRecoveryCode(typed, 'second password')
   expect(later.keys.getMasterKey()).toEqual(key)
 
   const third = start()
@@ -417,7 +420,7 @@ test('zero-access on: the copy goes after the saved code was proven; off: it com
 
   const other = start()
   expect(await other.byGoogle(ANN)).toBe('needs-recovery')
-  await other.keys.unlockWithRecoveryCode(other.client, code, 'first password')
+  await other.auth.unlockWithRecoveryCode(code, 'first password')
   expect(await other.keys.optOut(other.client)).toEqual({ ok: true, mode: 'standard' })
   expect([copies(), rowOf(ANN)?.mode]).toEqual([1, 'standard'])
 })
@@ -445,7 +448,7 @@ test.each<[string, (app: ReturnType<typeof start>) => unknown, KeyModeResult]>([
           device.onRequest = () => accounts.database.exec("UPDATE user_keys SET enc_mk_rc = 'x'")
       }
     },
-    { ok: false, error: 'verify_failed' },
+    { ok: false, error: 'already' },
   ],
   [
     'a removal whose answer got lost',
@@ -518,11 +521,7 @@ test('two computers that make a new recovery code: the second one’s is never s
   expect(other.keys.getPendingRecoveryCode()).toBeNull()
   const third = start()
   await third.byGoogle(ANN)
-  await third.keys.unlockWithRecoveryCode(
-    third.client,
-    app.keys.getPendingRecoveryCode() ?? '',
-    'first password',
-  )
+  await third.auth.unlockWithRecoveryCode(app.keys.getPendingRecoveryCode() ?? '', 'first password')
   expect(third.keys.isUnlocked()).toBe(true)
 })
 
@@ -534,9 +533,7 @@ test('a recovery wrap that holds another key is refused with nothing written', a
   const other = start()
   await other.byGoogle(ANN)
   const before = rowOf(ANN)
-  await expect(other.keys.unlockWithRecoveryCode(other.client, code, 'x')).rejects.toThrow(
-    'opens a different key',
-  )
+  await expect(other.auth.unlockWithRecoveryCode(code, 'x')).rejects.toThrow('opens a different key')
   expect([other.keys.isUnlocked(), rowOf(ANN)]).toEqual([false, before])
 })
 
@@ -629,7 +626,7 @@ test('of two computers that turn zero-access on, the slower one learns that its 
   const codes = [await first.keys.prepareOptIn(first.client), await second.keys.prepareOptIn(second.client)]
   expect(await first.keys.completeOptIn(first.client)).toEqual({ ok: true, mode: 'e2ee' })
   expect(await second.keys.completeOptIn(second.client)).toEqual({ ok: false, error: 'already' })
-  await second.keys.unlockWithRecoveryCode(second.client, codes[0] ?? '')
+  await second.auth.unlockWithRecoveryCode(codes[0] ?? '')
 })
 
 test('a switch whose answer was lost is told as it is, and another device learns of it by asking', async () => {

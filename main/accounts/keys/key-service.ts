@@ -179,8 +179,13 @@ export class KeyService {
     return adoptHandoffKey(this.#state, client, userId, masterKey, mkCheck)
   }
 
-  unlockWithRecoveryCode(client: BackendClient, code: string, password?: string): Promise<void> {
-    return unlockWithRecoveryCode(this.#state, client, code, password)
+  unlockWithRecoveryCode(
+    client: BackendClient,
+    code: string,
+    password: string | undefined,
+    provePassword: (authPassword: string) => Promise<unknown>,
+  ): Promise<void> {
+    return unlockWithRecoveryCode(this.#state, client, code, password, provePassword)
   }
 
   regenerateRecoveryCode(client: BackendClient, options?: NewCodeOptions): Promise<string> {

@@ -1,7 +1,7 @@
 import { AAD_MK_PASSWORD, AAD_MK_RECOVERY } from '../../../common/key-labels.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { BackendClient } from '../backend-client.ts'
-import { deriveAuthKeys } from '../sealing/key-derivation.ts'
+import { type AuthKeys, deriveAuthKeys } from '../sealing/key-derivation.ts'
 import { newRecoveryCode, recoveryCodeKey } from '../sealing/recovery-code.ts'
 import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
@@ -12,13 +12,14 @@ import { requireAccountKey, requireUnlockedAccountKey } from './verify-key.ts'
 /**
  * Opens the account with its recovery code. Where it also has a password, the key is wrapped under the current
  * one, so that the next sign-in needs no code; the password must be typed beside the code when this sign-in
- * doesn't know it.
+ * doesn't know it. `provePassword` then signs in with it: a slip would lock every other computer.
  */
 export async function unlockWithRecoveryCode(
   keys: KeyState,
   client: BackendClient,
   code: string,
-  password?: string,
+  password: string | undefined,
+  provePassword: (authPassword: string) => Promise<unknown>,
 ): Promise<void> {
   const session = keys.requireSession()
   const { userId } = session
@@ -26,9 +27,11 @@ export async function unlockWithRecoveryCode(
   if (!row) throw new Error(mainText('e2ee.noKeys'))
   applyRow(session, row)
   if (!row.enc_mk_rc) throw new KeyServiceError('no_recovery_wrap', 'e2ee.noRecoveryCode')
-  const encKey = row.enc_mk_pw ? await passwordKey(session, password) : null
+  const typed = row.enc_mk_pw && !session.encKey ? await typedPassword(session, password) : null
+  const encKey = row.enc_mk_pw ? (typed?.encKey ?? session.encKey) : null
   const key = await openRecoveryWrap(row.enc_mk_rc, code)
   await requireAccountKey(keys, client, session, key, 'recovery')
+  if (typed) await provePassword(typed.authPassword)
   if (encKey) {
     const wrap = await wrapKey(encKey, key, AAD_MK_PASSWORD)
     keys.requireCurrent(session)
@@ -42,10 +45,9 @@ export async function unlockWithRecoveryCode(
   keys.notifyStatus()
 }
 
-async function passwordKey(session: KeySession, password?: string): Promise<Uint8Array> {
-  if (session.encKey) return session.encKey
+async function typedPassword(session: KeySession, password?: string): Promise<AuthKeys> {
   if (!password || !session.email) throw new KeyServiceError('password_needed', 'e2ee.passwordWithCode')
-  return (await deriveAuthKeys(session.email, password)).encKey
+  return deriveAuthKeys(session.email, password)
 }
 
 async function openRecoveryWrap(wrap: SealedString, code: string): Promise<Uint8Array> {

@@ -53,7 +53,7 @@ export const keyModes = {
   notChecked: 'Tavrine could not check how your meetings are protected. Check your internet connection.',
   zaAlreadyOn: 'Zero-access encryption is already on. It was turned on from another device.',
   zaOtherCode:
-    'Zero-access encryption was turned on from another device meanwhile. The recovery code that you just saw is not in use: keep the one from that device.',
+    'Another device was faster at turning on zero-access encryption. The recovery code that you just saw is not in use: keep the one from that device.',
   zaUnconfirmed:
     'The connection broke before Tavrine heard whether the change was made. Your meetings are safe. Open Settings again to see what applies.',
   zaTryAgain: 'Try again',
