@@ -33,7 +33,7 @@ export interface Utterance {
   is_final: boolean
   words: TranscriptWord[]
   translation?: string
-  /** So many seconds before this line nobody wrote down, because the connection was lost. */
+  /** So many seconds before this line nobody wrote down, because live text was interrupted. */
   gapBefore?: number
   /** The same between the meeting's last line and its end. */
   gapAfter?: number

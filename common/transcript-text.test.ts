@@ -14,7 +14,7 @@ const lines = [
 
 test('reads line by line, whatever the lines hold', () => {
   expect(generatePlainTextTranscript(lines, speakers)).toBe(
-    '[01:02:05] Me: Good morning. Shall we?\n(40 seconds without text: the connection was lost)\n[00:00:02] Speaker 1: おはようございます\n(9 seconds without text: the connection was lost)\n[00:00:00] Speaker 3: ',
+    '[01:02:05] Me: Good morning. Shall we?\n(40 seconds without text: live text was interrupted)\n[00:00:02] Speaker 1: おはようございます\n(9 seconds without text: live text was interrupted)\n[00:00:00] Speaker 3: ',
   )
 })
 

@@ -28,7 +28,7 @@ export function generatePlainTextTranscript(
 }
 
 function gap(seconds: number | undefined): string[] {
-  return seconds ? [`(${Math.round(seconds)} seconds without text: the connection was lost)`] : []
+  return seconds ? [`(${Math.round(seconds)} seconds without text: live text was interrupted)`] : []
 }
 
 /** Subtitles as players read them. */

@@ -45,7 +45,7 @@ test('a meeting that ends without the speech service says how much of its end ha
   await stop()
   await app.page.getByText('The recording has everything.').waitFor(patiently)
   await app.page.getByRole('button', { name: 'Transcript' }).click()
-  await app.page.getByText('without text: the connection was lost').waitFor()
+  await app.page.getByText('without text: live text was interrupted').waitFor()
 }, 60_000)
 
 test('a meeting that can not be written is saved as soon as it can', async () => {

@@ -132,4 +132,6 @@ test('who spoke before joins the voices that no pass could name', () => {
 test('the multi-pass run fails with its attribution', async () => {
   const { ultra } = setUp([{ engines: [engine('stt-1', 'a')] }, {}, 503])
   await expect(ultra.run(second, {}, () => {})).rejects.toThrow('Attribution pass failed (503): no')
+  const { ultra: unpaid } = setUp([{ engines: [engine('stt-1', 'a')] }, {}, 402])
+  await expect(unpaid.run(second, {}, () => {})).rejects.toMatchObject({ code: 'llm_no_credit' })
 })

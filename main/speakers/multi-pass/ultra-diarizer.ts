@@ -1,6 +1,8 @@
 import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { UltraDiarizeResult, UltraOptions, UltraProgress } from '../../../common/speakers/diarization.ts'
-import { isRecord, messageOf } from '../../../common/values.ts'
+import { isRecord, messageOf, parseJson } from '../../../common/values.ts'
+import { LlmReplyError } from '../../ai/llm-gateway.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { mainText } from '../../texts/main-text.ts'
 import {
   type BackendPost,
@@ -114,13 +116,17 @@ function pass(post: BackendPost, request: PassRequest): Promise<PassResult> {
 
 async function passRequired(post: BackendPost, request: PassRequest): Promise<PassResult> {
   const response = await post('/api/ultra-diarize/attribute', 'application/json', JSON.stringify(request))
-  if (!response.ok)
-    throw new Error(`Attribution pass failed (${response.status}): ${await errText(response)}`)
+  if (!response.ok) throw await refusedPass(response)
   const { result } = await recordOf(response, 'Attribution pass failed')
   return isRecord(result) ? result : {}
 }
 
-async function errText(response: Response): Promise<string> {
-  const body: unknown = await response.json().catch(() => null)
-  return isRecord(body) && typeof body.error === 'string' ? body.error : response.statusText
+async function refusedPass(response: Response): Promise<CodedError> {
+  const { status, headers, statusText } = response
+  const text = await response.text()
+  const body = parseJson(text)
+  const reason = isRecord(body) && typeof body.error === 'string' ? body.error : statusText
+  // the backend asks the language model, and hands on its refusals
+  const { code } = new LlmReplyError(status, headers.get('X-Tavrine-Limit'), text)
+  return new CodedError(code, `Attribution pass failed (${status}): ${reason}`)
 }

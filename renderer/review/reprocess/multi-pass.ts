@@ -2,6 +2,7 @@ import type { MeetingData } from '../../../common/meeting.ts'
 import type { UltraOptions } from '../../../common/speakers/diarization.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
+import { refusalText } from '../../texts/refusal.ts'
 import {
   failure,
   languageOf,
@@ -35,7 +36,8 @@ export function runMultiPassDiarization(
     }
     const result = await resultOf(bridge()?.diarize.ultra(samples, options))
     unsubscribe?.()
-    if (!result.success) return speechFailure(result) ?? failure('review.ultraFailed')
+    if (!result.success)
+      return speechFailure(result) ?? { text: refusalText('review.ultraFailed', result), failed: true }
     if (result.data.utterances.length === 0 || !isSameAccount()) return failure('review.ultraFailed')
     const { utterances, speakers, isStandIn, overallConfidence } = result.data
     const count = new Set(utterances.map(line => line.speaker_id)).size
