@@ -283,6 +283,21 @@ test('a gist goes to the speaker whose number the prompt shows', async () => {
   ])
 })
 
+test.each([[[0, 1, 2]], [[2, 1, 0]], [[1, 2, 0]]])(
+  'when two people owe the same thing, a new date is only for the one who gave it (%j)',
+  async order => {
+    const { ctx, hold, promises } = await follow()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ben Lee' }])
+    const said: Said[][] = [
+      [['Ben Lee', 'You get the budget', ...sends('his budget', '2026-11-06', 'Ben Lee')]],
+      [['Anna Berg', 'You get the budget', ...sends('her budget', '2026-11-13')]],
+      [['Ben Lee', 'Later', 'reminders', { statement: 'The budget', owner: 'Ben Lee', due: '2026-12-18' }]],
+    ]
+    for (const i of order) await hold(`m${i}`, i + 1, ...said[i]!)
+    expect(promises()).toEqual(['his budget open 2026-12-18', 'her budget open 2026-11-13'])
+  },
+)
+
 test('a promise that is moved keeps its latest date, whatever is read again', async () => {
   const { ctx, db, hold, promises, itemId, summaries, decide } = await follow()
   const moved = (words: string, due: string) =>

@@ -43,6 +43,8 @@ export interface MatchOptions {
   /** "mention": the text may say less than the promise. "commitment": it must say about the same. */
   mode: 'mention' | 'commitment'
   ownerId?: string | null
+  /** The one who waits for it. */
+  awaitedBy?: string | null
   counterpartyId?: string | null
   ignoredNames?: readonly string[]
 }
@@ -64,11 +66,12 @@ export function matchOpenCommitment(
   mention: PromiseMention,
   options: MatchOptions,
 ): ItemRow | undefined {
-  const { mode, ownerId, counterpartyId, ignoredNames = [] } = options
+  const { mode, ownerId, awaitedBy, counterpartyId, ignoredNames = [] } = options
   const said = promiseTerms(mention.text, ignoredNames)
   if (said.length === 0) return
   const candidates = openCommitmentIndex(run)
     .filter(({ row }) => !ownerId || isUnsettledId(ownerId) || isOwedBy(row, ownerId))
+    .filter(({ row }) => !differ(row.counterparty_id, awaitedBy))
     .slice(0, MOST_COMPARED)
   let best: { row: ItemRow; score: number } | undefined
   for (const { row, terms, nameTokens } of candidates) {
@@ -225,6 +228,10 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
 function isAbout(commitment: ItemRow, promised: string[], { row, terms, chasing }: LaterMention): boolean {
   const owner = commitment.owner_id ?? commitment.subject_id
   const overlaps = tokenOverlap(terms, promised) >= SAME_PROMISE
+  if (row.kind === 'event' && row.owner_id) {
+    const whose = row.due_date ? [owner] : [owner, commitment.counterparty_id]
+    return overlaps && whose.includes(row.owner_id)
+  }
   if (row.kind === 'event')
     return overlaps && (owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id))
   if (row.kind !== 'commitment') return overlaps && chasing

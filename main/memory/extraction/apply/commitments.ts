@@ -59,7 +59,7 @@ export function applyCompletion(run: ApplyRun, completion: CommitmentMention): O
   if (commitment) proposeCompletion(run, commitment, sourceLine(run), evidence)
   else if (run.meeting) {
     const ownerId = realId(resolveMention(run, completion.owner))
-    recordEvent(run, 'completion', ownerId ?? SELF_ID, completion, evidence)
+    recordEvent(run, 'completion', ownerId, completion, evidence)
   }
 }
 
@@ -75,16 +75,18 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
   const { ref, owner, statement, evidence: quotes } = reminder
   const ownerId = realId(resolveMention(run, owner))
   const evidence = evidenceEntries(run, quotes)
+  const dueDate = partialDay(reminder.due)
   const said = { text: statement, evidence }
   const commitment =
     commitmentByRef(run, ref) ??
     matchOpenCommitment(run, said, { mode: 'mention', ownerId }) ??
-    matchOpenCommitment(run, said, { mode: 'mention' })
+    // models take the one who waits for the one who promised; a new date must not go to the wrong promise, though
+    (dueDate ? undefined : matchOpenCommitment(run, said, { mode: 'mention', awaitedBy: ownerId }))
   if (commitment) {
-    repeatCommitment(run, commitment, evidence, partialDay(reminder.due))
+    repeatCommitment(run, commitment, evidence, dueDate)
     return 'corroborated'
   }
-  recordEvent(run, 'reminder', ownerId ?? SELF_ID, reminder, evidence)
+  recordEvent(run, 'reminder', ownerId, reminder, evidence)
 }
 
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {
@@ -138,11 +140,12 @@ function proposeCompletion(
 function recordEvent(
   run: ApplyRun,
   predicate: 'completion' | 'reminder',
-  subjectId: string,
+  ownerId: string | null,
   { statement, due }: CommitmentMention,
   evidence: EvidenceRef[],
 ): void {
   const { db, now, observedAt } = run
+  const subjectId = ownerId ?? SELF_ID
   const dedupeKey = itemDedupeKey(subjectId, predicate, statement)
   if (isBlockedSubject(run, subjectId) || matchesDeletedMemory(run, [statement], evidence)) return
   if (wasRejected(db, dedupeKey, evidence)) return
@@ -161,6 +164,7 @@ function recordEvent(
         origin: 'ai_inferred',
         status: 'active',
         subjectId,
+        ownerId,
         predicate,
         statement,
         observedAt,
