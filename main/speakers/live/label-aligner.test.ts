@@ -52,6 +52,13 @@ test.each([
   expect(aligner.flushAll()).toEqual([])
 })
 
+test('a guess that is taken back leaves at once, under the speaker whom it had', () => {
+  const { aligner } = setUp('on')
+  aligner.push({ ...said, is_final: false })
+  expect(shown(aligner.push({ ...said, text: '', words: [] }))).toEqual(['at0 10 '])
+  expect(aligner.flushAll()).toEqual([])
+})
+
 test('an engine that fails without a run gives the held lines back unchanged', () => {
   const { aligner } = setUp('starting')
   aligner.push(said)

@@ -41,6 +41,7 @@ export class SpeakerLabelAligner {
   push(line: Utterance): Utterance[] {
     if (this.#passesThrough) return [line]
     if (!line.is_final) return [this.#labelInterim(line)]
+    if (!line.text) return [this.#takeBack(line)]
     if (this.#provisional.has(line.id)) this.#provisional.set(line.id, line)
     if (this.#labels.has(line.id)) return this.#release(line)
     this.#held.set(line.id, { line, since: this.#held.get(line.id)?.since ?? this.#now() })
@@ -81,6 +82,13 @@ export class SpeakerLabelAligner {
       wordsSpeaker(line.words, this.timeline) ?? this.#interimLast.get(line.id) ?? this.timeline.lastSpeaker()
     if (speaker !== undefined) this.#interimLast.set(line.id, speaker)
     return withSpeaker(line, speaker ?? line.speaker_id + SERVICE_SPEAKER_OFFSET)
+  }
+
+  /** A guess that the service gave up leaves at once, under the speaker whom it was shown with. */
+  #takeBack(guess: Utterance): Utterance {
+    const speaker = this.#interimLast.get(guess.id) ?? guess.speaker_id + SERVICE_SPEAKER_OFFSET
+    this.#interimLast.delete(guess.id)
+    return withSpeaker(guess, speaker)
   }
 
   #release(line: Utterance): Utterance[] {
