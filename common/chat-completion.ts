@@ -10,13 +10,18 @@ export interface Completion {
   usage: unknown
 }
 
+/** Servers other than the gateway also say "max_tokens", "MAX_TOKENS" or "model_length". */
+function endOf(reason: string): string {
+  return /length|max_tokens/i.test(reason) ? 'length' : reason
+}
+
 export function readCompletion(reply: Record<string, unknown>): Completion {
   const choice = [reply.choices].flat()[0]
   const { finish_reason, message, delta, error } = isRecord(choice) ? choice : {}
   const { content } = isRecord(delta) ? delta : isRecord(message) ? message : {}
   return {
     text: typeof content === 'string' ? content : '',
-    finish: typeof finish_reason === 'string' && finish_reason ? finish_reason : null,
+    finish: typeof finish_reason === 'string' && finish_reason ? endOf(finish_reason) : null,
     error: reply.error ?? error ?? (finish_reason === 'error' ? 'The answer broke off.' : null),
     usage: reply.usage,
   }

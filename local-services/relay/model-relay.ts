@@ -53,7 +53,7 @@ export class ModelRelay {
     const reply = await this.chat({ messages }, '', signal)
     const answer = parseJson(await reply.text())
     const { text, finish, error } = readCompletion(isRecord(answer) ? answer : {})
-    if (error || !text.trim() || (finish && finish !== 'stop'))
+    if (error || !text.trim() || finish === 'length' || finish === 'content_filter')
       throw new HttpError(502, JSON.stringify({ error: 'The model gave no complete answer.' }))
     return text
   }

@@ -84,6 +84,7 @@ test.each<[string, boolean, () => Response, string]>([
 
 test.each([
   [false, () => whole('May Opening and', 'length')],
+  [false, () => whole('May Opening and', 'MAX_TOKENS')],
   [true, () => streamed(piece('', 'length'), '[DONE]')],
 ])(
   'an answer that nobody has seen and that was cut is asked for once more with more room',
