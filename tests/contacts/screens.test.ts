@@ -189,11 +189,37 @@ test('a double click deletes one fact, which comes back', async () => {
   await facts.getByText('Sails on Sundays.').waitFor()
 })
 
+test('the keyboard goes on from where a control vanished', async () => {
+  const { page } = app
+  for (const statement of ['Bring tea', 'Book a room', 'Call the port'])
+    dataOf(
+      await page.evaluate(
+        statement =>
+          pellwyn.memory.createItem({
+            item: { kind: 'commitment', epistemic: 'fact', subjectId: 'person:carla-diaz', statement },
+          }),
+        statement,
+      ),
+    )
+  await jumpTo('Carla Diaz')
+  const promises = region('Commitments').getByRole('listitem')
+  await promises.first().getByRole('button', { name: 'Mark done' }).focus()
+  const second = await promises.nth(1).innerText()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => region('Commitments').getByRole('button', { name: 'Mark done' }).count()).toBe(2)
+  await page.keyboard.press('Tab')
+  const focused = page.locator('li:focus-within')
+  expect([await focused.innerText(), await focused.locator(':focus').innerText()]).toEqual([
+    second,
+    'Mark done',
+  ])
+})
+
 test('whoever was removed from Contacts is found again by name, and restored', async () => {
   const { page } = app
   await jumpTo('Anna Berg')
   await button('Remove or delete').click()
-  await page.getByRole('radio', { name: /Delete what the AI learned/ }).check()
+  await page.getByRole('radio', { name: /Delete what Tavrine learned/ }).check()
   await button('Continue').focus()
   // held down
   for (let i = 0; i < 5; i++) await page.keyboard.down('Enter')

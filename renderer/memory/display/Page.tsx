@@ -1,19 +1,25 @@
 import type { MouseEvent, ReactNode } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { pageClass } from '../../kit/fields.ts'
+import { keepFocus } from '../../kit/keep-focus.ts'
 import layout from '../../kit/layout.module.css'
 
 /** A memory screen. All views share one scroller, so it starts by scrolling that to the top. */
 export function Page({ wide, children }: { wide?: boolean; children: ReactNode }) {
   return (
     <div
-      ref={scrollToTop}
+      ref={openPage}
       className={classNames(pageClass, !wide && layout.page)}
       onClickCapture={ignoreSecondClick}
     >
       {children}
     </div>
   )
+}
+
+function openPage(page: HTMLElement | null) {
+  scrollToTop(page)
+  return page ? keepFocus(page) : undefined
 }
 
 /** What a click changes moves the rows below, so the second half of a double click would hit another one's button. */

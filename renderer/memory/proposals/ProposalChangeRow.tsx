@@ -1,5 +1,5 @@
 import { Check, Pencil, TriangleAlert, X } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import { Chip, Tag } from '../../kit/Chip.tsx'
 import { useFocusBack } from '../../kit/focus-back.ts'
@@ -29,15 +29,9 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? proposed ?? ''
   const focusBack = useFocusBack()
-  const row = useRef<HTMLLIElement>(null)
   const [chosen, setChosen] = useState<string | null | undefined>(change.candidateIds?.[0])
   const pending = isPending(change)
   const asksWho = isIdentityChange(change)
-  const decide = (choice: ChangeChoice) => {
-    // its buttons go with the answer, and the keyboard goes on from here
-    row.current?.focus({ preventScroll: true })
-    onDecide(choice)
-  }
   const choice = (id: string | null, name: string) => (
     <Chip
       key={id}
@@ -50,7 +44,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   )
 
   return (
-    <li ref={row} tabIndex={-1} className={styles.change} data-decided={!pending}>
+    <li className={styles.change} data-decided={!pending}>
       {pending && !asksWho && (
         <input
           type="checkbox"
@@ -106,7 +100,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
               value={text}
               busy={busy}
               onChange={setDraft}
-              onSave={() => decide({ action: 'edit', edited: text === proposed ? '' : text })}
+              onSave={() => onDecide({ action: 'edit', edited: text === proposed ? '' : text })}
               onCancel={() => setEditing(false)}
             />
           </div>
@@ -119,7 +113,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             variant="accentSoft"
             label={t('memory.common.accept')}
             disabled={busy}
-            onClick={() => decide({ action: 'accept', chosenEntityId: chosen ?? null })}
+            onClick={() => onDecide({ action: 'accept', chosenEntityId: chosen ?? null })}
           />
           {proposed !== null && (
             <IconButton
@@ -135,7 +129,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             variant="dangerSoft"
             label={t('memory.common.reject')}
             disabled={busy}
-            onClick={() => decide({ action: 'reject' })}
+            onClick={() => onDecide({ action: 'reject' })}
           />
         </div>
       )}

@@ -3,6 +3,7 @@ import type { DeletionPreview, DeletionResult } from '../../../../common/memory/
 import type { EntityMeeting } from '../../../../common/memory/views.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { useBusy } from '../../../kit/busy.ts'
+import { isComposing } from '../../../kit/composing.ts'
 import { inputClass, labelClass } from '../../../kit/fields.ts'
 import layout from '../../../kit/layout.module.css'
 import { Message } from '../../../kit/Message.tsx'
@@ -115,6 +116,9 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
                 spellCheck={false}
                 value={typed}
                 onChange={event => setTyped(event.target.value)}
+                onKeyDown={event => {
+                  if (event.key === 'Enter' && !event.repeat && !isComposing(event) && canGoOn) void remove()
+                }}
               />
             </label>
           )}
