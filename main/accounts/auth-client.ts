@@ -148,6 +148,14 @@ export class AuthClient {
     return this.#refreshing.done
   }
 
+  /** Before its time, as after a new password: then the session is renewed, or it has ended. */
+  tokenRefused(token: string): void {
+    const { session } = this
+    // a backend that refuses even new tokens isn't asked for more of them
+    if (session?.accessToken !== token || this.#now() - session.receivedAt < MIN_REFRESH_WAIT_MS) return
+    this.refresh(401).catch(() => {})
+  }
+
   /** Ends the session on this computer at once; the backend is told when it can be reached. */
   signOut(): void {
     const token = this.session?.accessToken

@@ -17,17 +17,17 @@ interface Query {
 
 export function createBackendClient(
   service: HostedService,
-  auth: Pick<AuthClient, 'accessToken' | 'session' | 'updatePassword'>,
+  auth: Pick<AuthClient, 'accessToken' | 'session' | 'updatePassword' | 'tokenRefused'>,
 ): BackendClient {
   const scopedTo: BackendClient['scopedTo'] = (scope, timeoutMs) =>
-    connect(service, timeoutMs, scope.signal, async () => {
+    connect(service, auth, timeoutMs, scope.signal, async () => {
       const token = await auth.accessToken()
       if (auth.session?.user.id !== scope.userId)
         throw new BackendError(mainText('errors.signInEnded'), SIGNED_OUT, 401)
       return token
     })
   return {
-    ...connect(service, TIMEOUT_MS, null, () => auth.accessToken()),
+    ...connect(service, auth, TIMEOUT_MS, null, () => auth.accessToken()),
     scopedTo,
     updatePassword: password => auth.updatePassword(password),
   }
@@ -35,6 +35,7 @@ export function createBackendClient(
 
 function connect(
   service: HostedService,
+  auth: Pick<AuthClient, 'tokenRefused'>,
   timeoutMs = TIMEOUT_MS,
   signal: AbortSignal | null,
   token: () => Promise<string | null>,
@@ -42,9 +43,11 @@ function connect(
   const send: typeof fetch = async (url, init) => {
     const headers = new Headers(init?.headers)
     headers.set('apikey', service.publicKey)
-    headers.set('Authorization', `Bearer ${(await token()) ?? service.publicKey}`)
+    const own = await token()
+    headers.set('Authorization', `Bearer ${own ?? service.publicKey}`)
     const signals = [AbortSignal.timeout(timeoutMs), signal, init?.signal].filter(each => each != null)
     const response = await service.fetch(url, { ...init, headers, signal: AbortSignal.any(signals) })
+    if (response.status === 401 && own) auth.tokenRefused(own)
     // the library would drop the status, and take an empty 404 for a success
     if (!response.ok) throw refusal(response.status, parseJson(await response.text()))
     return response

@@ -1,7 +1,9 @@
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Fault } from '../../local-services/router.ts'
 import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
+import { answerOf } from './hosted-tables.ts'
 import { authSessionPath } from './session-storage.ts'
 
 const HOUR = 3_600_000
@@ -237,12 +239,17 @@ test('the typed password goes out only where the derived one was refused and has
   await expect(auth.signUp('ben@example.org', 'a')).rejects.toThrow('at least 6 characters')
 })
 
-test('a new password ends every other sign-in, so that each computer wraps its key under the new one', async () => {
+test('a new password ends every other sign-in, which learns of it with its next request', async () => {
   const { auth, session } = start()
   await auth.signUp('ann@example.org', 'correct horse')
-  const account = backend.accounts.find('ann@example.org')
-  const other = backend.accounts.openSession(account as never)
+  const other = startSignIn({ ...backend, userData: mkdtempSync(join(backend.userData, 'other-')) })
+  await other.auth.signIn('ann@example.org', 'correct horse')
   await session.updatePassword('another one')
-  expect(backend.accounts.renewSession(other.refresh_token)).toBeNull()
   expect(await auth.liveAccessToken()).toEqual(expect.any(String))
+
+  backend.clock.now += 60_000
+  goWrong({ path: '*', status: 401, body: '{"code":"PGRST301","message":"JWT expired"}', times: 1 })
+  await expect(answerOf(other.auth.getClient().from('user_keys').select('*'))).rejects.toThrow()
+  await vi.waitFor(() => expect(other.auth.getState().signedIn).toBe(false))
+  expect(auth.getState().signedIn).toBe(true)
 })

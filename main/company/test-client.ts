@@ -35,7 +35,12 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
     const value = (await backend.answer(line, init)) ?? (line === 'GET /me' ? MEMBER : {})
     return value instanceof Response ? value : Response.json(value)
   }
-  const auth = { accessToken: async () => 'token', session: null, updatePassword: async () => {} }
+  const auth = {
+    accessToken: async () => 'token',
+    session: null,
+    updatePassword: async () => {},
+    tokenRefused: () => {},
+  }
   const files: PendingVisibilityFile[] = []
   onTestFinished(async () => {
     for (const file of files) await file.idle()

@@ -51,6 +51,7 @@ export function openDevice(
       },
       accessToken: getSupabaseBearer,
       updatePassword: async () => {},
+      tokenRefused: () => {},
     },
   )
   const { recordings, trash } = createLibrary(

@@ -37,7 +37,12 @@ function start() {
     return Response.json([{ rc_confirmed_at: confirmedAt }])
   }
   const service = { url: 'http://backend.test', publicKey: 'key', fetch: backend }
-  const auth = { session: null, accessToken: async () => 'token', updatePassword: async () => {} }
+  const auth = {
+    session: null,
+    accessToken: async () => 'token',
+    updatePassword: async () => {},
+    tokenRefused: () => {},
+  }
   const client = createBackendClient(service, auth)
   const reminder = new RecoveryReminderService({
     folder,
