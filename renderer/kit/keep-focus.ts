@@ -8,10 +8,11 @@ interface Place {
 const CONTROL = 'a, button, input, select, textarea, summary'
 
 /**
- * For a page whose controls vanish with what they did: the keyboard goes on from where the last one stood. It never
+ * A `ref` for a page whose controls vanish with what they did: the keyboard goes on from where the last one stood. It never
  * lands on another control, which a key that is held down would press.
  */
-export function keepFocus(page: HTMLElement): () => void {
+export function keepFocus(page: HTMLElement | null): (() => void) | undefined {
+  if (!page) return
   /** The focused control and all that it is in, as they stood. */
   let places: Place[] = []
   const remember = ({ target }: FocusEvent) => {

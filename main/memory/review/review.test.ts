@@ -9,6 +9,7 @@ import { fact, promise, scripted } from '../extraction/test-readings.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { entityPage } from '../views/entity-page.ts'
+import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
 import { newChange } from './waiting-changes.ts'
@@ -85,7 +86,10 @@ test('"which one?" shows who the people are now, and "someone new" is neither of
       objectText: 'plumber',
     },
   })
-  await hold('m', 1, ['Me', 'Sam Cole likes tea', ...fact('Sam Cole', 'interest', 'tea')])
+  await ctx.identity.applyOps([{ ...upsert, name: 'Anna Berg' }])
+  await hold('m', 1, ['Anna Berg', 'Sam Cole likes tea', ...fact('Sam Cole', 'interest', 'tea')])
+  const { top } = hubBlocks(ctx.readCtx()).awaitingConfirmation
+  expect(top.map(({ entityId }) => entityId)).toEqual(['person:sam-cole'])
   const asked = pending().find(({ action }) => action === 'resolve_identity')
   expect(asked).toMatchObject({ summary: 'Which Sam Cole?' })
   expect(asked?.candidates?.map(({ name, disambiguator }) => [name, disambiguator]).sort()).toEqual([

@@ -20,10 +20,14 @@ export function pendingProposalsOf(ctx: ReadContext, entityId: string): MemoryPr
     .map(id => proposalForReview(ctx, getProposalRow(ctx.db, id)!))
 }
 
-/** The entity that a proposal is about, then those that its changes mention. */
+/** The entity that a proposal is about, then those that its changes mention, and last who said it. */
 export function entitiesOf(row: Pick<ProposalRow, 'entity_id' | 'changes_json'>): string[] {
-  const mentioned = row.changes_json.match(/"(?:person|org|project|tool):[^"]*"/g) ?? []
-  return [...(row.entity_id ? [row.entity_id] : []), ...mentioned.map(quoted => quoted.slice(1, -1))]
+  const idsIn = (pattern: RegExp) => row.changes_json.match(pattern)?.map(quoted => quoted.slice(1, -1)) ?? []
+  return [
+    ...(row.entity_id ? [row.entity_id] : []),
+    ...idsIn(/(?<!"speakerEntityId":)"(?:person|org|project|tool):[^"]*"/g),
+    ...idsIn(/(?<="speakerEntityId":)"(?:person|org|project|tool):[^"]*"/g),
+  ]
 }
 
 /** Proposals are reviewed on an entity's page. One that names nobody else who has a page waits on the user's own. */

@@ -19,7 +19,7 @@ export function Page({ wide, children }: { wide?: boolean; children: ReactNode }
 
 function openPage(page: HTMLElement | null) {
   scrollToTop(page)
-  return page ? keepFocus(page) : undefined
+  return keepFocus(page)
 }
 
 /** What a click changes moves the rows below, so the second half of a double click would hit another one's button. */

@@ -5,6 +5,7 @@ import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { keepFocus } from '../../kit/keep-focus.ts'
 import layout from '../../kit/layout.module.css'
 import { readStored, writeStored } from '../../kit/page-storage.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
@@ -29,7 +30,7 @@ export function MemoryHubStrip() {
     hub && hub.awaitingConfirmation.total + hub.commitments.total + hub.recentProjectChanges.length > 0
   const hasChips = hub && hub.recentPeople.length + hub.activeProjects.length > 0
   return (
-    <section aria-label={t('memory.hub.title')} className={styles.strip}>
+    <section ref={keepFocus} aria-label={t('memory.hub.title')} className={styles.strip}>
       <div className={layout.fields}>
         <AskBox />
         {(hasCards || hasChips) && (
