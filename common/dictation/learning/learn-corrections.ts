@@ -84,24 +84,35 @@ export function widenCorrection(before: string[], after: string[], from: string[
   }
 }
 
-/** The consonants that are heard, so that "Katherine" is like "Catherine". */
-const soundOf = (text: string) =>
+/** The letters that are heard, so that "Katherine" is like "Catherine". */
+const lettersHeard = (text: string) =>
   text
     .toLowerCase()
     .normalize('NFD')
     .replace(/[\p{M}\s'’]/gu, '')
-    .replace(/^[aeiou]/, '*')
     .replace(/ph|v/g, 'f')
     .replace(/ck|[cq]/g, 'k')
     .replace(/z/g, 's')
-    .replace(/(?<=.)[aeiouhwy]/g, '')
+    .replace(/(?<=.)[hw]/g, '')
+    .replace(/(?<=.)y/g, 'i')
+    .replace(/(?<=[^aeiou]{2})e$/, '')
+    .replace(/(.)\1+/g, '$1')
+
+const consonantsHeard = (text: string) =>
+  lettersHeard(text)
+    .replace(/^[aeiou]/, '*')
+    .replace(/(?<=.)[aeiou]/g, '')
     .replace(/(.)\1+/g, '$1')
 
 /** From 0, alike, to 1. A change of mind must not be learned as a word that was misheard. */
 function soundDifference(from: string, to: string): number {
   const spelling = changeRatio(from.toLowerCase(), to.toLowerCase())
-  return spelling > 0.75 ? 1 : changeRatio(soundOf(from), soundOf(to))
+  return spelling > 0.75 ? 1 : changeRatio(consonantsHeard(from), consonantsHeard(to))
 }
+
+/** "Tom" may be changed to "Tim" because somebody else is meant. */
+const isOtherName = (from: string, to: string) =>
+  startsWithUppercase(from) && lettersHeard(from) !== lettersHeard(to)
 
 /** Replacing one everywhere would spoil other sentences. */
 const isEverydayWord = (word: string) => COMMON_WORDS.has(word.toLowerCase()) || isCalendarWord(word)
@@ -137,7 +148,8 @@ export function learnCorrections(inserted: string, edited: string): CorrectionCa
     const difference = soundDifference(from, to)
     if (isEverydayWord(from) || difference > 0.5) return []
     const oneWord = hunk.from.length === 1 && hunk.to.length === 1
-    return { from, to, immediate: oneWord && difference === 0 && startsWithUppercase(to) }
+    const isMisheard = oneWord && difference === 0 && startsWithUppercase(to) && !isOtherName(from, to)
+    return { from, to, immediate: isMisheard }
   })
 }
 

@@ -28,6 +28,9 @@ test.each([
   ['cooper netties', 'Kubernetes', false],
   ['sail', 'sale', false],
   ['Marta', 'Martin', false],
+  ['Sara', 'Sarah', true],
+  ['Tom', 'Tim', false],
+  ['Maria', 'Mary', false],
 ])('"%s" corrected to "%s" is learned at once: %s', (from, to, immediate) =>
   expect(learnCorrections(`The old street sells ${from} soon`, `The old street sells ${to} soon`)).toEqual([
     { from, to, immediate },
