@@ -1,11 +1,22 @@
 import { isPrivateHost } from '../../common/dictation/context/app-category.ts'
 import { BEFORE_CARET_CHARS, normalizeHelperHost } from '../../common/dictation/helper-protocol.ts'
 import { type Accessible, ROLE, STATE } from './accessible.ts'
-import { EMBEDDED, selectedRange, selectedText, textBeforeCaret } from './rich-text.ts'
+import {
+  EMBEDDED,
+  hasSelection,
+  selectedRange,
+  selectedRangeOfChromium,
+  selectedText,
+  textBeforeCaret,
+} from './rich-text.ts'
 
 const MAX_DEPTH = 100
 const SELECTION_MS = 900
 const PARAGRAPHS: readonly number[] = [ROLE.paragraph, ROLE.heading]
+/** Editors made of web pages have their terminal read the keys from a hidden text field of this class. */
+const TERMINAL_CLASS = /\bxterm\b/
+/** And all else that is two characters in UTF-16. */
+const EMOJI = /[\u{10000}-\u{10ffff}]/u
 const LIST_MARKERS = /^\s*(?:[•◦▪‣–-]|(?:\d+|[a-z])[.)])\s/gim
 
 /** `isWhole` is false for a selection that can't be read, or not all of it: it must not be replaced. */
@@ -26,17 +37,23 @@ export class Field {
   readonly #object: Accessible
 
   static async of(object: Accessible): Promise<Field> {
-    const [role, has, { display }] = await Promise.all([object.role(), object.states(), object.attributes()])
+    const [role, has, attributes] = await Promise.all([object.role(), object.states(), object.attributes()])
     // a browser's paragraph is an ordinary element
-    const isParagraph = PARAGRAPHS.includes(role) && !display
-    return new Field(object, role, has(STATE.editable), isParagraph)
+    const isParagraph = PARAGRAPHS.includes(role) && !attributes.display
+    const isTerminal = role === ROLE.terminal || TERMINAL_CLASS.test(attributes.class ?? '')
+    return new Field(object, role, has(STATE.editable), { isParagraph, isTerminal })
   }
 
-  constructor(object: Accessible, role: number, editable: boolean, isParagraph: boolean) {
+  constructor(
+    object: Accessible,
+    role: number,
+    editable: boolean,
+    { isParagraph, isTerminal }: { isParagraph: boolean; isTerminal: boolean },
+  ) {
     this.#object = object
     this.isParagraph = isParagraph
     this.secure = role === ROLE.password
-    this.isTerminal = role === ROLE.terminal
+    this.isTerminal = isTerminal
     this.editable = editable || this.isTerminal
     this.isReadable = editable && !this.secure && !this.isTerminal
   }
@@ -63,19 +80,27 @@ export class Field {
     if (this.secure) return unreadable
     try {
       const range = await selectedRange(this.#object)
-      const plain =
-        range && !this.isParagraph && (await this.#object.call<string>('Text.GetText', 'ii', ...range))
-      if (plain && !plain.includes(EMBEDDED)) return { text: plain, isWhole: true }
+      if (range && !this.isParagraph) {
+        const untilEnd = await this.#object.call<string>('Text.GetText', 'ii', 0, range[1])
+        const plain = untilEnd.slice(range[0])
+        // after an emoji the offsets may be wrong
+        if (plain && !plain.includes(EMBEDDED) && !EMOJI.test(untilEnd)) return { text: plain, isWhole: true }
+      }
 
-      const own = await this.#selectedElements()
-      if (!own.trim()) return { text: null, isWhole: true }
+      const signal = AbortSignal.timeout(SELECTION_MS)
+      const own = await this.#selectedElements(signal)
+      if (!own.trim() && !(await hasSelection(this.#object))) return { text: null, isWhole: true }
       const offered = await lastSelected()
-      const [part, whole] = [own, offered ?? ''].map(text =>
-        text.replace(LIST_MARKERS, '').replace(/\s/g, ''),
-      ) as [string, string]
-      // a word processor tells only of the paragraphs that are in view
-      const isSame = this.isParagraph ? whole.includes(part) : whole === part
-      return isSame ? { text: offered, isWhole: true } : unreadable
+      if (offered === null) return unreadable
+      const isSame = (text: string) => {
+        const [part, whole] = [text, offered].map(each =>
+          each.replace(LIST_MARKERS, '').replace(/\s/g, ''),
+        ) as [string, string]
+        // a word processor tells only of the paragraphs that are in view
+        return this.isParagraph && part ? whole.includes(part) : whole === part
+      }
+      const isWhole = isSame(own) || isSame(await this.#selectedElements(signal, selectedRangeOfChromium))
+      return isWhole ? { text: offered, isWhole } : unreadable
     } catch {
       return unreadable
     }
@@ -95,13 +120,12 @@ export class Field {
     return text.replaceAll(EMBEDDED, '')
   }
 
-  async #selectedElements(): Promise<string> {
-    const signal = AbortSignal.timeout(SELECTION_MS)
-    if (!this.isParagraph) return selectedText(this.#object, signal)
+  async #selectedElements(signal: AbortSignal, range = selectedRange): Promise<string> {
+    if (!this.isParagraph) return selectedText(this.#object, signal, range)
     const siblings = (await (await this.#object.parent())?.children()) ?? []
     const roles = await Promise.all(siblings.map(each => each.role()))
     const paragraphs = siblings.filter((_, index) => PARAGRAPHS.includes(roles[index]!))
-    return (await Promise.all(paragraphs.map(each => selectedText(each, signal)))).join('\n')
+    return (await Promise.all(paragraphs.map(each => selectedText(each, signal, range)))).join('\n')
   }
 
   /**

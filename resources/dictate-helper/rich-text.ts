@@ -12,24 +12,44 @@ interface Part {
   isBlock: boolean
 }
 
+export const hasSelection = async (object: Accessible): Promise<boolean> =>
+  (await object.call<number>('Text.GetNSelections')) > 0
+
 /** Null without a selection. Each element of a rich text tells its own part of it. */
 export async function selectedRange(object: Accessible): Promise<Range | null> {
-  if ((await object.call<number>('Text.GetNSelections')) < 1) return null
+  if (!(await hasSelection(object))) return null
   const [from, to] = await object.call<Range>('Text.GetSelection', 'i', 0)
   return from < to ? [from, to] : null
 }
 
+/**
+ * A guess to compare with what was selected: Chromium converts both ends from UTF-16 twice, so that they are too low
+ * after an emoji, and 0 where that splits one.
+ */
+export async function selectedRangeOfChromium(object: Accessible): Promise<Range | null> {
+  if (!(await hasSelection(object))) return null
+  const length = await object.get<number>('Text.CharacterCount')
+  const [from, to] = await object.call<Range>('Text.GetSelection', 'i', 0)
+  const unconverted = async (end: number) =>
+    end > 0 ? (await object.call<string>('Text.GetText', 'ii', 0, end)).length : end
+  return [await unconverted(from), Math.min((await unconverted(to)) || length, length)]
+}
+
 /** With the text of the elements. Throws when a part of the selection is no text, or can't be read. */
-export async function selectedText(object: Accessible, signal: AbortSignal): Promise<string> {
+export async function selectedText(
+  object: Accessible,
+  signal: AbortSignal,
+  rangeOf: typeof selectedRange,
+): Promise<string> {
   signal.throwIfAborted()
-  const range = await selectedRange(object)
+  const range = await rangeOf(object)
   if (!range) return ''
   return readRange(object, range, async element => {
     const isPicture = (await element.role()) === ROLE.image
     const isEmpty = (await element.get<number>('Text.CharacterCount')) === 0
     if (isPicture || (isEmpty && !(await isBlock(element))))
       throw new Error('The selection holds more than text.')
-    return selectedText(element, signal)
+    return selectedText(element, signal, rangeOf)
   })
 }
 

@@ -124,7 +124,7 @@ test(
   onABusyMachine,
   async () => {
     const html =
-      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><iframe src="http://editor.example/"></iframe>'
+      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><iframe src="http://editor.example/"></iframe>'
     const server = createServer((_, response) =>
       response.setHeader('Content-Type', 'text/html').end(html),
     ).listen(0, '127.0.0.1')
@@ -147,6 +147,19 @@ test(
         .toMatchObject({ before: 'Dear Ada', host: null, hostRefused: true })
       expect(await helper.ask({ cmd: 'insert', id: 5, text: ', hello' })).toMatchObject({ result: 'pasted' })
       await expect.poll(() => page.inputValue('#plain')).toBe('Dear Ada, hello')
+
+      await page.fill('#plain', 'Sounds good 👍')
+      await desktop.keys('key ctrl+a')
+      await expect
+        .poll(() => helper.ask({ cmd: 'selection', id: 14 }))
+        .toMatchObject({ text: 'Sounds good 👍' })
+
+      // the terminal of an editor that is made of web pages
+      await page.click('textarea')
+      const told = await helper.context()
+      const target = told?.evt === 'context' ? (told.bundleId ?? '') : ''
+      await helper.ask({ cmd: 'insert', id: 15, text: 'ls\n-l', target })
+      await expect.poll(() => page.inputValue('textarea')).toBe('ls -l')
 
       await page.click('#secret')
       await expect.poll(() => helper.context()).toMatchObject({ before: '', secure: true })
