@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildCitations } from '../common/answers/citations.ts'
 import { removeFillers } from '../common/dictation/text/fillers.ts'
+import { parseNotesReply } from '../common/meeting-notes/reply.ts'
+import { parseLlmJson } from '../common/model-json.ts'
 import { noteDisplayTitle, noteMarkdownToPlainText, notePreview } from '../common/notes/note-text.ts'
 import { generatePlainTextTranscript } from '../common/transcript-text.ts'
 import { cleanTitle } from '../main/ai/summary-prompt.ts'
@@ -14,6 +16,7 @@ const PIECES = [
   ']',
   '![',
   '[](',
+  '[1] ',
   '”',
   '.',
   '#',
@@ -38,6 +41,8 @@ test.each<[string, (text: string) => unknown]>([
   ['the title and preview of a note', markdown => noteDisplayTitle({ markdown }) + notePreview({ markdown })],
   ['a dictation', removeFillers],
   ['a title from a model', cleanTitle],
+  ['notes from a model', text => parseNotesReply(`## A\n- ${text}`, [], null)],
+  ['JSON from a model', parseLlmJson],
   ['an answer from a model', text => buildCitations(text, new Map())],
   ['an answer with notes', text => citeNotes(text, [])],
   ['suggestions from a model', parseSuggestions],

@@ -98,6 +98,7 @@ function cleanTitle(title: string): string {
     .replace(/[:：.。]$/, '')
 }
 
+const MAX_BULLET_END = 300
 const CITATIONS = /(?:[[［【](?:\d{1,5}\s*[,，、-]\s*)*\d{1,5}[\]］】]\s*)+[.。]?$/
 /** The colon of a time, "by 10:00", ends no name. */
 const MARKER = /^(DECISION|QUESTION|ACTION)\s*(?:[@＠]([^:：]*?)(?:：|:(?!\d)|(?<!\d):|\s[—–-]\s)|[:：])/i
@@ -112,9 +113,11 @@ function parseNotesBullet(
     .replaceAll('**', '')
     .replace(/^\s*\[[ x]\]\s/i, '')
     .trim()
-  const cite = CITATIONS.exec(plain)?.[0].match(/\d+/)?.[0]
+  // a model that repeats itself may write thousands of them
+  const citations = CITATIONS.exec(plain.slice(-MAX_BULLET_END))?.[0] ?? ''
+  const cite = citations.match(/\d+/)?.[0]
   const marker = MARKER.exec(plain)
-  const bare = plain.replace(CITATIONS, '').replace(MARKER, '')
+  const bare = plain.slice(0, plain.length - citations.length).replace(MARKER, '')
   const text = clipAtWord(bare, NOTES_LIMITS.MAX_BULLET_CHARS)
   if (!text) return null
   const kind = (marker?.[1]?.toLowerCase() ?? 'point') as NotesBullet['kind']
