@@ -8,6 +8,6 @@ export const liveText = {
   gap: 'The connection dropped for a while, so the live text may have a gap. Your recording continues. To fill the gap, open the meeting afterwards and click “Re-process”.',
   /** Stands in the transcript itself. */
   endMissing:
-    'Live text was interrupted, so the last {time} of this meeting has no text. The recording has everything: to fill the gap, click “Re-process”.',
+    'Live text was interrupted, so the last {time} of this meeting has no text. The recording has everything. To fill the gap, click “Re-process”.',
   gapHere: '{time} without text: live text was interrupted',
 }
