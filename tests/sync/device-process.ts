@@ -59,7 +59,9 @@ async function editMeeting(
 ): Promise<Act | undefined> {
   const id = given ?? (await aMeeting())
   const shown = id && (await recordings.getMeetingData(id))
-  return id && shown ? edit(id, shown) : undefined
+  const act = id && shown ? await edit(id, shown) : undefined
+  // a sync that runs may have just taken the meeting away, and then nothing was saved
+  return id && (await recordings.findMeeting(id)) ? act : undefined
 }
 
 async function meetingContents(id: string) {
@@ -108,9 +110,7 @@ export const commands = {
     editMeeting(of, async id => {
       const read = await recordings.loadChat(id)
       await recordings.saveChat(id, [...read, { role: 'user', content: word }], read)
-      // a sync that runs may have just taken the meeting away
-      const isThere = (await recordings.findMeeting(id)) !== null
-      return isThere ? { thing: `chat ${id} ${word}`, made: word } : undefined
+      return { thing: `chat ${id} ${word}`, made: word }
     }),
   /** The application writes a missing summary by itself. */
   openMeeting: (word: string, of?: string) =>
