@@ -128,6 +128,42 @@ test('two edits of a contact are united, and a merge takes an edit of the merged
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
 })
 
+test.each([
+  ['what was merged twice', ['c merge s r', 'c edit q', 'c merge p r', 'a merge q s', 'c sync']],
+  ['an edit of what was merged on', ['c edit p', 'a merge p q', 'c sync', 'c merge q r', 'c edit p']],
+  ['an edit that comes with a merge', ['a merge q r', 'a edit p', 'b merge p q']],
+  ['merges in opposite directions', ['b merge r p', 'c edit r', 'c sync', 'c merge p q', 'c merge q r']],
+  ['merges in a circle', ['b merge q r', 'a merge p q', 'a sync', 'c merge r p', 'b merge s p']],
+])('merges on three devices lose nothing: %s', async (_, steps) => {
+  const { device } = await backendWithDevices()
+  const devices = { a: device('a'), b: device('b'), c: device('c') }
+  const all = Object.values(devices)
+  const values = ['p', 'q', 'r', 's']
+  await devices.a.editContacts(...values.map(name => person(name, { attributes: { [name]: name } })))
+  await inTurn(...all, ...all)
+  for (const step of steps) {
+    await nextMillisecond()
+    const [name, act, id, into] = step.split(' ')
+    const on = devices[name as 'a' | 'b' | 'c']
+    const entity = `person:${id}`
+    if (act === 'sync') await inTurn(on)
+    else if (act === 'merge')
+      await on.editContacts({ op: 'mergeEntities', from: entity, into: `person:${into}` })
+    else {
+      const value = `edit ${values.length}`
+      values.push(value)
+      await on.editContacts({ op: 'setAttribute', entity, key: value, value })
+    }
+  }
+  await inTurn(...all, ...all, ...all, ...all)
+  const [first, ...others] = await Promise.all(
+    all.map(async ({ vault }) => (await vault.getStore()).entities),
+  )
+  for (const entities of others) expect(entities).toEqual(first)
+  const attributes = Object.values(first!).flatMap(entity => Object.values(entity.attributes))
+  expect(new Set(attributes)).toEqual(new Set(values))
+})
+
 test("a new device's guess at the user's name doesn't replace the real one", async () => {
   const { a, device } = await twoDevices()
   await a.editContacts({ op: 'setProfile', profile: { name: 'Ann Berg' } })

@@ -70,12 +70,16 @@ class IdentityPlan {
     this.#entities = new Map(Object.entries(store.entities))
     const entityRecords = records.filter(({ kind }) => kind === 'entity')
     this.#incoming = new Map(entityRecords.map(({ id, payload }) => [id, payload as VaultEntity | null]))
-    // a merge elsewhere deletes what it merged, which must still be there to go along with what was added here
-    for (const record of records.toSorted((a, b) => Number(!a.payload) - Number(!b.payload))) {
+    // What was merged here needs to find into what. A merge elsewhere deletes what it merged, which must still be there
+    // to go along with what was added here.
+    const rank = ({ id, payload }: RemoteRecord) => (payload ? Number(!this.#entities.has(id)) : 2)
+    const ranked = records.map(record => ({ record, rank: rank(record) }))
+    for (const { record } of ranked.sort((a, b) => a.rank - b.rank)) {
       const incoming = this.#incoming.get(record.id)
       let isApplied: boolean
       if (record.kind === 'profile') isApplied = this.#profile(record, profileRecord(store))
       else isApplied = incoming ? this.#entity(record, incoming) : this.#deletion(record)
+      if (incoming) this.#incoming.delete(record.id)
       if (isApplied) this.afterwards.push(() => countApplied(cycle, record.kind))
     }
   }
@@ -114,14 +118,15 @@ class IdentityPlan {
       return false
     }
     const absorber = local ? undefined : this.#absorberOf(id)
-    if (absorber) {
-      const folded = foldEntity(absorber, incoming)
+    const isReversed = absorber !== undefined && hasMergedLater(incoming, absorber)
+    if (absorber && !isReversed) {
+      const folded = this.#withFormers(foldEntity(absorber, incoming))
       if (canonicalJson(folded) === canonicalJson(absorber)) return true
       this.#put(folded)
       this.#requeue('entity', absorber.id, record)
       return true
     }
-    if (!local && entry && isLocalNewer(entry, wire.updated_at)) {
+    if (!local && !isReversed && entry && isLocalNewer(entry, wire.updated_at)) {
       this.#conflict({
         kind: 'entity',
         id,
@@ -138,12 +143,7 @@ class IdentityPlan {
       result = mergeEntityVersions(own, incoming, syncedEntity(this.#cycle.db, id))
       this.#localLost(record, entry, local)
     } else this.#dropEntry(id)
-    for (const { id: formerId } of result.mergedFrom ?? []) {
-      const former = formerId !== id && this.#entities.get(formerId)
-      if (!former) continue
-      result = foldEntity(result, former)
-      this.#remove(formerId)
-    }
+    result = this.#withFormers(result)
     if ((entry && local) || canonicalJson(result) !== canonicalJson(incoming))
       this.#requeue('entity', id, record)
     this.#put(result)
@@ -169,6 +169,18 @@ class IdentityPlan {
   #isGuessedSelf(id: string): boolean {
     const { db } = this.#cycle
     return id === SELF_ID && getMeta(db, 'self_name_guessed') === '1' && !hasIdentityHash(db, 'entity', id)
+  }
+
+  /** Takes in what was merged into it elsewhere and is still here. */
+  #withFormers(entity: VaultEntity): VaultEntity {
+    let result = entity
+    for (;;) {
+      const merged = result.mergedFrom?.find(({ id }) => id !== entity.id && this.#entities.has(id))
+      const former = merged && this.#entities.get(merged.id)
+      if (!former) return result
+      result = foldEntity(result, former)
+      this.#remove(former.id)
+    }
   }
 
   /** The entity that this one was merged into, going by the newest version of each. */
@@ -224,4 +236,12 @@ class IdentityPlan {
   #conflict(conflict: Conflict): void {
     this.afterwards.push(() => writeConflict(this.#cycle, conflict))
   }
+}
+
+/** Of two contacts that were merged into each other, on two devices, every device must keep the same one. */
+function hasMergedLater(a: VaultEntity, b: VaultEntity): boolean {
+  const mergedAt = (into: VaultEntity, from: VaultEntity) =>
+    into.mergedFrom?.find(({ id }) => id === from.id)?.at ?? ''
+  const [aAt, bAt] = [mergedAt(a, b), mergedAt(b, a)]
+  return aAt !== '' && (aAt === bAt ? a.id < b.id : aAt > bAt)
 }

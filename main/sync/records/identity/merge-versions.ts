@@ -83,8 +83,9 @@ function mergeNotes(newer = '', older = ''): string {
 
 /** For an entity that this device has merged into `target`. */
 export function foldEntity(target: VaultEntity, other: VaultEntity): VaultEntity {
-  const { id, kind, name, mergedFrom, createdAt, updatedAt } = target
+  const { id, kind, name, createdAt, updatedAt } = target
   const aliases = union(other.aliases, [other.name])
+  const mergedFrom = other.mergedFrom?.filter(former => former.id !== id)
   return mergeEntityVersions(target, { ...other, id, kind, name, aliases, mergedFrom, createdAt, updatedAt })
 }
 
