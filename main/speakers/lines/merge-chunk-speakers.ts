@@ -11,6 +11,8 @@ type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end'>[]
 
 /** So much of what somebody said in a chunk before has to be one voice's now. */
 const CLEARLY_ONE = 0.8
+/** Below this similarity two voices are different people's, whoever the earlier lines took them for. */
+const CLEARLY_TWO = 0.3
 
 /**
  * A voice heard in two chunks of a long recording has two ids. This joins those that sound alike, and those that
@@ -28,7 +30,12 @@ export function mergeCrossChunkSpeakers(
     const similarity = (other: MeetingSpeaker) => cosineSimilarity(speaker.embedding, other.embedding)
     const closest = maxBy(representatives, similarity)
     const before = known.get(speaker.id)
-    const sameBefore = speakers.find(({ id }) => known.get(id) === before && representativeOf.has(id))
+    const sameBefore = speakers.find(
+      other =>
+        known.get(other.id) === before &&
+        representativeOf.has(other.id) &&
+        !(speaker.embedding && other.embedding && similarity(other) < CLEARLY_TWO),
+    )
     const joined =
       closest && similarity(closest) >= threshold
         ? closest

@@ -88,6 +88,12 @@ test.each<[string, Case, string, number[]]>([
     [0, 1, 2, 3],
   ],
   [
+    'clearly different voices stay apart, whoever they were taken for',
+    { cloud: turns(0, 100, 200), voices, earlier: turns(7, 7, 7) },
+    'stt-async',
+    [0, 1, 0],
+  ],
+  [
     'the microphone tells who the user is',
     { cloud: turns(0, 1, 2, 1), meRanges: [{ start: 10, end: 20 }] },
     'stt-async',
