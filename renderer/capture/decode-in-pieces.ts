@@ -1,10 +1,9 @@
-import type { EncodedPacket, Input, InputAudioTrack } from 'mediabunny'
 import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { decodeSound, mixedToMono } from './decode.ts'
+import type { RecordingReply, RecordingSource, RecordingTask, Stretch } from './recording.worker.ts'
+import RecordingWorker from './recording.worker.ts?worker'
+import { WorkerThread } from './worker-thread.ts'
 
-const PIECE_SECONDS = 30
-/** A decoder needs some sound before it gets things right. */
-const LEAD_IN_PACKETS = 8
 /** The resampler fades out at the end of a piece, so its last samples are taken from the next one. */
 const SEAM_SAMPLES = 160
 /** The samples of a working day take 1.8 GB. */
@@ -21,14 +20,7 @@ export class UnreadableRecording extends Error {
   }
 }
 
-/** An address, or the file itself. */
-export type RecordingSource = string | Uint8Array | Blob
-
-export interface Stretch {
-  /** In seconds. */
-  start: number
-  end: number
-}
+type Recording = WorkerThread<RecordingTask, RecordingReply>
 
 /**
  * A recording of any length as mono samples at 16 kHz, half a minute at a time: handing over an hour at once stops the
@@ -37,17 +29,17 @@ export interface Stretch {
 export async function* decodeInPieces(source: RecordingSource): AsyncGenerator<Float32Array> {
   const recording = await open(source)
   try {
-    yield* samplesOf(recording.track)
+    yield* samplesOf(recording)
   } finally {
-    recording.input.dispose()
+    recording.close('The recording was closed.')
   }
 }
 
 /** All samples at once. */
 export async function decodeWhole(source: RecordingSource): Promise<Float32Array> {
-  const { input, track } = await open(source)
+  const recording = await open(source)
   try {
-    const seconds = await track.computeDuration({ metadataOnly: true })
+    const { seconds = 0 } = await recording.ask({ task: 'length' })
     if (seconds > MAX_SECONDS)
       throw new UnreadableRecording(
         'length',
@@ -56,14 +48,14 @@ export async function decodeWhole(source: RecordingSource): Promise<Float32Array
     // the last frame may be longer than what is played of it
     const samples = new Float32Array(Math.ceil((Math.max(0, seconds) + 1) * SAMPLE_RATE))
     let length = 0
-    for await (const piece of samplesOf(track)) {
+    for await (const piece of samplesOf(recording)) {
       const fitting = piece.subarray(0, samples.length - length)
       samples.set(fitting, length)
       length += fitting.length
     }
     return samples.subarray(0, length)
   } finally {
-    input.dispose()
+    recording.close('The recording was closed.')
   }
 }
 
@@ -72,14 +64,14 @@ export async function decodeStretches<T extends Stretch>(
   source: RecordingSource,
   stretches: readonly T[],
 ): Promise<{ samples: Float32Array; placed: T[] }> {
-  const { input, track } = await open(source)
+  const recording = await open(source)
   try {
     const pieces: Float32Array[] = []
     const placed: T[] = []
     let length = 0
     for (const stretch of stretches) {
       const start = length / SAMPLE_RATE
-      for await (const piece of samplesOf(track, stretch)) {
+      for await (const piece of samplesOf(recording, stretch)) {
         pieces.push(piece)
         length += piece.length
       }
@@ -92,43 +84,54 @@ export async function decodeStretches<T extends Stretch>(
     }
     return { samples, placed }
   } finally {
-    input.dispose()
+    recording.close('The recording was closed.')
   }
 }
 
-async function open(source: RecordingSource): Promise<{ input: Input; track: InputAudioTrack }> {
-  const media = await import('./media-formats.ts')
-  const input = media.openInput(source)
+/** How long a recording plays, even one that the browser can't decode; null when its kind is unknown. */
+export async function recordingSeconds(source: RecordingSource): Promise<number | null> {
+  const recording: Recording = new WorkerThread(new RecordingWorker())
   try {
-    if (!(await input.canRead())) throw new UnreadableRecording('format', 'an unknown kind of file')
-    const track = await input.getPrimaryAudioTrack()
-    if (!track) throw new UnreadableRecording('format', 'no sound in the file')
-    if (!(await track.canDecode()))
-      throw new UnreadableRecording('format', `the browser can't decode ${(await track.getCodec()) ?? 'it'}`)
-    return { input, track }
+    await recording.ask({ task: 'open', source })
+    return (await recording.ask({ task: 'length' })).seconds ?? null
   } catch (error) {
-    input.dispose()
+    console.warn('[Import] the length is unknown:', error)
+    return null
+  } finally {
+    recording.close('The recording was closed.')
+  }
+}
+
+async function open(source: RecordingSource): Promise<Recording> {
+  const recording: Recording = new WorkerThread(new RecordingWorker())
+  try {
+    const { unreadable } = await recording.ask({ task: 'open', source })
+    if (unreadable !== undefined) throw new UnreadableRecording('format', unreadable)
+    return recording
+  } catch (error) {
+    recording.close('The recording was closed.')
     throw error
   }
 }
 
-async function* samplesOf(track: InputAudioTrack, stretch?: Stretch): AsyncGenerator<Float32Array> {
-  const { packetsOf, fileOf } = await import('./media-formats.ts')
-  const decode = async (packets: readonly EncodedPacket[]) =>
-    mixedToMono(await decodeSound(await fileOf(track, packets)))
-
-  let leadIn: EncodedPacket[] = []
-  let packets: EncodedPacket[] = []
-  async function piece(isLast: boolean): Promise<Float32Array> {
-    const samples = await decode([...leadIn, ...packets])
-    const start = leadIn.length ? Math.max(0, (await decode(leadIn)).length - SEAM_SAMPLES) : 0
-    leadIn = packets.slice(-LEAD_IN_PACKETS)
-    packets = []
-    return samples.subarray(start, isLast ? undefined : -SEAM_SAMPLES)
+async function* samplesOf(recording: Recording, stretch?: Stretch): AsyncGenerator<Float32Array> {
+  const decode = async (file: ArrayBuffer) => mixedToMono(await decodeSound(file))
+  const next = () => {
+    const reply = recording.ask({ task: 'next' })
+    // nobody may wait for it any more
+    reply.catch(() => {})
+    return reply
   }
-  for await (const packet of packetsOf(track, stretch)) {
-    if (packets[0] && packet.timestamp - packets[0].timestamp >= PIECE_SECONDS) yield await piece(false)
-    packets.push(packet)
+  await recording.ask({ task: 'begin', stretch })
+  let coming = next()
+  for (;;) {
+    const { piece } = await coming
+    if (!piece) return
+    // read while this one is decoded
+    if (!piece.isLast) coming = next()
+    const samples = await decode(piece.file)
+    const start = piece.leadIn ? Math.max(0, (await decode(piece.leadIn)).length - SEAM_SAMPLES) : 0
+    yield samples.subarray(start, piece.isLast ? undefined : -SEAM_SAMPLES)
+    if (piece.isLast) return
   }
-  if (packets.length) yield await piece(true)
 }

@@ -18,6 +18,7 @@ import {
   QTFF,
   UrlSource,
   WAVE,
+  WavOutputFormat,
   WEBM,
 } from 'mediabunny'
 
@@ -31,19 +32,6 @@ export function openInput(source: string | Uint8Array | Blob): Input {
       ? new UrlSource(source, { getRetryDelay: () => null })
       : new BlobSource(source instanceof Blob ? source : new Blob([source as BlobPart]))
   return new Input({ formats: FORMATS, source: given })
-}
-
-/** How long a file plays; null when its kind is unknown. */
-export async function fileSeconds(address: string): Promise<number | null> {
-  const input = openInput(address)
-  try {
-    return await input.computeDuration(undefined, { metadataOnly: true })
-  } catch (error) {
-    console.warn('[Import] the length is unknown:', error)
-    return null
-  } finally {
-    input.dispose()
-  }
 }
 
 export async function* packetsOf(
@@ -66,7 +54,10 @@ export async function fileOf(
   const [codec, decoderConfig] = [await track.getCodec(), await track.getDecoderConfig()]
   if (!codec || !decoderConfig) throw new Error('the codec is unknown')
   const target = new BufferTarget()
-  const output = new Output({ format: new MkvOutputFormat(), target })
+  const matroska = new MkvOutputFormat()
+  // which can't hold the sound of telephone recordings
+  const format = matroska.getSupportedAudioCodecs().includes(codec) ? matroska : new WavOutputFormat()
+  const output = new Output({ format, target })
   const source = new EncodedAudioPacketSource(codec)
   output.addAudioTrack(source)
   await output.start()

@@ -2,6 +2,7 @@ import { SAMPLE_RATE } from '../../common/pcm.ts'
 import { decodeSound } from './decode.ts'
 import type { Mp3Reply, Mp3Task } from './mp3.wasm-worker.ts'
 import Mp3Worker from './mp3.wasm-worker.ts?worker'
+import { WorkerThread } from './worker-thread.ts'
 
 /** A minute: enough to keep the encoder busy, and little to copy. */
 const PIECE_SAMPLES = 60 * SAMPLE_RATE
@@ -11,19 +12,11 @@ const PIECE_SAMPLES = 60 * SAMPLE_RATE
  * than one stretch of sound in memory. Ends with `finish`, or with `close` when the file isn't wanted any more.
  */
 export class StreamingMp3Encoder {
-  readonly #worker = new Mp3Worker()
-  readonly #waiting: PromiseWithResolvers<Mp3Reply>[] = []
-  #closed: Error | null = null
+  readonly #thread = new WorkerThread<Mp3Task, Mp3Reply>(new Mp3Worker())
 
   constructor(sampleRate = SAMPLE_RATE) {
-    this.#worker.onmessage = ({ data }: MessageEvent<Mp3Reply>) => {
-      const waiting = this.#waiting.shift()
-      if (data.failed === undefined) waiting?.resolve(data)
-      else waiting?.reject(new Error(data.failed))
-    }
-    this.#worker.onerror = ({ message }) => this.close(message)
     // a failure comes back with every later call
-    this.#ask({ task: 'begin', sampleRate }).catch(() => {})
+    this.#thread.ask({ task: 'begin', sampleRate }).catch(() => {})
   }
 
   async feed(samples: Float32Array): Promise<void> {
@@ -35,7 +28,7 @@ export class StreamingMp3Encoder {
     const length = channels[0]?.length ?? 0
     for (let from = 0; from < length; from += PIECE_SAMPLES) {
       const pieces = channels.map(channel => channel.slice(from, from + PIECE_SAMPLES))
-      await this.#ask(
+      await this.#thread.ask(
         { task: 'encode', channels: pieces },
         pieces.map(piece => piece.buffer),
       )
@@ -49,25 +42,15 @@ export class StreamingMp3Encoder {
 
   async finish(): Promise<Uint8Array<ArrayBuffer>> {
     try {
-      const { file } = await this.#ask({ task: 'finish' })
+      const { file } = await this.#thread.ask({ task: 'finish' })
       return file ?? new Uint8Array()
     } finally {
       this.close()
     }
   }
 
-  close(reason = 'The encoder was closed.'): void {
-    this.#closed ??= new Error(reason)
-    this.#worker.terminate()
-    for (const { reject } of this.#waiting.splice(0)) reject(this.#closed)
-  }
-
-  #ask(task: Mp3Task, transfer: Transferable[] = []): Promise<Mp3Reply> {
-    if (this.#closed) return Promise.reject(this.#closed)
-    const result = Promise.withResolvers<Mp3Reply>()
-    this.#waiting.push(result)
-    this.#worker.postMessage(task, transfer)
-    return result.promise
+  close(): void {
+    this.#thread.close('The encoder was closed.')
   }
 }
 
