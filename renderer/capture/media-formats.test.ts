@@ -14,7 +14,8 @@ test('a telephone recording can be cut into files', async () => {
   view.setUint16(34, bits, true)
   const input = openInput(joinBytes([header, new Uint8Array(seconds * 8000)]))
   const track = (await input.getPrimaryAudioTrack())!
-  const packets = await Array.fromAsync(packetsOf(track, { start: 1, end: 2 }))
+  const packets = []
+  for await (const packet of packetsOf(track, { start: 1, end: 2 })) packets.push(packet)
   const file = openInput(new Uint8Array(await fileOf(track, packets)))
   expect(await file.computeDuration()).toBeCloseTo(1, 0)
 })

@@ -37,7 +37,9 @@ export async function mergeMeetings(
   meetings.sort((a, b) => earliestFirst(a.metadata, b.metadata))
   const { parts, silent, mp3 } = await joinRecordings(meetings, onProgress)
 
-  const { utterances, ...merged } = buildMergedTranscript(parts, () => crypto.randomUUID())
+  const vault = await resultOf(bridge()?.vault.get())
+  const own = vault.success ? vault.data.profile : undefined
+  const { utterances, ...merged } = buildMergedTranscript(parts, () => crypto.randomUUID(), own)
   const meetingId = await dataOf(bridge()?.files.generateMeetingId())
   const metadata: MeetingMetadata = {
     ...merged,

@@ -63,3 +63,13 @@ test('the user is speaker 0 and nobody else, and contacts stay linked', () => {
     { id: 4, label: 'Speaker 4' },
   ])
 })
+
+test('a guest at the own microphone is not the user', () => {
+  const parts = [part(1, ['Ken Sato', 'Bo']), part(2, ['Ada']), part(3, ['Speaker 1'])]
+  const { speakers } = buildMergedTranscript(parts, () => 'id', { name: 'Ada Lovelace' })
+  expect(speakers.filter(({ label }) => !label.startsWith('Speaker'))).toEqual([
+    { id: 1, label: 'Ken Sato' },
+    { id: 2, label: 'Bo' },
+    { id: 0, label: 'Ada', entityId: 'person:self' },
+  ])
+})

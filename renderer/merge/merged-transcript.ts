@@ -1,6 +1,6 @@
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
-import { isGenericSpeakerLabel, isUserSpeaker } from '../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel, isUserSpeaker, type OwnNames } from '../../common/speaker-labels.ts'
 import { distinctValues } from '../../common/values.ts'
 
 export interface MergePart {
@@ -22,9 +22,13 @@ export function earliestFirst(a: MeetingMetadata, b: MeetingMetadata): number {
 }
 
 /** One time line. The user and people with a name stay one speaker each; nobody else is taken for the same. */
-export function buildMergedTranscript(parts: readonly MergePart[], makeId: () => string): MergedTranscript {
+export function buildMergedTranscript(
+  parts: readonly MergePart[],
+  makeId: () => string,
+  own?: OwnNames,
+): MergedTranscript {
   const ordered = parts.toSorted((a, b) => earliestFirst(a.meta, b.meta))
-  const roster = new MergedRoster()
+  const roster = new MergedRoster(own)
   const utterances: StoredLine[] = []
   const languages: Array<string | undefined> = []
   let offset = 0
@@ -64,11 +68,16 @@ class MergedRoster {
   #lastNumber = 1
   /** 0 is kept for the user. */
   #lastId = 0
+  readonly #own: OwnNames | undefined
+
+  constructor(own?: OwnNames) {
+    this.#own = own
+  }
 
   idOf(speaker: MeetingSpeaker, meeting: MeetingMetadata): number {
     const { entityId } = speaker
     const label = (speaker.label ?? '').trim()
-    if (isUserSpeaker(speaker, meeting)) {
+    if (isUserSpeaker(speaker, meeting, this.#own)) {
       // in one room the number doesn't say who it is
       if (!this.speakers.some(({ id }) => id === 0))
         this.speakers.push({ id: 0, label: label || 'Me', entityId: SELF_ID })

@@ -1,6 +1,12 @@
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
-import { hasUnnamedSpeakers, isNamedSpeaker, type SoundSource } from '../../common/speaker-labels.ts'
+import {
+  hasUnnamedSpeakers,
+  isGenericSpeakerLabel,
+  isOwnLabel,
+  isUserSpeaker,
+  type SoundSource,
+} from '../../common/speaker-labels.ts'
 import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
@@ -49,10 +55,11 @@ async function linkPerson(
   label: string,
   ownName: string,
 ): Promise<string | null> {
-  const isUser = ['me', 'myself', ownName.trim().toLowerCase()].includes(label.toLowerCase())
+  const isUser = isUserSpeaker({ id: speakerId, label }, meeting, { name: ownName })
   const meetingId = meeting.meeting_id
-  let entityId = isUser ? SELF_ID : null
-  if (isNamedSpeaker({ id: speakerId, label }, meeting)) {
+  // without an own name to compare, speaker 0 of a call is only probably the user
+  let entityId = isUser && (ownName.trim() || isOwnLabel(label)) ? SELF_ID : null
+  if (!isUser && !isGenericSpeakerLabel(label)) {
     const person = { op: 'upsertEntity' as const, kind: 'person' as const, name: label, meetingId }
     const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
     if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId

@@ -11,19 +11,19 @@ import { distinctValues } from '../../../common/values.ts'
 export type Roster = SoundSource & { speakers?: readonly MeetingSpeaker[] }
 
 /** The names of the speakers other than the user, each once whatever its letter case. */
-export function namedSpeakerLabels(roster: Roster): string[] {
-  const named = (roster.speakers ?? []).filter(speaker => isNamedSpeaker(speaker, roster))
+export function namedSpeakerLabels(roster: Roster, { profile }: VaultStore): string[] {
+  const named = (roster.speakers ?? []).filter(speaker => isNamedSpeaker(speaker, roster, profile))
   const labels = named.map(({ label }) => label.trim())
   return [...Map.groupBy(labels, label => label.toLowerCase()).values()].map(spellings => spellings[0]!)
 }
 
 /** Makes the meeting's attendees exactly its named speakers and the user; unknown ones are created. */
 export function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): VaultOp[] {
-  const named = namedSpeakerLabels(roster).map(name => ({
+  const named = namedSpeakerLabels(roster, store).map(name => ({
     name,
     id: resolveEntityId(store, name, 'person'),
   }))
-  const isThere = roster.speakers?.some(speaker => isUserSpeaker(speaker, roster))
+  const isThere = roster.speakers?.some(speaker => isUserSpeaker(speaker, roster, store.profile))
   const self = isThere && store.entities[SELF_ID] ? SELF_ID : null
   return [
     ...named
@@ -48,5 +48,6 @@ export function notSameAsOps(store: VaultStore, labels: readonly string[]): Vaul
 export function groundMeeting(draft: VaultDraft, meetingId: string, roster: Roster, now: string): void {
   const context = { now, source: 'meeting', meetingId }
   for (const op of attendanceOps(draft.store, meetingId, roster)) draft.apply(op, context)
-  for (const op of notSameAsOps(draft.store, namedSpeakerLabels(roster))) draft.apply(op, context)
+  for (const op of notSameAsOps(draft.store, namedSpeakerLabels(roster, draft.store)))
+    draft.apply(op, context)
 }

@@ -82,7 +82,7 @@ export class MeetingExtraction {
 
   async #askModel(meeting: MeetingData, store: VaultStore, { signal }: AccountScope): Promise<VaultOp[]> {
     const { title, date } = meeting.metadata
-    const names = namedSpeakerLabels(meeting.metadata)
+    const names = namedSpeakerLabels(meeting.metadata, store)
     if (names.length === 0) return []
     const prompt = buildMeetingOpsPrompt(
       { title, date, speakers: names, transcript: transcriptText(meeting) },

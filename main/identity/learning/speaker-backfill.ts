@@ -62,10 +62,12 @@ export class SpeakerBackfill {
       const isKnown = (label: string) => resolveEntityId(draft.store, label, 'person') !== null
       for (const [meetingId, roster] of rosters) {
         const speakers = roster.speakers?.filter(
-          speaker => isUserSpeaker(speaker, roster) || !vault.bridge(scope)?.isNameTombstoned(speaker.label),
+          speaker =>
+            isUserSpeaker(speaker, roster, before.profile) ||
+            !vault.bridge(scope)?.isNameTombstoned(speaker.label),
         )
         const kept = { ...roster, speakers }
-        const unknown = namedSpeakerLabels(kept).filter(label => !isKnown(label))
+        const unknown = namedSpeakerLabels(kept, draft.store).filter(label => !isKnown(label))
         groundMeeting(draft, meetingId, kept, vault.nowIso())
         added.push(...unknown.filter(isKnown))
         await setImmediate()
