@@ -39,7 +39,7 @@ async function jumpTo(text: string, option = text): Promise<void> {
   const { page } = app
   await page.keyboard.press('Control+k')
   await page.getByRole('dialog').getByRole('combobox').fill(text)
-  await page.getByRole('option', { name: option, exact: true, selected: true }).waitFor()
+  await page.getByRole('option', { selected: true }).filter({ hasText: option }).waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 }
