@@ -15,6 +15,25 @@ const PROMISE_STOP_WORDS = wordSet(`
   sends sending shares sharing gives giving provides providing prepares preparing delivers delivering gets getting
   makes making brings bringing puts putting takes taking commits confirms checks follows receives arrives comes coming`)
 
+const JA_STOP_WORDS =
+  /送付|送信|提出|共有|準備|用意|作成|納品|約束|確認|連絡|対応|受領|到着|完了|延期|変更|予定|期限|締切|催促|遅延|[今来先][日週月]|[本明昨]日|以内|必要/g
+const JA_GRAMMAR =
+  'さん|さま|くん|ちゃん|もら|いただ|くださ|から|まで|より|でし|ます|ました|ません|こと|という|な|なり|いる|[がをはにでとものへやかおごるりすしいきくけれたてばえせっ]'
+const JA_GRAMMAR_BEFORE = new RegExp(`^(?:${JA_GRAMMAR})+`)
+const JA_GRAMMAR_AFTER =
+  /(?:から|まで|です|ます|ました|する|した|った|いた|もら|いただき|[がをはにでものへ])+$/
+
+/** Pairs of characters from particles and endings would outnumber those of the thing itself. */
+function withoutJapaneseGrammar(text: string): string {
+  const rest = text
+    .replace(/[\u3041-\u309f]+/g, kana => {
+      const word = kana.replace(JA_GRAMMAR_BEFORE, '').replace(JA_GRAMMAR_AFTER, '')
+      return word.length >= 3 ? ` ${word} ` : ' '
+    })
+    .replace(JA_STOP_WORDS, ' ')
+  return tokenize(rest).length > 0 ? rest : text
+}
+
 /** From this similarity on, two statements are about the same promise. */
 export const SAME_PROMISE = 0.6
 
@@ -33,7 +52,7 @@ export function withoutNameTokens(terms: readonly string[], nameTokens: Readonly
 
 /** What was promised, without who, when and the words that every promise has. */
 export function promiseTerms(text: string, names: readonly string[]): string[] {
-  const terms = tokenize(text).filter(
+  const terms = tokenize(withoutJapaneseGrammar(text)).filter(
     token => token.length >= 2 && !PROMISE_STOP_WORDS.has(token) && !/^\d+(?:st|nd|rd|th)?$/.test(token),
   )
   return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))

@@ -49,8 +49,10 @@ test.each([
 test.each([
   ['Ben Lee sends the 2027 budget', 'Ben Lee will send the budget for 2027'],
   ['Ben Lee orders the windows', 'The windows were ordered'],
+  ['広報写真は来週になります', 'Ben Leeさんが広報写真を送付する'],
+  ['会議のまとめ', 'Ben Leeが会議のまとめを準備して渡すと約束した'],
 ])('"%s" and "%s" are in the same words', (a, b) => {
-  expect(promiseTerms(a, ['Ben Lee'])).toEqual(promiseTerms(b, ['Ben Lee']).sort())
+  expect(promiseTerms(a, ['Ben Lee']).sort()).toEqual(promiseTerms(b, ['Ben Lee']).sort())
 })
 
 test.each([
