@@ -29,7 +29,12 @@ export function mentionsOf(
     .filter(other => other.id !== id)
     .flatMap(other => [other.name, ...rowAliases(other)].map(name => ({ kind: other.kind, name })))
   const holds = (other: string, name: string) => containsName(normalizeNameKey(other), normalizeNameKey(name))
-  const own = names.filter(name => !others.some(other => other.kind === kind && holds(other.name, name)))
+  const isShared = (name: string) => others.some(other => other.kind === kind && holds(other.name, name))
+  const families = kind === 'person' ? names.flatMap(familyName).filter(family => !isShared(family)) : []
+  const own = [
+    ...names.filter(name => !isShared(name)),
+    ...families.flatMap(family => ['さん', '様', '氏'].map(title => family + title)),
+  ]
   const longer = others.map(({ name }) => name).filter(other => own.some(name => holds(other, name)))
   const inHistory = (text: string) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
@@ -37,6 +42,9 @@ export function mentionsOf(
   }
   return { inHistory, inLearned: text => kind === 'person' && inHistory(text) }
 }
+
+/** A Japanese sentence says 高橋さん of 高橋 直人. Shorter ones end other names: 林 is in 小林. */
+const familyName = (name: string) => /^(\p{Script=Han}{2,})\s/u.exec(name)?.slice(1) ?? []
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */
 function mentionsName(text: string, name: string): boolean {

@@ -202,6 +202,19 @@ test.each([
   expect(told()).toEqual({ items: ['plans'], proposed, summaries: [], gists: [] })
 })
 
+test.each([
+  ['佐藤 花子', []],
+  ['高橋 花子', ['budget']],
+])('a family name with a title means the only contact of that name (beside %s)', async (other, kept) => {
+  const { ctx, db } = await openTestMemory()
+  for (const name of ['高橋 直人', other])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  learnedItem(ctx, { id: 'budget', subjectId: 'person:self', statement: '高橋さんが予算を承認した' })
+  const [entityId = ''] = ids(db, 'entity_index').filter(id => id.includes('直人'))
+  await deleteEntity(ctx, { entityId, scope: 'permanent', confirmName: '高橋 直人' })
+  expect(ids(db, 'items')).toEqual(kept)
+})
+
 test('deleting a project for good leaves what others promised for it', async () => {
   const { ctx, db } = await withAnnas()
   await createProject(ctx, { name: 'Atlas' })
