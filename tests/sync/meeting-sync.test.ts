@@ -62,12 +62,16 @@ test('an edit made while locked survives a restart, and the later of two edits w
   expect([await restarted.titles(), await b.titles()]).toEqual([['Later'], ['Later']])
 })
 
-test('a row that a late request set back is put right', async () => {
+test.each([
+  ['with its content', ['updated_at', 'enc_meta']],
+  ['only in its time, as by a repeated restore', ['updated_at']],
+])('a row that a late request set back is put right: %s', async (_, columns) => {
   const { a, b, database } = await twoDevicesWithAMeeting()
   const old = database.prepare('SELECT updated_at, enc_meta FROM meetings').get() as Record<string, string>
   await a.recordings.updateMeetingTitle('m1', 'Newer')
   await a.syncMeetings()
-  database.prepare('UPDATE meetings SET updated_at = :updated_at, enc_meta = :enc_meta').run({ ...old })
+  const change = `UPDATE meetings SET ${columns.map(column => `${column} = ?`)}`
+  database.prepare(change).run(...columns.map(column => old[column]!))
   await a.syncMeetings()
   await b.syncMeetings()
   expect(await b.titles()).toEqual(['Newer'])

@@ -3,7 +3,7 @@ import { writtenSummary } from '../../library/meeting-folder.ts'
 import { mergeRow, withoutTranslations } from './merge-row.ts'
 import type { PendingChange } from './pending-changes.ts'
 import { type CloudMeetingRow, isEncryptedRow } from './rows.ts'
-import { hasContent, isSameInstant } from './rules.ts'
+import { hasContent, isNewerTimestamp, isSameInstant } from './rules.ts'
 import type { SyncSession } from './session.ts'
 
 type Applied = { kind: 'created'; folder: string } | { kind: 'updated' | 'kept' }
@@ -60,7 +60,8 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
     if (!data || !rowAt || isSameInstant(updated_at, metadata.synced_at)) return null
     const chat = await session.library.loadChat(id)
     const merge = mergeRow({ ...data, metadata, chat, changes: change?.parts }, row)
-    isAhead = merge.isAhead
+    // a late request may also set back only the row's time, and then other devices would take it for an older version
+    isAhead = merge.isAhead || isNewerTimestamp(metadata.synced_at, updated_at)
     // noted first: once the row counts as taken in, nothing else tells that the meeting has more
     const at = change?.at ?? (Date.parse(metadata.synced_at ?? '') || 0)
     if (isAhead) change = await session.pending.mark(id, 'edit', Math.max(at, rowAt + 1))

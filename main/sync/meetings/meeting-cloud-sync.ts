@@ -24,7 +24,7 @@ export interface ActiveSync {
 
 /**
  * Keeps the meetings of the signed-in account the same on all of its devices. A changed meeting is sealed and
- * upserted whole; there is no merge, the later change wins. It hears of changes from the library itself, so
+ * upserted whole, after it was merged with what others changed. It hears of changes from the library itself, so
  * nobody who edits a meeting has to call it.
  */
 export class MeetingCloudSync {
