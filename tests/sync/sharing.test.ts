@@ -177,7 +177,7 @@ test('a revocation waits for its own account', async () => {
 })
 
 test('a refresh keeps the recording, and publishes no link that was only prepared or has been locked elsewhere', async () => {
-  const { ann, device, database } = await annAndBen()
+  const { ann, device, database, router } = await annAndBen()
   const envelope = () => database.prepare('SELECT envelope FROM shares').get()?.envelope
   await ann.shares.prepareShare('m1')
   await ann.shares.refreshShare('m1')
@@ -193,6 +193,9 @@ test('a refresh keeps the recording, and publishes no link that was only prepare
   await laptop.syncMeetings()
   expect((await laptop.shares.prepareShare('m1')).share_key).toBeUndefined()
   const before = envelope()
+  // a backend in trouble tells nothing about the link
+  router.faults.push({ path: '/api/share/:id', status: 503, times: 1 })
+  await expect(laptop.shares.createShare('m1')).rejects.toThrow('503')
   await expect(laptop.shares.createShare('m1', { password: 'secret' })).rejects.toMatchObject({
     code: 'other_link',
   })

@@ -87,8 +87,9 @@ export class ShareService {
   /** Another device may have revoked the link since, or published it with a password and under a new key. */
   async #publishedCopy({ share_id, share_key }: ShareInfo): Promise<'own' | 'other' | 'none'> {
     const key = decodeShareKey(share_key)
-    const { ok, body } = await this.#deps.api.fetchEnvelope(share_id)
-    if (!ok) return 'none'
+    const { ok, status, body } = await this.#deps.api.fetchEnvelope(share_id)
+    if (status === 404 || status === 410) return 'none'
+    if (!ok) throw new Error(`Share lookup failed (${status})`)
     if (!key || !isSealedEnvelope(body)) return 'other'
     return openSealedJson(key, body.enc_payload, aadShare(share_id)).then(
       () => 'own',
