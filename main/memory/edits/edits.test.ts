@@ -10,6 +10,7 @@ import { insertNote } from '../rows/notes.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../test-memory.ts'
 import { entityPage } from '../views/entity-page.ts'
+import { buildEntityTimeline } from '../views/timeline.ts'
 import { createItem, deleteItem, retractItem, updateItem } from './items.ts'
 import { listLabels, saveLabel } from './labels.ts'
 import { objectAfterRewording } from './object-text.ts'
@@ -81,6 +82,8 @@ test.each<[string, (ctx: MemoryContext) => unknown]>([
   const token = lastToken(ctx)
   expect(await undo(ctx, token)).toBe(true)
   expect(page()).toBe(before)
+  const { events } = buildEntityTimeline(ctx.readCtx(), { entityId: ANN })
+  expect(events.filter(({ kind }) => kind === 'user_edit')).toEqual([])
   expect(found(ctx, 'treasurer')).toEqual(['item'])
   expect(found(ctx, 'chair')).toEqual([])
   expect(

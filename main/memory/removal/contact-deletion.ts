@@ -89,7 +89,7 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
 export async function restoreEntity(ctx: MemoryContext, entityId: string): Promise<boolean> {
   const entity = getEntityRow(ctx.db, entityId)
   if (!entity) return false
-  await ctx.identity.applyOps([{ op: 'setEntityArchived', entity: entityId, archived: false }])
+  await showAgain(ctx, entityId)
   insertAudit(ctx.db, {
     actor: 'user',
     op: 'restore_entity',
@@ -98,17 +98,18 @@ export async function restoreEntity(ctx: MemoryContext, entityId: string): Promi
     summary: `Restored ${entity.name}`,
     now: ctx.nowIso(),
   })
-  ctx.emitChanged([entityId])
   return true
+}
+
+async function showAgain(ctx: MemoryContext, entityId: string): Promise<void> {
+  await ctx.identity.applyOps([{ op: 'setEntityArchived', entity: entityId, archived: false }])
+  ctx.emitChanged([entityId])
 }
 
 export async function reverseEntityScope(ctx: MemoryContext, saved: EntityScopeUndo): Promise<void> {
   const { db } = ctx
   const { entityId } = saved
-  if (saved.kind === 'restore_entity') {
-    await restoreEntity(ctx, entityId)
-    return
-  }
+  if (saved.kind === 'restore_entity') return showAgain(ctx, entityId)
   await ctx.identity.applyOps(attendanceOps(entityId, saved.meetingIds, true))
   db.tx(() => {
     for (const row of saved.meetingEntities)
