@@ -40,6 +40,8 @@ test.each([
   ['手引きの第一章', '手引きの第二章', false],
   ['the drawings for Lot B', 'the drawings for Lot C', false],
   ["Monday's minutes", "Thursday's minutes", false],
+  ['A案の図面', 'B案の図面', false],
+  ['英語版のパンフレット', '中国語版のパンフレット', false],
   ['the report for May by June 3', 'the report for May', true],
   ['the slides, as I may have said', 'the slides from March', true],
 ])('"%s" and "%s" may be one promise: %s', (a, b, same) => {

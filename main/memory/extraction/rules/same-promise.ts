@@ -27,9 +27,9 @@ const NUMBER_WORDS = new Map(
   ),
 )
 const KANJI_DIGITS = '一二三四五六七八九十'
-/** "Plan B", "Monday's minutes". */
+/** "Plan B", "Monday's minutes", "B案", "英語版". */
 const NAMED_PART =
-  /(?<=\p{L}{3} )[A-HJ-Z](?![\p{L}\p{N}'’.&-])|\b(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day(?=['’]s)/gu
+  /(?<=\p{L}{3} )[A-HJ-Z](?![\p{L}\p{N}'’.&-])|\b(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day(?=['’]s)|(?<![A-Za-z])[A-Z](?=\p{Script=Han})|\p{Script=Han}{1,3}語/gu
 
 export const wordingOf = (statement: string, object: string | null | undefined) =>
   `${statement} ${object ?? ''}`
