@@ -12,6 +12,7 @@ import { entityPage } from '../views/entity-page.ts'
 import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
+import { decideProposal } from './proposals.ts'
 import { newChange } from './waiting-changes.ts'
 
 const card = ({ ctx }: Awaited<ReturnType<typeof scripted>>, id: string) =>
@@ -147,4 +148,24 @@ test('accepting a hidden contact as a new person shows them again', async () => 
   await decide('create_entity')
   expect(ctx.identity.store.entities['person:bo-chen']?.archived).toBeUndefined()
   expect(entityPage(ctx.readCtx(), 'person:bo-chen', [])).toBeTruthy()
+})
+
+test('a change that waits under a bare name follows the organisation that another one creates', async () => {
+  const { ctx, db, hold, pending } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const line = 'I work at Kestrel, your client'
+  await hold(
+    'm',
+    1,
+    ['Anna Berg', line, 'relations', { from: 'Anna Berg', to: 'Kestrel', type: 'works_at' }],
+    ['Anna Berg', line, 'relations', { from: 'Kestrel', to: 'self', type: 'client_of' }],
+  )
+  for (const type of ['works_at', 'client_of']) {
+    const { proposalId, changeId } = pending().find(({ relation }) => relation?.type === type)!
+    await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+  }
+  expect(db.column('SELECT from_id FROM relations ORDER BY type')).toEqual([
+    'org:kestrel',
+    'person:anna-berg',
+  ])
 })
