@@ -17,7 +17,7 @@ import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
 import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
-import { editedMetadata, metadataFile } from './edit-meeting.ts'
+import { editedMetadata, metadataFile, transcriptSetAside } from './edit-meeting.ts'
 import { claimedExtension } from './media-url.ts'
 import {
   getMeetingFolderName,
@@ -244,10 +244,8 @@ async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement
   if (summary) files.push([join(folder, 'summary.md'), summary])
   if (listOf(row.chat).length) addJson('chat.json', { meeting_id: id, updated_at, messages: row.chat })
   if (notes) addJson('notes.json', notes)
-  if (row.replaced_transcript) {
-    const time = new Date().toISOString().replace(/[:.]/g, '-')
-    addJson(`transcript.replaced-${time}.json`, { meeting_id: id, ...row.replaced_transcript })
-  }
+  if (row.replaced_transcript)
+    files.push(transcriptSetAside(folder, { meeting_id: id, ...row.replaced_transcript }))
   // the file of the same share has its key and media, which no row carries
   const local = await readRecord<ShareInfo>(join(folder, 'share.json'))
   // and without the file of a published one, nobody could revoke it any more

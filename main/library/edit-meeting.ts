@@ -1,5 +1,11 @@
 import { join } from 'node:path'
-import type { MeetingMetadata, MeetingSpeaker, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import type {
+  MeetingData,
+  MeetingMetadata,
+  MeetingSpeaker,
+  StoredLine,
+  TranscriptFile,
+} from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
 import { generatePlainTextTranscript } from '../../common/transcript-text.ts'
 import { isRecord, jsonEqual } from '../../common/values.ts'
@@ -50,19 +56,50 @@ export async function renamedSpeaker(
 export async function replacedTranscript(
   folder: string,
   lines: readonly StoredLine[],
-  speakers: MeetingSpeaker[],
+  given: MeetingSpeaker[],
   patch: Partial<MeetingMetadata>,
+  read?: MeetingData | null,
 ): Promise<Edit> {
   const before = await readForEdit<MeetingMetadata>(folder, 'metadata.json')
+  // a sync may have changed both since the writer read them
+  const isSynced = read && !jsonEqual(before.part_versions, read.metadata.part_versions)
+  const speakers = isSynced ? withLatestNames(given, read.metadata.speakers, before.speakers) : given
   const metadata = { ...before, ...patch, speakers }
   const isMobile = metadata.source === 'mobile'
   metadata.duration_seconds = realDurationForMobile(isMobile, metadata.duration_seconds, lines)
   const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder)
+  const other = isSynced ? await readForEdit<TranscriptFile>(folder, 'transcript.json') : null
+  const isOverwritten = other?.utterances && !jsonEqual(other.utterances, read?.utterances)
   return {
-    files: [...transcriptFiles(folder, metadata, lines), metadataFile(folder, metadata)],
+    files: [
+      ...(isOverwritten ? [transcriptSetAside(folder, other)] : []),
+      ...transcriptFiles(folder, metadata, lines),
+      metadataFile(folder, metadata),
+    ],
     row: { speaker_count, duration_seconds, participants },
     changed: { parts: ['lines', ...changedParts(before, metadata)] },
   }
+}
+
+/** Whom the writer left as they were keeps the name that the speaker has by now. */
+function withLatestNames(
+  given: MeetingSpeaker[],
+  read: MeetingSpeaker[] = [],
+  stored: MeetingSpeaker[] = [],
+): MeetingSpeaker[] {
+  return given.map(speaker => {
+    const isUntouched = read.some(({ id, label }) => id === speaker.id && label === speaker.label)
+    return (isUntouched && stored.find(({ id }) => id === speaker.id)) || speaker
+  })
+}
+
+/** The copy of a transcript that another one replaces. */
+export function transcriptSetAside(
+  folder: string,
+  transcript: Pick<TranscriptFile, 'meeting_id' | 'speakers' | 'utterances'>,
+): Replacement {
+  const time = new Date().toISOString().replace(/[:.]/g, '-')
+  return [join(folder, `transcript.replaced-${time}.json`), () => jsonBytes(transcript)]
 }
 
 /** Which parts of the cloud's copy an edit of the metadata touched. */

@@ -78,7 +78,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     )
     await recordings.backupTranscript(meetingId)
     const corrected = withStoredWords(lines, stored?.utterances ?? [])
-    await recordings.updateTranscript(meetingId, corrected, speakers, patch)
+    await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read: stored })
   }
 
   async function replaceTranscript(

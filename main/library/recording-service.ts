@@ -276,16 +276,19 @@ export class RecordingService {
     await this.#register.idle()
   }
 
-  /** Replaces what was said and by whom; `patch` changes further fields of the metadata with it. */
+  /**
+   * Replaces what was said and by whom; `patch` changes further fields of the metadata with it. `read` is the meeting
+   * as the writer knew it: what a sync has changed since isn't lost.
+   */
   async updateTranscript(
     meetingId: string,
     lines: readonly StoredLine[],
     speakers: MeetingSpeaker[],
     patch: Partial<MeetingMetadata> = {},
-    { isAutomatic = false } = {},
+    { isAutomatic = false, read }: { isAutomatic?: boolean; read?: MeetingData | null } = {},
   ): Promise<void> {
     const plan = async (folder: string) => {
-      const edit = await replacedTranscript(folder, lines, speakers, patch)
+      const edit = await replacedTranscript(folder, lines, speakers, patch, read)
       return { ...edit, changed: { ...edit.changed, isAutomatic } }
     }
     if (await this.#register.edit(meetingId, plan)) this.#register.emit('transcriptChanged', meetingId)

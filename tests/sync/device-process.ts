@@ -101,9 +101,10 @@ export const commands = {
       return { thing: `speaker ${id} ${speaker}`, made: word, on: metadata.speakers[speaker]?.label }
     }),
   correctLine: (word: string, of?: string) =>
-    editMeeting(of, async (id, { utterances, metadata }) => {
+    editMeeting(of, async (id, read) => {
+      const { utterances, metadata } = read
       const lines = utterances.map(line => ({ ...line, text: word }))
-      await recordings.updateTranscript(id, lines, metadata.speakers)
+      await recordings.updateTranscript(id, lines, metadata.speakers, {}, { read })
       return { thing: `line ${id}`, made: word, on: utterances[0]?.text }
     }),
   askInChat: (word: string, of?: string) =>

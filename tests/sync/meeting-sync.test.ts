@@ -299,6 +299,33 @@ test('of two corrected transcripts the later one wins, and the other stays in th
   expect([await textOn(a), await textOn(b)]).toEqual([['By the user.'], ['By the user.']])
 })
 
+test('what a sync brings while a correction is being made is not lost', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  const read = (await a.recordings.getMeetingData('m1'))!
+  const chat = await a.recordings.loadChat('m1')
+  const corrected = (text: string) => [{ ...read.utterances[0]!, text }]
+  await b.recordings.updateTranscript('m1', corrected('From b.'), read.metadata.speakers)
+  await b.recordings.updateSpeakerLabel('m1', 1, 'Maria')
+  await b.recordings.saveChat('m1', [{ role: 'user', content: 'Asked on b' }])
+  await b.syncMeetings()
+  await a.syncMeetings()
+
+  const { speakers } = read.metadata
+  await a.recordings.updateTranscript('m1', corrected('From a.'), speakers, {}, { read })
+  await a.recordings.saveChat('m1', [...chat, { role: 'user', content: 'Asked on a' }], chat)
+  for (const each of [a, b]) await each.syncMeetings()
+  for (const { recordings } of [a, b]) {
+    expect(await recordings.getMeetingData('m1')).toMatchObject({
+      metadata: { speakers: [{}, { label: 'Maria' }] },
+      utterances: [{ text: 'From a.' }],
+    })
+    expect(await recordings.loadChat('m1')).toHaveLength(2)
+  }
+  const folder = (await a.recordings.meetingFolder('m1')) ?? ''
+  const [replaced = ''] = readdirSync(folder).filter(name => name.startsWith('transcript.replaced-'))
+  expect(readFileSync(join(folder, replaced), 'utf8')).toContain('From b.')
+})
+
 test("a row of an older build replaces what wasn't changed here", async () => {
   const { a, b, database } = await twoDevicesWithAMeeting()
   await a.recordings.updateSpeakerLabel('m1', 1, 'Maria')
