@@ -65,7 +65,8 @@ export class Field {
         this.#host(),
         this.isReadable ? textBeforeCaret(this.#object, BEFORE_CARET_CHARS) : '',
       ])
-      return { host, before }
+      // Firefox pads an emoji with a blank that nobody sees
+      return { host, before: before.replaceAll('\uFEFF', '') }
     } catch {
       return { host: null, before: '' }
     }
