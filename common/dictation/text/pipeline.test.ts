@@ -39,6 +39,7 @@ cases(
   `
   um uh =>
   She was taken to the ER last night. Er, HM Customs called.  => She was taken to the ER last night. HM Customs called.
+  We should go. Um. Tomorrow works. Hmm... Fine? Uh.  => We should go. Tomorrow works. Fine?
   Uh - I think so. => I think so.
   Uh-huh. Mm-hmm, okay. Uh, yes. => Uh-huh. Mm-hmm, okay. Yes.
   My address. => 1 Main St⏎springfield
