@@ -172,6 +172,25 @@ test('both runs ask before they replace a correction, and leave the user and the
   expect([meeting.stored(), people()]).toEqual([heard, known])
 })
 
+test('a correction from another device during a run is replaced only when the user says so', async () => {
+  const meeting = await openNew()
+  await control('faults', { path: '/api/diarize/soniox', delayMs: 4000, times: 1 })
+  await script(['1', 'Hello.'], ['2', 'Good day.'], ['1', 'Thanks.'])
+  await click('Re-process')
+  const { meeting_id, speakers } = meeting.metadata()
+  const lines = liveLines.map(line => ({ ...line, text: 'Corrected', textEdited: true }))
+  const result = await app.page.evaluate(
+    ({ meeting_id, lines, speakers }) => pellwyn.files.updateTranscript(meeting_id, lines, speakers),
+    { meeting_id, lines, speakers },
+  )
+  dataOf(result)
+  await shows('Lines were corrected while it was being made')
+  expect(meeting.stored()).toContain('Speaker 2: Corrected')
+  await click('Use it anyway')
+  await shows('Transcript re-processed from the audio.')
+  expect(meeting.stored()).toContain('Speaker 2: Good day.')
+})
+
 test('in a file from elsewhere the first voice is somebody to name', async () => {
   const meeting = await openNew({ facts: { in_person: true, origin: 'uploaded' } })
   await click('Speaker 1')

@@ -42,6 +42,7 @@ export function runMultiPassDiarization(
     const { utterances, speakers, isStandIn, overallConfidence } = result.data
     const count = new Set(utterances.map(line => line.speaker_id)).size
     return replaceTranscript('multiPass', meetingId, {
+      earlier,
       utterances,
       speakers,
       isStandIn,

@@ -44,6 +44,7 @@ export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Pro
     if (method !== 'stt-async' || utterances.length === 0 || !isSameAccount())
       return failure('review.reprocessFailed')
     return replaceTranscript('reprocess', meetingId, {
+      earlier,
       utterances,
       speakers,
       isStandIn,

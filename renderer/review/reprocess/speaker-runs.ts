@@ -1,9 +1,10 @@
 import { create } from 'zustand'
 import type { IpcResult } from '../../../bridge/contract.ts'
-import type { MeetingData, MeetingMetadata } from '../../../common/meeting.ts'
+import type { MeetingData, MeetingMetadata, StoredLine } from '../../../common/meeting.ts'
 import type { MeetingText } from '../../../common/meeting-text.ts'
 import { carrySpeakersOver } from '../../../common/speaker-continuity.ts'
 import type { Transcription, UltraProgress } from '../../../common/speakers/diarization.ts'
+import { isCorrected } from '../../../common/transcript-edit.ts'
 import { accountGuard, resetOnAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
@@ -113,6 +114,8 @@ export async function storeTranscript(
 }
 
 export interface FoundTranscript extends Transcription {
+  /** The lines that the user let it replace. */
+  earlier: readonly StoredLine[]
   patch: Partial<MeetingMetadata>
   done: TextKey
   doneUncertain: TextKey
@@ -138,6 +141,8 @@ export async function replaceTranscript(
     const text = `${translateNow('failures.newTranscript')} ${translateNow(reason)}`
     return isShown(meetingId) ? null : { text, failed: true }
   }
+  if (hasNewCorrections(found.earlier, current.utterances))
+    return refuse('failures.correctedMeanwhile', { earlier: current.utterances })
   if (found.isStandIn && current.utterances.length > 0)
     return refuse('failures.roughTranscript', { isStandIn: false })
   const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, isAccepted)
@@ -148,6 +153,13 @@ export async function replaceTranscript(
   await reloadMeetings()
   void refreshSummaryAfterChange(meetingId, { withNotes: true })
   return { text: translateNow(uncertain ? doneUncertain : done), failed: false }
+}
+
+/** Another device may have corrected lines during the run. */
+function hasNewCorrections(earlier: readonly StoredLine[], current: readonly StoredLine[]): boolean {
+  const keyOf = ({ start, speaker_id, text }: StoredLine) => `${start} ${speaker_id} ${text}`
+  const known = new Set(earlier.map(keyOf))
+  return current.some(line => isCorrected(line) && !known.has(keyOf(line)))
 }
 
 function isShown(meetingId: string): boolean {

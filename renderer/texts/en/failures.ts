@@ -14,6 +14,8 @@ export const failures = {
   /** Follows the same sentence. */
   roughTranscript:
     'Without a speech key, a rough recogniser on this computer wrote it. Enter a key in Settings under “Your own API keys” for a good one.',
+  /** Follows the same sentence. */
+  correctedMeanwhile: 'Lines were corrected while it was being made, and it would replace them.',
   modelIncomplete: 'The language model service gave no complete answer. Try again in a moment.',
   modelRefused: 'The language model service refused the request.',
   modelLimit: 'This account has used up its share of the language model for now.',

@@ -58,7 +58,8 @@ export const review = {
   reprocessDone: 'Transcript re-processed from the audio. Give the speaker names a quick check.',
   reprocessDoneUncertain:
     "Transcript re-processed, but a renamed speaker couldn't be confidently matched by voice, so it was left unnamed rather than guessed. Please re-check and rename.",
-  reprocessFailed: 'Could not re-process. This needs the meeting audio and an internet connection.',
+  reprocessFailed:
+    'Could not re-process. Either no speech was recognised in the recording, or the speech service could not be reached.',
   reprocessTooLong:
     'This meeting is too long to re-process online (roughly 18-19 minutes max). The original transcript is unchanged.',
   audioUnreadable:

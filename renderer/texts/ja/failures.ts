@@ -13,6 +13,7 @@ export const failures: typeof English = {
   speakersWorse: '今の文字起こしより話者の数が少ないか、1人の発言が大幅に増えているためです。',
   roughTranscript:
     '音声認識サービスのキーがないため、このコンピューターの簡易的な認識で作成されたものです。正確な文字起こしには、設定の「自分のAPIキー」にキーを入力してください。',
+  correctedMeanwhile: '作成中に修正された行があり、置き換えるとその修正が失われるためです。',
   modelIncomplete:
     'AIモデルのサービスから完全な回答が得られませんでした。しばらくしてからもう一度お試しください。',
   modelRefused: 'AIモデルのサービスがリクエストを受け付けませんでした。',
