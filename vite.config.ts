@@ -68,6 +68,7 @@ export const mainProcess: UserConfig = {
 const test = {
   root: '.',
   environment: 'node',
+  setupFiles: 'tests/support/patience.ts',
   // an application under test is several processes by itself
   maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
   // what a failed test printed helps; of the others it hides the failures
