@@ -78,7 +78,7 @@ export function SpeakerNameInput({
         renderOption={({ name, aliases }) => (
           <span>
             {name}
-            {aliases[0] && <span className={styles.alias}> ({aliases[0]})</span>}
+            {aliases[0] && <span className={styles.alias}> ({shownName(aliases[0], t)})</span>}
           </span>
         )}
         onSelect={({ name }) => save(name)}
