@@ -219,7 +219,7 @@ export const dictation: typeof English = {
     maxLength: '25分で停止しました',
     learned: '「{word}」を覚えました',
     undo: '元に戻す',
-    queuedRefused: 'APIキーが無効か、残高不足です。録音は保存しました。',
+    queuedRefused: 'APIキーか残高の問題です。録音は保存しました。',
     queuedOffline: 'オフラインです。接続が戻ったら、メモに保存します。',
     offlineSaved: 'オフライン中の音声入力をメモに保存しました',
     cancelKept: 'キャンセルしました。履歴に残しています',
