@@ -394,6 +394,30 @@ test('a deletion and a restore hold when the clocks differ and the server forget
   }
 })
 
+test('an edit made before a server that was put back has everything again counts as the latest', async () => {
+  const { a, b, database, device } = await twoDevicesWithAMeeting()
+  const old = database.prepare('SELECT updated_at, enc_meta FROM meetings').get() as Record<string, string>
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
+  await a.recordings.updateMeetingTitle('m1', 'From a clock that is ahead')
+  vi.useRealTimers()
+  for (const each of [a, b]) await each.syncMeetings()
+  await b.close()
+  database.prepare('UPDATE meetings SET updated_at = ?, enc_meta = ?').run(old.updated_at!, old.enc_meta!)
+
+  let mayWrite = false
+  const restarted = device('b', {
+    fetch: async (url, init) => {
+      if (!mayWrite && init?.method === 'POST') throw new TypeError('fetch failed')
+      return fetch(url, init)
+    },
+  })
+  await restarted.syncMeetings()
+  await restarted.recordings.updateMeetingTitle('m1', 'On top of it')
+  mayWrite = true
+  for (const each of [a, restarted, a]) await each.syncMeetings()
+  expect([await a.titles(), await restarted.titles()]).toEqual([['On top of it'], ['On top of it']])
+})
+
 test('an old meeting whose row the server has lost goes up again', async () => {
   const { database, device } = await backendWithDevices()
   const a = device('a')

@@ -151,10 +151,14 @@ export class MeetingCloudSync {
     if (!userId || cloudSyncDisabled()) return
     const active = this.#active?.session.userId === userId ? this.#active : null
     const version = await active?.session.versionOf(meetingId)
+    const pending = this.#pendingOf(userId)
+    await pending.loaded
+    // what waits to be sent may be later than the row, if the server was put back to an older copy
+    const latest = Math.max(Date.parse(version ?? '') || 0, pending.get(meetingId)?.at ?? 0)
     // a deletion also beats whatever other devices send by themselves meanwhile, such as a summary
-    const at = timeAfter(version) + (kind === 'delete' ? DELETION_LEAD_MS : 0)
+    const at = timeAfter(latest) + (kind === 'delete' ? DELETION_LEAD_MS : 0)
     const partAt = isAutomatic ? justAfter(version) : at
-    await this.#pendingOf(userId).mark(
+    await pending.mark(
       meetingId,
       kind,
       isAutomatic ? Math.ceil(partAt + Math.random() * 999) : at,

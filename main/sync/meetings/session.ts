@@ -102,8 +102,8 @@ export function justAfter(version: string | null | undefined): number {
 }
 
 /** Now, unless this clock is behind the one that stamped the version before. */
-export function timeAfter(version: string | null | undefined): number {
-  const before = Date.parse(version ?? '') || 0
+export function timeAfter(version: string | number | null | undefined): number {
+  const before = typeof version === 'number' ? version : Date.parse(version ?? '') || 0
   const now = Date.now()
   // two devices that are both behind must not arrive at the same stamp
   return now > before ? now : before + 1 + Math.floor(Math.random() * 1000)
