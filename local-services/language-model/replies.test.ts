@@ -45,6 +45,9 @@ test('a promise after an okay becomes a commitment', () => {
 test.each([
   ['Okay I will call the customer tomorrow morning', 'I will call the customer tomorrow morning'],
   ['Hello this is David and I will send the report', 'this is David and I will send the report'],
+  ['Hey David could you book the room for Monday', 'could you book the room for Monday'],
+  ['Well hello all today we decide on the budget', 'today we decide on the budget'],
+  ['Thanks for the report, I will check it tomorrow', 'I will check it tomorrow'],
   ['Hi Ben, thanks, we will deliver on Friday.', 'we will deliver on Friday.'],
   ['Yes. No, they moved the launch to May.', 'they moved the launch to May.'],
   ['No budget is left for posters.', 'No budget is left for posters.'],

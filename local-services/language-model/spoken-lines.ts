@@ -21,14 +21,18 @@ export function spokenLines(prompt: string): SpokenLine[] {
 
 const GREETING = String.raw`(?:hi|hello|hey|good (?:morning|afternoon|evening)|thanks|thank you|bye)\b(?! to )`
 /** What a sentence that goes on after small talk may begin with. */
-const START = String.raw`(?:(?:i|we|you|he|she|it|they|this|that|there|let)\b|the |my |our |please |so |and |but )`
+const START = String.raw`(?:(?:i|we|you|he|she|it|they|this|that|there|let|can|could|would|will|today|tomorrow|yesterday)\b|the |my |our |please |so (?!much)|and |but )`
+/** Whom a greeting names. */
+const NAMES = String.raw`(?: (?!(?:so|for|see)\b|${START})[^\s,.!?]+){0,2}?`
+const THANKS = `(?:thanks|thank you)(?: so much| very much| a lot)?${NAMES}`
 const PAUSE = String.raw`[,.!?;:–—-]+\s*`
 
 /** What people say before they come to the point. "No budget" and "right now" are the point. */
 const openings = [
-  /^(?:okay|ok|yes|yeah)\b[\s,.!?;:–—-]*/i,
-  new RegExp(`^(?:no|right|sure|great|well)(?:${PAUSE}|\\s+(?=${START}))`, 'i'),
-  new RegExp(`^${GREETING}(?: [^\\s,.!?]+){0,2}?(?:${PAUSE}|\\s+(?=${START}))`, 'i'),
+  /^(?:okay|ok|yes|yeah|um|uh)\b[\s,.!?;:–—-]*/i,
+  new RegExp(`^(?:no|right|sure|great|well)(?:${PAUSE}|\\s+(?=${START}|${GREETING}))`, 'i'),
+  new RegExp(`^${GREETING}${NAMES}(?:${PAUSE}|\\s+(?=${START}))`, 'i'),
+  new RegExp(`^${THANKS} for (?:[^,.!?]+${PAUSE}|\\w+ing\\s+(?=${START}))`, 'i'),
   /^(?:はい|いいえ|ええと?|えっと|うん)(?:[、。！\s]+|(?=[\u30a0-\u30ff\u3400-\u9fff]))/,
   /^(?:こんにちは|おはよう|こんばんは|お疲れ|ありがとう)[^、。！\s]*[、。！\s]+/,
 ]

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { join, relative, sep } from 'node:path'
 
-/** Only the program's own files lie in these, so what a version leaves out goes: an old package could hide a new one. */
+/** Only the program's own files lie in these, so what a version leaves out goes. */
 const OWN_FOLDERS = ['node_modules', 'dist']
 /** Replaced last, because it is what finishes an installation that was cut off. */
 const STARTER = join('scripts', 'run.mjs')
@@ -22,8 +22,10 @@ export function finishInstall(root: string): void {
   moveInto(files, root, join(files, STARTER))
   orMissing(() => fs.renameSync(join(files, STARTER), join(root, STARTER)))
   const brought = new Set<string>(JSON.parse(own))
-  for (const folder of OWN_FOLDERS)
-    removeOthers(join(root, folder), path => brought.has(relative(root, path)))
+  const isOld = (path: string) => !brought.has(relative(root, path))
+  // an old package could hide a new one
+  forFiles(join(root, 'node_modules'), path => isOld(path) && fs.rmSync(path, { force: true }))
+  forFiles(join(root, 'dist'), path => isOld(path) && orMissing(() => retire(path)))
   const done = join(updateFolder(root), 'done')
   fs.rmSync(done, { recursive: true, force: true })
   orMissing(() => fs.renameSync(installing, done))
@@ -47,14 +49,20 @@ function moveInto(source: string, target: string, except: string): void {
   }
 }
 
-function removeOthers(folder: string, isBrought: (path: string) => boolean): void {
+function forFiles(folder: string, action: (path: string) => void): void {
   // a link may lead to packages that others need too
   if (!fs.lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
   for (const entry of entriesOf(folder)) {
     const path = join(folder, entry.name)
-    if (entry.isDirectory()) removeOthers(path, isBrought)
-    else if (!isBrought(path)) fs.rmSync(path, { force: true })
+    if (entry.isDirectory()) forFiles(path, action)
+    else action(path)
   }
+}
+
+/** The old version may still run with another profile and load it, so it stays until the update after this one. */
+function retire(path: string): void {
+  if (fs.lstatSync(path).mtimeMs === 0) fs.rmSync(path)
+  else fs.lutimesSync(path, 0, 0)
 }
 
 const entriesOf = (folder: string) => orMissing(() => fs.readdirSync(folder, { withFileTypes: true })) ?? []

@@ -177,6 +177,24 @@ test('an installation that is cut off anywhere starts, goes on, and leaves what 
   }
 })
 
+test('what an old version built stays for one that still runs, until the next update', async () => {
+  const { installed, next, publish } = await install()
+  const built = (folder: string) => join(folder, 'dist', 'main')
+  const update = async (file: string) => {
+    rmSync(built(next), { recursive: true, force: true })
+    mkdirSync(built(next), { recursive: true })
+    writeFileSync(join(built(next), file), '')
+    publish()
+    const updater = new AutoUpdater(installed, '1.0.0')
+    await updater.download((await updater.check())!, new AbortController().signal, () => {})
+    updater.install()
+    return readdirSync(built(installed))
+  }
+  expect(await update('a.js')).toEqual(['a.js'])
+  expect(await update('b.js')).toEqual(['a.js', 'b.js'])
+  expect(await update('c.js')).toEqual(['b.js', 'c.js'])
+})
+
 test('packages that the folder only links to stay as they are', async () => {
   const { home, installed, next, publish } = await install()
   mkdirSync(join(home, 'shared'))
