@@ -22,6 +22,17 @@ test('a Japanese meeting is titled and summarised in Japanese', () => {
   expect(summary).toMatch(/- \[ \] \*\*新しい注文書を印刷会社に送ります\*\* — .* — Owner: 佐藤 — Due: 金曜日/)
 })
 
+test('quotes and overviews read well when recognised speech has no full stops', () => {
+  const lines = '[00:01] Ada (the user): we meet the printer in March\n[00:09] Ben: the posters come in May'
+  const system = `You are Tavrine Home\n<data kind="transcript" id="S1">\n${lines}\n</data>`
+  expect(reply({ system, user: 'When do we meet the printer?' })).toBe(
+    '- Ada: "we meet the printer in March" [S1]',
+  )
+  expect(reply({ user: `Here is the transcript to summarize:\n\n---\n${lines}\n---` })).toContain(
+    'We meet the printer in March. The posters come in May.',
+  )
+})
+
 test('any other question gets the lines that fit it, with their numbers', () => {
   const system = [
     'TRANSCRIPT (numbered lines, chronological):',

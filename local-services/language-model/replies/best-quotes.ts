@@ -17,7 +17,11 @@ export function quotesIn(prompt: string): Quote[] {
       kind === 'note'
         ? text.split('\n').map(line => ({ number: 0, speaker: 'Your note', text: line }))
         : spokenLines(text)
-    return tellingSentences(lines).map(sentence => ({ key, speaker: sentence.speaker, text: sentence.text }))
+    return tellingSentences(lines).map(({ speaker, text }) => ({
+      key,
+      speaker: speaker.replace(/ \(the user\)$/, ''),
+      text,
+    }))
   })
 }
 

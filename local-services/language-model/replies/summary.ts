@@ -18,7 +18,7 @@ export const summary: ReplyForm = {
     const lines = spokenLines(user)
     const sentences = tellingSentences(lines)
     const selfName = /^Speakers: .*\bMe \(([^)]+)\)/m.exec(user)?.[1] ?? 'Me'
-    const overview = (sentences.length ? sentences : lines).slice(0, 2).map(({ text }) => capitalised(text))
+    const overview = (sentences.length ? sentences : lines).slice(0, 2).map(({ text }) => asSentence(text))
     const decisions = sentences.filter(({ text }) => isDecision.test(text))
     const tasks = sentences.filter(({ text }) => isTask.test(text) && !isDecision.test(text))
     const questions = sentences.slice(-6).filter(({ text }) => /[?？]$/.test(text) && !isTask.test(text))
@@ -37,6 +37,12 @@ export const summary: ReplyForm = {
       .filter(Boolean)
       .join('\n\n')
   },
+}
+
+/** Recognised speech may lack its full stops. */
+function asSentence(text: string): string {
+  const isEnded = /[.!?…。！？]["'”’」)）]*$/.test(text)
+  return capitalised(isEnded ? text : `${text}${isCjk(text) ? '。' : '.'}`)
 }
 
 const isDecision =
