@@ -1,6 +1,6 @@
 /** What the host loads when a memory is first opened, and with it nearly all of the memory's code. */
 
-import type { MemoryContext } from './context.ts'
+import type { MemoryContext } from './context/context.ts'
 import { researchRunner } from './research/research.ts'
 import { refreshSummariesForPromptVersion } from './summaries/entity-summary.ts'
 

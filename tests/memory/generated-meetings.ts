@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import type { MeetingsProvider } from '../../main/memory/context.ts'
+import type { MeetingsProvider } from '../../main/memory/context/context.ts'
 import { addDays } from '../../main/memory/db/times.ts'
 import { indexEntryOf, meetingDataOf, TEST_NOW, type TestMeeting } from '../../main/memory/test-memory.ts'
 

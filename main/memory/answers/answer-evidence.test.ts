@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import { applyLegacyMemoryOps } from '../legacy/apply-ops.ts'
-import { splitLegacyOps } from '../legacy/split-ops.ts'
 import { scriptedModel } from '../research/test-model.ts'
 import { openTestMemory } from '../test-memory.ts'
+import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
+import { splitLegacyOps } from '../vault/split-ops.ts'
 import { answerHomeQuestion } from './home-answer.ts'
 
 const RECORDED: VaultOp[] = [

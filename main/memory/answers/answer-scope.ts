@@ -9,7 +9,7 @@ import type {
 import { parseTimePhrase } from '../../../common/questions/time-phrases.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { lastTurns } from '../../identity/home-chat/conversation.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import { resolveQueryEntities } from '../search/names/query-entities.ts'
 import { contentTerms, dropGenericVerbs } from '../search/question/terms.ts'
 

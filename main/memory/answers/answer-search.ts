@@ -1,7 +1,7 @@
 import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
 import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { queryText } from '../../identity/home-chat/conversation.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { searchDetailed } from '../search/search.ts'
 import { type AnswerScope, recentPersonIds, scopeByRelevance } from './answer-scope.ts'
 

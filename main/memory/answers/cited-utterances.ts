@@ -1,5 +1,5 @@
 import type { Citation } from '../../../common/answers/citations.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { finalUtterances, type IndexUtterance } from '../indexing/segments.ts'
 
 /** A passage tells a line's time in whole seconds only. The meeting's own transcript tells which line it was. */

@@ -4,7 +4,7 @@ import { SELF_ID, type VaultEntity } from '../../../common/identity/vault-store.
 import { stemTokens } from '../../../common/memory/full-text.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { attributeText } from '../../identity/model/vault-digest.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { timeSlices } from '../db/time-slices.ts'

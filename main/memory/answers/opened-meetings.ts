@@ -6,7 +6,7 @@ import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../../common/summary-placeholder.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { matchOpenRequests } from '../../identity/home-chat/open-request.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 
 const OPEN_MEETINGS_PER_REQUEST = 3
 const OPENED_EXCERPT_BUDGET = 12_000

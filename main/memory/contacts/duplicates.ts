@@ -2,7 +2,7 @@ import { mergeCandidateFinder } from '../../../common/identity/merge-candidates.
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { DuplicatePair } from '../../../common/memory/views.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { findEntitiesByName, getEntityRow, listEntityRows } from '../rows/entities.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'

@@ -1,6 +1,6 @@
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultEntityKind } from '../../../common/identity/vault-store.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 

@@ -1,8 +1,8 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import { addAttendee } from '../indexing/relink-speakers.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
+import { addAttendee } from '../rows/relink-speakers.ts'
 
 /** Takes over who attended which meeting, as the user has corrected it. */
 export function followAttendance(db: MemoryDb, before: VaultStore, store: VaultStore): void {

@@ -2,12 +2,12 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
-import { EXTRACT_AGAIN } from '../extraction/lease.ts'
-import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
-import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { EXTRACT_AGAIN } from '../rows/meetings.ts'
+import { ENDS, OTHER_REFERENCES } from '../rows/references.ts'
+import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
+import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { moveRowsBack, recordMovedRows } from './moved-rows.ts'
-import { ENDS, OTHER_REFERENCES } from './references.ts'
 
 /** Moves everything that refers to a merged entity to the one that survives. */
 export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {

@@ -1,11 +1,11 @@
 import { isRecord } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import { waitingProposals } from '../review/waiting-changes.ts'
 import { changesOf, getProposalRow, quotedId } from '../rows/proposals.ts'
+import { ENDS, LINKS, OTHER_REFERENCES } from '../rows/references.ts'
 import { createUndo, type MovedRows, readUndo } from '../rows/undo-records.ts'
+import { waitingProposals } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
-import { ENDS, LINKS, OTHER_REFERENCES } from './references.ts'
 
 const tokenFor = (fromId: string) => `merge:${fromId}`
 

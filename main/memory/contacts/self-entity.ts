@@ -2,7 +2,7 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { messageOf } from '../../../common/values.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { setMeta } from '../db/meta.ts'
 
 /** Gives the user an entity of their own, named after the profile or, failing that, the e-mail address. */

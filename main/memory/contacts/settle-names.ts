@@ -1,7 +1,7 @@
 import type { MemoryDb } from '../db/memory-db.ts'
-import { repointEntity } from '../review/repoint.ts'
-import { replaceIdInWaitingChanges, waitingProposals } from '../review/waiting-changes.ts'
 import { findEntitiesByName, withoutNamesakeProjects } from '../rows/entities.ts'
+import { repointEntity } from '../rows/repoint.ts'
+import { replaceIdInWaitingChanges, waitingProposals } from '../rows/waiting-changes.ts'
 
 const NAMED = ['items.subject_id', 'items.counterparty_id', 'relations.from_id', 'relations.to_id']
 

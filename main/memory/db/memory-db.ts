@@ -1,5 +1,5 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
-import { MemoryDbClosedError } from '../errors.ts'
+import { MemoryDbClosedError } from './errors.ts'
 import { CHECKPOINT, type MemoryReaderWorker } from './reader.ts'
 
 export type SqlValue = string | number | boolean | Uint8Array | Int8Array | null | undefined

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { SQLInputValue } from 'node:sqlite'
 import { Worker } from 'node:worker_threads'
 import { root } from '../../basics/build.ts'
-import { MemoryDbClosedError } from '../errors.ts'
+import { MemoryDbClosedError } from './errors.ts'
 
 const THREAD = join(root, 'main', 'memory', 'db', 'reader-thread.ts')
 

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { MemoryDbClosedError } from '../errors.ts'
+import { MemoryDbClosedError } from './errors.ts'
 import type { MemoryDb } from './memory-db.ts'
 
 export function yieldToEventLoop(): Promise<void> {

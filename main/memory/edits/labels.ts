@@ -5,7 +5,7 @@ import {
   type RelationLabel,
   type RelationType,
 } from '../../../common/memory/records.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { newId } from '../db/ids.ts'
 import { insertRow } from '../rows/write-row.ts'
 

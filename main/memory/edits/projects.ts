@@ -1,7 +1,7 @@
 import type { MeetingProjectChange, NewProject } from '../../../common/memory/edits.ts'
 import type { ProjectOverview } from '../../../common/memory/views.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'

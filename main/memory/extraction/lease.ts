@@ -1,12 +1,10 @@
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { EXTRACT_AGAIN } from '../rows/meetings.ts'
 
 /** Raise it when extraction changes so much that meetings are worth reading again. */
 export const PIPELINE_VERSION = 1
 
 const RENEW_AFTER_MS = 240_000
-
-/** In place of an extracted hash, here or on the backend: whatever was extracted before no longer counts. */
-export const EXTRACT_AGAIN = 'again'
 
 /** Without this the backend answers "done" to every device for as long as the transcript stays the same. */
 export function reopenExtraction(ctx: MemoryContext, meetingId: string): Promise<void> {

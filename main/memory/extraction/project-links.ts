@@ -6,9 +6,9 @@ import { tokenize } from '../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow } from '../db/row-types.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
-import { newChange } from '../review/waiting-changes.ts'
 import { getEntityRow, listEntityRows, rowAliases } from '../rows/entities.ts'
 import { insertProposal } from '../rows/proposals.ts'
+import { newChange } from '../rows/waiting-changes.ts'
 import { roundScore } from '../search/names/candidates.ts'
 
 export interface ProjectLinkInput {

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { runExtract } from '../extraction/extract-meeting.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
+import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { search } from '../search/search.ts'
 import { openTestMemory } from '../test-memory.ts'
 import { findMentions } from './mentions.ts'
-import { relinkMeetingSpeakers } from './relink-speakers.ts'
 import { segmentTranscript, spokenText } from './segments.ts'
 
 const line = (text: string, i = 0) => ({

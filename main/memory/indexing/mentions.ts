@@ -3,7 +3,7 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { isOwnLabel } from '../../../common/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { withoutNamesakeProjects } from '../rows/entities.ts'
-import { countWrittenName, isSearchableKey } from '../search/names/name-in-text.ts'
+import { countWrittenName, isSearchableKey } from '../rules/name-in-text.ts'
 
 export interface MentionKey {
   key: string

@@ -2,6 +2,7 @@ import type { MeetingData, MeetingIndexEntry, MeetingSpeaker } from '../../../co
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingEntityRow } from '../db/row-types.ts'
 import { clearMeetingSegments } from '../rows/meetings.ts'
+import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from '../rows/relink-speakers.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { insertRow } from '../rows/write-row.ts'
 import {
@@ -12,7 +13,6 @@ import {
   type PreparedSegment,
   preparedSegments,
 } from './prepare-index.ts'
-import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from './relink-speakers.ts'
 import { finalUtterances, speakerLabelOf, transcriptContentHash } from './segments.ts'
 import { meetingPeople } from './speakers.ts'
 

@@ -1,9 +1,9 @@
 import type { RebuildEstimate, RebuildRequest } from '../../../common/memory/status.ts'
-import type { MemoryContext } from '../context.ts'
+import { BACKFILL_MEETINGS_PER_DAY } from '../context/backfill.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { queueExtraction, queueReconcile } from '../context/queue-work.ts'
 import type { MeetingRow } from '../db/row-types.ts'
-import { EXTRACT_AGAIN } from '../extraction/lease.ts'
-import { BACKFILL_MEETINGS_PER_DAY } from './backfill.ts'
-import { queueExtraction, queueReconcile } from './queue-work.ts'
+import { EXTRACT_AGAIN } from '../rows/meetings.ts'
 
 /** Extraction and embedding together. */
 const USD_PER_MEETING_HOUR = 0.0032

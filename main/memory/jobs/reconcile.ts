@@ -1,10 +1,5 @@
-import type { MemoryContext } from '../context.ts'
-import { setMeta } from '../db/meta.ts'
-import { timeSlices } from '../db/time-slices.ts'
-import { newestFirst } from '../db/times.ts'
-import { getMeetingRow } from '../rows/meetings.ts'
-import { hasTombstone } from '../rows/tombstones.ts'
-import { BACKFILL_OPEN, backfillLedger } from './backfill.ts'
+import { BACKFILL_OPEN, backfillLedger } from '../context/backfill.ts'
+import type { MemoryContext } from '../context/context.ts'
 import {
   embeddingsWanted,
   needsEmbedding,
@@ -13,7 +8,12 @@ import {
   queueEmbedding,
   queueExtraction,
   queueIndex,
-} from './queue-work.ts'
+} from '../context/queue-work.ts'
+import { setMeta } from '../db/meta.ts'
+import { timeSlices } from '../db/time-slices.ts'
+import { newestFirst } from '../db/times.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { hasTombstone } from '../rows/tombstones.ts'
 import { removeDeletedMeetings } from './removal-jobs.ts'
 
 /** Queues whatever the library's meetings still lack in the memory, and removes those that are gone. */

@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import { inBackground } from '../../basics/in-background.ts'
 import { exists } from '../../library/meeting-folder.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import { reopenExtraction } from '../extraction/lease.ts'
 import { purgeMeetingMemory, type Removal, removeMeetingMemory } from '../removal/meeting-memory.ts'

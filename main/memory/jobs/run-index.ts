@@ -1,16 +1,16 @@
-import type { MemoryContext } from '../context.ts'
-import { mergeSegmentIndex } from '../indexing/merge-index.ts'
-import { prepareMeetingIndex } from '../indexing/prepare-index.ts'
-import { indexMeeting } from '../indexing/write-index.ts'
-import { getMeetingRow } from '../rows/meetings.ts'
-import type { JobPayloads } from './job-kinds.ts'
+import type { MemoryContext } from '../context/context.ts'
+import type { JobPayloads } from '../context/job-kinds.ts'
 import {
   embeddingsWanted,
   needsEmbedding,
   needsExtraction,
   queueEmbedding,
   queueExtraction,
-} from './queue-work.ts'
+} from '../context/queue-work.ts'
+import { mergeSegmentIndex } from '../indexing/merge-index.ts'
+import { prepareMeetingIndex } from '../indexing/prepare-index.ts'
+import { indexMeeting } from '../indexing/write-index.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
 
 /** Indexes one meeting and queues the stages that follow. */
 export async function runIndex(

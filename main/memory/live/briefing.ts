@@ -3,7 +3,7 @@ import type { BriefingParticipant, BriefingRequest, MeetingBriefing } from '../.
 import type { Passage, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { tokenize } from '../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../common/values.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { numberPassages } from '../prompts/evidence-blocks.ts'
 import type { OwnerIdentity } from '../prompts/self-references.ts'

@@ -2,12 +2,12 @@ import type { SpeakerLink, SpeakerLinkResult } from '../../../common/memory/live
 import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { onMeetingEvent } from '../context/queue-work.ts'
 import { isUnlinked } from '../indexing/speakers.ts'
-import { onMeetingEvent } from '../jobs/queue-work.ts'
-import { repointEntity } from '../review/repoint.ts'
-import { replaceIdInWaitingChanges } from '../review/waiting-changes.ts'
 import { insertAudit } from '../rows/audit.ts'
+import { repointEntity } from '../rows/repoint.ts'
+import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { dropLiveContext } from './live-context.ts'
 
 interface Link {

@@ -1,6 +1,6 @@
 import type { BriefingRequest, MeetingBriefing } from '../../../common/memory/live.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
-import { type MemoryContext, perMemory } from '../context.ts'
+import { type MemoryContext, perMemory } from '../context/context.ts'
 import { getMeta } from '../db/meta.ts'
 import { searchDetailed } from '../search/search.ts'
 import { ownerIdentity } from '../summaries/entity-summary.ts'

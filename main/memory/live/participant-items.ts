@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'

@@ -1,5 +1,5 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { pendingEmployment } from '../rows/proposals.ts'

@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { ProjectGuess } from '../../../common/memory/live.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import { placeholders } from '../db/memory-db.ts'
 import { dayOf } from '../db/times.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'

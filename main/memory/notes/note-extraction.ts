@@ -1,7 +1,7 @@
 import { hash64 } from '../../../common/memory/hash64.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { dayOf } from '../db/times.ts'

@@ -2,7 +2,7 @@ import type { NoteSummary } from '../../../common/memory/notes.ts'
 import { noteMarkdownToPlainText } from '../../../common/notes/note-text.ts'
 import { type Bm25Index, bm25Rank, buildBm25Index } from '../../../common/search/bm25.ts'
 import { tokenize } from '../../../common/search/tokenize.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { timeSlices } from '../db/time-slices.ts'
 import { liveNotes, noteSummary, type ParsedNote } from './parsed-notes.ts'
 

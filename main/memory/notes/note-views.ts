@@ -1,5 +1,5 @@
 import type { NoteDetail, NoteFilter, NoteSummary, NoteTask } from '../../../common/memory/notes.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { entityNoteView } from '../rows/notes.ts'

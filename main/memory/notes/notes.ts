@@ -3,10 +3,10 @@ import type { NoteEdit, SubmitNoteRequest, SubmittedNote } from '../../../common
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
 import { messageOf } from '../../../common/values.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { queueItemEmbedding } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
-import { queueItemEmbedding } from '../jobs/queue-work.ts'
 import { insertAudit } from '../rows/audit.ts'
 import {
   entityNoteView,

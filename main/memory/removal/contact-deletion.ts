@@ -8,10 +8,10 @@ import {
   type DeletionRequest,
   type DeletionResult,
 } from '../../../common/memory/edits.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { onMeetingEvent } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
-import { onMeetingEvent } from '../jobs/queue-work.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow, rowAliases, syncEntityIndex } from '../rows/entities.ts'
 import { getMeetingRow } from '../rows/meetings.ts'

@@ -1,5 +1,5 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { unlinkFromMeetings } from './entity-scopes.ts'
 import { compactAfterErasing, eraseHistory } from './erase-history.ts'

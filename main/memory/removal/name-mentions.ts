@@ -2,7 +2,7 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
-import { containsName } from '../search/names/name-in-text.ts'
+import { containsName } from '../rules/name-in-text.ts'
 
 /** First names that are ordinary words, or months, at the start of a sentence or inside one. */
 const COMMON_WORDS = new Set(

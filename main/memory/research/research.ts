@@ -4,14 +4,18 @@ import { withCitedUtterances } from '../answers/cited-utterances.ts'
 import { nearestPassages } from '../answers/nearest-passages.ts'
 import { includedMeetings } from '../answers/opened-meetings.ts'
 import { askedPeriod } from '../answers/period-meetings.ts'
-import { type MemoryContext, perMemory } from '../context.ts'
+import { type MemoryContext, perMemory } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { listEntityRows } from '../rows/entities.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { deliveryPassages, likelyDoneCommitments } from '../search/deliveries.ts'
-import { passageFromSegment, segmentById, segmentWithNeighbours } from '../search/passages/segment-rows.ts'
+import {
+  passageFromSegment,
+  type SegmentPassage,
+  segmentById,
+  segmentWithNeighbours,
+} from '../search/passages/segment-rows.ts'
 import { resolveNames, searchDetailed } from '../search/search.ts'
-import type { SegmentPassage } from './run/sources.ts'
 import { ResearchRunner } from './tasks/research-runner.ts'
 
 /** The runner of an open memory; it closes with it. */

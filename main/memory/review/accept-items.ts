@@ -3,11 +3,11 @@ import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
-import { findCompletionEvent } from '../extraction/apply/completion-events.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { deleteVector } from '../rows/write-row.ts'
+import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 
 export function acceptCreateItem(decided: Decided): void {

@@ -6,13 +6,13 @@ import type {
   ProposalDecision,
 } from '../../../common/memory/proposals.ts'
 import { opsToHave } from '../contacts/ensure-entity.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
-import { relinkMeetingSpeakers } from '../indexing/relink-speakers.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
+import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
+import { repointEntity } from '../rows/repoint.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
-import { repointEntity } from './repoint.ts'
 
 /** The contacts that must exist, and be shown, before these decisions can be carried out. */
 export function namesToCreate(

@@ -7,6 +7,7 @@ import type {
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
+import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { acceptCompleteItem, acceptCreateItem, acceptSupersedeItem, rejectItem } from './accept-items.ts'
 import { acceptCreateEntity, acceptIdentity } from './accept-names.ts'
 import {
@@ -17,7 +18,6 @@ import {
 } from './accept-relations.ts'
 import { type AppliedDecisions, auditDecision, type Decided, withEdits } from './decision.ts'
 import { fileUnderProject } from './file-under-project.ts'
-import { replaceIdInWaitingChanges } from './waiting-changes.ts'
 
 const ACCEPT: Record<ProposalAction, (decided: Decided) => void> = {
   create_item: acceptCreateItem,

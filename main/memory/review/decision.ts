@@ -7,10 +7,10 @@ import type {
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { objectAfterRewording } from '../edits/object-text.ts'
 import { insertAudit, type NewAudit } from '../rows/audit.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
+import { objectAfterRewording } from '../rules/object-text.ts'
 
 /** One change of a proposal while the user's answer to it is carried out. */
 export interface Decided {

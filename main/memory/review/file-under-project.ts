@@ -1,7 +1,7 @@
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import { editWaitingChanges } from './waiting-changes.ts'
+import { editWaitingChanges } from '../rows/waiting-changes.ts'
 
 export function linkToProject(db: MemoryDb, meetingId: string, projectId: string): void {
   db.run(

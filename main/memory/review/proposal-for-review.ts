@@ -1,5 +1,5 @@
 import type { MemoryProposal, ProposalChange } from '../../../common/memory/proposals.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { isUndecided, proposalView } from '../rows/proposals.ts'

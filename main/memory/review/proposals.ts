@@ -6,7 +6,7 @@ import type {
 } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { opsToHave } from '../contacts/ensure-entity.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { getItemRow } from '../rows/items.ts'

@@ -8,12 +8,12 @@ import { runExtract } from '../extraction/extract-meeting.ts'
 import { fact, promise, scripted } from '../extraction/test-readings.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertProposal } from '../rows/proposals.ts'
+import { newChange } from '../rows/waiting-changes.ts'
 import { entityPage } from '../views/entity-page.ts'
 import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
 import { decideProposal } from './proposals.ts'
-import { newChange } from './waiting-changes.ts'
 
 const card = ({ ctx }: Awaited<ReturnType<typeof scripted>>, id: string) =>
   ctx.identity.store.entities[id]?.attributes

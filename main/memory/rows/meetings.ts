@@ -1,6 +1,9 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingRow } from '../db/row-types.ts'
 
+/** In place of an extracted hash, here or on the backend: whatever was extracted before no longer counts. */
+export const EXTRACT_AGAIN = 'again'
+
 export function getMeetingRow(db: MemoryDb, id: string): MeetingRow | undefined {
   return db.get<MeetingRow>('SELECT * FROM meetings WHERE id = ?', id)
 }

@@ -1,7 +1,7 @@
 import type { SearchAnswer, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
-import { type MemoryContext, perMemory } from '../context.ts'
+import { type MemoryContext, perMemory } from '../context/context.ts'
 import { getMeta } from '../db/meta.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 import { switchModel } from '../vectors/embed-jobs.ts'

@@ -1,10 +1,10 @@
 import type { MemoryUsageReport } from '../../../common/memory/status.ts'
 import type { UsageReport } from '../../ai/llm-usage.ts'
-import type { MemoryContext } from '../context.ts'
+import { BACKFILL_OPEN, recordBackfillSpend } from '../context/backfill.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { newId } from '../db/ids.ts'
 import { getMeta } from '../db/meta.ts'
 import { addDays } from '../db/times.ts'
-import { BACKFILL_OPEN, recordBackfillSpend } from '../jobs/backfill.ts'
 import { insertRow } from '../rows/write-row.ts'
 
 /** One entry for every call of the language model or the embedding service. */

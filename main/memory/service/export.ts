@@ -1,6 +1,6 @@
 import type { MemoryExportResult } from '../../../common/memory/status.ts'
 import { replaceJsonFile } from '../../basics/atomic-file.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { AuditRow, ItemRow, NoteRow, ProposalRow, RelationRow } from '../db/row-types.ts'
 import { MEMORY_SCHEMA_VERSION } from '../db/schema.ts'
 import { timeSlices } from '../db/time-slices.ts'

@@ -3,10 +3,10 @@ import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { IdentityStore } from '../../identity/ports.ts'
 import { followIdentity } from '../contacts/follow-identity.ts'
-import type { MemoryContext, MemoryIdentity } from '../context.ts'
-import { queueReconcile } from '../jobs/queue-work.ts'
-import { vaultBackupPath } from '../legacy/migrate-vault.ts'
+import type { MemoryContext, MemoryIdentity } from '../context/context.ts'
+import { queueReconcile } from '../context/queue-work.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
+import { vaultBackupPath } from '../vault/migrate-vault.ts'
 import type { RecordSync } from './record-sync.ts'
 
 /** Holds the identity store as last seen, and keeps the database in step with every new version of it. */

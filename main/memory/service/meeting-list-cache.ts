@@ -1,5 +1,5 @@
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
-import type { MeetingsProvider } from '../context.ts'
+import type { MeetingsProvider } from '../context/context.ts'
 
 const VALID_MS = 3_000
 

@@ -2,7 +2,7 @@ import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MemorySyncStatus } from '../../../common/memory/status.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import type { IdentityStore } from '../../identity/ports.ts'
-import type { LeasePort } from '../context.ts'
+import type { LeasePort } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 
 /** What the memory asks of the service that carries its records to the account's other devices. */

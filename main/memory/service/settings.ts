@@ -1,9 +1,9 @@
 import { DEFAULT_MEMORY_SETTINGS, type MemoryServiceSettings } from '../../../common/memory/status.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import { queueReconcile, queueRetentionSweep } from '../jobs/queue-work.ts'
 
 export function loadSettings(db: MemoryDb): MemoryServiceSettings {
   const stored = parseJson(getMeta(db, 'settings') ?? '')

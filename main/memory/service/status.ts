@@ -1,7 +1,7 @@
 import type { MemoryStatus } from '../../../common/memory/status.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { embeddingsWanted } from '../context/queue-work.ts'
 import { MEMORY_SCHEMA_VERSION } from '../db/schema.ts'
-import { embeddingsWanted } from '../jobs/queue-work.ts'
 import { unindexedMeetingIds } from '../rows/meetings.ts'
 
 type Counts = Record<'total' | 'indexed' | 'embedded' | 'extracted' | 'toEmbed', number>

@@ -1,11 +1,11 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MemoryBridge } from '../../identity/ports.ts'
 import { answerHomeQuestion } from '../answers/home-answer.ts'
-import { enqueueMeeting } from '../jobs/queue-work.ts'
+import { enqueueMeeting } from '../context/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
-import { applyLegacyMemoryOps } from '../legacy/apply-ops.ts'
-import { projectStore } from '../legacy/project-store.ts'
-import { splitLegacyOps } from '../legacy/split-ops.ts'
+import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
+import { projectStore } from '../vault/project-store.ts'
+import { splitLegacyOps } from '../vault/split-ops.ts'
 import type { MemoryService } from './memory-service.ts'
 
 /** An open memory as the identity store sees it. */

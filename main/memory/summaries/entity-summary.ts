@@ -1,6 +1,6 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey, nameWithAliases, type OwnerIdentity } from '../prompts/self-references.ts'

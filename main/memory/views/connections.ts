@@ -1,7 +1,7 @@
 /** The meetings, projects and other entities that an entity is connected with. */
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EntityMeeting, EntityProject, RelatedEntity } from '../../../common/memory/views.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { Flag, RelationRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { getEntityRow } from '../rows/entities.ts'

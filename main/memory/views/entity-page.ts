@@ -1,6 +1,6 @@
 import type { MemoryRelation } from '../../../common/memory/records.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow, RelationRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'

@@ -1,5 +1,5 @@
 import type { MemoryItem } from '../../../common/memory/records.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { SqlValue } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf, newestFirst } from '../db/times.ts'

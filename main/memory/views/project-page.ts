@@ -1,6 +1,6 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import type { ProjectDetail, ProjectPerson } from '../../../common/memory/views.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, RelationRow } from '../db/row-types.ts'
 import { addDays } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'

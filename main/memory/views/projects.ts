@@ -1,7 +1,7 @@
 /** A project has no member list of its own: what belongs to it follows from its meetings, items and relations. */
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingProjectLink, ProjectOverview } from '../../../common/memory/views.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, ItemRow, MeetingRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'

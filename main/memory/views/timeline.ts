@@ -1,5 +1,5 @@
 import type { TimelineEvent, TimelinePage, TimelineRequest } from '../../../common/memory/views.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'

@@ -1,6 +1,6 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
-import type { ReadContext } from '../context.ts'
+import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { proposalForReview } from '../review/proposal-for-review.ts'

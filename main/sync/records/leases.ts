@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '../../../common/values.ts'
-import type { LeasePort, LeaseResult } from '../../memory/context.ts'
+import type { LeasePort, LeaseResult } from '../../memory/context/context.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
 import { type MemorySyncTransport, SyncDisabledError, SyncTransportError } from './transport.ts'

@@ -5,20 +5,20 @@ import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { newChange, replaceIdInWaitingChanges, waitingChanges } from '../../review/waiting-changes.ts'
 import { addItemEvidence, moveEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
+import { newChange, replaceIdInWaitingChanges, waitingChanges } from '../../rows/waiting-changes.ts'
+import { type OpenCommitment, promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
+import { findCompletionEvent } from '../../rules/completion-events.ts'
 import {
   jaccardScore,
   promiseTerms,
   SAME_PROMISE,
   sharesStrongTerm,
   withoutNameTokens,
-} from '../rules/promise-terms.ts'
-import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../rules/same-promise.ts'
-import { NOT_RECEIVED_PATTERN } from '../rules/statements.ts'
-import { type OpenCommitment, promisedBy, textOf, withTerms } from './commitment-terms.ts'
-import { findCompletionEvent } from './completion-events.ts'
+} from '../../rules/promise-terms.ts'
+import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
+import { NOT_RECEIVED_PATTERN } from '../../rules/statements.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
 

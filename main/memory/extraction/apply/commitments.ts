@@ -5,13 +5,14 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { newChange, waitingChanges, withdrawChange } from '../../review/waiting-changes.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
+import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
+import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
+import { partialDay } from '../../rules/same-promise.ts'
+import { deniesDelivery } from '../../rules/statements.ts'
 import type { CommitmentMention } from '../reply/reply.ts'
-import { partialDay } from '../rules/same-promise.ts'
-import { deniesDelivery } from '../rules/statements.ts'
 import {
   absorbLaterMentions,
   isOwedBy,
@@ -20,7 +21,6 @@ import {
   openCommitmentIndex,
   repeatCommitment,
 } from './commitment-matching.ts'
-import { findCompletionEvent, promiseKeptBy } from './completion-events.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } from './run.ts'

@@ -3,9 +3,9 @@ import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
-import { promiseTerms, SAME_PROMISE } from '../rules/promise-terms.ts'
-import { haveSameMarks, wordingOf } from '../rules/same-promise.ts'
-import { promisedBy } from './commitment-terms.ts'
+import { promisedBy } from '../../rules/commitment-terms.ts'
+import { promiseTerms, SAME_PROMISE } from '../../rules/promise-terms.ts'
+import { haveSameMarks, wordingOf } from '../../rules/same-promise.ts'
 import type { SourceMeeting } from './run.ts'
 
 /**

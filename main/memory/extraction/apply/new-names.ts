@@ -2,17 +2,17 @@ import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { insertProposal } from '../../rows/proposals.ts'
+import { nameTombstone } from '../../rows/tombstones.ts'
 import {
   corroborateWaitingChange,
   MOST_PROJECT_LINES,
   mergeEvidence,
   newChange,
-} from '../../review/waiting-changes.ts'
-import { insertProposal } from '../../rows/proposals.ts'
-import { nameTombstone } from '../../rows/tombstones.ts'
+} from '../../rows/waiting-changes.ts'
+import { looksLikePersonName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
-import { looksLikePersonName } from '../rules/plausible-names.ts'
 import { notAskedYet } from './asked-before.ts'
 import { gateNewName, type NameCandidate } from './name-gate.ts'
 import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'

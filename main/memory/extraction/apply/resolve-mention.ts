@@ -6,9 +6,9 @@ import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { findEntitiesByName, withoutNamesakeProjects } from '../../rows/entities.ts'
+import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
-import { wordSet } from '../rules/phrase-list.ts'
 import type { ApplyContext } from './run.ts'
 
 /** Whom a written name means: an entity, or a placeholder that stands for it until the user decides. */

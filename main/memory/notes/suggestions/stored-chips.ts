@@ -1,7 +1,7 @@
 /** A note's suggestions are one proposal row, which the review queue never lists. */
 import type { NoteSuggestionChip } from '../../../../common/memory/notes.ts'
 import { parseJson } from '../../../../common/values.ts'
-import type { MemoryContext } from '../../context.ts'
+import type { MemoryContext } from '../../context/context.ts'
 import { newId } from '../../db/ids.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { NoteRow, ProposalRow } from '../../db/row-types.ts'

@@ -1,7 +1,7 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../../common/memory/hash64.ts'
 import { noteVersion } from '../../../../common/notes/note-conflict.ts'
-import type { MemoryContext } from '../../context.ts'
+import type { MemoryContext } from '../../context/context.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { getMeta, setMeta } from '../../db/meta.ts'
 import type { EntityRow } from '../../db/row-types.ts'

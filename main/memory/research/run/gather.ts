@@ -8,10 +8,11 @@ import type {
   TimeRange,
 } from '../../../../common/memory/search.ts'
 import { distinctValues } from '../../../../common/values.ts'
+import type { SegmentPassage } from '../../search/passages/segment-rows.ts'
 import type { ResearchScope } from '../tasks/task-rows.ts'
 import { planTimeRange, type ResearchPlan } from './plan.ts'
 import type { DeliveredCommitment, ResearchAnchor } from './prompts.ts'
-import type { ResearchSources, SegmentPassage } from './sources.ts'
+import type { ResearchSources } from './sources.ts'
 
 const SEARCH_LIMIT = 30
 const RESEARCH_ANCHOR_PASSAGES = 24

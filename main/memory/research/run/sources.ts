@@ -1,11 +1,6 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
-import type { Citation, Passage, SearchRequest, SearchResult } from '../../../../common/memory/search.ts'
-
-/** A passage with the row id of its segment, by which two searches recognise it. */
-export interface SegmentPassage {
-  rid: number
-  passage: Passage
-}
+import type { Citation, SearchRequest, SearchResult } from '../../../../common/memory/search.ts'
+import type { SegmentPassage } from '../../search/passages/segment-rows.ts'
 
 /** What a research run reads of the memory. */
 export interface ResearchSources {

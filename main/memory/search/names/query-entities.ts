@@ -5,15 +5,15 @@ import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import { contentTerms } from '../question/terms.ts'
-import { candidateVerdict, scoreCandidates } from './candidates.ts'
 import {
   containsFirstName,
   countWrittenName,
   firstWord,
   isLatinText,
   isSearchableKey,
-} from './name-in-text.ts'
+} from '../../rules/name-in-text.ts'
+import { contentTerms } from '../question/terms.ts'
+import { candidateVerdict, scoreCandidates } from './candidates.ts'
 import { candidateEvidence, roleDisambiguator } from './role-line.ts'
 
 interface NamedInQuestion {

@@ -4,7 +4,7 @@ import type { QueryEntity } from '../../../../common/memory/search.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import { containsFirstName, containsName, firstWord, isSearchableKey } from './name-in-text.ts'
+import { containsFirstName, containsName, firstWord, isSearchableKey } from '../../rules/name-in-text.ts'
 
 /** Somebody or something that a question is about; several ids while it isn't known which of them is meant. */
 export interface AskedEntity {

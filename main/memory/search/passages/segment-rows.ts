@@ -8,6 +8,12 @@ import { meetingProjectIds } from '../../rows/meetings.ts'
 
 export type SegmentRef = { rid: number; meeting_id: string }
 
+/** A passage with the row id of its segment, by which two searches recognise it. */
+export interface SegmentPassage {
+  rid: number
+  passage: Passage
+}
+
 const MOST_FETCHED = 4_000
 
 export function segmentById(db: MemoryDb, rid: number): SegmentRow | undefined {

@@ -1,6 +1,6 @@
 import { lightStem, stemTokens } from '../../../../common/memory/full-text.ts'
+import { DEADLINE_PATTERN } from '../../rules/word-lists.ts'
 import { foldQuestionText, synonymGroupOf, synonymsOf } from './terms.ts'
-import { DEADLINE_PATTERN } from './word-lists.ts'
 
 export interface TermHits {
   /** Terms found as themselves. */

@@ -8,7 +8,7 @@ import {
   QUESTION_WORDING,
   STOP_WORDS,
   SYNONYM_GROUPS,
-} from './word-lists.ts'
+} from '../../rules/word-lists.ts'
 
 const groupByStem = new Map(
   SYNONYM_GROUPS.flatMap((group, index) => group.map(word => [lightStem(word), index + 1] as const)),

@@ -1,13 +1,13 @@
-import type { VaultOp } from '../../common/identity/vault-op.ts'
-import type { VaultStore } from '../../common/identity/vault-store.ts'
-import type { MeetingData, MeetingIndexEntry } from '../../common/meeting.ts'
-import type { MemoryLanguage } from '../../common/memory/records.ts'
-import type { MemoryServiceSettings } from '../../common/memory/status.ts'
-import type { LlmClient } from '../ai/llm-client.ts'
-import type { Push } from '../basics/push.ts'
-import type { MemoryDb } from './db/memory-db.ts'
-import type { JobQueue } from './jobs/job-queue.ts'
-import type { NameResolver } from './rows/names.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import type { MemoryServiceSettings } from '../../../common/memory/status.ts'
+import type { LlmClient } from '../../ai/llm-client.ts'
+import type { Push } from '../../basics/push.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { NameResolver } from '../rows/names.ts'
+import type { JobQueue } from './job-queue.ts'
 
 /** One account's open memory. Every operation and job is a function that takes this first. */
 export interface MemoryContext {

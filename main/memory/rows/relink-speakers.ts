@@ -2,8 +2,8 @@ import { distinctValues, parseJson } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow, SegmentRow } from '../db/row-types.ts'
-import { hasTombstone } from '../rows/tombstones.ts'
-import { insertRow } from '../rows/write-row.ts'
+import { hasTombstone } from './tombstones.ts'
+import { insertRow } from './write-row.ts'
 
 export interface SpeakerLink {
   speakerId: number

@@ -1,5 +1,5 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
-import { STOP_WORDS } from '../question/word-lists.ts'
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { STOP_WORDS } from './word-lists.ts'
 
 const LATIN_TEXT = /^[ -~\u00c0-\u024f]*$/
 const WORD_CHARACTER = /[a-z0-9\u00c0-\u024f]/

@@ -6,7 +6,7 @@ import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.t
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { itemDedupeKey, relationKey } from '../../../common/memory/keys.ts'
 import { predicateLabel } from '../../../common/memory/predicates.ts'
-import type { MemoryContext } from '../context.ts'
+import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'

@@ -1,11 +1,14 @@
-import { distinctValues } from '../../../../common/values.ts'
-import type { ItemRow } from '../../db/row-types.ts'
-import { nameTokenSet, promiseTerms } from '../rules/promise-terms.ts'
-import { type Promised, wordingOf } from '../rules/same-promise.ts'
-import type { ApplyRun } from './run.ts'
+import { distinctValues } from '../../../common/values.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import type { NameResolver } from '../rows/names.ts'
+import { nameTokenSet, promiseTerms } from './promise-terms.ts'
+import { type Promised, wordingOf } from './same-promise.ts'
 
 /** Whose names don't count as words of a promise. */
-export type Names = Pick<ApplyRun, 'names' | 'selfName'>
+export interface Names {
+  names: NameResolver
+  selfName: string | null
+}
 
 export interface OpenCommitment {
   row: ItemRow

@@ -1,5 +1,5 @@
-import { JAPANESE } from '../../../../common/scripts.ts'
-import { tokenize, tokenOverlap } from '../../../../common/search/tokenize.ts'
+import { JAPANESE } from '../../../common/scripts.ts'
+import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
 import { wordSet } from './phrase-list.ts'
 
 const PROMISE_STOP_WORDS = wordSet(`

@@ -1,4 +1,4 @@
-import { containsName } from '../search/names/name-in-text.ts'
+import { containsName } from './name-in-text.ts'
 
 const FULL_STOP = /[.。]$/
 

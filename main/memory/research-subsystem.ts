@@ -1,8 +1,8 @@
-import type { Subsystem } from '../../basics/subsystem.ts'
-import type { MemoryContext } from '../context.ts'
-import type { MemoryHost } from '../memory-host.ts'
+import type { Subsystem } from '../basics/subsystem.ts'
+import type { MemoryContext } from './context/context.ts'
+import type { MemoryHost } from './memory-host.ts'
 
-type Research = typeof import('./research.ts')
+type Research = typeof import('./research/research.ts')
 
 export function createResearchSubsystem({
   host,
@@ -11,7 +11,7 @@ export function createResearchSubsystem({
 }): Subsystem {
   // loaded with the memory, after the start
   const call = <T>(work: (research: Research, ctx: MemoryContext) => T) =>
-    host.guardedMemoryCall(async ctx => work(await import('./research.ts'), ctx))
+    host.guardedMemoryCall(async ctx => work(await import('./research/research.ts'), ctx))
   return {
     registerHandlers: handle =>
       handle('research', {

@@ -1,11 +1,11 @@
 import { DAY_MS } from '../../../common/clock.ts'
 /** Which job is queued for what, and how urgently. A lower number runs first. */
 import type { MeetingEventKind } from '../../../common/meeting.ts'
-import type { MemoryContext } from '../context.ts'
 import type { MeetingRow } from '../db/row-types.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
 import { BACKFILL_MEETINGS_PER_DAY, backfilledOn } from './backfill.ts'
+import type { MemoryContext } from './context.ts'
 import type { Job } from './job-kinds.ts'
 
 /** What just happened; ahead of the back-fill of older meetings. */

@@ -3,8 +3,8 @@ import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { changesOf, getProposalRow, isUndecided, quotedId } from '../rows/proposals.ts'
-import { insertRow } from '../rows/write-row.ts'
+import { changesOf, getProposalRow, isUndecided, quotedId } from './proposals.ts'
+import { insertRow } from './write-row.ts'
 
 /** A new project's evidence also tells which items belong to it. */
 export const MOST_PROJECT_LINES = 60

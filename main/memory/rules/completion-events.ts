@@ -1,8 +1,8 @@
-import type { ItemRow } from '../../db/row-types.ts'
-import { deliveryScore, promiseTerms, SAME_PROMISE, withoutNameTokens } from '../rules/promise-terms.ts'
-import { mayBeSamePromise } from '../rules/same-promise.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow } from '../db/row-types.ts'
 import { type Names, type OpenCommitment, promisedBy, withTerms } from './commitment-terms.ts'
-import type { ApplyRun } from './run.ts'
+import { deliveryScore, promiseTerms, SAME_PROMISE, withoutNameTokens } from './promise-terms.ts'
+import { mayBeSamePromise } from './same-promise.ts'
 
 /** How surely a reported delivery is that of a promise; 0 when it is not. */
 function fitOfDelivery(delivered: string, { row, terms, nameTokens }: OpenCommitment): number {
@@ -29,7 +29,7 @@ function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T
  * meeting is that of an earlier promise.
  */
 export function findCompletionEvent(
-  { db, ...names }: Names & Pick<ApplyRun, 'db'>,
+  { db, ...names }: Names & { db: MemoryDb },
   commitment: ItemRow,
   since = commitment.observed_at,
 ): ItemRow | undefined {

@@ -1,6 +1,6 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
-import type { EntityKind } from '../../../../common/memory/proposals.ts'
-import { JAPANESE } from '../../../../common/scripts.ts'
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { EntityKind } from '../../../common/memory/proposals.ts'
+import { JAPANESE } from '../../../common/scripts.ts'
 import { phraseList, wordSet } from './phrase-list.ts'
 
 const NON_NAME_WORDS = wordSet(`

@@ -1,4 +1,4 @@
-import { numbersIn } from '../../../../common/memory/same-value.ts'
+import { numbersIn } from '../../../common/memory/same-value.ts'
 
 /** What tells apart two promises in like words: the report for May isn't the one for June. */
 
