@@ -5,10 +5,10 @@ import type { Passage, PersonCandidate, SearchRequest, SearchResult } from '../.
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
 import { scriptedModel } from '../research/test-model.ts'
 import { insertNote } from '../rows/notes.ts'
+import { vaultBridge } from '../service/vault-bridge.ts'
 import { openTestMemory } from '../test-memory.ts'
 import { passagesWithinBudget } from './answer-evidence.ts'
 import { scopeByRelevance, swapQuestionName } from './answer-scope.ts'
-import { answerHomeQuestion } from './home-answer.ts'
 import { excerptTranscript } from './opened-meetings.ts'
 
 async function openHome(...replies: string[]) {
@@ -39,8 +39,7 @@ async function openHome(...replies: string[]) {
   await memory.ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm3', excluded: true }])
   const shown: string[] = []
   const ask = (question: string, more?: Partial<VaultAskRequest>, signal = new AbortController().signal) =>
-    answerHomeQuestion(
-      memory.ctx,
+    vaultBridge(memory.ctx).answerHome(
       { requestId: 'r1', question, messages: [], ...more },
       text => shown.push(text),
       signal,

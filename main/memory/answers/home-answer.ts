@@ -11,7 +11,6 @@ import { ownerProfileBlock } from '../../identity/model/vault-digest.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { memoryItemLines, numberPassages, passagesByKey } from '../prompts/evidence-blocks.ts'
 import { buildAnswerPrompt } from '../prompts/home-answer-prompt.ts'
-import { startResearch } from '../research/research.ts'
 import { type AnswerEvidence, gatherAnswerEvidence, itemPassageKeys } from './answer-evidence.ts'
 import { citeNotes } from './answer-notes.ts'
 import { type AnswerScope, swapQuestionName } from './answer-scope.ts'
@@ -33,11 +32,7 @@ export async function answerHomeQuestion(
   onDelta: (text: string) => void,
   signal: AbortSignal,
 ): Promise<{ full: string; extras: Partial<HomeAnswerExtras>; material: string }> {
-  const { question, requestId } = request
-  if (request.forceResearch) {
-    const task = startResearch(ctx, { question, origin: 'home', originRequestId: requestId })
-    return { full: '', extras: { researchTaskId: task.id, citations: [] }, material: '' }
-  }
+  const { question } = request
   const evidence = await gatherAnswerEvidence(ctx, request, signal)
   const { reply, passages, status } = await converse(ctx, request, evidence, onDelta, signal)
   const marker = takeResearchMarker(reply)

@@ -3,6 +3,7 @@ import type { MemoryBridge } from '../../identity/ports.ts'
 import { answerHomeQuestion } from '../answers/home-answer.ts'
 import { enqueueMeeting } from '../context/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
+import { startResearch } from '../research/research.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { projectStore } from '../vault/project-store.ts'
 import { splitLegacyOps } from '../vault/split-ops.ts'
@@ -27,6 +28,11 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
         `SELECT 1 FROM tombstones WHERE name_key = ? AND kind = 'name'`,
         normalizeNameKey(name),
       ) !== undefined,
-    answerHome: (request, onDelta, signal) => answerHomeQuestion(memory, request, onDelta, signal),
+    async answerHome(request, onDelta, signal) {
+      if (!request.forceResearch) return answerHomeQuestion(memory, request, onDelta, signal)
+      const { question, requestId } = request
+      const task = startResearch(memory, { question, origin: 'home', originRequestId: requestId })
+      return { full: '', extras: { researchTaskId: task.id, citations: [] }, material: '' }
+    },
   }
 }
