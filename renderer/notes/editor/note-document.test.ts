@@ -73,6 +73,10 @@ test('what would lose text as rich text is edited as the source that it is', () 
   expect(type('My ', 8)).toBe(`first\n\nMy ${source}`)
 })
 
+test('a lone carriage return ends a line, as it does in old files', () => {
+  expect(open('a\r\rb\r\r\nc').type('y')).toBe('ya\n\nb\n\nc'.replaceAll('\n', '\r\n'))
+})
+
 test('a fence inside edited code stays inside it', () => {
   expect(open('````md\n```\nx\n```\n````').type('y')).toBe('````md\ny```\nx\n```\n````')
 })

@@ -27,7 +27,7 @@ const BLANK_LINE = '\n\n'
 
 export function readNoteDocument(markdown: string): NoteDocument {
   const lineEnd = markdown.includes('\r\n') ? '\r\n' : '\n'
-  const blocks = splitBlocks(markdown.replaceAll('\r\n', '\n'))
+  const blocks = splitBlocks(markdown.replace(/\r\n?/g, '\n'))
   return {
     content: { type: 'doc', content: blocks.flatMap(({ nodes }) => nodes.map(node => node.toJSON())) },
     track(opened) {
