@@ -22,7 +22,7 @@ const ASKING = [
 
 const REQUESTS = [
   /(?:\b(?:can|could|would|will)\s+(?:you|we|i)\s+(?:\w+\s+){0,2}?|\bplease\s+|^\s*)(?:add|change|correct|enter|fix|keep|log|make|mark|note|put|record|register|remember|save|set|store|update|write)\b/,
-  /(?:記録|登録|更新|変更|保存|追加|修正|訂正|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい|でき|おけ)/,
+  /(?:記録|登録|更新|変更|変え|にして|保存|追加|修正|訂正|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい|でき|おけ)/,
 ]
 
 /** Fields that refer to a contact, who may have more names than the user wrote. */
@@ -52,11 +52,26 @@ export function opMatchesUserMessage(
   const spokenOf = new Set([...written, ...termsOf(folded(earlier))])
   const recorded = Object.entries(fields).filter(([name]) => name !== 'kind')
   const read = folded(material)
-  const isOnlyRead = (value: unknown) => {
+  const initials = wordsOf(text)
+    .map(word => word[0] ?? '')
+    .join('')
+  // "chief financial officer" may be recorded as "CFO"
+  const isUnsaid = (term: string) => !spokenOf.has(term) && !(term.length <= 4 && initials.includes(term))
+  const isOnlyRead = (name: string, value: unknown) => {
     const terms = termsIn(value)
-    return terms.length > 0 && terms.every(term => !spokenOf.has(term) && read.includes(term))
+    const unsaid = terms.filter(isUnsaid)
+    if (unsaid.length === 0) return false
+    const isCopied = !REFERENCE_FIELDS.has(name) && unsaid.length > terms.length / 2
+    return (
+      (unsaid.length === terms.length && terms.every(term => read.includes(term))) ||
+      (isCopied && read.includes(folded(String(value)).trim()))
+    )
   }
-  if (recorded.some(([name, value]) => !LABEL_FIELDS.has(name) && valuesOf(value).some(isOnlyRead)))
+  if (
+    recorded.some(
+      ([name, value]) => !LABEL_FIELDS.has(name) && valuesOf(value).some(each => isOnlyRead(name, each)),
+    )
+  )
     return false
 
   const statements = text.split(SENTENCE_END).filter(sentence => !ASKING.some(form => form.test(sentence)))
