@@ -60,7 +60,7 @@ function section(heading: string, lines: string[]): string {
 
 function decisionLine({ text }: SpokenLine): string {
   const [decision = '', reason] = withoutEnd(text).split(/,? (?=because |since |so that )/)
-  return `- **${decision}**${reason ? ` ${reason}` : ''}`
+  return `- **${capitalised(decision)}**${reason ? ` ${reason}` : ''}`
 }
 
 function taskLine({ speaker, text }: SpokenLine, selfName: string): string {
