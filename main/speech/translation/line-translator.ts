@@ -177,8 +177,10 @@ export class LiveLineTranslator {
       const isLimit = error instanceof DailyBackgroundLimitError
       this.#paused ||= isLimit
       const pause = isLimit ? ' (daily limit, paused)' : ''
-      console.warn(`[LiveTranslate] batch of ${batch.length} failed${pause}: ${messageOf(error)}`)
-      if (error instanceof CodedError && FOR_THE_USER.includes(error.code)) {
+      const isForUser = error instanceof CodedError && FOR_THE_USER.includes(error.code)
+      const print = isForUser ? console.log : console.warn
+      print(`[LiveTranslate] batch of ${batch.length} failed${pause}: ${messageOf(error)}`)
+      if (isForUser) {
         this.#awaitsUser = true
         return this.#onFailure(error.code as FailureCode)
       }
