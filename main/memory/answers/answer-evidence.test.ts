@@ -54,6 +54,9 @@ test.each([
 test.each([
   ['What happened this week across my meetings?', ['Lisbon', 'retainer']],
   ['今週の会議ではどんなことがあった？', ['Lisbon', 'retainer']],
+  ['今週のまとめ', ['Lisbon', 'retainer']],
+  ['今週は誰と会いましたか？', ['Lisbon', 'retainer']],
+  ['Catch me up on this week', ['Lisbon', 'retainer']],
   ['Summarize my last meeting', ['Lisbon']],
 ])('"%s" is answered from the meetings of that time', async (question, words) => {
   const { ask } = await openHome()
