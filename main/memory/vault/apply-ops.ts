@@ -21,6 +21,7 @@ import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/n
 import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
 import { addTombstone, hasTombstone, tombstoneItemEvidence, tombstoneRelation } from '../rows/tombstones.ts'
 import { provenanceOf } from './provenance.ts'
+import { employerNamed } from './split-ops.ts'
 
 interface Run {
   db: MemoryDb
@@ -48,8 +49,9 @@ export function applyLegacyMemoryOps(
   const effects = ctx.db.tx(() => {
     const corrected = provenance.sticky && correctInPlace(ctx, run, ops)
     if (corrected) return [{ ...corrected, op: ops[1]! }]
-    // a role that comes with a new employer is the one held there
-    const isRole = (op: VaultOp) => op.op === 'setAttribute' && op.key === 'role'
+    // a role that comes or goes with a new employer is the one held there
+    const isRole = (op: VaultOp) =>
+      (op.op === 'setAttribute' || op.op === 'deleteAttribute') && ['role', 'title'].includes(op.key)
     return [...ops.filter(op => !isRole(op)), ...ops.filter(isRole)].flatMap(op => {
       const effect = apply(run, op)
       return effect ? { ...effect, op } : []
@@ -290,9 +292,10 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
 
 /** A contact's card has room for one employer, so the user's word on it ends the others. */
 function setEmployer(run: Run, person: string, organisation: string): Effect {
-  const added = addRelationship(run, person, organisation, 'works_at')
-  const orgId = entityOf(run, organisation)
-  if (!run.provenance.sticky || !orgId) return added
+  const orgId = isText(organisation) ? employerNamed(run.store, organisation) : null
+  if (!orgId) return
+  const added = addRelationship(run, person, orgId, 'works_at')
+  if (!run.provenance.sticky) return added
   const left = leaveEmployers(run, person, orgId)
   return added ?? left
 }

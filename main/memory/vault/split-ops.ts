@@ -20,6 +20,11 @@ export function splitLegacyOps(
     identityOps.push({ op: 'upsertEntity', kind, name })
   }
 
+  const needEmployer = (name: unknown) => {
+    if (typeof name !== 'string' || name.trim() === '' || employerNamed(store, name)) return
+    identityOps.push({ op: 'upsertEntity', kind: 'org', name, exactly: true })
+  }
+
   for (const op of ops) {
     switch (op.op) {
       case 'setFact':
@@ -38,7 +43,7 @@ export function splitLegacyOps(
         break
       case 'setAttribute':
         identityOps.push(op)
-        if (op.key === 'org') need(op.value, 'org')
+        if (op.key === 'org') needEmployer(op.value)
         else if (op.key !== 'role') continue
         break
       case 'deleteAttribute':
@@ -57,4 +62,9 @@ export function splitLegacyOps(
     memoryOps.push(op)
   }
   return { identityOps, memoryOps }
+}
+
+/** Never a person, who may share the name: Anna Berg is also known as "Berg", and so is a company. */
+export function employerNamed(store: VaultStore, name: string): string | null {
+  return resolveEntityId(store, name, 'org') ?? resolveEntityId(store, name, 'tool')
 }

@@ -195,9 +195,17 @@ test('the card’s employer and role replace the learned ones, and clearing them
     { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Fjord Bank' },
   )
   expect(jobs()).toEqual(['org:acme Pilot ended', 'org:fjord-bank CFO active'])
+  await apply('manual', { op: 'upsertEntity', kind: 'person', name: 'Otto Hansen', aliases: ['Hansen'] })
+  await apply(
+    'manual',
+    { op: 'deleteAttribute', entity: 'Ann', key: 'role' },
+    { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Hansen' },
+  )
+  expect(jobs().slice(1)).toEqual(['org:fjord-bank CFO ended', 'org:hansen - active'])
+  await apply('manual', { op: 'setAttribute', entity: 'Ann', key: 'role', value: 'Pilot' })
   await apply('manual', { op: 'deleteAttribute', entity: 'Ann', key: 'role' })
-  expect(jobs()[1]).toBe('org:fjord-bank - active')
+  expect(jobs()[2]).toBe('org:hansen - active')
   await apply('manual', { op: 'deleteAttribute', entity: 'Ann', key: 'org' })
-  expect(jobs()[1]).toBe('org:fjord-bank - ended')
+  expect(jobs()[2]).toBe('org:hansen - ended')
   expect(db.scalar(`SELECT COUNT(*) FROM items WHERE status = 'active'`)).toBe(0)
 })

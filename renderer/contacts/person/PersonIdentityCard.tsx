@@ -71,17 +71,20 @@ export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCa
         </div>
       )}
       {entity.id !== SELF_ID && insights.meetingCount > 0 && <PersonStats insights={insights} />}
-      <Button
-        ref={focusBack.text}
-        type="button"
-        variant="secondary"
-        size="sm"
-        className={styles.edit}
-        onClick={() => setEditing(true)}
-      >
-        <Pencil size={14} aria-hidden />
-        {t('person.edit')}
-      </Button>
+      {/* what the identity store holds of a hidden contact isn't known here until it is restored */}
+      {!detail?.archived && (
+        <Button
+          ref={focusBack.text}
+          type="button"
+          variant="secondary"
+          size="sm"
+          className={styles.edit}
+          onClick={() => setEditing(true)}
+        >
+          <Pencil size={14} aria-hidden />
+          {t('person.edit')}
+        </Button>
+      )}
     </div>
   )
 }
