@@ -220,6 +220,8 @@ test('whoever was removed from Contacts is found again by name, and restored', a
   await jumpTo('Anna Berg')
   await button('Remove or delete').click()
   await page.getByRole('radio', { name: /Delete what Tavrine learned/ }).check()
+  // it is disabled, and takes no focus, until the dialog knows what would go
+  await button('Continue').click({ trial: true })
   await button('Continue').focus()
   // held down
   for (let i = 0; i < 5; i++) await page.keyboard.down('Enter')
