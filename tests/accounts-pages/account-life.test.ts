@@ -6,7 +6,7 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { MainTexts } from '../../main/texts/main-text.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { newUser } from './user.ts'
+import { newUser } from '../support/user.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
-import { launchApp, withDisplay } from './launch.ts'
+import { launchApp, withDisplay } from '../support/launch.ts'
 
 test('after a sign-up the browser does not offer to save the password; its crash dumps stay with us', async () => {
   const screen = await withDisplay()

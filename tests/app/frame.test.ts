@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import WebSocket from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp, root } from './launch.ts'
+import { type App, launchApp, root } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

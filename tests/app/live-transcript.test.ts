@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Utterance } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
 
 declare const __meetingStore: typeof useMeetingStore
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

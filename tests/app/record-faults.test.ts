@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { VirtualSound } from '../sound/virtual-sound.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

@@ -4,8 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { TranscriptFile } from '../../common/meeting.ts'
-import { type Sentence, VirtualSound } from '../sound/virtual-sound.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { type Sentence, VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -4,8 +4,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { withReplies } from '../contacts/seed.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

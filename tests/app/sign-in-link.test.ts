@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../platform/browser-program.ts'
-import { launchApp, withDisplay } from './launch.ts'
+import { launchApp, withDisplay } from '../support/launch.ts'
 
 test('a sign-in in the browser comes back through xdg-open, without a desktop environment', async () => {
   const home = mkdtempSync(join(tmpdir(), 'tavrine-home-'))

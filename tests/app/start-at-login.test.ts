@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { freePort, launchApp, root, waitForBrowser } from './launch.ts'
+import { freePort, launchApp, root, waitForBrowser } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

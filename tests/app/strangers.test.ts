@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp } from './launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

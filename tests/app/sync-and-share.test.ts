@@ -10,8 +10,8 @@ import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { editVault, saveMeeting } from '../contacts/seed.ts'
-import { type App, launchApp, root } from './launch.ts'
+import { type App, launchApp, root } from '../support/launch.ts'
+import { editVault, saveMeeting } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

@@ -4,8 +4,8 @@ import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
-import { dataOf, signUp } from '../contacts/seed.ts'
-import { launchApp } from './launch.ts'
+import { launchApp } from '../support/launch.ts'
+import { dataOf, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 

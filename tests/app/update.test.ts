@@ -21,7 +21,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { AutoUpdater } from '../../platform/updates/auto-updater.ts'
 import { finishInstall } from '../../platform/updates/finish-install.ts'
-import { launchApp, root } from './launch.ts'
+import { launchApp, root } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp, root, withDisplay } from './launch.ts'
+import { type App, launchApp, root, withDisplay } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, editVault, saveMeeting, signUp } from '../contacts/seed.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

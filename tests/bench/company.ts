@@ -1,4 +1,4 @@
-import { launchAsMember, setFault } from '../company/member.ts'
+import { launchAsMember, setFault } from '../support/member.ts'
 import { longestFrame, type Measure, quietest } from './measure.ts'
 
 const PEOPLE = 5000

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core'
 import { buildVaultGraph } from '../../renderer/contacts/model/build-graph.ts'
 import type { AppView, useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { launchApp } from '../app/launch.ts'
-import { largeVault } from '../contacts/large-vault.ts'
-import { signUp, withReplies } from '../contacts/seed.ts'
+import { largeVault } from '../support/large-vault.ts'
+import { launchApp } from '../support/launch.ts'
+import { signUp, withReplies } from '../support/seed.ts'
 import { longestFrame, type Measure, middle, milliseconds, quietest } from './measure.ts'
 
 declare const __meetingStore: typeof useMeetingStore

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { DictatingApp, RIGHT_CTRL } from '../dictation/dictating-app.ts'
-import { HelperProcess } from '../dictation/helper-process.ts'
-import { until, VirtualDesktop } from '../dictation/virtual-desktop.ts'
+import { DictatingApp, RIGHT_CTRL } from '../support/dictating-app.ts'
+import { HelperProcess } from '../support/helper-process.ts'
+import { until, VirtualDesktop } from '../support/virtual-desktop.ts'
 import { type Measure, middle, quietest } from './measure.ts'
 
 declare const pellwyn: Pellwyn

@@ -9,7 +9,7 @@ import type { Browser } from 'playwright-core'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
-import { type App, freePort, launchApp, root, waitForBrowser } from '../app/launch.ts'
+import { type App, freePort, launchApp, root, waitForBrowser } from '../support/launch.ts'
 import { type Measure, middle } from './measure.ts'
 
 declare const pellwyn: Pellwyn

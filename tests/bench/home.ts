@@ -1,7 +1,7 @@
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { launchApp } from '../app/launch.ts'
+import { launchApp } from '../support/launch.ts'
 import { longestFrame, type Measure, quietest } from './measure.ts'
 
 declare const pellwyn: Pellwyn

@@ -3,9 +3,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { meetingDataOf } from '../../main/memory/test-memory.ts'
-import { launchApp } from '../app/launch.ts'
-import { dataOf, editVault, signUp } from '../contacts/seed.ts'
 import { generatedMeeting, PEOPLE } from '../memory/generated-meetings.ts'
+import { launchApp } from '../support/launch.ts'
+import { dataOf, editVault, signUp } from '../support/seed.ts'
 import type { Measure } from './measure.ts'
 
 declare const pellwyn: Pellwyn

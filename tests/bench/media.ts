@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { encodeWav } from '../../common/wav.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, saveMeeting, signUp } from '../contacts/seed.ts'
-import { fakeFileDialog } from '../media/file-dialog.ts'
+import { fakeFileDialog } from '../support/file-dialog.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, saveMeeting, signUp } from '../support/seed.ts'
 import type { Measure } from './measure.ts'
 
 declare const pellwyn: Pellwyn

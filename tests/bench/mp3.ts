@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Mp3Reply, Mp3Task } from '../../renderer/capture/mp3.wasm-worker.ts'
-import { launchApp, root } from '../app/launch.ts'
+import { launchApp, root } from '../support/launch.ts'
 import { type Measure, middle, milliseconds } from './measure.ts'
 
 const SENTENCE = 'So the carrier wants a two-year term, and they will hold the rate only until Friday. '

@@ -3,8 +3,8 @@ import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, signUp } from '../contacts/seed.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, signUp } from '../support/seed.ts'
 import { longestFrame, type Measure, quietest } from './measure.ts'
 
 declare const pellwyn: Pellwyn

@@ -11,8 +11,8 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { TranscriptFile } from '../../common/meeting.ts'
 import { LONG_MS } from '../../renderer/capture/save-plan.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp, root } from '../app/launch.ts'
-import { VirtualSound } from '../sound/virtual-sound.ts'
+import { type App, launchApp, root } from '../support/launch.ts'
+import { VirtualSound } from '../support/virtual-sound.ts'
 import { type Measure, middle } from './measure.ts'
 
 declare const pellwyn: Pellwyn

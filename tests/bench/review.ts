@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { launchApp } from '../app/launch.ts'
+import { launchApp } from '../support/launch.ts'
 import { type Measure, middle } from './measure.ts'
 
 declare const pellwyn: Pellwyn

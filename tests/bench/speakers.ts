@@ -5,9 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { encodeMp3 } from '../../main/speakers/batch/encode-mp3.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { launchApp, root } from '../app/launch.ts'
-import { dataOf, saveMeeting, signUp } from '../contacts/seed.ts'
-import { conversation, writeTinyModels } from '../speakers/tiny-models.ts'
+import { launchApp, root } from '../support/launch.ts'
+import { dataOf, saveMeeting, signUp } from '../support/seed.ts'
+import { conversation, writeTinyModels } from '../support/tiny-models.ts'
 import type { Measure } from './measure.ts'
 
 declare const pellwyn: Pellwyn
@@ -19,7 +19,7 @@ const CHUNKS = 5
 /** From the click until the new transcript is stored: 9,000 words in five chunks, three voices in each. */
 async function longestStall(): Promise<{ ratio: number; detail: string }> {
   const models = writeTinyModels(mkdtempSync(join(tmpdir(), 'tavrine-bench-')))
-  const watcher = join(root, 'tests', 'speakers', 'watch-main-loop.ts')
+  const watcher = join(root, 'tests', 'support', 'watch-main-loop.ts')
   const app = await launchApp({
     env: { PELLWYN_SPEAKER_MODELS_DIR: models, NODE_OPTIONS: `--import ${watcher}` },
   })

@@ -1,6 +1,6 @@
 import type { Utterance } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp } from '../app/launch.ts'
+import { type App, launchApp } from '../support/launch.ts'
 import type { Measure } from './measure.ts'
 
 declare const __meetingStore: typeof useMeetingStore

@@ -2,9 +2,9 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { sampleId } from '../../local-services/company/sample-directory.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import type { App } from '../app/launch.ts'
-import { VirtualSound } from '../sound/virtual-sound.ts'
-import { launchAsMember, setFault, takeRole } from './member.ts'
+import type { App } from '../support/launch.ts'
+import { launchAsMember, setFault, takeRole } from '../support/member.ts'
+import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

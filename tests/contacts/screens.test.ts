@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, editVault, saveMeeting, signUp, withReplies } from './seed.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { DictatingApp, RIGHT_CTRL } from './dictating-app.ts'
+import { DictatingApp, RIGHT_CTRL } from '../support/dictating-app.ts'
 
 declare const pellwyn: Pellwyn
 

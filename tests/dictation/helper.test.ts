@@ -8,8 +8,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { helperBindings } from '../../common/dictation/helper-protocol.ts'
 import { defaultBindings } from '../../common/dictation/keys/bindings.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
-import { HelperProcess } from './helper-process.ts'
-import { VirtualDesktop } from './virtual-desktop.ts'
+import { HelperProcess } from '../support/helper-process.ts'
+import { VirtualDesktop } from '../support/virtual-desktop.ts'
 
 let desktop: VirtualDesktop
 let helper: HelperProcess

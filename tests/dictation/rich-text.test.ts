@@ -6,7 +6,7 @@ import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
-import { DictatingApp, RIGHT_CTRL } from './dictating-app.ts'
+import { DictatingApp, RIGHT_CTRL } from '../support/dictating-app.ts'
 
 declare const pellwyn: Pellwyn
 

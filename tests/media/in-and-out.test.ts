@@ -13,9 +13,9 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { encodeWav } from '../../common/wav.ts'
 import { encodeMp3 } from '../../main/speakers/batch/encode-mp3.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, saveMeeting, signUp } from '../contacts/seed.ts'
-import { fakeFileDialog } from './file-dialog.ts'
+import { fakeFileDialog } from '../support/file-dialog.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, saveMeeting, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp, withDisplay } from '../app/launch.ts'
-import { dataOf, signUp } from '../contacts/seed.ts'
+import { type App, launchApp, withDisplay } from '../support/launch.ts'
+import { dataOf, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 

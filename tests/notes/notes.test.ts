@@ -1,8 +1,8 @@
 import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../contacts/seed.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { openMonitorCapture } from '../../main/capture/monitor-capture.ts'
 import { SystemAudio } from '../../main/capture/system-audio.ts'
-import { VirtualSound } from './virtual-sound.ts'
+import { VirtualSound } from '../support/virtual-sound.ts'
 
 test.each([
   { device: 'headphones', microphone: true, plugIn: (sound: VirtualSound) => sound.plugInHeadphones() },

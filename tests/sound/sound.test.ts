@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp, withDisplay } from '../app/launch.ts'
-import { VirtualSound } from './virtual-sound.ts'
+import { type App, launchApp, withDisplay } from '../support/launch.ts'
+import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 declare const heard: { microphone: number; speaker: number }

@@ -6,8 +6,8 @@ import { cosineSimilarity } from '../../common/speaker-continuity.ts'
 import { ModelWorker } from '../../main/speakers/models/model-worker.ts'
 import { SpeakerModels } from '../../main/speakers/models/speaker-models.ts'
 import { rebuildSpeakers } from '../../main/speakers/reprocess/rebuild.ts'
-import { root } from '../app/launch.ts'
-import { conversation, SPOKEN_SEC, TURN_SEC, writeTinyModels } from './tiny-models.ts'
+import { root } from '../support/launch.ts'
+import { conversation, SPOKEN_SEC, TURN_SEC, writeTinyModels } from '../support/tiny-models.ts'
 
 let folder: string
 let models: SpeakerModels

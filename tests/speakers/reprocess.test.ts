@@ -7,9 +7,9 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
 import { encodeMp3 } from '../../main/speakers/batch/encode-mp3.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { dataOf, signUp } from '../contacts/seed.ts'
-import { conversation, SPOKEN_SEC, TURN_SEC, writeTinyModels } from './tiny-models.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, signUp } from '../support/seed.ts'
+import { conversation, SPOKEN_SEC, TURN_SEC, writeTinyModels } from '../support/tiny-models.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { withDisplay } from '../app/launch.ts'
+import { withDisplay } from './launch.ts'
 
 export async function until<T>(read: () => T | Promise<T>, what = String(read)): Promise<NonNullable<T>> {
   for (const deadline = Date.now() + 30_000; Date.now() < deadline; await sleep(10)) {

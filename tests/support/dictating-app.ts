@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { DictationHistoryEntry } from '../../common/dictation/history.ts'
-import { type App, launchApp } from '../app/launch.ts'
-import { VirtualSound } from '../sound/virtual-sound.ts'
+import { type App, launchApp } from './launch.ts'
 import { until, VirtualDesktop } from './virtual-desktop.ts'
+import { VirtualSound } from './virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 

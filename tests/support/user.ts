@@ -9,7 +9,7 @@ import { localServiceHosts } from '../../common/local-service-hosts.ts'
 import { interpolate, type TextParams, type UiLanguage } from '../../common/text-lookup.ts'
 import type { Fault } from '../../local-services/router.ts'
 import { lookupText, type TextKey } from '../../renderer/texts/dictionary.ts'
-import { type App, launchApp, root } from '../app/launch.ts'
+import { type App, launchApp, root } from './launch.ts'
 
 /** One person at one computer, who knows the application only by what its window says. */
 export class User {

@@ -4,7 +4,7 @@ import { promisify } from 'node:util'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { CompanyRole } from '../../common/company/roles.ts'
 import type { Fault } from '../../local-services/router.ts'
-import { type App, launchApp, root } from '../app/launch.ts'
+import { type App, launchApp, root } from './launch.ts'
 
 declare const pellwyn: Pellwyn
 

@@ -6,7 +6,7 @@ import {
   type DictationHelperEvent,
   parseHelperEvent,
 } from '../../common/dictation/helper-protocol.ts'
-import { root } from '../app/launch.ts'
+import { root } from './launch.ts'
 import { until, type VirtualDesktop } from './virtual-desktop.ts'
 
 /** The real helper on its own, spoken to as the application does. */
