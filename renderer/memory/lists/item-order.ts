@@ -8,18 +8,18 @@ const commitmentStateRank: Record<CommitmentState, number> = {
   cancelled: 3,
 }
 
-const memoryItemKindOrder: readonly ItemKind[] = [
-  'status',
-  'fact',
-  'preference',
-  'goal',
-  'decision',
-  'price',
-  'objection',
-  'open_question',
-  'event',
-  'commitment',
-]
+const kindRank: Record<ItemKind, number> = {
+  status: 0,
+  fact: 1,
+  preference: 2,
+  goal: 3,
+  decision: 4,
+  price: 5,
+  objection: 6,
+  open_question: 7,
+  event: 8,
+  commitment: 9,
+}
 
 /** The most pressing state first, then by due date, undated last. */
 export function sortCommitments(items: readonly MemoryItem[]): MemoryItem[] {
@@ -32,11 +32,11 @@ export function sortCommitments(items: readonly MemoryItem[]): MemoryItem[] {
 export function groupItemsByKind(
   items: readonly MemoryItem[],
 ): Array<{ kind: ItemKind; rows: MemoryItem[][] }> {
-  const byKind = Map.groupBy(items, item => item.kind)
-  return memoryItemKindOrder
-    .filter(kind => byKind.has(kind))
-    .map(kind => ({
+  return [...Map.groupBy(items, item => item.kind)]
+    .filter(([kind]) => kind in kindRank)
+    .sort(([a], [b]) => kindRank[a] - kindRank[b])
+    .map(([kind, ofKind]) => ({
       kind,
-      rows: [...Map.groupBy(byKind.get(kind) ?? [], item => item.conflictGroup || item).values()],
+      rows: [...Map.groupBy(ofKind, item => item.conflictGroup || item).values()],
     }))
 }

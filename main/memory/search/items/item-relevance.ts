@@ -1,5 +1,7 @@
+import type { ItemKind } from '../../../../common/memory/records.ts'
+
 export interface ItemRelevanceFacts {
-  kind: string
+  kind: ItemKind
   status: string
   predicate: string
   ageDays: number
@@ -12,6 +14,19 @@ export interface ItemRelevanceFacts {
 }
 
 const HALF_LIFE_DAYS = 120
+
+const KIND_WEIGHTS: Record<ItemKind, number> = {
+  commitment: 1,
+  open_question: 0.9,
+  objection: 0.8,
+  decision: 0.8,
+  price: 0.8,
+  goal: 0.7,
+  preference: 0.6,
+  status: 0.6,
+  fact: 0.5,
+  event: 0.5,
+}
 
 /** How much an item deserves a place in the briefing of a live meeting. */
 export function itemRelevance(facts: ItemRelevanceFacts): number {
@@ -28,9 +43,7 @@ export function itemRelevance(facts: ItemRelevanceFacts): number {
 }
 
 function kindWeight({ kind, status, predicate }: ItemRelevanceFacts): number {
-  if (kind === 'commitment') return status === 'active' ? 1 : 0.4
-  if (kind === 'open_question') return 0.9
-  if (['objection', 'decision', 'price'].includes(kind) || /^(?:price|fee)/.test(predicate)) return 0.8
-  if (kind === 'goal') return 0.7
-  return kind === 'preference' || kind === 'status' ? 0.6 : 0.5
+  if (kind === 'commitment' && status !== 'active') return 0.4
+  const weight = KIND_WEIGHTS[kind] ?? 0.5
+  return /^(?:price|fee)/.test(predicate) ? Math.max(0.8, weight) : weight
 }
