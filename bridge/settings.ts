@@ -2,7 +2,7 @@ import type { SecretSlot, Settings } from '../common/settings.ts'
 import { request } from './contract.ts'
 
 export const settings = {
-  get: request<[key: string], unknown>(),
+  get: request<[key: keyof Settings], unknown>(),
   getAll: request<[], Settings>(),
   set: request<[key: string, value: unknown]>(),
   setApiKey: request<[slot: SecretSlot, value: string]>(),

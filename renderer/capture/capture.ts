@@ -2,8 +2,7 @@ import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { withTimeout } from '../../common/timers.ts'
 import { encodeWav } from '../../common/wav.ts'
 import { webmStartWithDuration } from '../../common/webm-duration.ts'
-import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf } from '../bridge/result.ts'
+import { readSetting } from '../bridge/setting.ts'
 import { NO_VIDEO, type RecordedVideo, VideoRecorder } from '../screen/video-recorder.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { decodeSound } from './decode.ts'
@@ -81,8 +80,7 @@ async function endRunning(): Promise<Ended | null> {
 async function soundToSave({ blob, mp3, recordedMs, diskBytes }: Ended): Promise<Uint8Array | null> {
   if (!blob) return mp3
   const plan = planAudioSave({ recordedMs, blobBytes: blob.size, diskBytes })
-  const setting = await resultOf(bridge()?.settings.get('audioFormat'))
-  const format = setting.success ? setting.data : 'mp3'
+  const format = await readSetting('audioFormat')
   if (plan === 'encode' && format !== 'webm') {
     // the recorder heard more than the encoder did when that one began late or stopped early
     if (format !== 'wav' && mp3 && mp3.length / MP3_BYTES_PER_MS > 0.98 * recordedMs - 1000) return mp3

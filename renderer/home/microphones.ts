@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { readSetting } from '../bridge/setting.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { storeMicId } from '../store/selected-microphone.ts'
 import type { Translate } from '../texts/language.tsx'
@@ -15,8 +16,8 @@ export function useMicrophones(): { microphones: Microphone[]; choose: (id: stri
   const [microphones, setMicrophones] = useState(known)
   useEffect(() => {
     let open = true
-    void resultOf(bridge()?.settings.get('selectedMicId')).then(result => {
-      if (open && result.success && result.data && typeof result.data === 'string') remember(result.data)
+    void readSetting('selectedMicId').then(id => {
+      if (open && id && typeof id === 'string') remember(id)
     })
     void listMicrophones().then(found => {
       known = found

@@ -5,7 +5,7 @@ import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { notesLanguage } from '../../common/meeting-notes/language-mix.ts'
 import { withUserAsMe } from '../../common/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf } from '../bridge/result.ts'
+import { readSetting } from '../bridge/setting.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { buildFallbackSections, type RangeLabel } from './highlights.ts'
 import { RollingNotes } from './rolling-notes.ts'
@@ -59,12 +59,12 @@ export function useLiveNotes({ getContext, transcriptLength, paused, rangeLabel 
 
 async function readSettings() {
   const [enabled, language] = await Promise.all([
-    resultOf(bridge()?.settings.get('liveNotesEnabled')),
-    resultOf(bridge()?.settings.get('notesLanguage')),
+    readSetting('liveNotesEnabled'),
+    readSetting('notesLanguage'),
   ])
   return {
-    enabled: !enabled.success || enabled.data !== false,
-    language: language.success && typeof language.data === 'string' ? language.data : undefined,
+    enabled: enabled !== false,
+    language: typeof language === 'string' ? language : undefined,
   }
 }
 

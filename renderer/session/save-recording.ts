@@ -2,6 +2,7 @@ import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { readSetting } from '../bridge/setting.ts'
 import type { CaptureResult } from '../capture/capture.ts'
 import { showToast } from '../kit/toast.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -34,8 +35,7 @@ export async function saveRecording(
     videoSeconds: recording.videoData ? recording.videoSeconds : null,
   })
   const recorded: Recorded = [metadata, lines, recording]
-  const autoSave = await resultOf(bridge()?.settings.get('autoSave'))
-  const byItself = !autoSave.success || autoSave.data !== false
+  const byItself = (await readSetting('autoSave')) !== false
   const saved = (byItself && (await saveByItself(recorded))) || (await askForPlace(recorded))
   if (saved) trackCompleted(recorded)
   else if (byItself) void saveLater(meetingId, () => save(recorded))

@@ -135,7 +135,7 @@ async function bridgeAgainstSocket(): Promise<{ small: [number, number]; bytes: 
       const request = await time(50, () => hundred(() => pellwyn.settings.get('theme')))
       const bareBytes = await time(5, () => echo(block))
       // no service takes so much at once: the answer is a refusal, but every byte has crossed by then
-      const requestBytes = await time(5, () => pellwyn.settings.get(block as unknown as string))
+      const requestBytes = await time(5, () => pellwyn.settings.get(block as unknown as 'theme'))
       return { small: [request / 100, bare / 100], bytes: [requestBytes, bareBytes] }
     })
   } finally {
