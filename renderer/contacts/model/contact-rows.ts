@@ -25,8 +25,9 @@ export function contactRows(
   meetings: readonly MeetingIndexEntry[],
   { sort = 'lastMet', includeSelf = true, includeTools = false }: ContactOptions = {},
 ): Contact[] {
-  const timelineOf = timelineFinder(withoutExcludedMeetings(store, meetings))
-  const rows = canonicalEntities(store)
+  const entities = canonicalEntities(store)
+  const timelineOf = timelineFinder(withoutExcludedMeetings(store, meetings), {}, entities)
+  const rows = entities
     .filter(
       ({ id, kind }) =>
         kind !== 'project' && (includeTools || kind !== 'tool') && (includeSelf || id !== SELF_ID),

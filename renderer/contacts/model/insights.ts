@@ -56,7 +56,7 @@ export function personInsights(
   const entity = resolveVaultEntity(store, id)
   if (!entity) return null
   const meetings = withoutExcludedMeetings(store, allMeetings)
-  const timeline = personMeetingTimeline(entity, meetings, summariesByMeetingId)
+  const timeline = personMeetingTimeline(entity, meetings, summariesByMeetingId, canonicalEntities(store))
   return {
     entity,
     ...meetingFigures(timeline, now),
@@ -102,7 +102,7 @@ export function relatedPeople(
   const attended = new Set(entity.attendedMeetingIds).intersection(new Set(meetings.map(({ id }) => id)))
   const entities = canonicalEntities(store)
   const types = relationshipTypesOf(store, entities, entity.id)
-  const timelineOf = timelineFinder(meetings, summaries)
+  const timelineOf = timelineFinder(meetings, summaries, entities)
   const related = entities.flatMap(person => {
     if (person.kind !== 'person' || person.id === entity.id) return []
     const shared = [...new Set(person.attendedMeetingIds)].filter(id => attended.has(id))

@@ -126,6 +126,19 @@ test('neighbourhoods and time-lapse frames', () => {
   expect([ids(first), first.edges.at(-1)?.weight]).toEqual(['ann ben acme m1', 1])
 })
 
+test('of two contacts with one name, a meeting belongs to the one who attended it', () => {
+  const sams = [
+    entity('person:sam', { name: 'Sam Cole', attendedMeetingIds: ['known'] }),
+    entity('person:sam-2', { name: 'Sam Cole' }),
+  ]
+  const vault = { ...store, entities: Object.fromEntries(sams.map(sam => [sam.id, sam])) }
+  const both = ['known', 'unclear'].map(id => meeting(id, daysAgo(1), ['Sam Cole']))
+  expect(contactRows(vault, both, { sort: 'name' }).map(row => row.meetingCount)).toEqual([2, 1])
+  expect(personInsights(vault, 'person:sam-2', both, { now })?.timeline.map(row => row.meeting.id)).toEqual([
+    'unclear',
+  ])
+})
+
 test('a former id gives the insights of the survivor', () => {
   expect(
     personInsights(store, 'person:old', meetings, { now, summariesByMeetingId: { m3: ' Tea. ' } }),

@@ -19,10 +19,14 @@ export type Summaries = Readonly<Record<string, string | null | undefined>>
 
 const HALF_LIFE_DAYS = 180
 
-/** Indexes the meetings once, and returns `personMeetingTimeline` for any number of people. */
+/**
+ * Indexes the meetings once, and returns `personMeetingTimeline` for any number of people. Of two contacts with one name,
+ * a meeting that one is known to have attended isn't the other's too.
+ */
 export function timelineFinder(
   meetings: readonly MeetingIndexEntry[],
   summaries: Summaries = {},
+  contacts: readonly VaultEntity[] = [],
 ): (entity: VaultEntity) => TimelineEntry[] {
   const entries = orderMeetings(meetings).map(meeting => ({
     meeting,
@@ -35,9 +39,14 @@ export function timelineFinder(
     for (const name of meeting.participants ?? []) if (nameKey(name)) append(byName, nameKey(name), position)
   })
 
+  const namesakes = Map.groupBy(contacts, ({ name }) => nameKey(name))
+
   return ({ id, name, aliases, attendedMeetingIds = [], notAttendedMeetingIds = [] }) => {
     const names = [name, ...aliases, ...(id === SELF_ID ? ['me', 'myself'] : [])]
     const positions = new Set(names.flatMap(each => byName.get(nameKey(each)) ?? []))
+    for (const other of namesakes.get(nameKey(name)) ?? [])
+      if (other.id !== id)
+        for (const meetingId of other.attendedMeetingIds ?? []) positions.delete(byId.get(meetingId) ?? -1)
     for (const meetingId of attendedMeetingIds) positions.add(byId.get(meetingId) ?? -1)
     for (const meetingId of notAttendedMeetingIds) positions.delete(byId.get(meetingId) ?? -1)
     return [...positions].sort((a, b) => a - b).flatMap(position => entries[position] ?? [])
@@ -49,8 +58,9 @@ export function personMeetingTimeline(
   entity: VaultEntity,
   meetings: readonly MeetingIndexEntry[],
   summaries?: Summaries,
+  contacts?: readonly VaultEntity[],
 ): TimelineEntry[] {
-  return timelineFinder(meetings, summaries)(entity)
+  return timelineFinder(meetings, summaries, contacts)(entity)
 }
 
 /** Each meeting counts 1, halved for every 180 days of its age. */
