@@ -3,7 +3,7 @@ import { defaultBindings, type HotkeyBinding, mergeBindings } from './keys/bindi
 import {
   APP_CATEGORIES,
   type AppCategory,
-  type DictationPlatform,
+  type KeyLayout,
   WRITING_STYLES,
   type WritingStyle,
 } from './types.ts'
@@ -54,7 +54,7 @@ export function styleFor(category: AppCategory, styles?: Partial<CategoryStyles>
 }
 
 /** Complete, valid settings out of anything: a field that is missing or wrong takes its default. */
-export function normalizeDictationSettings(value: unknown, platform: DictationPlatform): DictationSettings {
+export function normalizeDictationSettings(value: unknown, keyLayout: KeyLayout): DictationSettings {
   const given = isRecord(value) ? value : {}
   const flag = (name: keyof DictationSettings, fallback: boolean) => {
     const stored = given[name]
@@ -68,7 +68,7 @@ export function normalizeDictationSettings(value: unknown, platform: DictationPl
     onboarded: flag('onboarded', false),
     launchAtLogin: flag('launchAtLogin', false),
     launchAtLoginDecided: flag('launchAtLoginDecided', false),
-    bindings: 'bindings' in given ? mergeBindings(given.bindings, platform) : defaultBindings(platform),
+    bindings: 'bindings' in given ? mergeBindings(given.bindings, keyLayout) : defaultBindings(keyLayout),
     languageHints: normalizeHints(given.languageHints),
     styles: normalizeStyles(given.styles),
     useSurroundingText: flag('useSurroundingText', true),

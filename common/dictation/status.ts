@@ -1,6 +1,6 @@
 import type { HelperPermissions, HelperStatus } from './helper-protocol.ts'
 import type { DictationSettings } from './settings.ts'
-import type { DictationPlatform } from './types.ts'
+import type { KeyLayout } from './types.ts'
 
 export interface DictationStatus {
   /** Pages offer dictation. Settings and the dictation page show it always, and there `helperAvailable` counts. */
@@ -18,7 +18,7 @@ export interface DictationStatus {
 
 /** What else on this computer may want the same keys. */
 export interface SystemFacts {
-  platform: DictationPlatform
+  keyLayout: KeyLayout
   /** What macOS does with the Fn key; 0 is nothing. */
   fnUsage?: number | null
   running?: string[]

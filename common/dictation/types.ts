@@ -23,9 +23,9 @@ export const WRITING_STYLES = ['casual', 'neutral', 'formal'] as const
 export type WritingStyle = (typeof WRITING_STYLES)[number]
 
 /** Whose key codes and default keys apply. Linux uses those of macOS. */
-export type DictationPlatform = 'darwin' | 'win32'
+export type KeyLayout = 'darwin' | 'win32'
 
-export function dictationPlatform(system: string | undefined): DictationPlatform {
+export function keyLayoutOf(system: string | undefined): KeyLayout {
   return system === 'win32' ? 'win32' : 'darwin'
 }
 

@@ -13,7 +13,7 @@ import { DictationApi } from './backend/dictation-api.ts'
 import { SttKeyPool } from './backend/key-pool.ts'
 import { DictationController } from './controller/controller.ts'
 import { DictationAccount } from './dictation-account.ts'
-import { currentDictationPlatform, type DictationSettingsStore } from './dictation-settings-store.ts'
+import { currentKeyLayout, type DictationSettingsStore } from './dictation-settings-store.ts'
 import { statusAtRest } from './dictation-status.ts'
 import type { DictationDeps } from './dictation-subsystem.ts'
 import { DictationTray } from './dictation-tray.ts'
@@ -68,7 +68,7 @@ export class DictationApp {
       },
     })
     this.controller = new DictationController({
-      platform: currentDictationPlatform(),
+      keyLayout: currentKeyLayout(),
       settings: this.settings,
       account: () => this.account,
       isMeetingRecording: deps.isMeetingRecording,

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import { type DictationSettings, normalizeDictationSettings } from '../../common/dictation/settings.ts'
-import { dictationPlatform } from '../../common/dictation/types.ts'
+import { keyLayoutOf } from '../../common/dictation/types.ts'
 import { isRecord } from '../../common/values.ts'
 import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 
-export const currentDictationPlatform = () => dictationPlatform(process.platform)
+export const currentKeyLayout = () => keyLayoutOf(process.platform)
 
 /** The same for every account of the installation. */
 export class DictationSettingsStore {
@@ -21,7 +21,7 @@ export class DictationSettingsStore {
 
   private constructor(file: string, stored: Record<string, unknown>) {
     this.#file = file
-    this.#settings = normalizeDictationSettings(stored.settings, currentDictationPlatform())
+    this.#settings = normalizeDictationSettings(stored.settings, currentKeyLayout())
     this.#sttModel = typeof stored.sttModel === 'string' ? stored.sttModel : undefined
   }
 
@@ -37,10 +37,7 @@ export class DictationSettingsStore {
   /** A failed write changes nothing. */
   change(changes: Partial<DictationSettings>): Promise<void> {
     return this.#lock.run(this.#file, async () => {
-      const settings = normalizeDictationSettings(
-        { ...this.#settings, ...changes },
-        currentDictationPlatform(),
-      )
+      const settings = normalizeDictationSettings({ ...this.#settings, ...changes }, currentKeyLayout())
       await replaceJsonFile(this.#file, { settings, sttModel: this.#sttModel })
       this.#settings = settings
     })

@@ -1,5 +1,5 @@
 import { isRecord } from '../../values.ts'
-import type { DictationPlatform } from '../types.ts'
+import type { KeyLayout } from '../types.ts'
 import { MODIFIER_ORDER, type ModifierName, macKeyCodes, winKeyCodes } from './key-codes.ts'
 
 export const BINDING_ACTIONS = [
@@ -38,7 +38,7 @@ export const ACTION_STYLE_FALLBACK: Record<BindingAction, BindingStyle> = {
   pauseRecording: 'hold',
 }
 
-const DEFAULT_TRIGGERS: Record<DictationPlatform, Record<BindingAction, HotkeyTrigger | null>> = {
+const DEFAULT_TRIGGERS: Record<KeyLayout, Record<BindingAction, HotkeyTrigger | null>> = {
   darwin: {
     hold: { kind: 'modifier', code: macKeyCodes.fn },
     handsFree: { kind: 'combo', code: macKeyCodes.space, mods: ['fn'] },
@@ -57,16 +57,16 @@ const DEFAULT_TRIGGERS: Record<DictationPlatform, Record<BindingAction, HotkeyTr
   },
 }
 
-export function defaultBindings(platform: DictationPlatform): HotkeyBinding[] {
+export function defaultBindings(keyLayout: KeyLayout): HotkeyBinding[] {
   return BINDING_ACTIONS.map(action => ({
     action,
     style: action === 'hold' || action === 'handsFree' ? 'toggle' : 'hold',
-    trigger: normalizeTrigger(DEFAULT_TRIGGERS[platform][action]) ?? null,
+    trigger: normalizeTrigger(DEFAULT_TRIGGERS[keyLayout][action]) ?? null,
   }))
 }
 
-export function dictationActions(platform: DictationPlatform): BindingAction[] {
-  return BINDING_ACTIONS.filter(action => platform === 'darwin' || action !== 'command')
+export function dictationActions(keyLayout: KeyLayout): BindingAction[] {
+  return BINDING_ACTIONS.filter(action => keyLayout === 'darwin' || action !== 'command')
 }
 
 const isCode = (value: unknown): value is number =>
@@ -89,8 +89,8 @@ export function normalizeTrigger(value: unknown): HotkeyTrigger | null | undefin
 }
 
 /** The stored bindings laid over the defaults: always all six actions, in their order. */
-export function mergeBindings(stored: unknown, platform: DictationPlatform): HotkeyBinding[] {
-  const bindings = defaultBindings(platform)
+export function mergeBindings(stored: unknown, keyLayout: KeyLayout): HotkeyBinding[] {
+  const bindings = defaultBindings(keyLayout)
   for (const given of Array.isArray(stored) ? stored.filter(isRecord) : []) {
     const binding = bindings.find(each => each.action === given.action)
     const trigger = normalizeTrigger(given.trigger)
@@ -136,9 +136,9 @@ export function setBindingStyle(
 export function resetBinding(
   bindings: readonly HotkeyBinding[],
   action: BindingAction,
-  platform: DictationPlatform,
+  keyLayout: KeyLayout,
 ) {
-  return changeBinding(bindings, action, bindingOf(defaultBindings(platform), action))
+  return changeBinding(bindings, action, bindingOf(defaultBindings(keyLayout), action))
 }
 
 /** Labels and the order of modifiers don't count. */

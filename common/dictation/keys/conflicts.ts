@@ -22,10 +22,10 @@ export function usesFnKey(trigger: HotkeyTrigger): boolean {
     : 'code' in trigger && trigger.code === macKeyCodes.fn
 }
 
-export function runningDictationApps({ platform, running = [] }: SystemFacts): string[] {
+export function runningDictationApps({ keyLayout, running = [] }: SystemFacts): string[] {
   return otherDictationApps
     .filter(app =>
-      running.some(name => (platform === 'darwin' ? app.ids.includes(name) : app.process.test(name))),
+      running.some(name => (keyLayout === 'darwin' ? app.ids.includes(name) : app.process.test(name))),
     )
     .map(app => app.name)
 }
@@ -40,7 +40,7 @@ export function findHotkeyConflicts(
   const conflicts: HotkeyConflict[] = []
   const isCombo = (code: number, mod: ModifierName) =>
     sameTrigger(trigger, { kind: 'combo', code, mods: [mod] })
-  if (facts.platform === 'darwin') {
+  if (facts.keyLayout === 'darwin') {
     const use = FN_USES[facts.fnUsage ?? 0]
     if (isCombo(macKeyCodes.space, 'command')) conflicts.push({ kind: 'spotlight' })
     if (isCombo(macKeyCodes.space, 'control')) conflicts.push({ kind: 'inputSwitch' })

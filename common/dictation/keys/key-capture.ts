@@ -1,5 +1,5 @@
 // Turns the keys that a user presses into the trigger they mean.
-import type { DictationPlatform } from '../types.ts'
+import type { KeyLayout } from '../types.ts'
 import { FIRST_SPARE_BUTTON, type HotkeyTrigger } from './bindings.ts'
 import { isEscapeKey, type ModifierName, modifierOfKey } from './key-codes.ts'
 
@@ -37,16 +37,16 @@ export function stepHotkeyCapture(
   state: HotkeyCaptureState,
   event: CaptureEvent,
   now: number,
-  platform: DictationPlatform,
+  keyLayout: KeyLayout,
 ): CaptureStep {
   if (event.type === 'mouse') {
     return event.button < FIRST_SPARE_BUTTON ? { state } : found({ kind: 'mouse', button: event.button })
   }
   const { code } = event
-  const isModifier = modifierOfKey(code, platform) !== undefined
+  const isModifier = modifierOfKey(code, keyLayout) !== undefined
   if (event.type === 'down') {
     if (isModifier) return { state }
-    if (isEscapeKey(code, platform) && event.mods.length === 0)
+    if (isEscapeKey(code, keyLayout) && event.mods.length === 0)
       return { state: emptyCaptureState, result: 'cancel' }
     const step = found({
       kind: 'combo',
@@ -67,7 +67,7 @@ export function stepHotkeyCapture(
   if (held.length > 0) return { state: { ...state, held } }
   const [first] = state.peak
   if (state.sawKey || first === undefined) return { state: { ...emptyCaptureState, pending: state.pending } }
-  const mods = distinct(state.peak.flatMap(each => modifierOfKey(each, platform) ?? []))
+  const mods = distinct(state.peak.flatMap(each => modifierOfKey(each, keyLayout) ?? []))
   if (mods.length >= 2) return found({ kind: 'chord', mods })
   if (state.pending?.code === first && now - state.pending.at <= HOTKEY_TAP_MS) {
     return found({ kind: 'doubleTap', code: first })

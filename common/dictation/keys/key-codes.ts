@@ -1,4 +1,4 @@
-import type { DictationPlatform } from '../types.ts'
+import type { KeyLayout } from '../types.ts'
 
 export const MODIFIER_ORDER = ['fn', 'control', 'win', 'option', 'alt', 'shift', 'command'] as const
 export type ModifierName = (typeof MODIFIER_ORDER)[number]
@@ -40,7 +40,7 @@ export const winKeyCodes = {
 export const MAC_CHARACTERS = "ASDFHGZXCV BQWERYT123465=97-80]OU[IP LJ'K;\\,/NM."
 export const MAC_FUNCTION_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
 
-const MODIFIER_KEYS: Record<DictationPlatform, Record<number, ModifierName>> = {
+const MODIFIER_KEYS: Record<KeyLayout, Record<number, ModifierName>> = {
   darwin: {
     63: 'fn',
     58: 'option',
@@ -65,15 +65,15 @@ const MODIFIER_KEYS: Record<DictationPlatform, Record<number, ModifierName>> = {
 }
 
 /** Undefined for an ordinary key. */
-export function modifierOfKey(code: number, platform: DictationPlatform): ModifierName | undefined {
-  return MODIFIER_KEYS[platform][code]
+export function modifierOfKey(code: number, keyLayout: KeyLayout): ModifierName | undefined {
+  return MODIFIER_KEYS[keyLayout][code]
 }
 
-export function isEscapeKey(code: number, platform: DictationPlatform): boolean {
-  return code === (platform === 'win32' ? winKeyCodes : macKeyCodes).escape
+export function isEscapeKey(code: number, keyLayout: KeyLayout): boolean {
+  return code === (keyLayout === 'win32' ? winKeyCodes : macKeyCodes).escape
 }
 
-const pageKeyCodes: Record<DictationPlatform, Record<string, number>> = {
+const pageKeyCodes: Record<KeyLayout, Record<string, number>> = {
   darwin: {
     AltLeft: 58,
     AltRight: 61,
@@ -109,20 +109,20 @@ const pageKeyCodes: Record<DictationPlatform, Record<string, number>> = {
 }
 
 /** The system's code for the `code` of a page's key event. */
-export function platformKeyCode(pageCode: string, platform: DictationPlatform): number | undefined {
+export function platformKeyCode(pageCode: string, keyLayout: KeyLayout): number | undefined {
   const character = /^(?:Key|Digit)([A-Z\d])$/.exec(pageCode)?.[1]
-  if (!character) return pageKeyCodes[platform][pageCode]
-  return platform === 'win32' ? character.charCodeAt(0) : MAC_CHARACTERS.indexOf(character)
+  if (!character) return pageKeyCodes[keyLayout][pageCode]
+  return keyLayout === 'win32' ? character.charCodeAt(0) : MAC_CHARACTERS.indexOf(character)
 }
 
 export function eventModifiers(
   event: { ctrlKey: boolean; altKey: boolean; shiftKey: boolean; metaKey: boolean },
-  platform: DictationPlatform,
+  keyLayout: KeyLayout,
 ): ModifierName[] {
   const mods: ModifierName[] = []
   if (event.ctrlKey) mods.push('control')
-  if (event.altKey) mods.push(platform === 'win32' ? 'alt' : 'option')
+  if (event.altKey) mods.push(keyLayout === 'win32' ? 'alt' : 'option')
   if (event.shiftKey) mods.push('shift')
-  if (event.metaKey) mods.push(platform === 'win32' ? 'win' : 'command')
+  if (event.metaKey) mods.push(keyLayout === 'win32' ? 'win' : 'command')
   return mods
 }

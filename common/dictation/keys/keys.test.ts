@@ -59,7 +59,7 @@ test('stored bindings are laid over the defaults', () => {
 test('warns of the system and of a key used twice', () => {
   const trigger = { kind: 'modifier', code: 63 } as const
   expect(
-    findHotkeyConflicts('command', trigger, defaultBindings('darwin'), { platform: 'darwin', fnUsage: 2 }),
+    findHotkeyConflicts('command', trigger, defaultBindings('darwin'), { keyLayout: 'darwin', fnUsage: 2 }),
   ).toEqual([
     { kind: 'fnSystem', use: 'emoji' },
     { kind: 'duplicate', action: 'hold' },

@@ -65,7 +65,7 @@ async function createRig() {
   await account.opened
   const controller = new DictationController({
     ...shared,
-    platform: 'darwin',
+    keyLayout: 'darwin',
     account: () => (scope.signal.aborted ? null : account),
     isMeetingRecording: () => world.meeting,
     sendToHelper: command => commands.push(command) > 0,

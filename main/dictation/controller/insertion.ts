@@ -24,14 +24,14 @@ async function insertViaHelper({ ports, field, requests }: Engine, active: Activ
   const { category, before, ownPaste } = field.cleanupContext(active.mode, lexicon.current)
   const text = sanitizeForInsert(normalizeProductName(given), category)
   const { bundleId, processName, appName } = field.context ?? {}
-  const target = (ports.platform === 'win32' ? (processName ?? appName) : bundleId) ?? undefined
+  const target = (ports.keyLayout === 'win32' ? (processName ?? appName) : bundleId) ?? undefined
   if (active.mode !== 'dictate') return requests.insert(text, target)
 
   const inserted = insertSeparator(text, before, category, ownPaste) + text
   const learn = (edited: string) => {
     if (!active.account.signal.aborted) ports.onObserved({ inserted, edited })
   }
-  const learns = ports.platform === 'darwin' && ports.settings().autoLearn
+  const learns = ports.keyLayout === 'darwin' && ports.settings().autoLearn
   const result = await requests.insert(inserted, target, learns ? learn : undefined)
   if (result === 'ok' || result === 'unverified') {
     field.rememberPaste(text, active.spoken)

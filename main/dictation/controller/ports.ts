@@ -6,8 +6,8 @@ import type { DictationSettings } from '../../../common/dictation/settings.ts'
 import type {
   AppCategory,
   DictationOutcomeRecord,
-  DictationPlatform,
   DictationSound,
+  KeyLayout,
 } from '../../../common/dictation/types.ts'
 import type { DictationApi, DictationUsageItem } from '../backend/dictation-api.ts'
 import type { SendToHelper } from '../helper/helper-requests.ts'
@@ -35,7 +35,7 @@ export interface AccountPorts {
 }
 
 export interface ControllerPorts {
-  platform: DictationPlatform
+  keyLayout: KeyLayout
   /** Read at every use, so that a change applies at once. */
   settings: () => DictationSettings
   /** Null while signed out. */

@@ -16,15 +16,15 @@ export async function systemFacts(): Promise<SystemFacts> {
   if (process.platform === 'win32') {
     const lines = (await outputOf('tasklist', '/fo', 'csv', '/nh')).split('\n')
     return {
-      platform: 'win32',
+      keyLayout: 'win32',
       running: lines.map(line => line.split('","')[0]!.replaceAll('"', '').trim()).filter(Boolean),
     }
   }
-  if (process.platform !== 'darwin') return { platform: 'darwin', fnUsage: null, running: [] }
+  if (process.platform !== 'darwin') return { keyLayout: 'darwin', fnUsage: null, running: [] }
   const fnUsage = (await outputOf('defaults', 'read', 'com.apple.HIToolbox', 'AppleFnUsageType')).trim()
   const processes = await outputOf('ps', '-axo', 'comm=')
   return {
-    platform: 'darwin',
+    keyLayout: 'darwin',
     fnUsage: /^[0-3]$/.test(fnUsage) ? Number(fnUsage) : null,
     running: otherDictationApps
       .filter(app => processes.includes(`/${app.bundleFolder}/`))

@@ -11,7 +11,7 @@ import {
 } from '../../../common/dictation/keys/bindings.ts'
 import { findHotkeyConflicts, type HotkeyConflict } from '../../../common/dictation/keys/conflicts.ts'
 import type { DictationStatus, SystemFacts } from '../../../common/dictation/status.ts'
-import { dictationPlatform } from '../../../common/dictation/types.ts'
+import { keyLayoutOf } from '../../../common/dictation/types.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../../bridge/query.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -29,7 +29,7 @@ const FN_USES = { emoji: 'fnEmoji', input: 'fnInput', dictation: 'fnDictation' }
 
 export function useSystemFacts(state: DictationStatus): SystemFacts {
   const { data } = useBridgeQuery(['dictation', 'systemFacts'], pellwyn => pellwyn.dictation.systemFacts())
-  return data ?? { platform: dictationPlatform(state.platform) }
+  return data ?? { keyLayout: keyLayoutOf(state.platform) }
 }
 
 export function conflictText(conflict: HotkeyConflict, t: Translate): string {
@@ -46,7 +46,7 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
     platform: system,
     settings: { bindings },
   } = state
-  const platform = dictationPlatform(system)
+  const keyLayout = keyLayoutOf(system)
   const { trigger = null, style } = bindingOf(bindings, action) ?? {}
   const describe = useTriggerText(system)
   const [capturing, setCapturing] = useState(false)
@@ -54,7 +54,7 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
   const setTrigger = (next: HotkeyTrigger | null) =>
     updateSettings({ bindings: setBindingTrigger(bindings, action, next) })
 
-  const viaHelper = state.helper === 'ready' && platform === 'darwin'
+  const viaHelper = state.helper === 'ready' && keyLayout === 'darwin'
   const onCaptured = useEffectEvent((next: HotkeyTrigger | null) => {
     setCapturing(false)
     if (!next) return
@@ -99,7 +99,7 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
         <IconButton
           icon={RotateCcw}
           label={t('dictation.keys.reset')}
-          onClick={() => updateSettings({ bindings: resetBinding(bindings, action, platform) })}
+          onClick={() => updateSettings({ bindings: resetBinding(bindings, action, keyLayout) })}
         />
         {action !== 'hold' && trigger && (
           <IconButton icon={X} label={t('dictation.keys.clear')} onClick={() => setTrigger(null)} />

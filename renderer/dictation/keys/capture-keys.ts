@@ -14,7 +14,7 @@ import {
   modifierOfKey,
   platformKeyCode,
 } from '../../../common/dictation/keys/key-codes.ts'
-import { dictationPlatform } from '../../../common/dictation/types.ts'
+import { keyLayoutOf } from '../../../common/dictation/types.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 
@@ -29,19 +29,19 @@ function fromHelper({ type, phase, keyCode: code, ...key }: RecordedKey): Captur
 }
 
 function fromPage(event: KeyboardEvent, system: string): CaptureEvent | undefined {
-  const platform = dictationPlatform(system)
+  const keyLayout = keyLayoutOf(system)
   const code =
     system === 'linux' && event.code === 'ControlRight'
       ? macKeyCodes.fn
-      : platformKeyCode(event.code, platform)
+      : platformKeyCode(event.code, keyLayout)
   const down = event.type === 'keydown'
   if (code === undefined) return undefined
-  if (modifierOfKey(code, platform)) return { type: 'flags', code, down }
+  if (modifierOfKey(code, keyLayout)) return { type: 'flags', code, down }
   if (!down || event.repeat) return undefined
   return {
     type: 'down',
     code,
-    mods: eventModifiers(event, platform),
+    mods: eventModifiers(event, keyLayout),
     label: event.key.length === 1 ? event.key : undefined,
   }
 }
@@ -65,7 +65,7 @@ export function captureKeys(
     )
   }
   const feed = (event?: CaptureEvent) =>
-    event && take(stepHotkeyCapture(state, event, performance.now(), dictationPlatform(system)))
+    event && take(stepHotkeyCapture(state, event, performance.now(), keyLayoutOf(system)))
 
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }

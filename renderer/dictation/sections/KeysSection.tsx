@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { dictationActions } from '../../../common/dictation/keys/bindings.ts'
 import { runningDictationApps } from '../../../common/dictation/keys/conflicts.ts'
 import type { DictationStatus } from '../../../common/dictation/status.ts'
-import { dictationPlatform } from '../../../common/dictation/types.ts'
+import { keyLayoutOf } from '../../../common/dictation/types.ts'
 import { Section } from '../../kit/Section.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
@@ -20,7 +20,7 @@ export function DictationKeysSection({ state }: { state: DictationStatus }) {
           {conflictText({ kind: 'otherApp', app }, t)}
         </p>
       ))}
-      {dictationActions(dictationPlatform(state.platform)).map(action => (
+      {dictationActions(keyLayoutOf(state.platform)).map(action => (
         <BindingRow key={action} action={action} state={state} />
       ))}
     </Section>
