@@ -1,12 +1,13 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryProposal, ProposalChange } from '../../../common/memory/proposals.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { getEntityRow } from '../rows/entities.ts'
+import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { isUndecided, proposalView } from '../rows/proposals.ts'
 import { scoreCandidates } from '../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../search/names/role-line.ts'
 
-/** A question that waited shows its candidates by the names and roles that they have now. */
+/** A question that waited shows whoever it may mean now, also who got the name since, by their present names and roles. */
 export function proposalForReview(ctx: ReadContext, row: ProposalRow): MemoryProposal {
   const proposal = proposalView(row)
   return { ...proposal, changes: proposal.changes.map(change => withCurrentCandidates(ctx, change)) }
@@ -14,7 +15,10 @@ export function proposalForReview(ctx: ReadContext, row: ProposalRow): MemoryPro
 
 function withCurrentCandidates({ db, names, nowIso }: ReadContext, change: ProposalChange): ProposalChange {
   if (!change.candidateIds || !isUndecided(change)) return change
-  const candidateIds = [...new Set(change.candidateIds)].filter(id => getEntityRow(db, id)?.archived === 0)
+  const namesakes = change.entity ? findEntitiesByName(db, change.entity.name, change.entity.kind) : []
+  const candidateIds = [...new Set([...change.candidateIds, ...namesakes.map(({ id }) => id)])].filter(
+    id => id !== SELF_ID && getEntityRow(db, id)?.archived === 0,
+  )
   const candidates = candidateIds.flatMap(id => {
     const disambiguator = roleDisambiguator(db, id, names)
     return scoreCandidates([candidateEvidence(db, names, id, { disambiguator })], nowIso)

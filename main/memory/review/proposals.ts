@@ -1,3 +1,4 @@
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type {
   DecisionRequest,
   DecisionResult,
@@ -38,8 +39,15 @@ export function listProposals(
     .map(row => proposalForReview(ctx.readCtx(), row))
 }
 
-export async function decideProposal(ctx: MemoryContext, request: DecisionRequest): Promise<DecisionResult> {
+export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest): Promise<DecisionResult> {
   const { db } = ctx
+  const request = {
+    ...asked,
+    decisions: asked.decisions.map(decision => ({
+      ...decision,
+      chosenEntityId: decision.chosenEntityId && presentId(ctx, decision.chosenEntityId),
+    })),
+  }
   const newcomers = namesToCreate(db, request)
   if (newcomers.length > 0) await ctx.identity.applyOps(newcomers.flatMap(entity => opsToHave(db, entity)))
   const namesakes = await createNamesakes(ctx, request)
@@ -75,4 +83,11 @@ export async function decideProposal(ctx: MemoryContext, request: DecisionReques
     ctx.emitChanged(applied.touched)
   }
   return result
+}
+
+/** Whom the user chose may have been merged or deleted since the question was shown. */
+function presentId({ db, identity }: MemoryContext, id: string): string {
+  const present = getEntityRow(db, id) ? id : resolveEntityId(identity.store, id)
+  if (!present) throw new Error('entity-not-found')
+  return present
 }

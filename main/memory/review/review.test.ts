@@ -104,6 +104,21 @@ test('"which one?" shows who the people are now, and "someone new" is neither of
   expect([items(), pending()]).toEqual([expect.arrayContaining(['person:sam-cole-2 interest tea']), []])
 })
 
+test('"which one?" follows who was created, merged or deleted since it was asked', async () => {
+  const { ctx, hold, pending, decide, items } = await scripted()
+  const upsert = { op: 'upsertEntity', kind: 'person', name: 'Sam Cole', another: true } as const
+  await ctx.identity.applyOps([upsert, upsert])
+  await hold('m', 1, ['Me', 'Sam Cole likes tea', ...fact('Sam Cole', 'interest', 'tea')])
+  await ctx.identity.applyOps([upsert])
+  await merge(ctx, { intoId: 'person:sam-cole', fromId: 'person:sam-cole-2' })
+  expect(pending()[0]?.candidateIds).toEqual(['person:sam-cole', 'person:sam-cole-3'])
+  await deleteEntity(ctx, { entityId: 'person:sam-cole-3', scope: 'permanent', confirmName: 'Sam Cole' })
+  const choose = (chosenEntityId: string) => decide('resolve_identity', { action: 'accept', chosenEntityId })
+  await expect(choose('person:sam-cole-3')).rejects.toThrow('entity-not-found')
+  await choose('person:sam-cole-2')
+  expect(items()).toEqual(['person:sam-cole interest tea'])
+})
+
 test('a project may be named like its client, and a hidden one is shown again', async () => {
   const { ctx, hold, items } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Norvale' }])
