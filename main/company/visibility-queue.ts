@@ -96,16 +96,17 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const { userId, at, undecided } = entry
     const decide = async (member: MemberMe) =>
       undecided.mergedFrom.length > 0
-        ? mergedAccess(member, undecided.mergedFrom)
+        ? mergedAccess(member, meetingId, undecided.mergedFrom)
         : { choice: defaultVisibilityChoice(member) }
     await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
     return pendingOf(meetingId)
   }
 
-  async function mergedAccess({ policy }: MemberMe, partIds: string[]) {
+  async function mergedAccess({ policy }: MemberMe, meetingId: string, partIds: string[]) {
     const parts = await Promise.all(
       partIds.map(async id => {
-        const [waiting, stored] = [await decidedEntry(id), await storedVisibility(id).catch(() => null)]
+        const waiting = id === meetingId ? undefined : await decidedEntry(id)
+        const stored = await storedVisibility(id).catch(() => null)
         const choice = stored && {
           visibility: stored.visibility,
           participants: stored.participantUserIds ?? [],
@@ -146,9 +147,13 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
 
   async function applyEntry(meetingId: string, { choice, category }: PendingVisibilityEntry) {
     const result = await applyChoice(meetingId, choice)
-    return result.ok && category
-      ? api.request(`/meetings/${meetingId}/category`, done, { method: 'PUT', body: { category } })
-      : result
+    if (!result.ok || !category) return result
+    const tagged = await api.request(`/meetings/${meetingId}/category`, done, {
+      method: 'PUT',
+      body: { category },
+    })
+    // the meeting has one already, perhaps from a try whose answer got lost; or the company has dropped it
+    return !tagged.ok && ['admin_only', 'invalid_category'].includes(tagged.error) ? result : tagged
   }
 
   function applyPendingVisibility(meetingId: string): Promise<boolean> {
@@ -203,10 +208,10 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       if (!isUuid(meetingId)) return failed('not_found', 404)
       const visibility = normalizeVisibility(level)
       if (!visibility) return failed('invalid_visibility', 400)
-      const outdated = await decidedEntry(meetingId)
       return meetingLock.run(meetingId, async () => {
         const result = await putVisibility(meetingId, visibility, teamId)
-        if (result.ok && outdated) {
+        const outdated = result.ok && (await decidedEntry(meetingId))
+        if (outdated) {
           const choice = { visibility, participants: [] }
           await file.replace(meetingId, outdated, outdated.category ? { ...outdated, choice } : undefined)
         }

@@ -146,6 +146,43 @@ test.each([
   expect(backend.sent.at(-1)).toBe(`PUT /meetings/${MEETING}/category {"category":"hr"}`)
 })
 
+test.each([
+  ['still knows its level', [{ visibility: 'company' }], { visibility: 'company', participants: [] }],
+  ['has forgotten its level', [], onlyMe],
+])('a meeting that goes up again to a backend that %s', async (_, rows, choice) => {
+  const backend = testBackend(request => (request.includes('meeting_access') ? rows : undefined))
+  const client = backend.signIn()
+  await client.expectMeeting(MEETING, 'ann', [MEETING])
+  expect(await client.pendingVisibility(MEETING)).toEqual(choice)
+})
+
+test('a category that a lost answer had already set holds up no later choice', async () => {
+  const parts = [MEETING.replace('1', '2')]
+  const backend = testBackend(request => {
+    if (request.includes('meeting_access')) return [{ visibility: 'participants', category: 'hr' }]
+    return request.includes('/category') ? refused(403, 'admin_only') : undefined
+  })
+  const client = backend.signIn()
+  await client.expectMeeting(MEETING, 'ann', parts)
+  expect(await client.applyPendingVisibility(MEETING)).toBe(true)
+  expect(await client.pendingVisibility(MEETING)).toBeNull()
+})
+
+test('a level chosen while the default was still unknown is not replaced by it', async () => {
+  const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
+  const client = backend.signIn()
+  await client.expectMeeting(MEETING, 'ann', [])
+  backend.answer = async request => {
+    if (request === 'GET /me') return { ...MEMBER, myDefault: 'company' }
+    // the identity arrives while the choice is on its way
+    if (request.includes('"participants"')) await client.pendingVisibility(MEETING)
+    return undefined
+  }
+  await client.setVisibility(MEETING, 'participants', null)
+  await client.applyPendingVisibility(MEETING)
+  expect(backend.sent.filter(request => request.includes('"company"'))).toEqual([])
+})
+
 test('a waiting choice is shown before the stored one', async () => {
   const backend = testBackend(request => {
     if (request.includes('meeting_access')) return [{ visibility: 'participants', category: 'hr' }]

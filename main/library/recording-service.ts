@@ -63,7 +63,8 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
-type NewMeetingHook = (meetingId: string, ownerUserId: string | null, mergedFrom: string[]) => Promise<void>
+/** `accessLike`: the meetings whose readers may read this one too; without any, the owner's default decides. */
+type NewMeetingHook = (meetingId: string, ownerUserId: string | null, accessLike: string[]) => Promise<void>
 
 /**
  * The meeting library: every meeting is a folder of plain files and a row in its account's index.
@@ -107,9 +108,9 @@ export class RecordingService {
     this.#beforeNewMeeting = hook
   }
 
-  /** For whoever adds a meeting in another way than `saveMeeting`. */
-  announceNewMeeting(meetingId: string): Promise<void> {
-    return this.#beforeNewMeeting(meetingId, this.#register.userId, [])
+  /** For whoever adds a meeting in another way than `saveMeeting`, and before one goes up that the backend lacks. */
+  announceNewMeeting(meetingId: string, accessLike: string[] = []): Promise<void> {
+    return this.#beforeNewMeeting(meetingId, this.#register.userId, accessLike)
   }
 
   getSavePath(): string {

@@ -424,7 +424,12 @@ test('an old meeting whose row the server has lost goes up again', async () => {
   await a.saveMeeting('m1', 'Old', undefined, { date: '2020-01-01', created_at: '2020-01-01' })
   await a.syncMeetings()
   database.exec('DELETE FROM meetings')
+  const announced: unknown[] = []
+  a.recordings.beforeNewMeeting(async (...meeting) => {
+    announced.push(meeting, database.prepare('SELECT id FROM meetings').all())
+  })
   await a.syncMeetings()
+  expect(announced).toEqual([['m1', 'user-ann', ['m1']], []])
   const b = device('b')
   await b.syncMeetings()
   expect(await b.titles()).toEqual(['Old'])

@@ -7,7 +7,13 @@ import { writtenSummary } from '../../library/meeting-folder.ts'
 import { takeRowIn } from './apply-row.ts'
 import { localVersions } from './merge-row.ts'
 import { withChanges } from './part-versions.ts'
-import { isEncryptedRow, type MeetingContent, openMeetingRow, sealMeetingRow } from './rows.ts'
+import {
+  type CloudMeetingRow,
+  isEncryptedRow,
+  type MeetingContent,
+  openMeetingRow,
+  sealMeetingRow,
+} from './rows.ts'
 import { isSameInstant } from './rules.ts'
 import { type SyncSession, timeAfter } from './session.ts'
 
@@ -24,12 +30,16 @@ export function pushMeeting(session: SyncSession, meetingId: string): Promise<vo
   return session.rowLock.run(meetingId, async () => {
     const masterKey = session.masterKey()
     if (!masterKey) throw new PushSkipped('encryption locked — push did not run')
-    if ((await takeNewsIn(session, meetingId, masterKey)) && !session.pending.get(meetingId)) return
-    const { content, updatedAt, change } = await session.library.withMeetingLock(meetingId, () =>
+    const listed = await session.table.read(meetingId, 'updated_at')
+    const hasNews = listed && (await takeNewsIn(session, meetingId, masterKey, listed))
+    if (hasNews && !session.pending.get(meetingId)) return
+    const { content, updatedAt, change, accessLike } = await session.library.withMeetingLock(meetingId, () =>
       snapshot(session, meetingId),
     )
     const contentKey = await resolveContentKey(session, meetingId, masterKey)
     const row = await sealMeetingRow(meetingId, session.userId, masterKey, contentKey, content, updatedAt)
+    // it may have come to be in an older version, or the server was put back to an older copy
+    if (!listed) await session.library.announceNewMeeting(meetingId, accessLike)
     // from here on the meeting may have a row, which another device may delete
     await session.table.upsert(row).finally(() => {
       session.lastDeletedCheckKey = null
@@ -41,12 +51,14 @@ export function pushMeeting(session: SyncSession, meetingId: string): Promise<vo
 }
 
 /** True when the meeting now has everything that a sealed row had. */
-async function takeNewsIn(session: SyncSession, meetingId: string, masterKey: Uint8Array): Promise<boolean> {
-  const { table } = session
-  const seen = await session.versionOf(meetingId)
-  const listed = await table.read(meetingId, 'updated_at')
-  if (!listed || isSameInstant(listed.updated_at, seen)) return false
-  const sealed = await table.read(meetingId)
+async function takeNewsIn(
+  session: SyncSession,
+  meetingId: string,
+  masterKey: Uint8Array,
+  listed: CloudMeetingRow,
+): Promise<boolean> {
+  if (isSameInstant(listed.updated_at, await session.versionOf(meetingId))) return false
+  const sealed = await session.table.read(meetingId)
   if (!sealed || !isEncryptedRow(sealed)) return false
   try {
     const { row } = await openMeetingRow(masterKey, sealed)
@@ -62,7 +74,8 @@ async function takeNewsIn(session: SyncSession, meetingId: string, masterKey: Ui
 async function snapshot(session: SyncSession, meetingId: string) {
   const data = await session.library.getMeetingData(meetingId)
   if (!data) throw new PushSkipped('meeting data unreadable — push did not run')
-  const { title, date, duration_seconds, languages_detected, origin, speakers, synced_at } = data.metadata
+  const { title, date, duration_seconds, languages_detected, origin, speakers, synced_at, merged_from } =
+    data.metadata
   const share = await session.library.getShareInfo(meetingId)
   const content: MeetingContent = {
     ...{ title: title || UNTITLED, date, duration_seconds, languages_detected, origin, speakers },
@@ -74,14 +87,15 @@ async function snapshot(session: SyncSession, meetingId: string) {
     share_id: share?.share_id,
     share_url: share?.url,
   }
+  const accessLike = synced_at ? [meetingId] : merged_from
   await session.pending.loaded
   let change = session.pending.get(meetingId)
   content.part_versions = withChanges(localVersions(data.metadata), change?.parts)
-  if (synced_at && !change) return { content, updatedAt: synced_at, change }
+  if (synced_at && !change) return { content, updatedAt: synced_at, change, accessLike }
   if (change?.kind !== 'edit' || change.at <= Date.parse(synced_at ?? '')) {
     change = await session.pending.mark(meetingId, 'edit', timeAfter(synced_at))
   }
-  return { content, updatedAt: new Date(change.at).toISOString(), change }
+  return { content, updatedAt: new Date(change.at).toISOString(), change, accessLike }
 }
 
 /** One key for ever, on every device: it also opens the meeting's recordings. */
