@@ -2,6 +2,7 @@ import type { SupportRequest } from '../../bridge/support.ts'
 import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
 import { isRecord } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
+import { timeoutSignal } from '../basics/timeout-signal.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -11,6 +12,7 @@ import { relayedRefusal } from './speech-refusal.ts'
 
 const TIMEOUT_MS = 30_000
 const FLAGS_TIMEOUT_MS = 6000
+const fromDevice = { withDevice: true, timeoutMs: TIMEOUT_MS }
 
 export interface SttBackupAuth {
   url: string
@@ -24,7 +26,25 @@ export interface ClientFlags {
 
 export type SupportTicketResult = { ok: true; ticketId: string | null } | { ok: false; error: string }
 
-/** The backend's account routes, and the access to its relays that other services share. */
+export class SignInEndedError extends Error {
+  constructor() {
+    super(mainText('errors.signInEnded'))
+  }
+}
+
+export interface BackendRequest {
+  method?: 'GET' | 'POST'
+  /** Text and bytes are sent as they are, and need their own "Content-Type"; anything else becomes JSON. */
+  body?: object | string
+  headers?: Record<string, string>
+  /** Counts from when the request is sent. */
+  timeoutMs?: number
+  signal?: AbortSignal
+  /** Also says which of the user's devices asks. */
+  withDevice?: boolean
+}
+
+/** The backend's account routes, and the way of every request that is made in the name of the account. */
 export class BackendApi {
   readonly #auth: AuthService
   readonly #device: Device
@@ -46,22 +66,42 @@ export class BackendApi {
     this.#fetch = request
   }
 
-  /** For the "Authorization" header of any backend request; fails when nobody is signed in. */
+  /** Fails with `SignInEndedError`, before anything is sent, when nobody is signed in. Returns any status. */
+  async request(
+    path: string,
+    { method = 'POST', body, headers, timeoutMs, signal, withDevice }: BackendRequest = {},
+  ): Promise<Response> {
+    const device = withDevice && (await this.#device.buildDeviceHeaders())
+    // read last, so that it is the latest
+    const bearer = await this.getSupabaseBearer()
+    const isRaw = typeof body === 'string' || body instanceof Uint8Array
+    return this.#fetch(this.#hosts.webBase.replace(/\/$/, '') + path, {
+      method,
+      headers: {
+        ...device,
+        Authorization: `Bearer ${bearer}`,
+        ...(body && !isRaw && { 'Content-Type': 'application/json' }),
+        ...headers,
+      },
+      body: isRaw ? body : body && JSON.stringify(body),
+      signal: timeoutMs === undefined ? signal : timeoutSignal(timeoutMs, signal),
+    })
+  }
+
+  /** For what can't go through `request`; fails when nobody is signed in. */
   async getSupabaseBearer(): Promise<string> {
     const token = await this.#auth.liveAccessToken()
-    if (!token) throw new Error(mainText('errors.signInEnded'))
+    if (!token) throw new SignInEndedError()
     return token
   }
 
   async deleteAccount(email: string): Promise<AccountDeletionOutcome> {
-    const bearer = await this.getSupabaseBearer().catch(() => null)
-    if (!bearer) return 'expired'
     try {
       const body = { confirm: true, email: sameAddress(email), source: 'desktop' }
-      const response = await this.#post('/api/account/delete', bearer, body)
+      const response = await this.request('/api/account/delete', { body, timeoutMs: TIMEOUT_MS })
       return accountDeletionOutcome(response.status, await jsonOf(response))
-    } catch {
-      return 'error'
+    } catch (error) {
+      return error instanceof SignInEndedError ? 'expired' : 'error'
     }
   }
 
@@ -89,7 +129,7 @@ export class BackendApi {
 
   /** The key of one real-time transcription. */
   async fetchSttToken(): Promise<string> {
-    const response = await this.#postFromDevice(this.#endpoints.sttTokenPath)
+    const response = await this.request(this.#endpoints.sttTokenPath, fromDevice)
     if (!response.ok) {
       const detail = (await response.text()).slice(0, 200)
       console.error(`[STT] token fetch failed (${response.status}):`, detail)
@@ -104,7 +144,7 @@ export class BackendApi {
 
   /** Address and header of the backup transcription. */
   async fetchSttBackupAuth(): Promise<SttBackupAuth> {
-    const response = await this.#postFromDevice(this.#endpoints.sttBackupTokenPath)
+    const response = await this.request(this.#endpoints.sttBackupTokenPath, fromDevice)
     if (!response.ok) throw new Error(`Backup token fetch failed (${response.status})`)
     const reply = await jsonOf(response)
     if (!isRecord(reply) || typeof reply.token !== 'string' || !reply.token) {
@@ -121,15 +161,15 @@ export class BackendApi {
   }
 
   async submitSupportTicket(ticket: SupportRequest, device: DeviceContext): Promise<SupportTicketResult> {
-    const bearer = await this.getSupabaseBearer()
-    const response = await this.#post('/api/support/ticket', bearer, {
+    const body = {
       ...ticket,
       platform: device.platform ?? undefined,
       osVersion: device.os_version,
       arch: device.arch,
       appVersion: device.app_version,
       appLocale: device.app_locale,
-    })
+    }
+    const response = await this.request('/api/support/ticket', { body, timeoutMs: TIMEOUT_MS })
     const answer = await jsonOf(response)
     const reply = isRecord(answer) ? answer : {}
     if (!response.ok || reply.ok !== true) {
@@ -139,29 +179,6 @@ export class BackendApi {
       }
     }
     return { ok: true, ticketId: typeof reply.ticketId === 'string' ? reply.ticketId : null }
-  }
-
-  async #postFromDevice(path: string): Promise<Response> {
-    const bearer = await this.getSupabaseBearer()
-    return this.#post(path, bearer, undefined, await this.#device.buildDeviceHeaders())
-  }
-
-  #post(
-    path: string,
-    bearer: string,
-    body: object | undefined,
-    headers: Record<string, string> = {},
-  ): Promise<Response> {
-    return this.#fetch(this.#hosts.webBase.replace(/\/$/, '') + path, {
-      method: 'POST',
-      headers: {
-        Authorization: `Bearer ${bearer}`,
-        ...(body ? { 'Content-Type': 'application/json' } : {}),
-        ...headers,
-      },
-      body: body && JSON.stringify(body),
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-    })
   }
 }
 

@@ -124,7 +124,7 @@ export async function createServices(
   })
   const meetingChat = new MeetingChatClient({ gateway: ai.gateway, settings, onUsage: ai.onUsage })
 
-  const batchBackend = { webBase: hosts.webBase, backend, device: accounts.device, account: account.current }
+  const batchBackend = { backend, account: account.current }
   const transcriber = new BatchTranscriber({
     ...batchBackend,
     endpoints,
@@ -320,13 +320,12 @@ export async function createServices(
     sharing,
     fileImport,
     createMinutesSubsystem({
-      webBase: hosts.webBase,
+      backend,
       documents: folders.documents,
       recordings,
       dialogs,
       ownerDisplayName,
       account: account.current,
-      getSupabaseBearer: () => backend.getSupabaseBearer(),
       reveal: showInFolder,
       sendToMainWindow,
     }),

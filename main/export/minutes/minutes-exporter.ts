@@ -13,6 +13,7 @@ import {
   type MinutesOptions,
 } from '../../../common/minutes.ts'
 import type { Dialogs } from '../../../platform/dialogs.ts'
+import type { BackendApi } from '../../accounts/backend-api.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
 import { CodedError } from '../../basics/requests.ts'
@@ -20,12 +21,13 @@ import type { RecordingService } from '../../library/recording-service.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { archiveFileName, buildMinutesArchive, type ReportRow } from './archive.ts'
 import { runExportPool } from './export-pool.ts'
-import { type MinutesBackend, type MinutesFile, minutesPayload, requestMinutes } from './request.ts'
+import { type MinutesFile, minutesPayload, requestMinutes } from './request.ts'
 
 const FILTER_NAMES = { pdf: 'PDF', docx: 'Word', xlsx: 'Excel', md: 'Markdown', zip: 'ZIP' }
 const CANCELED = { canceled: true } as const
 
-export interface MinutesDeps extends MinutesBackend {
+export interface MinutesDeps {
+  backend: Pick<BackendApi, 'request'>
   recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList'>
   dialogs: Pick<Dialogs, 'chooseSavePath'>
   documents: string
@@ -51,7 +53,7 @@ export class MinutesExporter {
     if (!data) throw minutesFailure('failed')
     if (data.utterances.length === 0) throw minutesFailure('no_transcript')
     const request = minutesPayload(data, options, await this.#ownerName())
-    const result = await requestMinutes(this.#deps, request, { signal, isBulk: false })
+    const result = await requestMinutes(this.#deps.backend, request, { signal, isBulk: false })
     if (signal.aborted) return CANCELED
     if (!result.ok) throw minutesFailure(result.code)
     return this.#save(result, options.format)
@@ -77,7 +79,10 @@ export class MinutesExporter {
     const outcome = await runExportPool({
       items: toExport,
       attempt: ({ data }, signal) =>
-        requestMinutes(this.#deps, minutesPayload(data, options, ownerName), { signal, isBulk: true }),
+        requestMinutes(this.#deps.backend, minutesPayload(data, options, ownerName), {
+          signal,
+          isBulk: true,
+        }),
       signal,
       onProgress,
     })

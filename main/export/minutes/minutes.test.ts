@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { MinutesErrorCode, MinutesExportRequest } from '../../../common/minutes.ts'
+import { backendWith } from '../../../tests/support/backend.ts'
 import { notExportedReport, uniqueArchiveName } from './archive.ts'
 import { type PoolOptions, runExportPool } from './export-pool.ts'
 import { minutesFileName } from './file-name.ts'
@@ -35,10 +36,18 @@ test.each([
 })
 
 test('a meeting that is too long is not sent', async () => {
-  const backend = { webBase: 'http://127.0.0.1:1', getSupabaseBearer: async () => 'token' }
+  const backend = backendWith('http://127.0.0.1:1')
   const long = { ...request, meeting: { ...request.meeting, summary: 'あ'.repeat(1_500_000) } }
   const options = { signal: new AbortController().signal, isBulk: false }
   expect(await requestMinutes(backend, long, options)).toEqual({ ok: false, code: 'too_large' })
+})
+
+test('without a sign-in nothing is sent', async () => {
+  const send = vi.fn<typeof fetch>()
+  const options = { signal: new AbortController().signal, isBulk: false }
+  const attempt = await requestMinutes(backendWith('', send, null), request, options)
+  expect(attempt).toEqual({ ok: false, code: 'sign_in_required' })
+  expect(send).not.toHaveBeenCalled()
 })
 
 const ok = (name: string): Attempt => ({ ok: true, name, bytes: Buffer.alloc(1) })

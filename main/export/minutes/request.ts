@@ -7,17 +7,12 @@ import {
   type MinutesOptions,
 } from '../../../common/minutes.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
-import { timeoutSignal } from '../../basics/timeout-signal.ts'
+import { type BackendApi, SignInEndedError } from '../../accounts/backend-api.ts'
 import { relabelSelfSpeakers, replaceMeInSummary } from '../../sharing/links/payload.ts'
 import { minutesFileName } from './file-name.ts'
 
 const MINUTES_TIMEOUT_MS = 120_000
 const RETRY_AFTER_MS = { min: 1000, max: 600_000 }
-
-export interface MinutesBackend {
-  webBase: string
-  getSupabaseBearer: () => Promise<string>
-}
 
 export interface MinutesFile {
   name: string
@@ -53,26 +48,23 @@ export function minutesPayload(
 
 /** Has the backend make one document. Never throws. */
 export async function requestMinutes(
-  backend: MinutesBackend,
+  backend: Pick<BackendApi, 'request'>,
   request: MinutesExportRequest,
   { signal, isBulk }: { signal: AbortSignal; isBulk: boolean },
 ): Promise<Attempt> {
   const body = JSON.stringify(request)
   if (Buffer.byteLength(body) > MINUTES_MAX_BODY_BYTES) return { ok: false, code: 'too_large' }
-  const token = await backend.getSupabaseBearer().catch(() => null)
-  if (!token) return { ok: false, code: 'sign_in_required' }
   const logged = isBulk ? '[Minutes] bulk export' : '[Minutes] export'
   try {
-    const response = await fetch(`${backend.webBase}/api/minutes/export`, {
-      method: 'POST',
+    const response = await backend.request('/api/minutes/export', {
       headers: {
-        Authorization: `Bearer ${token}`,
         'Content-Type': 'application/json',
         'X-Tavrine-Surface': 'desktop',
         ...(isBulk ? { 'X-Tavrine-Bulk': '1' } : {}),
       },
       body,
-      signal: timeoutSignal(MINUTES_TIMEOUT_MS, signal),
+      timeoutMs: MINUTES_TIMEOUT_MS,
+      signal,
     })
     if (!response.ok) {
       const code = minutesRefusalCode(response.status, parseJson(await response.text().catch(() => '')))
@@ -87,6 +79,7 @@ export async function requestMinutes(
     if (bytes.length === 0) return { ok: false, code: 'failed' }
     return { ok: true, name: minutesFileName(response.headers, request), bytes }
   } catch (error) {
+    if (error instanceof SignInEndedError) return { ok: false, code: 'sign_in_required' }
     const { name } = error as Error
     if (!signal.aborted) console.warn(`${logged} request failed:`, name)
     return { ok: false, code: name === 'TimeoutError' || name === 'AbortError' ? 'timeout' : 'offline' }

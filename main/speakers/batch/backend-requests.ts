@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
-import type { Device } from '../../accounts/device.ts'
 import { relayedRefusal } from '../../accounts/speech-refusal.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
@@ -9,9 +8,7 @@ import { timeoutSignal } from '../../basics/timeout-signal.ts'
 const TIMEOUT_MS = 900_000
 
 export interface BatchBackend {
-  webBase: string
-  backend: Pick<BackendApi, 'getSupabaseBearer' | 'proxyAvailable'>
-  device: Pick<Device, 'buildDeviceHeaders'>
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer' | 'proxyAvailable'>
   account: () => AccountScope
 }
 
@@ -21,17 +18,14 @@ export type BackendPost = (path: string, contentType: string, body: Uint8Array |
  * For the requests of one task. The token is read for each, since a long recording outlasts one, and nothing is
  * sent once the account has changed.
  */
-export function backendPoster({ webBase, backend, device }: BatchBackend, signal: AbortSignal): BackendPost {
-  return async (path, contentType, body) =>
-    fetch(webBase + path, {
-      method: 'POST',
-      headers: {
-        ...(await device.buildDeviceHeaders()),
-        Authorization: `Bearer ${await backend.getSupabaseBearer()}`,
-        'Content-Type': contentType,
-      },
+export function backendPoster({ backend }: Pick<BatchBackend, 'backend'>, signal: AbortSignal): BackendPost {
+  return (path, contentType, body) =>
+    backend.request(path, {
+      headers: { 'Content-Type': contentType },
       body,
-      signal: requestSignal(signal),
+      timeoutMs: TIMEOUT_MS,
+      signal,
+      withDevice: true,
     })
 }
 

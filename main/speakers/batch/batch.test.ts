@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { backendWith } from '../../../tests/support/backend.ts'
 import { joinUnnamedLanes } from '../multi-pass/lane-names.ts'
 import { UltraDiarizer } from '../multi-pass/ultra-diarizer.ts'
 import { turns } from '../test-lines.ts'
@@ -20,9 +21,7 @@ function setUp(replies: unknown[], key: string | null = null) {
   })
   const account = new AbortController()
   const deps = {
-    webBase: '',
-    backend: { getSupabaseBearer: async () => 'token', proxyAvailable: () => true },
-    device: { buildDeviceHeaders: async () => ({}) as never },
+    backend: backendWith(),
     account: () => ({ userId: 'a', email: null, signal: account.signal }),
     endpoints: { modelSttFile: '', sttBatchApi: '', sttDiarizePath: '/diarize' },
     settings: { getApiKey: async () => key },
