@@ -252,7 +252,7 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
         .split('\n')
         .filter(line => line.includes(join(installed, 'dist', 'main')))
     for (const line of pids()) process.kill(Number.parseInt(line, 10))
-    await expect.poll(pids, { timeout: 10_000 }).toEqual([])
+    await expect.poll(pids).toEqual([])
   }
   let app = await launchApp({ profile, env, folder: installed })
   onTestFinished(async () => {

@@ -113,7 +113,7 @@ async function connect(port: number, child: ChildProcess): Promise<Browser> {
 }
 
 export async function waitForBrowser(port: number): Promise<Browser> {
-  for (let i = 0; i < 1500; i++) {
+  for (let i = 0; i < 4000; i++) {
     const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null)
     if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     await sleep(10)
