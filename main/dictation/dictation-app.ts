@@ -57,7 +57,7 @@ export class DictationApp {
       openHistory: () => deps.showMainWindow().then(() => deps.sendToMainWindow('dictation:openHistory')),
       quit: () => deps.desktop.requestQuit(),
     })
-    this.api = new DictationApi({ base: deps.webBase, bearer: deps.bearer, headers: deps.deviceHeaders })
+    this.api = new DictationApi(deps)
     this.pillWindow = new PillWindow(deps.desktop, () => this.controller.finish())
     this.helper = new HelperSupervisor({
       spawn: () => spawnHelper(deps.resources),

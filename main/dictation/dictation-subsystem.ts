@@ -1,5 +1,6 @@
 import type { Desktop } from '../../platform/desktop.ts'
 import type { SecureStorage } from '../../platform/secure-storage.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
@@ -16,8 +17,7 @@ export interface DictationDeps extends Pick<ControllerPorts, 'isMeetingRecording
   resources: string
   webBase: string
   sttLiveWs: () => string
-  bearer: () => Promise<string>
-  deviceHeaders: () => Promise<Record<string, string>>
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
   account: () => AccountScope
   secureStorage: SecureStorage
   memory: MemoryHost

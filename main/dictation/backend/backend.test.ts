@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { backendWith } from '../../../tests/support/backend.ts'
+import { SignInEndedError } from '../../accounts/backend-api.ts'
 import { DictationApi } from './dictation-api.ts'
 import { SttKeyPool } from './key-pool.ts'
 import { UsageBatcher } from './usage-batcher.ts'
@@ -12,10 +14,8 @@ const request = {
 } as const
 const apiOver = (answer: () => Response) =>
   new DictationApi({
-    base: 'https://a.example',
-    bearer: async () => 'token',
-    headers: async () => ({}),
-    fetch: async () => answer(),
+    webBase: 'https://a.example',
+    backend: backendWith('https://a.example', async () => answer()),
   })
 
 test.each([
@@ -29,6 +29,12 @@ test.each([
 ])('clean-up failure %#', (answer, error) =>
   expect(apiOver(answer).clean(request)).rejects.toMatchObject(error),
 )
+
+test('an ended sign-in is not taken for a lost connection', () => {
+  const backend = backendWith('', undefined, null)
+  const api = new DictationApi({ webBase: 'https://a.example', backend })
+  return expect(api.clean(request)).rejects.toThrow(SignInEndedError)
+})
 
 test("a captive portal's page is no silent clip", () =>
   expect(apiOver(() => new Response('<html>')).transcribe(new Uint8Array(1), [])).rejects.toThrow())

@@ -1,6 +1,7 @@
 import type { CleanRequest } from '../../../common/dictation/text/model-cleanup.ts'
 import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
 import { isRecord } from '../../../common/values.ts'
+import { type BackendApi, type BackendRequest, SignInEndedError } from '../../accounts/backend-api.ts'
 import { isSttModelName } from '../session/stt-config.ts'
 
 export type DictationUsageItem = Pick<
@@ -42,11 +43,9 @@ export class RouteError extends Error {
 }
 
 interface Options {
-  base: string
-  /** Fails while signed out. */
-  bearer: () => Promise<string>
-  headers: () => Promise<Record<string, string>>
-  fetch?: typeof fetch
+  /** Empty when no backend is configured. */
+  webBase: string
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
 }
 
 const CLEAN_PATH = '/api/dictate/clean'
@@ -55,11 +54,9 @@ const CLEAN_PATH = '/api/dictate/clean'
 export class DictationApi {
   remoteSttModel: string | null = null
   readonly #options: Options
-  readonly #fetch: typeof fetch
 
   constructor(options: Options) {
     this.#options = options
-    this.#fetch = options.fetch ?? fetch
   }
 
   async status(): Promise<void> {
@@ -98,10 +95,10 @@ export class DictationApi {
 
   /** Wakes the clean route while the user is still speaking. */
   warm(): void {
-    const { base, bearer } = this.#options
-    if (!base) return
-    bearer().catch(() => {})
-    this.#fetch(base + CLEAN_PATH, { method: 'HEAD' }).catch(() => {})
+    const { webBase, backend } = this.#options
+    if (!webBase) return
+    backend.getSupabaseBearer().catch(() => {})
+    fetch(webBase + CLEAN_PATH, { method: 'HEAD' }).catch(() => {})
   }
 
   /** An answer that is no JSON fails: a captive portal's page must not count as silence. */
@@ -111,20 +108,17 @@ export class DictationApi {
   }
 
   async #send(path: string, body?: object, signal?: AbortSignal): Promise<Response> {
-    const { base, bearer } = this.#options
-    if (!base) throw new Error('dictation is not configured')
-    const isClip = body instanceof Uint8Array
-    const headers = {
-      Authorization: `Bearer ${await bearer()}`,
-      ...(body && { 'Content-Type': isClip ? 'audio/mpeg' : 'application/json' }),
-      ...(await this.#options.headers()),
+    const { webBase, backend } = this.#options
+    if (!webBase) throw new Error('dictation is not configured')
+    const request: BackendRequest = {
+      method: body ? 'POST' : 'GET',
+      body,
+      headers: body instanceof Uint8Array ? { 'Content-Type': 'audio/mpeg' } : {},
+      signal,
+      withDevice: true,
     }
-    const post = body && {
-      method: 'POST',
-      body: isClip ? (body as Uint8Array<ArrayBuffer>) : JSON.stringify(body),
-    }
-    const response = await this.#fetch(base + path, { headers, signal, ...post }).catch(error => {
-      throw signal?.aborted ? error : new OfflineError()
+    const response = await backend.request(path, request).catch(error => {
+      throw signal?.aborted || error instanceof SignInEndedError ? error : new OfflineError()
     })
     if (response.ok) return response
     await response.body?.cancel()
