@@ -48,13 +48,19 @@ export function applySuggestionChip(note: SuggestedNote, chip: NoteSuggestionChi
 
 const LETTER = String.raw`[[\p{L}\p{N}]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}]]`
 
-/** "Ann" isn't meant by "Annual". Scripts that put no space between words have no such edges. */
+/** Links, code and addresses, which a mention would break. */
+const NO_PROSE = String.raw`\[[^\[\]]*\]\([^\(\)]*\)|\x60[^\x60]+\x60|(?<![a-zA-Z])[a-zA-Z]+:\/\/\S+|(?<![\w.+\-])[\w.+\-]+@[\w.\-]+`
+
+/**
+ * "Ann" isn't meant by "Annual" or "Ann-Marie", but "Tanaka" is by "Tanaka-san". Scripts that put no space between
+ * words have no such edges.
+ */
 function wholeWords(words: string): RegExp {
   const startsWord = new RegExp(`^${LETTER}`, 'v').test(words)
   const endsWord = new RegExp(`${LETTER}$`, 'v').test(words)
-  const before = startsWord ? `(?<!${LETTER})` : ''
-  const after = endsWord ? `(?!${LETTER})` : ''
-  return new RegExp(before + escapeRegExp(words) + after, 'v')
+  const before = startsWord ? String.raw`(?<!${LETTER}|\p{L}-)` : ''
+  const after = endsWord ? String.raw`(?!${LETTER}|-\p{Lu})` : ''
+  return new RegExp(`${NO_PROSE}|(?<words>${before}${escapeRegExp(words)}${after})`, 'gv')
 }
 
 /** Null when the words are nowhere outside a token. */
@@ -64,10 +70,13 @@ export function mentionFirstOccurrence(markdown: string, words: string, id: stri
   const lines = markdown.split('\n')
   for (const [i, source] of lines.entries()) {
     const line = parseNoteLine(source)
-    const part = line.inline.filter(part => part.t === 'text').find(({ text }) => pattern.test(text))
-    if (!part) continue
-    part.text = part.text.replace(pattern, () => mention(id, words))
-    return lines.with(i, serializeNoteLine(line)).join('\n')
+    for (const part of line.inline) {
+      const found = part.t === 'text' && [...part.text.matchAll(pattern)].find(({ groups }) => groups!.words)
+      if (!found) continue
+      part.text =
+        part.text.slice(0, found.index) + mention(id, words) + part.text.slice(found.index + words.length)
+      return lines.with(i, serializeNoteLine(line)).join('\n')
+    }
   }
   return null
 }

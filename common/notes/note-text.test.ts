@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { mentionFirstOccurrence } from './apply-suggestion.ts'
 import { conflictCopyTitle } from './note-conflict.ts'
 import { parseNoteDocument, serializeNoteLine } from './note-markup.ts'
-import { noteMarkdownToPlainText, noteTitleFromMarkdown } from './note-text.ts'
+import { noteMarkdownToPlainText, notePreview, noteTitleFromMarkdown } from './note-text.ts'
 
 test.each([
   ['## **Plan** for @[person:a_b|_Ann_ \\] B]', 'Plan for _Ann_ ] B'],
@@ -21,11 +21,17 @@ test.each([
   ['Anné, Ann', 'Anné, @[person:x|Ann]'],
   ['Annさんに聞く', '@[person:x|Ann]さんに聞く'],
   ['Anna', null],
+  ['Ann-Marie', null],
+  [
+    'https://x.org/Ann [Ann](a) mail@Ann.org Ann-san',
+    'https://x.org/Ann [Ann](a) mail@Ann.org @[person:x|Ann]-san',
+  ],
 ])('a mention takes the whole word: %s', (markdown, expected) => {
   expect(mentionFirstOccurrence(markdown, 'Ann', 'person:x')).toBe(expected)
 })
 
 test('titles come from the first line that says something, and a copy is marked once', () => {
   expect(noteTitleFromMarkdown('---\n# Budget, hiring, and the rest', 18)).toBe('Budget, hiring…')
+  expect(notePreview({ markdown: 'Steps\n\n```sh\nnpm start\n```' })).toBe('npm start')
   expect(conflictCopyTitle(conflictCopyTitle('', 'ja'), 'en')).toBe('無題（競合したコピー）')
 })

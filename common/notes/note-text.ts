@@ -50,10 +50,12 @@ export function noteMarkdownToPlainText(markdown: string | null, resolvers?: Ref
     .trim()
 }
 
+const CODE_FENCE = /^(?:```|~~~)[^`]*$/
+
 function meaningfulLines(markdown: string): string[] {
   return parseNoteDocument(markdown)
     .lines.map(line => notePlainLine(line).replace(/\s+/g, ' '))
-    .filter(line => /[^\s\p{P}]/u.test(line))
+    .filter(line => /[^\s\p{P}]/u.test(line) && !CODE_FENCE.test(line))
 }
 
 export function noteTitleFromMarkdown(markdown: string, max = NOTE_TITLE_MAX_CHARS): string {
