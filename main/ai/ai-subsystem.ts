@@ -38,8 +38,7 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
     endpoints,
     webBase: hosts.webBase,
     settings,
-    proxyAvailable: () => backend.proxyAvailable(),
-    getSupabaseBearer: () => backend.getSupabaseBearer(),
+    backend,
   })
   const usageListeners: Array<(report: UsageReport) => void> = []
   const onUsage = (report: UsageReport) => {

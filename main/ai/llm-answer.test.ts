@@ -13,8 +13,7 @@ function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => v
     endpoints: serviceEndpoints({ llmGateway: 'http://provider' } as ServiceHosts),
     webBase: '',
     settings: { getApiKey: async () => 'key-123' },
-    proxyAvailable: () => false,
-    getSupabaseBearer: async () => '',
+    backend: { proxyAvailable: () => false, getSupabaseBearer: async () => '' },
     fetch: fetch as unknown as typeof globalThis.fetch,
   })
   const body = { stream, max_tokens: 32, messages: [] }

@@ -38,8 +38,7 @@ function client({ key, fetch, bearer = async () => TOKEN, now }: Setup = {}) {
     endpoints,
     webBase: base,
     settings,
-    proxyAvailable: () => true,
-    getSupabaseBearer: bearer,
+    backend: { proxyAvailable: () => true, getSupabaseBearer: bearer },
     fetch,
   })
   const llm = new LlmClient({

@@ -1,4 +1,5 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
@@ -16,9 +17,7 @@ export interface LlmGatewayDeps {
   endpoints: ServiceEndpoints
   webBase: string
   settings: Pick<SettingsStore, 'getApiKey'>
-  proxyAvailable: () => boolean
-  /** The live access token; fails when the sign-in has ended. */
-  getSupabaseBearer: () => Promise<string>
+  backend: Pick<BackendApi, 'proxyAvailable' | 'getSupabaseBearer'>
   fetch?: typeof fetch
 }
 
@@ -79,21 +78,21 @@ export class LlmGateway {
   }
 
   async #resolve(): Promise<LlmEndpoint> {
-    const { settings, endpoints, webBase, proxyAvailable, getSupabaseBearer } = this.#deps
+    const { settings, endpoints, webBase, backend } = this.#deps
     const ownKey = (await settings.getApiKey('llmApiKey'))?.trim()
     if (ownKey) return { url: endpoints.llmChatUrl, authHeader: `Bearer ${ownKey}`, byo: true }
-    if (!proxyAvailable())
+    if (!backend.proxyAvailable())
       throw new CodedError('llm_needs_model' satisfies FailureCode, 'LLM API key not configured')
     return {
       url: `${webBase}/api/llm/chat`,
-      authHeader: `Bearer ${await getSupabaseBearer()}`,
+      authHeader: `Bearer ${await backend.getSupabaseBearer()}`,
       byo: false,
     }
   }
 
   /** The relay's address for embeddings, or null without a relay. */
   embedUrl(): string | null {
-    return this.#deps.proxyAvailable() ? `${this.#deps.webBase}/api/llm/embed` : null
+    return this.#deps.backend.proxyAvailable() ? `${this.#deps.webBase}/api/llm/embed` : null
   }
 
   /** Returns a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { MeetingData } from '../../common/meeting.ts'
 import { languageModelRoutes } from '../../local-services/language-model/routes.ts'
 import { Router } from '../../local-services/router.ts'
+import { backendWith } from '../../tests/support/backend.ts'
 import type { Handle } from '../basics/requests.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
@@ -68,8 +69,7 @@ function start() {
       endpoints: serviceEndpoints({ llmGateway: `${base}/models` } as ServiceHosts),
       webBase: base,
       settings: { getApiKey: async () => null },
-      proxyAvailable: () => true,
-      getSupabaseBearer: async () => 'token',
+      backend: backendWith(base),
     }),
     settings: { get: key => settings[key] },
     library,

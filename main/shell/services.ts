@@ -90,7 +90,7 @@ export async function createServices(
     webBase: hosts.webBase,
     device: accounts.device,
     account: account.current,
-    getSupabaseBearer: () => backend.getSupabaseBearer(),
+    backend,
   })
 
   const library = createLibrary(userData, settings, defaultSave)

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJson } from '../../common/values.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
 import type { DeviceContext } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
@@ -13,7 +14,7 @@ export interface AnalyticsDeps {
   userData: string
   account: () => AccountScope
   /** Rejects while signed out. */
-  getSupabaseBearer: () => Promise<string>
+  backend: Pick<BackendApi, 'getSupabaseBearer'>
   deviceContext: () => DeviceContext
   post: PostReport
 }
@@ -53,9 +54,9 @@ export class AnalyticsClient {
   }
 
   async #send(scope: AccountScope, metric: string, options: TrackOptions): Promise<boolean> {
-    const { getSupabaseBearer, deviceContext, post } = this.#deps
+    const { backend, deviceContext, post } = this.#deps
     const { properties = {}, value, valueCurrency } = options
-    const token = await getSupabaseBearer()
+    const token = await backend.getSupabaseBearer()
     scope.signal.throwIfAborted()
     const body = {
       metric,

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { BackendApi } from '../accounts/backend-api.ts'
 import type { Device } from '../accounts/device.ts'
 import { writePrivateFile } from '../accounts/private-file.ts'
 import type { InstallFunnel, SignInMethod } from '../accounts/sign-in-reports.ts'
@@ -27,7 +28,7 @@ export interface InstallTrackerDeps {
   isTestRun: boolean
   userData: string
   device: Pick<Device, 'backendDeviceId' | 'deviceContext'>
-  getSupabaseBearer: () => Promise<string>
+  backend: Pick<BackendApi, 'getSupabaseBearer'>
   recoverDownloadId: () => Promise<RecoveredDownloadId>
   post: PostReport
 }
@@ -93,7 +94,7 @@ export class InstallTracker implements InstallFunnel {
   async signInCompleted(): Promise<void> {
     if (!this.#isOpen) return
     this.#update({ completed: true })
-    const token = await this.#deps.getSupabaseBearer().catch(() => null)
+    const token = await this.#deps.backend.getSupabaseBearer().catch(() => null)
     await this.#send(
       'Sign-In Completed',
       { method: this.#lastMethod },

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { isRecord } from '../../common/values.ts'
 import type { Folders } from '../../platform/folders.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
 import type { Device } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import { packaged } from '../basics/build.ts'
@@ -18,16 +19,16 @@ export interface UsageDeps {
   webBase: string
   device: Device
   account: () => AccountScope
-  getSupabaseBearer: () => Promise<string>
+  backend: Pick<BackendApi, 'getSupabaseBearer'>
 }
 
 /** First in the list of subsystems: see `InstallTracker.bootstrap`. */
-export function createUsageSubsystem({ folders, webBase, device, account, getSupabaseBearer }: UsageDeps) {
+export function createUsageSubsystem({ folders, webBase, device, account, backend }: UsageDeps) {
   const { userData } = folders
   const post = reportPoster(webBase)
   const isEphemeral = Boolean(process.env.PELLWYN_USERDATA_DIR)
   const isTrackingTest = process.env.TAVRINE_TRACKING_TEST === '1'
-  const shared = { userData, getSupabaseBearer, post }
+  const shared = { userData, backend, post }
   const analytics = new AnalyticsClient({
     ...shared,
     enabled: !isEphemeral,
@@ -44,7 +45,7 @@ export function createUsageSubsystem({ folders, webBase, device, account, getSup
   const events = new AccountEventQueue(join(userData, 'telemetry'), async ({ signal }, batch) => {
     const headers = {
       ...(await device.buildDeviceHeaders()),
-      Authorization: `Bearer ${await getSupabaseBearer()}`,
+      Authorization: `Bearer ${await backend.getSupabaseBearer()}`,
     }
     // the token would be the next account's
     signal.throwIfAborted()

@@ -74,7 +74,7 @@ test('a once marker is written only for an accepted report, and for its own acco
     enabled: true,
     userData: folder(),
     account: tracker.current,
-    getSupabaseBearer: async () => 'token',
+    backend: { getSupabaseBearer: async () => 'token' },
     deviceContext: () => ({}) as never,
     post: async () => sent.push(tracker.current().userId) > 1,
   })
@@ -116,7 +116,7 @@ test.each([
       isTestRun: false,
       userData,
       device: { backendDeviceId: () => `device ${launch}`, deviceContext: () => ({}) as never },
-      getSupabaseBearer: async () => 'token',
+      backend: { getSupabaseBearer: async () => 'token' },
       recoverDownloadId: () => recoverDownloadId(userData, 'win32'),
       post: async (_path, body) => sent.push(body as never) > 0,
     })
