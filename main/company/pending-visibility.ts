@@ -34,6 +34,10 @@ export class PendingVisibilityFile {
     return new Map([...(await this.#load())].filter(([, entry]) => entry.userId === userId))
   }
 
+  async belongsToAnother(meetingId: string, userId: string): Promise<boolean> {
+    return ((await this.#load()).get(meetingId)?.userId ?? userId) !== userId
+  }
+
   /** Does nothing when the account has already an entry for that meeting. */
   async add(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
     const entries = await this.#load()

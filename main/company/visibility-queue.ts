@@ -225,6 +225,8 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       if (!scope.userId) return failed('sign_in_required', 401)
       if ((await identity.getMeIfKnown())?.enterprise === false) return failed('not_enterprise', 403)
       const { userId } = scope
+      // a recording that goes on after a change of account stays with whoever began it
+      if (await file.belongsToAnother(meetingId, userId)) return failed('not_found', 404)
       return meetingLock.run(meetingId, async () => {
         const earlier = await pendingOf(meetingId)
         const entry = { userId, choice, at: now(), ...(earlier?.category && { category: earlier.category }) }

@@ -19,6 +19,7 @@ test('a choice waits on disk for its meeting and for its account', async () => {
 
   backend.answer = () => undefined
   const stranger = backend.signIn('bob')
+  expect(await stranger.queueVisibility(MEETING, team)).toMatchObject({ ok: false, error: 'not_found' })
   expect([await stranger.applyPendingVisibility(MEETING), await stranger.pendingVisibility(MEETING)]).toEqual(
     [false, null],
   )
