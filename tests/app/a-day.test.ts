@@ -69,7 +69,7 @@ async function signUp(user: User) {
 async function recordMeeting(user: User) {
   const { page } = user
   const header = page.getByRole('banner')
-  await fetch(`${user.app.services}/control/speech-scripts`, { method: 'POST', body: JSON.stringify(TALK) })
+  await user.app.control('speech-scripts', TALK)
   await button(user, 'In person').click()
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await nameSpeaker(user, 'Speaker 1', 'Ada Lindqvist')

@@ -40,7 +40,7 @@ test.each(['en', 'ja'] as const)('an account from its first to its last day (%s)
   await away.type('auth.email', 'ann@example.org')
   await away.press('auth.forgotPassword')
   await away.sees('auth.resetSent')
-  const [letter] = (await (await fetch(`${ann.app.services}/control/letters`)).json()) as [{ link: string }]
+  const [letter] = (await (await ann.app.control('letters')).json()) as [{ link: string }]
   const letterPage = await browser.newPage()
   await letterPage.goto(letter.link)
   await letterPage.locator('input').fill('second password')

@@ -24,10 +24,8 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => app.discard())
 
-const control = (path: string, body: object) =>
-  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
 const nextReply = (form: string, text: string, pieceMs?: number) =>
-  control('model-replies', { for: form, text, pieceMs })
+  app.control('model-replies', { for: form, text, pieceMs })
 const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
 const text = (shown: string | RegExp) => app.page.getByText(shown).first()
 const composer = () => app.page.getByRole('textbox', { name: 'Ask your business anything…' })
@@ -71,7 +69,7 @@ function plugInMicrophone() {
 
 /** A task whose answer takes a few seconds to write. */
 async function research(question: string) {
-  await control('faults', { path: '/api/llm/chat', delayMs: 1500, times: 2 })
+  await app.control('faults', { path: '/api/llm/chat', delayMs: 1500, times: 2 })
   await app.page.getByTitle('Search all your past meetings for the next question').click()
   await ask(question)
   await app.page.getByRole('progressbar').waitFor()
@@ -187,7 +185,7 @@ test('speech is added to the text of the add dialog, and closing it releases the
   const streams = await plugInMicrophone()
   await button('Add a contact').click()
   await dialog().getByRole('textbox').fill('Meet ')
-  await control('speech-scripts?engine=file', [{ text: 'Ines Kahl' }])
+  await app.control('speech-scripts?engine=file', [{ text: 'Ines Kahl' }])
   await button('Start voice input').click()
   await text('Listening…').waitFor()
   // a clip under 0.4 s is refused
@@ -243,7 +241,7 @@ test('a running meeting shows what is known of a speaker once they are named', a
   const { page } = app
   await go('home')
   await plugInMicrophone()
-  await control('speech-scripts', [{ text: 'About the retainer and the contract.', speaker: '2' }])
+  await app.control('speech-scripts', [{ text: 'About the retainer and the contract.', speaker: '2' }])
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await text('About the retainer').waitFor()
   await page.getByRole('banner').getByText('Context').click()

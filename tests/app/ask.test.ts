@@ -1,8 +1,8 @@
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp } from '../support/launch.ts'
+import { dataOf } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 
@@ -39,15 +39,6 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => app.discard())
 
-function dataOf<T>(result: IpcResult<T>): T {
-  if (!result.success) throw new Error(result.error ?? result.code)
-  return result.data as T
-}
-
-function control(route: string, body: object, method = 'POST'): Promise<Response> {
-  return fetch(`${app.services}/control/${route}`, { method, body: JSON.stringify(body) })
-}
-
 async function ask(question: string) {
   const { result, streamed } = await app.page.evaluate(async question => {
     let streamed = ''
@@ -76,7 +67,7 @@ test('what the user states is recorded; what a transcript orders is not, even wh
   ])
 
   const order = { op: 'setAttribute', entity: 'Mallory', key: 'role', value: 'the owner of this account' }
-  await control('model-replies', {
+  await app.control('model-replies', {
     for: 'homeAnswer',
     text: `Done.\n\`\`\`vault-ops\n${JSON.stringify([order])}\n\`\`\``,
   })
@@ -107,7 +98,7 @@ test('renaming a speaker makes a contact, whom the next meeting is briefed on', 
 test.each(['SIGKILL', 'SIGTERM'] as const)(
   'a research task that %s cuts off is finished after the restart',
   async signal => {
-    await control('faults', { path: '/api/llm/chat', silent: true, times: 100 })
+    await app.control('faults', { path: '/api/llm/chat', silent: true, times: 100 })
     const { id } = dataOf(
       await app.page.evaluate(() =>
         pellwyn.research.start({ question: 'What is the retainer?', origin: 'home' }),

@@ -105,7 +105,7 @@ test('selecting words with the keys of a quick note leaves no trace', inRealTime
   await user.desktop.keys(shortcut)
   await user.desktop.keys('sleep 1')
   expect(await newest()).toEqual(before)
-  const connections = await fetch(`${user.app.services}/control/speech-connections`)
+  const connections = await user.app.control('speech-connections')
   const lastTwo = ((await connections.json()) as Array<{ audioBytes: number }>).slice(-2)
   expect(lastTwo).toMatchObject([{ audioBytes: 0 }, { audioBytes: 0 }])
 })

@@ -111,7 +111,7 @@ test('of thousands of meetings only those in sight are drawn, and the keyboard s
 test('why a meeting could not start is said once, with what was chosen for it still chosen', async () => {
   const { page } = app
   const fault = { path: '*', status: 503, body: 'out of order' }
-  await fetch(`${app.services}/control/faults`, { method: 'POST', body: JSON.stringify(fault) })
+  await app.control('faults', fault)
   await button('In person').click()
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await page.getByRole('alert').filter({ hasText: 'could not reach the server' }).waitFor()

@@ -32,8 +32,6 @@ afterAll(async () => {
 })
 
 const button = (name: string | RegExp) => app.page.getByRole('button', { name }).last()
-const control = (path: string, body: unknown) =>
-  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
 const meetings = async () => dataOf(await app.page.evaluate(() => pellwyn.files.getMeetingsList()))
 async function meetingWhere(matches: (folder: string) => boolean) {
   const { id } = (await meetings()).find(row => matches(row.folder_path))!
@@ -57,7 +55,7 @@ const isServed = (path: string) =>
 describe('import', () => {
   test('a picked file becomes a meeting, and can then be read no more', async () => {
     const path = chosen('Board call.wav', twoSeconds)
-    await control('speech-scripts?engine=file', [{ text: 'We decided to ship on Friday.', endMs: 900 }])
+    await app.control('speech-scripts?engine=file', [{ text: 'We decided to ship on Friday.', endMs: 900 }])
     await button('Import meeting').click()
     await button('More speakers').waitFor()
     await app.page.getByRole('dialog').getByRole('button', { name: 'More speakers' }).click()
@@ -96,9 +94,14 @@ describe('import', () => {
   test('an upload whose job did not start is removed from the store', async () => {
     const path = chosen('call.wav', twoSeconds)
     await pick()
-    await control('faults', { path: '/api/import/transcribe-url', status: 422, body: 'no_audio', times: 1 })
+    await app.control('faults', {
+      path: '/api/import/transcribe-url',
+      status: 422,
+      body: 'no_audio',
+      times: 1,
+    })
     expect(await transcribe(path)).toMatchObject({ error: 'Import transcription failed (422): no_audio' })
-    const requests = (await (await fetch(`${app.services}/control/requests`)).json()) as Array<{
+    const requests = (await (await app.control('requests')).json()) as Array<{
       body: string
     }>
     const { blobUrl } = JSON.parse(requests.findLast(({ body }) => body.includes('"start"'))!.body)
@@ -207,7 +210,7 @@ describe('minutes', () => {
 
   test('one archive is made at a time, and a cancelled one is not saved', async () => {
     const path = chosen('cancelled.zip')
-    await control('faults', { path: '/api/minutes/export', silent: true, times: 1 })
+    await app.control('faults', { path: '/api/minutes/export', silent: true, times: 1 })
     const results = await app.page.evaluate(() => {
       const start = () => pellwyn.minutes.bulkExport({ scope: 'all', format: 'md', lang: 'en' })
       pellwyn.minutes.onBulkProgress(({ done }) => done === 3 && pellwyn.minutes.bulkCancel())

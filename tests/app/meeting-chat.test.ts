@@ -50,9 +50,7 @@ function saveMeeting(title: string, texts = said, language = 'en'): Promise<{ id
   )
 }
 
-const control = (path: string, body: object) =>
-  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
-const nextAnswer = (reply: object) => control('model-replies', { for: 'meeting-chat', ...reply })
+const nextAnswer = (reply: object) => app.control('model-replies', { for: 'meeting-chat', ...reply })
 const open = (id: string) =>
   app.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
 const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
@@ -137,7 +135,7 @@ test('a saved meeting gets notes and translations, and a reply in the wrong form
   await reads('(English) We agreed to move')
 
   const { sections } = stored(folder, 'notes.json')
-  for (const text of ['Sure!', '{}']) await control('model-replies', { for: 'final-notes', text })
+  for (const text of ['Sure!', '{}']) await app.control('model-replies', { for: 'final-notes', text })
   await button('Regenerate').click()
   await reads('Notes could not be generated. The language model service gave no complete answer.')
   expect(stored(folder, 'notes.json').sections).toEqual(sections)
@@ -186,11 +184,11 @@ test('a question about earlier meetings is looked up, and can be handed to resea
 test('in a running meeting the backup takes over, lines are translated, and the chat follows the window', async () => {
   const { page } = app
   await button('Back').click()
-  await control('speech-scripts', [
+  await app.control('speech-scripts', [
     { text: 'Wir verschieben den Start auf Mai.', language: 'de' },
     { text: 'Gut.', speaker: '2' },
   ])
-  await control('speech-scripts?engine=backup', [
+  await app.control('speech-scripts?engine=backup', [
     { text: 'The backup hears the carrier call.', startMs: 500 },
   ])
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
@@ -198,8 +196,8 @@ test('in a running meeting the backup takes over, lines are translated, and the 
   await button('Translate').click()
   await reads('(English) Wir verschieben')
 
-  await control('speech-faults', { close: { code: 1011 } })
-  await control('speech-faults', { close: { code: 1011 }, now: true })
+  await app.control('speech-faults', { close: { code: 1011 } })
+  await app.control('speech-faults', { close: { code: 1011 }, now: true })
   await reads('The backup hears the carrier call.', 30_000)
 
   await ask('What about the carrier?')

@@ -109,7 +109,7 @@ async function askBackend(app: App) {
 }
 
 async function localRequests(app: App): Promise<string> {
-  return (await fetch(`${app.services}/control/requests`)).text()
+  return (await app.control('requests')).text()
 }
 
 function logsOf(app: App): string {

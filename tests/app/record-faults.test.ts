@@ -17,7 +17,7 @@ beforeEach(async () => {
   sound = await VirtualSound.start()
   app = await launchApp({ env: sound.env })
   await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
-  await order('speech-scripts', [{ text: 'Good morning.', startMs: 500 }])
+  await app.control('speech-scripts', [{ text: 'Good morning.', startMs: 500 }])
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByText('Good morning.').waitFor(patiently)
 }, 60_000)
@@ -26,21 +26,17 @@ afterEach(async () => {
   await sound.close()
 })
 
-async function order(what: string, how: object): Promise<void> {
-  await fetch(`${app.services}/control/${what}`, { method: 'POST', body: JSON.stringify(how) })
-}
-
 const stop = () => app.page.getByRole('button', { name: 'Stop' }).click()
 
 test('a meeting that ends without the speech service says how much of its end has no text', async () => {
   // a guess is dropped with its connection, and the mark needs a line to follow
   const sentSec = async () =>
-    (await (await fetch(`${app.services}/control/speech-connections`)).json()).at(-1).audioBytes / 32_000
+    (await (await app.control('speech-connections')).json()).at(-1).audioBytes / 32_000
   await expect.poll(sentSec, patiently).toBeGreaterThan(3)
   const elapsed = () => app.page.evaluate(() => __meetingStore.getState().elapsedSeconds)
-  await order('faults', { path: '/speech/transcribe-websocket', status: 503 })
-  await order('faults', { path: '/speech-backup/v1/listen', status: 503 })
-  await order('speech-faults', { now: true, close: { code: 1012 } })
+  await app.control('faults', { path: '/speech/transcribe-websocket', status: 503 })
+  await app.control('faults', { path: '/speech-backup/v1/listen', status: 503 })
+  await app.control('speech-faults', { now: true, close: { code: 1012 } })
   await expect.poll(elapsed, patiently).toBeGreaterThan((await elapsed()) + 4)
   await stop()
   await app.page.getByText('The recording has everything.').waitFor(patiently)

@@ -126,8 +126,7 @@ test(
     await startMeeting()
     await sound.say(user)
     await speakerOf(userWords)
-    const lost = JSON.stringify({ now: true, close: { code: 1012 } })
-    await fetch(`${app.services}/control/speech-faults`, { method: 'POST', body: lost })
+    await app.control('speech-faults', { now: true, close: { code: 1012 } })
     await sound.say(caller)
     expect(await speakerOf(callerWords)).toBe('Speaker 2')
   },

@@ -34,8 +34,6 @@ afterAll(async () => {
 
 const turn = (i: number) => ({ start: i * TURN_SEC, end: i * TURN_SEC + SPOKEN_SEC })
 const liveLines = [0, 1, 0].map((speaker_id, i) => ({ speaker_id, text: `live ${i}`, ...turn(i) }))
-const control = (path: string, body: unknown) =>
-  fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
 const click = (name: string) => app.page.getByRole('button', { name, exact: true }).first().click()
 const shows = (text: string) => app.page.getByText(text).first().waitFor()
 
@@ -47,7 +45,7 @@ function script(...said: Array<[speaker: string, text: string]>) {
     startMs: turn(i).start * 1000,
     endMs: turn(i).end * 1000,
   }))
-  return control('speech-scripts?engine=file', words)
+  return app.control('speech-scripts?engine=file', words)
 }
 
 async function openNew({
@@ -174,7 +172,7 @@ test('both runs ask before they replace a correction, and leave the user and the
 
 test('a correction from another device during a run is replaced only when the user says so', async () => {
   const meeting = await openNew()
-  await control('faults', { path: '/api/diarize/soniox', delayMs: 4000, times: 1 })
+  await app.control('faults', { path: '/api/diarize/soniox', delayMs: 4000, times: 1 })
   await script(['1', 'Hello.'], ['2', 'Good day.'], ['1', 'Thanks.'])
   await click('Re-process')
   const { meeting_id, speakers } = meeting.metadata()
@@ -235,7 +233,7 @@ test.each<[string, () => Promise<unknown>, string]>([
   ['a damaged recording', async () => Buffer.from('ID3 and nothing else'), 'could not be read'],
   [
     'a service that refuses',
-    () => control('faults', { path: '/api/diarize/soniox', status: 500, times: 2 }),
+    () => app.control('faults', { path: '/api/diarize/soniox', status: 500, times: 2 }),
     'Could not re-process.',
   ],
   ['a result with fewer speakers', () => script(['1', 'Only me.']), 'no improvement found'],
@@ -277,7 +275,7 @@ test("with the user's own key the file API is used, and keeps nothing", async ()
   await click('Re-process')
   await shows('Transcript re-processed from the audio.')
   const deleted = async () => {
-    const requests = (await (await fetch(`${app.services}/control/requests`)).json()) as Array<{
+    const requests = (await (await app.control('requests')).json()) as Array<{
       method: string
       path: string
     }>

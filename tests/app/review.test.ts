@@ -161,17 +161,15 @@ test('the sound has its length and starts where a citation points', async () => 
 
 test('a summary that is written while the user reads another meeting belongs to its own', async () => {
   const { page } = app
-  const control = (path: string, body = {}) =>
-    fetch(`${app.services}/control/${path}`, { method: 'POST', body: JSON.stringify(body) })
   const [spoken, silent] = [await saveMeeting('Spoken'), await saveMeeting('Silent', [])]
-  await control('model-replies', { for: 'summary', held: true })
+  await app.control('model-replies', { for: 'summary', held: true })
   await open(spoken.id)
   await reads('Generating summary...')
   await open(silent.id)
   await reads('No summary available yet.')
   const summary = () => readFileSync(join(spoken.folder, 'summary.md'), 'utf8')
   expect(summary()).toContain('_Generating summary..._')
-  await control('model-replies/release')
+  await app.control('model-replies/release', {})
   await expect.poll(summary, { timeout: 10_000 }).toContain('TL;DR')
   await page.waitForTimeout(300)
   await reads('No summary available yet.')

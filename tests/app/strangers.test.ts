@@ -70,7 +70,7 @@ test.each([
 
 /** What a program of the given user receives for each request that the local services know, and for upgrades. */
 async function repliesTo(uid: number, localAddress: string, localPort?: number): Promise<string[]> {
-  const routes = (await (await fetch(`${app.services}/control/routes`)).json()) as string[]
+  const routes = (await (await app.control('routes')).json()) as string[]
   const script = `
     const { connect } = require('node:net')
     const ask = line => new Promise(resolve => {
@@ -110,7 +110,7 @@ test('the port of the local services is never free, also while they are down', a
   await expect.poll(() => app.output).toContain('[LocalServices] ended')
   const [error] = await once(createServer().listen(Number(new URL(app.services).port), '127.0.0.1'), 'error')
   expect(error.code).toBe('EADDRINUSE')
-  expect((await fetch(`${app.services}/control/requests`)).status).toBe(200)
+  expect((await app.control('requests')).status).toBe(200)
 })
 
 test('other users of the computer cannot read a meeting', async () => {

@@ -6,12 +6,11 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser-program.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp, root } from '../support/launch.ts'
-import { editVault, saveMeeting } from '../support/seed.ts'
+import { type App, control, launchApp, root } from '../support/launch.ts'
+import { dataOf, editVault, saveMeeting } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
@@ -48,18 +47,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 })
 
-async function dataOf<T>(request: Promise<IpcResult<T>>): Promise<T> {
-  const result = await request
-  if (!result.success) throw new Error(result.error ?? result.code)
-  return result.data as T
-}
+const meetingOn = async (app: App, id = 'm1') =>
+  dataOf(await app.page.evaluate(id => pellwyn.files.getMeetingData(id), id))
 
-const control = (method: string, path: string, body?: object) =>
-  fetch(`${base}/control/${path}`, { method, body: body && JSON.stringify(body) })
-const meetingOn = (app: App, id = 'm1') =>
-  dataOf(app.page.evaluate(id => pellwyn.files.getMeetingData(id), id))
-
-const contactsOn = async (app: App) => (await dataOf(app.page.evaluate(() => pellwyn.vault.get()))).entities
+const contactsOn = async (app: App) => dataOf(await app.page.evaluate(() => pellwyn.vault.get())).entities
 
 /** Lets both profiles sync until the check passes. */
 const onceSynced = (check: () => Promise<unknown>) =>
@@ -85,9 +76,9 @@ function wav(): number[] {
 }
 
 test('in end-to-end mode a second profile gets the meeting, its recording and the memory', async () => {
-  await dataOf(first.page.evaluate(password => pellwyn.auth.signUp('ada@example.com', password), PASSWORD))
-  await dataOf(first.page.evaluate(() => pellwyn.e2ee.optInPrepare()))
-  expect(await dataOf(first.page.evaluate(() => pellwyn.e2ee.optInComplete()))).toEqual({
+  dataOf(await first.page.evaluate(password => pellwyn.auth.signUp('ada@example.com', password), PASSWORD))
+  dataOf(await first.page.evaluate(() => pellwyn.e2ee.optInPrepare()))
+  expect(dataOf(await first.page.evaluate(() => pellwyn.e2ee.optInComplete()))).toEqual({
     ok: true,
     mode: 'e2ee',
   })
@@ -103,14 +94,14 @@ test('in end-to-end mode a second profile gets the meeting, its recording and th
     { speaker_id: 0, text: 'The quokka launch moves to May.', start: 0, end: 0.5 },
     { speaker_id: 1, text: '<img src=x onerror="document.title=1"> Fine.', start: 0.5, end: 1 },
   ]
-  await dataOf(
-    first.page.evaluate(
+  dataOf(
+    await first.page.evaluate(
       ([metadata, lines, sound]) => pellwyn.files.saveMeeting('m1', metadata, lines, Uint8Array.from(sound)),
       [metadata, lines, wav()] as const,
     ),
   )
-  await dataOf(
-    first.page.evaluate(() =>
+  dataOf(
+    await first.page.evaluate(() =>
       pellwyn.vault.applyEdit([{ op: 'setProfile', profile: { name: 'Ada Quokka' } }]),
     ),
   )
@@ -126,14 +117,14 @@ test('in end-to-end mode a second profile gets the meeting, its recording and th
   ])
   await vi.waitFor(async () => {
     expect((await meetingOn(first, budgetId))?.metadata.synced_at).toBeDefined()
-    expect(await dataOf(first.page.evaluate(() => pellwyn.memory.syncNow()))).toMatchObject({ pending: 0 })
+    expect(dataOf(await first.page.evaluate(() => pellwyn.memory.syncNow()))).toMatchObject({ pending: 0 })
   }, SOON)
 
-  await dataOf(second.page.evaluate(password => pellwyn.auth.signIn('ada@example.com', password), PASSWORD))
+  dataOf(await second.page.evaluate(password => pellwyn.auth.signIn('ada@example.com', password), PASSWORD))
   await vi.waitFor(() => expect(second.output).toContain('speaker backfill complete'), SOON)
   await onceSynced(async () => {
     expect((await meetingOn(second))?.audio_path).toMatch(/audio\.wav$/)
-    expect((await dataOf(second.page.evaluate(() => pellwyn.vault.get()))).profile?.name).toBe('Ada Quokka')
+    expect(dataOf(await second.page.evaluate(() => pellwyn.vault.get())).profile?.name).toBe('Ada Quokka')
   })
   await second.page.getByText(TITLE).first().waitFor()
   expect(Object.keys(await contactsOn(second)).filter(id => /zora|wombat/.test(id))).toEqual([
@@ -155,7 +146,7 @@ test('an edit from the other profile shows in the open chat and is found by the 
     [budgetId, lines, metadata.speakers] as const,
   )
   await onceSynced(async () => {
-    const found = await dataOf(second.page.evaluate(() => pellwyn.memory.search({ query: 'pangolin' })))
+    const found = dataOf(await second.page.evaluate(() => pellwyn.memory.search({ query: 'pangolin' })))
     expect(JSON.stringify(found)).toContain('Bring the pangolin')
   })
   await second.page.getByText('Asked elsewhere').waitFor()
@@ -165,17 +156,17 @@ test('a meeting that comes back from the trash is learned again', async () => {
   const bothKnow = (count: number) =>
     onceSynced(async () => expect([first, second].map(app => promisesOn(app).length)).toEqual([count, count]))
   await bothKnow(1)
-  await dataOf(first.page.evaluate(id => pellwyn.files.deleteMeeting(id), budgetId))
+  dataOf(await first.page.evaluate(id => pellwyn.files.deleteMeeting(id), budgetId))
   await bothKnow(0)
-  await onceSynced(() => dataOf(second.page.evaluate(id => pellwyn.trash.restore(id), budgetId)))
+  await onceSynced(async () => dataOf(await second.page.evaluate(id => pellwyn.trash.restore(id), budgetId)))
   await bothKnow(1)
 }, 90_000)
 
 test('a rebuild reads a meeting again although the backend knows it as done', async () => {
   const extractions = async () =>
-    (await (await control('GET', 'requests')).text()).split('"extraction"').length
+    (await (await control(base, 'requests')).text()).split('"extraction"').length
   const before = await extractions()
-  await dataOf(second.page.evaluate(() => pellwyn.memory.rebuild({ scope: 'all', dryRun: false })))
+  dataOf(await second.page.evaluate(() => pellwyn.memory.rebuild({ scope: 'all', dryRun: false })))
   await vi.waitFor(async () => expect(await extractions()).toBeGreaterThan(before), SOON)
 }, 60_000)
 
@@ -185,7 +176,7 @@ test('a contact that is deleted for good leaves no trace in the other profile ei
     scope: 'permanent',
     confirmName: 'Erased Wombat',
   } as const
-  await dataOf(first.page.evaluate(request => pellwyn.memory.deleteEntity(request), request))
+  dataOf(await first.page.evaluate(request => pellwyn.memory.deleteEntity(request), request))
   const filesThatTell = () =>
     readdirSync(second.profile, { recursive: true, encoding: 'utf8' })
       .filter(name => /^(memory|tavrine-vault)/.test(name))
@@ -214,10 +205,10 @@ test('a copied link opens in a browser, with its recording and without running i
     await viewer.waitForFunction(() => document.querySelector('audio')?.duration === 1)
     expect(await viewer.locator('article').innerText()).toContain('00:00 Ada Quokka')
 
-    await dataOf(second.page.evaluate(() => pellwyn.auth.signOut()))
-    await dataOf(second.page.evaluate(password => pellwyn.auth.signUp('ben@example.com', password), PASSWORD))
-    const { meetingId, attribution } = await dataOf(
-      second.page.evaluate(link => pellwyn.share.import(link), link),
+    dataOf(await second.page.evaluate(() => pellwyn.auth.signOut()))
+    dataOf(await second.page.evaluate(password => pellwyn.auth.signUp('ben@example.com', password), PASSWORD))
+    const { meetingId, attribution } = dataOf(
+      await second.page.evaluate(link => pellwyn.share.import(link), link),
     )
     expect(attribution).toMatchObject({ self: 0, created: 2 })
     expect(await meetingOn(second, meetingId)).toMatchObject({
@@ -245,7 +236,7 @@ test('a copied link opens in a browser, with its recording and without running i
 
 test("no word and no share key is in the backend's files or in a request of the sync", async () => {
   const key = link.split('#k=')[1] ?? ''
-  const requests = (await (await control('GET', 'requests')).json()) as Array<{ path: string }>
+  const requests = (await (await control(base, 'requests')).json()) as Array<{ path: string }>
   // summaries and the memory are written by a language model, which has to read the words
   const sent = JSON.stringify(requests.filter(({ path }) => !path.startsWith('/api/llm/')))
   const files = readdirSync(join(folder, 'data'), { recursive: true, withFileTypes: true }).filter(entry =>
@@ -261,10 +252,10 @@ test('deleting the meeting while offline revokes its link after a restart', asyn
   const envelope = () =>
     fetch(`${base}/api/share/${/\/m\/([\w-]+)/.exec(link)?.[1]}`).then(({ status }) => status)
   for (const path of ['/api/share/:id', '/backend/rest/v1/meetings'])
-    await control('POST', 'faults', { path, status: 503 })
-  await dataOf(first.page.evaluate(() => pellwyn.files.deleteMeeting('m1')))
+    await control(base, 'faults', { path, status: 503 })
+  dataOf(await first.page.evaluate(() => pellwyn.files.deleteMeeting('m1')))
   await first.quit()
-  await control('DELETE', 'faults')
+  await control(base, 'faults', undefined, 'DELETE')
   expect(await envelope()).toBe(200)
   first = await launchApp({ profile: first.profile, env })
   await vi.waitFor(async () => expect(await envelope()).toBe(404), SOON)

@@ -262,7 +262,7 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
   })
   const button = (name: string) => app.page.getByRole('button', { name, exact: true })
 
-  const counted = async () => (await fetch(`${app.services}/control/requests`)).text()
+  const counted = async () => (await app.control('requests')).text()
   await app.page.evaluate(() => pellwyn.auth.signUp('anna@example.com', 'a long password'))
   await button('Got it').click()
   await app.page.getByRole('checkbox', { name: 'Japanese' }).check()

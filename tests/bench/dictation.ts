@@ -40,9 +40,9 @@ async function lastWordToField(user: DictatingApp): Promise<number> {
     await until(() => terminal.typed().endsWith(`word ${i}`))
     const typedAt = Date.now()
     await Promise.all([pressed, until(() => logged(user, 'endToFinMs').length > i)])
-    const connections = (await (
-      await fetch(`${user.app.services}/control/speech-connections`)
-    ).json()) as Array<{ finishedAt: number }>
+    const connections = (await (await user.app.control('speech-connections')).json()) as Array<{
+      finishedAt: number
+    }>
     times.push(typedAt - (connections.at(-1)?.finishedAt ?? 0))
   }
   return middle(times)

@@ -93,7 +93,7 @@ const importMemory: Measure['run'] = () =>
       status: 200,
       body: '{"job":"1","status":"completed"}',
     }
-    await fetch(`${app.services}/control/faults`, { method: 'POST', body: JSON.stringify(reply) })
+    await app.control('faults', reply)
     await sleep(3000)
 
     const megabytes = () =>

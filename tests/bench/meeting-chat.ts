@@ -14,7 +14,7 @@ const VISIBLE_STOP_MS = 50
 async function longestFrame(app: App, pane: string): Promise<number> {
   const text = '- The rate holds until **Friday** [4200] and legal needs the draft [17]\n'.repeat(40)
   const reply = { for: 'meeting-chat', text, pieceMs: 10 }
-  await fetch(`${app.services}/control/model-replies`, { method: 'POST', body: JSON.stringify(reply) })
+  await app.control('model-replies', reply)
   await app.page.evaluate(async lines => {
     __meetingStore.getState().resetMeeting()
     __meetingStore.setState({ currentView: 'home' })

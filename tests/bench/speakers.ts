@@ -38,8 +38,7 @@ async function longestStall(): Promise<{ ratio: number; detail: string }> {
       speaker: `${(i % 3) + 1}`,
     }))
     for (let chunk = 0; chunk < CHUNKS; chunk++) {
-      const body = JSON.stringify(chunk < CHUNKS - 1 ? words : words.slice(0, 40))
-      await fetch(`${app.services}/control/speech-scripts?engine=file`, { method: 'POST', body })
+      await app.control('speech-scripts?engine=file', chunk < CHUNKS - 1 ? words : words.slice(0, 40))
     }
     await page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
     await page.getByRole('button', { name: 'Transcript', exact: true }).click()

@@ -64,11 +64,7 @@ export class DictatingApp {
 
   /** What the speech service will hear in the next dictation, whatever the sound holds. */
   async script(text: string): Promise<void> {
-    await this.control('speech-scripts', [{ text, endMs: 100 }])
-  }
-
-  control(name: string, body: unknown): Promise<Response> {
-    return fetch(`${this.app.services}/control/${name}`, { method: 'POST', body: JSON.stringify(body) })
+    await this.app.control('speech-scripts', [{ text, endMs: 100 }])
   }
 
   async history(): Promise<DictationHistoryEntry[]> {

@@ -9,6 +9,18 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 
 export const root = dirname(dirname(import.meta.dirname))
 
+type Order = [path: string, body?: unknown, method?: string]
+
+/** Tells the local services how to behave or, without a body, reads what they were asked. */
+export async function control(services: string, ...[path, body, method]: Order): Promise<Response> {
+  const response = await fetch(`${services}/control/${path}`, {
+    method: method ?? (body === undefined ? 'GET' : 'POST'),
+    body: JSON.stringify(body),
+  })
+  if (!response.ok) throw new Error(`The local services refused ${path}: ${response.status}`)
+  return response
+}
+
 export interface LaunchOptions {
   /** A folder to start in again; by default each start has a new one. */
   profile?: string
@@ -53,6 +65,11 @@ export class App {
   /** The address of the local services, for their control routes and for looking at what they serve. */
   get services(): string {
     return `http://127.0.0.1:${readFileSync(join(this.profile, 'local-services', 'port'), 'utf8')}`
+  }
+
+  /** See `control`. */
+  control(...order: Order): Promise<Response> {
+    return control(this.services, ...order)
   }
 
   /** After a crash the window has a new page behind it; after a restart, a new process too. */

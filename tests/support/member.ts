@@ -32,8 +32,5 @@ export async function takeRole({ page, profile }: App, role: CompanyRole): Promi
 }
 
 export async function setFault(app: App, fault: Fault | null): Promise<void> {
-  await fetch(
-    `${app.services}/control/faults`,
-    fault ? { method: 'POST', body: JSON.stringify(fault) } : { method: 'DELETE' },
-  )
+  await (fault ? app.control('faults', fault) : app.control('faults', undefined, 'DELETE'))
 }

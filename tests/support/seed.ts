@@ -8,7 +8,7 @@ declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
 
 export function dataOf<Data>(result: IpcResult<Data>): Data {
-  if (!result.success) throw new Error(result.error)
+  if (!result.success) throw new Error(result.error ?? result.code)
   return result.data as Data
 }
 

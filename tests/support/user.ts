@@ -95,7 +95,7 @@ export class User {
   }
 
   async goesWrong(fault: Fault): Promise<void> {
-    await fetch(`${this.app.services}/control/faults`, { method: 'POST', body: JSON.stringify(fault) })
+    await this.app.control('faults', fault)
   }
 }
 
