@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { readMeeting } from '../../common/company/meetings.ts'
+import { MEETING, MEMBER, refused, testBackend } from '../../tests/support/company-client.ts'
 import { LlmReplyError } from '../ai/llm-gateway.ts'
 import { companyMeetingTranscript } from './meeting-chat.ts'
 import { summaryFollowUps, summaryGist } from './summary-gist.ts'
-import { MEETING, MEMBER, refused, testBackend } from './test-client.ts'
 
 afterEach(() => vi.useRealTimers())
 

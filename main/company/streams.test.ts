@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { CompanyChatMessage, CompanyChatPush } from '../../common/company/chat-events.ts'
-import { refused, testBackend } from './test-client.ts'
+import { refused, testBackend } from '../../tests/support/company-client.ts'
 
 afterEach(() => vi.useRealTimers())
 

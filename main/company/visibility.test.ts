@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
-import { MEETING, MEMBER, refused, testBackend } from './test-client.ts'
+import { MEETING, MEMBER, refused, testBackend } from '../../tests/support/company-client.ts'
 
 const team: VisibilityChoice = { visibility: 'team', participants: [] }
 const onlyMe: VisibilityChoice = { visibility: 'participants', participants: [] }

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
+import { openTestVault } from '../../tests/support/vault.ts'
 import type { MemoryBridge } from './ports.ts'
-import { openTestVault } from './test-vault.ts'
 
 const person = (name: string): VaultOp => ({ op: 'upsertEntity', kind: 'person', name })
 const names = ({ entities }: VaultStore) => Object.values(entities).map(({ name }) => name)

@@ -9,11 +9,11 @@ import { openMemoryDb } from '../../main/memory/db/open.ts'
 import { yieldToEventLoop } from '../../main/memory/db/time-slices.ts'
 import { runIndex } from '../../main/memory/jobs/run-index.ts'
 import { search } from '../../main/memory/search/search.ts'
-import { openTestMemory } from '../../main/memory/test-memory.ts'
 import { runEmbed } from '../../main/memory/vectors/embed-jobs.ts'
 import { int8Cosine, quantizeVector } from '../../main/memory/vectors/quantize.ts'
 import { loadVectorCache } from '../../main/memory/vectors/vector-store.ts'
 import { generatedLibrary, PEOPLE, word } from '../memory/generated-meetings.ts'
+import { openTestMemory } from '../support/memory.ts'
 import { type Measure, middle, milliseconds } from './measure.ts'
 
 const MEETINGS = 1_000

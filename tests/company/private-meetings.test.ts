@@ -2,9 +2,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
-import { MEMBER, refused, testBackend } from '../../main/company/test-client.ts'
 import { saveImportedMeeting } from '../../main/import/meeting-importer.ts'
 import { type Library, openLibrary } from '../library/open-library.ts'
+import { MEMBER, refused, testBackend } from '../support/company-client.ts'
 
 const [FIRST, SECOND, NEW] = [1, 2, 3].map(n => `${n}1111111-1111-4111-8111-111111111111`) as [
   string,

@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { openMemoryDb } from '../../main/memory/db/open.ts'
 import { finalUtterances, segmentTranscript } from '../../main/memory/indexing/segments.ts'
-import { meetingDataOf } from '../../main/memory/test-memory.ts'
+import { meetingDataOf } from '../support/memory.ts'
 import { generatedMeeting } from './generated-meetings.ts'
 
 const MEETINGS = 120

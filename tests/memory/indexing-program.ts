@@ -1,5 +1,5 @@
 import { openMemoryDb } from '../../main/memory/db/open.ts'
-import { openTestMemory } from '../../main/memory/test-memory.ts'
+import { openTestMemory } from '../support/memory.ts'
 import { generatedLibrary } from './generated-meetings.ts'
 
 // Indexes a generated library into the database that it is given, saying so at each meeting; the test kills it.

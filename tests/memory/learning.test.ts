@@ -5,7 +5,7 @@ import { undo } from '../../main/memory/edits/undo.ts'
 import { runExtract } from '../../main/memory/extraction/extract-meeting.ts'
 import { decideProposal, listProposals } from '../../main/memory/review/proposals.ts'
 import { isUndecided } from '../../main/memory/rows/proposals.ts'
-import { openTestMemory, type TestMeeting } from '../../main/memory/test-memory.ts'
+import { openTestMemory, type TestMeeting } from '../support/memory.ts'
 
 const MEETINGS: TestMeeting[] = [
   {

@@ -1,7 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
-import { openTestVault } from '../test-vault.ts'
+import { openTestVault } from '../../../tests/support/vault.ts'
 import { ChatHistoryStore } from './chat-history-store.ts'
 import { HomeChat } from './home-chat.ts'
 import { chunkTranscript } from './retrieval-index.ts'

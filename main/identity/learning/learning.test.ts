@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { openTestVault } from '../../../tests/support/vault.ts'
 import { cleanupApply, cleanupScan } from '../cleanup/cleanup.ts'
 import { createPeopleContext } from '../people/people-context.ts'
-import { openTestVault } from '../test-vault.ts'
 import { MeetingExtraction } from './meeting-extraction.ts'
 import { createFromText, smartNote } from './note-capture.ts'
 import { SpeakerBackfill } from './speaker-backfill.ts'

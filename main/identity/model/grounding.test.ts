@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import { openTestVault } from '../test-vault.ts'
+import { openTestVault } from '../../../tests/support/vault.ts'
 import { opMatchesUserMessage } from './grounding.ts'
 
 const role = (value: string): VaultOp => ({ op: 'setAttribute', entity: 'Dana Whitlock', key: 'role', value })

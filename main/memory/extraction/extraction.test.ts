@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { TEST_NOW } from '../../../tests/support/memory.ts'
+import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { merge, unmerge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { needsExtraction } from '../context/queue-work.ts'
@@ -13,9 +15,7 @@ import { pendingCompletionIds } from '../rows/proposals.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
-import { TEST_NOW } from '../test-memory.ts'
 import { runExtract } from './extract-meeting.ts'
-import { fact, promise, type Said, scripted } from './test-readings.ts'
 
 test('hearsay about the user is dropped, a past job is no current one, and a person has no status', async () => {
   const { hold, items } = await scripted()

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
+import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
 import { runExtract } from './extract-meeting.ts'
-import { fact, promise, type Said, scripted } from './test-readings.ts'
 
 const ANNA = 'person:anna-berg'
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { openTestMemory } from '../../../tests/support/memory.ts'
 import type { LlmUsage } from '../../ai/llm-usage.ts'
 import { merge, unmerge } from '../contacts/merge.ts'
 import type { ItemRow } from '../db/row-types.ts'
@@ -6,7 +7,6 @@ import { retractItem } from '../edits/items.ts'
 import { decideProposal, listProposals } from '../review/proposals.ts'
 import { isUndecided } from '../rows/proposals.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
-import { openTestMemory } from '../test-memory.ts'
 import { runExtract } from './extract-meeting.ts'
 
 type Entry = Record<string, unknown> & { u: number }

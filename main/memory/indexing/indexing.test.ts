@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { openTestMemory } from '../../../tests/support/memory.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { search } from '../search/search.ts'
-import { openTestMemory } from '../test-memory.ts'
 import { findMentions } from './mentions.ts'
 import { segmentTranscript, spokenText } from './segments.ts'
 

@@ -5,9 +5,9 @@ import {
   noteListUpdate,
   noteRowVersion,
 } from '../../../common/notes/note-list-update.ts'
+import { openTestMemory } from '../../../tests/support/memory.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
-import { openTestMemory } from '../test-memory.ts'
 import { collectMeetingActions } from './meeting-actions.ts'
 import { notesSearch } from './note-search.ts'
 import { noteGet, notesBacklinks, notesList, notesTasks } from './note-views.ts'

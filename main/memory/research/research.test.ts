@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ResearchStartRequest, ResearchStatus } from '../../../common/memory/research.ts'
+import { openTestMemory } from '../../../tests/support/memory.ts'
+import { type Script, scriptedModel, untilAborted } from '../../../tests/support/scripted-model.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { setMeta } from '../db/meta.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
-import { openTestMemory } from '../test-memory.ts'
 import { researchRunner, startResearch } from './research.ts'
 import { fallbackResearchPlan, parseResearchPlan } from './run/plan.ts'
 import { stripQuestionPreamble } from './run/question-preamble.ts'
-import { type Script, scriptedModel, untilAborted } from './test-model.ts'
 
 const CLAIMS = [
   { claim: 'It began at 3,000', keys: ['S1'], quote: 'retainer is 3,000' },

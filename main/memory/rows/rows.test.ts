@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
-import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../test-memory.ts'
+import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { pruneCommonTerms, pruneCommonTermsAsync } from './common-terms.ts'
 import { findEntitiesByName, getEntityRow } from './entities.ts'
 import { addEvidence } from './evidence.ts'

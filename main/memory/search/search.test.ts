@@ -1,17 +1,17 @@
 import { describe, expect, test } from 'vitest'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
-import { addDays } from '../db/times.ts'
-import { addEvidence } from '../rows/evidence.ts'
-import { insertItem } from '../rows/items.ts'
-import { memoryStatus } from '../service/status.ts'
 import {
   learnedItem,
   openTestMemory,
   TEST_NOW,
   type TestMeeting,
   type TestMemoryOptions,
-} from '../test-memory.ts'
+} from '../../../tests/support/memory.ts'
+import { addDays } from '../db/times.ts'
+import { addEvidence } from '../rows/evidence.ts'
+import { insertItem } from '../rows/items.ts'
+import { memoryStatus } from '../service/status.ts'
 import { isNameVariant } from './names/name-variants.ts'
 import { searchDetailed } from './search.ts'
 

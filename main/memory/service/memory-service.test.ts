@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { openTestMemory } from '../test-memory.ts'
+import { openTestMemory } from '../../../tests/support/memory.ts'
 
 test('a burst of progress gives one status event, two seconds after the last, and none after closing', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { searchDetailed } from '../search/search.ts'
 import { memoryStatus } from '../service/status.ts'
-import { openTestMemory, TEST_NOW } from '../test-memory.ts'
 import { runEmbed } from './embed-jobs.ts'
 import { embeddingBatches } from './embedding-inputs.ts'
 import { int8Cosine, quantizeVector } from './quantize.ts'

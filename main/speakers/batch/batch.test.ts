@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { backendWith } from '../../../tests/support/backend.ts'
+import { turns } from '../../../tests/support/spoken-lines.ts'
 import { joinUnnamedLanes } from '../multi-pass/lane-names.ts'
 import { UltraDiarizer } from '../multi-pass/ultra-diarizer.ts'
-import { turns } from '../test-lines.ts'
 import { BatchTranscriber } from './batch-transcriber.ts'
 import { mergeChunkTokens, planChunks } from './chunks.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { line, turns } from '../test-lines.ts'
+import { line, turns } from '../../../tests/support/spoken-lines.ts'
 import { attributeChannels } from './attribute-channels.ts'
 import { detectChannelInversion } from './inversion.ts'
 import { channelFromEnergy } from './sides.ts'

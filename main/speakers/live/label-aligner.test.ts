@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
+import { line } from '../../../tests/support/spoken-lines.ts'
 import type { EngineState } from '../../speech/speaker-labeler.ts'
-import { line } from '../test-lines.ts'
 import { SpeakerLabelAligner } from './label-aligner.ts'
 import { smoothSpeakerLabels, snapSpeakerChanges } from './word-labels.ts'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
-import { line } from '../test-lines.ts'
+import { line } from '../../../tests/support/spoken-lines.ts'
 import { LiveLabels } from './live-labels.ts'
 import { type LiveEngineDeps, LiveSpeakerEngine } from './live-speaker-engine.ts'
 

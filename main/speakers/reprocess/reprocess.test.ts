@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
+import { line, turns } from '../../../tests/support/spoken-lines.ts'
 import { AudioTooLargeForProxyError } from '../batch/batch-transcriber.ts'
 import { speakersOf } from '../roster.ts'
-import { line, turns } from '../test-lines.ts'
 import { type ReprocessOptions, reprocess } from './reprocess.ts'
 import { splitRemotes } from './split-remotes.ts'
 

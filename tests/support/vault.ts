@@ -1,13 +1,13 @@
-/** For tests: an identity store in a temporary folder, with the account, the library and the model in the test's hands. */
+/** An identity store in a temporary folder, with the account, the library and the model in the test's hands. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { MeetingData } from '../../common/meeting.ts'
-import { AccountTracker } from '../basics/account-scope.ts'
-import { indexEntryOf, meetingDataOf, type TestMeeting } from '../memory/test-memory.ts'
-import type { VaultContext } from './vault-context.ts'
-import { VaultManager } from './vault-manager.ts'
+import { AccountTracker } from '../../main/basics/account-scope.ts'
+import type { VaultContext } from '../../main/identity/vault-context.ts'
+import { VaultManager } from '../../main/identity/vault-manager.ts'
+import { indexEntryOf, meetingDataOf, type TestMeeting } from './memory.ts'
 
 export function openTestVault(...meetings: TestMeeting[]) {
   const userData = mkdtempSync(join(tmpdir(), 'tavrine-vault-'))

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import { createBackendClient } from '../accounts/hosted-tables.ts'
-import { type CompanyClientDeps, createCompanyClient } from './client.ts'
-import { PendingVisibilityFile } from './pending-visibility.ts'
+import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
+import { type CompanyClientDeps, createCompanyClient } from '../../main/company/client.ts'
+import { PendingVisibilityFile } from '../../main/company/pending-visibility.ts'
 
 export const MEETING = '11111111-1111-4111-8111-111111111111'
 export const MEMBER = { enterprise: true, userId: 'ann', role: 'member', org: { name: 'Acme' } }

@@ -1,11 +1,11 @@
-/** For tests: a memory whose model reports what the test wrote. */
-import type { ProposalAction, ProposalDecision } from '../../../common/memory/proposals.ts'
-import type { LlmUsage } from '../../ai/llm-usage.ts'
-import { decideProposal, listProposals } from '../review/proposals.ts'
-import { isUndecided } from '../rows/proposals.ts'
-import { openTestMemory, type TestMemoryOptions } from '../test-memory.ts'
-import { runExtract } from './extract-meeting.ts'
-import type { ExtractionReply } from './reply/reply.ts'
+/** A memory whose model reports what the test wrote. */
+import type { ProposalAction, ProposalDecision } from '../../common/memory/proposals.ts'
+import type { LlmUsage } from '../../main/ai/llm-usage.ts'
+import { runExtract } from '../../main/memory/extraction/extract-meeting.ts'
+import type { ExtractionReply } from '../../main/memory/extraction/reply/reply.ts'
+import { decideProposal, listProposals } from '../../main/memory/review/proposals.ts'
+import { isUndecided } from '../../main/memory/rows/proposals.ts'
+import { openTestMemory, type TestMemoryOptions } from './memory.ts'
 
 /** A line, and what the model reports for it. */
 export type Said = readonly [speaker: string, words: string, list?: keyof ExtractionReply, entry?: object]

@@ -1,7 +1,7 @@
-/** For tests: a language model whose replies the test writes, by task. */
+/** A language model whose replies the test writes, by task. */
 
-import type { LlmTask } from '../../../common/llm-task.ts'
-import type { LlmRequest, LlmResult } from '../../ai/llm-client.ts'
+import type { LlmTask } from '../../common/llm-task.ts'
+import type { LlmRequest, LlmResult } from '../../main/ai/llm-client.ts'
 
 export type Script = Partial<Record<LlmTask, (request: LlmRequest) => string | Promise<string>>>
 

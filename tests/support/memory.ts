@@ -1,15 +1,15 @@
-/** For tests: an open memory with a real database, and the library, identity store and clock in the test's hands. */
+/** An open memory with a real database, and the library, identity store and clock in the test's hands. */
 import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../common/meeting.ts'
-import type { Push } from '../basics/push.ts'
-import type { MemoryContext } from './context/context.ts'
-import { IN_MEMORY, openMemoryDb } from './db/open.ts'
-import type { ItemRow, RelationRow } from './db/row-types.ts'
-import { addEvidence } from './rows/evidence.ts'
-import { insertItem, type NewItem } from './rows/items.ts'
-import { insertRelation, type NewRelation } from './rows/relations.ts'
-import { MemoryService, type MemoryServiceDeps } from './service/memory-service.ts'
+import type { Push } from '../../main/basics/push.ts'
+import type { MemoryContext } from '../../main/memory/context/context.ts'
+import { IN_MEMORY, openMemoryDb } from '../../main/memory/db/open.ts'
+import type { ItemRow, RelationRow } from '../../main/memory/db/row-types.ts'
+import { addEvidence } from '../../main/memory/rows/evidence.ts'
+import { insertItem, type NewItem } from '../../main/memory/rows/items.ts'
+import { insertRelation, type NewRelation } from '../../main/memory/rows/relations.ts'
+import { MemoryService, type MemoryServiceDeps } from '../../main/memory/service/memory-service.ts'
 
 export interface TestMeeting {
   id: string
