@@ -6,8 +6,10 @@ import type { ImportProgress, ImportTranscript } from '../../bridge/import.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
+import type { BackendApi } from '../accounts/backend-api.ts'
 import { relayedRefusal } from '../accounts/speech-refusal.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
+import { timeoutSignal } from '../basics/timeout-signal.ts'
 import type { BlobClient } from '../sync/blobs/blob-client.ts'
 import { currentLanguage, mainText } from '../texts/main-text.ts'
 import { importExtensionLabel, importMimeType } from './import-files.ts'
@@ -17,15 +19,13 @@ const IMPORT_POLL_LIMIT_MS = 7_200_000
 const REQUEST_TIMEOUT_MS = 120_000
 
 export interface ImportBackend {
-  webBase: string
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
   blobs: Pick<BlobClient, 'upload'>
-  getSupabaseBearer: () => Promise<string>
-  buildDeviceHeaders: () => Promise<Record<string, string>>
 }
 
 /** Streams the file to the blob store, and waits until the backend has transcribed it from there. */
 export async function transcribeImportFile(
-  backend: ImportBackend,
+  { backend, blobs }: ImportBackend,
   path: string,
   { userId, signal }: Pick<AccountScope, 'userId' | 'signal'>,
   onProgress: (progress: ImportProgress) => void,
@@ -36,7 +36,7 @@ export async function transcribeImportFile(
   if (!file.isFile() || file.size === 0) throw new Error(mainText('importTranscribe.noAudio'))
   report(15)
   const extension = importExtensionLabel(path, 'bin')
-  const blobUrl = await backend.blobs.upload({
+  const blobUrl = await blobs.upload({
     tokenRoute: '/api/import/tmp-upload',
     accessToken: await backend.getSupabaseBearer(),
     pathname: `transcribe-tmp/${userId.toLowerCase()}/${randomUUID()}.${extension}`,
@@ -72,7 +72,11 @@ async function* chunksOf(path: string): AsyncGenerator<Uint8Array> {
   yield* createReadStream(path)
 }
 
-async function startJob(backend: ImportBackend, blobUrl: string, signal: AbortSignal): Promise<unknown> {
+async function startJob(
+  backend: ImportBackend['backend'],
+  blobUrl: string,
+  signal: AbortSignal,
+): Promise<unknown> {
   const start = { action: 'start', blobUrl, locale: currentLanguage() }
   const { ok, status, text, reply } = await postImportRequest(backend, start, signal)
   if (!ok) throw refusal(status, text.slice(0, 300))
@@ -83,17 +87,12 @@ async function startJob(backend: ImportBackend, blobUrl: string, signal: AbortSi
 const refusal = (status: number, reason: string) =>
   new Error(`Import transcription failed (${status}): ${reason}`)
 
-async function postImportRequest(backend: ImportBackend, body: object, signal?: AbortSignal) {
-  const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
-  const response = await fetch(`${backend.webBase}/api/import/transcribe-url`, {
-    method: 'POST',
-    headers: {
-      Authorization: `Bearer ${await backend.getSupabaseBearer()}`,
-      'Content-Type': 'application/json',
-      ...(await backend.buildDeviceHeaders()),
-    },
-    body: JSON.stringify(body),
-    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+async function postImportRequest(backend: ImportBackend['backend'], body: object, signal?: AbortSignal) {
+  const response = await backend.request('/api/import/transcribe-url', {
+    body,
+    // the time that the token takes counts too
+    signal: timeoutSignal(REQUEST_TIMEOUT_MS, signal),
+    withDevice: true,
   })
   const text = await response.text().catch(() => '')
   const reply = parseJson(text)

@@ -245,15 +245,13 @@ export async function createServices(
   inBackground('settings', 'the service keys could not be read', useOwnKeys)
 
   const fileImport = createImportSubsystem({
-    webBase: hosts.webBase,
     blobs,
     recordings,
     dialogs,
     track,
     account: account.current,
     summaries: ai.summaries,
-    getSupabaseBearer: () => backend.getSupabaseBearer(),
-    buildDeviceHeaders: () => accounts.device.buildDeviceHeaders(),
+    backend,
     extractFromMeeting: (meetingId, scope) => identity.extraction.extractFromMeeting(meetingId, scope),
     sendToMainWindow,
   })
