@@ -33,7 +33,7 @@ export class SignInEndedError extends Error {
 }
 
 export interface BackendRequest {
-  method?: 'GET' | 'POST'
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** Text and bytes are sent as they are, and need their own "Content-Type"; anything else becomes JSON. */
   body?: object | string
   headers?: Record<string, string>

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { readMeeting } from '../../common/company/meetings.ts'
+import { backendWith } from '../../tests/support/backend.ts'
 import { MEETING, MEMBER, refused, testBackend } from '../../tests/support/company-client.ts'
 import { LlmReplyError } from '../ai/llm-gateway.ts'
 import { companyMeetingTranscript } from './meeting-chat.ts'
@@ -30,7 +31,7 @@ test('no backend, no sign-in and no connection each have their code', async () =
   const lost = () => Promise.reject(new Error('lost'))
   const backends = [
     testBackend(undefined, { webBase: '' }),
-    testBackend(undefined, { getBearer: lost }),
+    testBackend(undefined, { backend: backendWith('', undefined, null) }),
     testBackend(lost),
   ]
   expect(await Promise.all(backends.map(backend => backend.signIn().teams()))).toMatchObject([

@@ -17,7 +17,7 @@ interface CompanyDeps {
   webBase: string
   account: { current: () => AccountScope }
   auth: { isConfigured: () => boolean; getClient: () => BackendClient }
-  backend: { getSupabaseBearer: () => Promise<string> }
+  backend: CompanyClientDeps['backend']
   settings: Pick<SettingsStore, 'get'>
   recordings: Pick<RecordingService, 'getMeetingsList' | 'getMeetingData' | 'beforeNewMeeting'>
   meetingChat: MeetingChat
@@ -33,8 +33,7 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
   const pending = new PendingVisibilityFile(folders.userData)
   const clientDeps: CompanyClientDeps = {
     webBase: auth.isConfigured() ? deps.webBase : '',
-    getBearer: () => deps.backend.getSupabaseBearer(),
-    fetch,
+    backend: deps.backend,
     tables: scope => auth.getClient().scopedTo(scope),
     pending,
     isUploaded: async meetingId => {

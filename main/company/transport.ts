@@ -8,21 +8,18 @@ import {
 } from '../../common/company/errors.ts'
 import { field, type Reader } from '../../common/company/readers.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
+import { type BackendApi, type BackendRequest, SignInEndedError } from '../accounts/backend-api.ts'
 
 export const COMPANY_REQUEST_TIMEOUT_MS = 30_000
 
 export interface TransportDeps {
   /** Empty when no backend is configured. */
   webBase: string
-  /** Rejects when nobody is signed in. */
-  getBearer: () => Promise<string>
-  fetch: typeof fetch
+  backend: Pick<BackendApi, 'request'>
 }
 
-export interface RequestOptions {
-  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  body?: unknown
-  timeoutMs?: number
+export interface RequestOptions extends Pick<BackendRequest, 'method' | 'timeoutMs'> {
+  body?: object
 }
 
 export const companyBaseUrl = (webBase: string) => webBase.replace(/\/+$/, '')
@@ -65,26 +62,19 @@ export class CompanyTransport {
     headers: Record<string, string> = {},
   ): Promise<CompanyResult<Response>> {
     if (!this.baseUrl) return failed('unavailable')
-    const token = await this.#deps.getBearer().catch(() => null)
-    if (!token) return failed('sign_in_required', 401)
     try {
-      const response = await this.#deps.fetch(`${this.baseUrl}/api/enterprise${path}`, {
+      const response = await this.#deps.backend.request(`/api/enterprise${path}`, {
         method,
-        headers: {
-          Authorization: `Bearer ${token}`,
-          'X-Tavrine-Surface': 'desktop',
-          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
-          ...headers,
-        },
-        body: body === undefined ? undefined : JSON.stringify(body),
+        headers: { 'X-Tavrine-Surface': 'desktop', ...headers },
+        body,
         signal: AbortSignal.any([signal, this.#account]),
       })
       if (response.ok) return succeeded(response)
       const refused = refusal(response.status, parseJson(await response.text()))
       if (path !== '/me' && roleRefusals.includes(refused.error)) this.onRoleRefused()
       return refused
-    } catch {
-      return failed('network')
+    } catch (error) {
+      return error instanceof SignInEndedError ? failed('sign_in_required', 401) : failed('network')
     }
   }
 }

@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest'
 import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
 import { type CompanyClientDeps, createCompanyClient } from '../../main/company/client.ts'
 import { PendingVisibilityFile } from '../../main/company/pending-visibility.ts'
+import { backendWith } from './backend.ts'
 
 export const MEETING = '11111111-1111-4111-8111-111111111111'
 export const MEMBER = { enterprise: true, userId: 'ann', role: 'member', org: { name: 'Acme' } }
@@ -54,8 +55,7 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
     files.push(pending)
     const deps: CompanyClientDeps = {
       webBase: 'https://web.test/',
-      getBearer: async () => 'token',
-      fetch: request,
+      backend: backendWith('https://web.test/', request),
       tables: () =>
         createBackendClient({ url: 'https://tables.test', publicKey: 'key', fetch: request }, auth),
       pending,
