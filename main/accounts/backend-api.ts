@@ -40,6 +40,8 @@ export interface BackendRequest {
   /** Counts from when the request is sent. */
   timeoutMs?: number
   signal?: AbortSignal
+  /** The account that it is for: nothing is sent with the next one's token, but what is sent already goes on. */
+  account?: AbortSignal
   /** Also says which of the user's devices asks. */
   withDevice?: boolean
 }
@@ -69,11 +71,12 @@ export class BackendApi {
   /** Fails with `SignInEndedError`, before anything is sent, when nobody is signed in. Returns any status. */
   async request(
     path: string,
-    { method = 'POST', body, headers, timeoutMs, signal, withDevice }: BackendRequest = {},
+    { method = 'POST', body, headers, timeoutMs, signal, account, withDevice }: BackendRequest = {},
   ): Promise<Response> {
     const device = withDevice && (await this.#device.buildDeviceHeaders())
     // read last, so that it is the latest
     const bearer = await this.getSupabaseBearer()
+    account?.throwIfAborted()
     const isRaw = typeof body === 'string' || body instanceof Uint8Array
     return this.#fetch(this.#hosts.webBase.replace(/\/$/, '') + path, {
       method,

@@ -31,7 +31,7 @@ test('no backend, no sign-in and no connection each have their code', async () =
   const lost = () => Promise.reject(new Error('lost'))
   const backends = [
     testBackend(undefined, { webBase: '' }),
-    testBackend(undefined, { backend: backendWith('', undefined, null) }),
+    testBackend(undefined, { backend: backendWith('', undefined, () => null) }),
     testBackend(lost),
   ]
   expect(await Promise.all(backends.map(backend => backend.signIn().teams()))).toMatchObject([

@@ -19,7 +19,7 @@ export interface SharingDeps
   /** Subscribes to every pull of the meetings that has reached the backend. */
   onPulled: (listener: () => void) => unknown
   auth: Pick<AuthService, 'liveAccessToken'>
-  backend: Pick<BackendApi, 'getSupabaseBearer'>
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
   ai: Pick<AiSubsystem, 'gateway' | 'summaries'>
   settings: Pick<SettingsStore, 'get'>
   sendToMainWindow: Push
@@ -32,7 +32,7 @@ export interface SharingSubsystem extends Subsystem {
 
 export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
   const { webBase, auth, backend, ai, account } = deps
-  const api = new ShareApi(webBase, () => backend.getSupabaseBearer())
+  const api = new ShareApi(webBase, backend)
   const shares = new ShareService({ ...deps, api })
   const revocations = new PendingRevocations(deps.userData, api, account)
   const importer = new ShareImporter({

@@ -4,9 +4,9 @@ import { BackendApi } from '../../main/accounts/backend-api.ts'
 export function backendWith(
   webBase = '',
   request?: typeof fetch,
-  token: string | null = 'token',
+  token = (): string | null => 'token',
 ): BackendApi {
-  const auth = { liveAccessToken: async () => token, isConfigured: () => true }
+  const auth = { liveAccessToken: async () => token(), isConfigured: () => true }
   const device = { buildDeviceHeaders: async () => ({}) }
   return new BackendApi(auth as never, device as never, { webBase } as never, {} as never, request)
 }

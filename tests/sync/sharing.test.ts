@@ -4,12 +4,16 @@ import { ShareImporter } from '../../main/sharing/import/share-importer.ts'
 import { PendingRevocations } from '../../main/sharing/links/revocations.ts'
 import { ShareApi } from '../../main/sharing/links/share-api.ts'
 import { ShareService } from '../../main/sharing/links/share-service.ts'
+import { backendWith } from '../support/backend.ts'
 import type { Device } from './device.ts'
 import { backendWithDevices } from './devices.ts'
 
 function sharingOn(device: Device) {
   const { account, hosts, userData, sync } = device
-  const api = new ShareApi(hosts.webBase, async () => account.current().userId ?? '')
+  const api = new ShareApi(
+    hosts.webBase,
+    backendWith(hosts.webBase, undefined, () => account.current().userId),
+  )
   const deps = { ...device, api, account: account.current }
   const askModel = vi.fn(async (_prompt: string) => '')
   const summaries = { generateSummary: async () => '' }

@@ -31,7 +31,7 @@ test.each([
 )
 
 test('an ended sign-in is not taken for a lost connection', () => {
-  const backend = backendWith('', undefined, null)
+  const backend = backendWith('', undefined, () => null)
   const api = new DictationApi({ webBase: 'https://a.example', backend })
   return expect(api.clean(request)).rejects.toThrow(SignInEndedError)
 })

@@ -45,7 +45,11 @@ test('a meeting that is too long is not sent', async () => {
 test('without a sign-in nothing is sent', async () => {
   const send = vi.fn<typeof fetch>()
   const options = { signal: new AbortController().signal, isBulk: false }
-  const attempt = await requestMinutes(backendWith('', send, null), request, options)
+  const attempt = await requestMinutes(
+    backendWith('', send, () => null),
+    request,
+    options,
+  )
   expect(attempt).toEqual({ ok: false, code: 'sign_in_required' })
   expect(send).not.toHaveBeenCalled()
 })

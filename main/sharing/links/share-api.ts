@@ -1,5 +1,6 @@
 import type { ShareEnvelope } from '../../../common/share.ts'
 import { parseJson } from '../../../common/values.ts'
+import type { BackendApi } from '../../accounts/backend-api.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { shareBase } from './share-url.ts'
@@ -13,31 +14,25 @@ const MAX_ENVELOPE_BYTES = 16 * 1024 * 1024
 export class ShareApi {
   /** Where links point. */
   readonly base: string
-  readonly #webBase: string
-  readonly #getSupabaseBearer: () => Promise<string>
+  readonly #backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
 
-  constructor(webBase: string, getSupabaseBearer: () => Promise<string>) {
+  constructor(webBase: string, backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>) {
     this.base = shareBase(webBase)
-    this.#webBase = webBase
-    this.#getSupabaseBearer = getSupabaseBearer
+    this.#backend = backend
   }
 
   /** Never another account's: the backend's "not found" would then pass for a revocation. */
   async accessToken(scope: AccountScope): Promise<string> {
-    const token = await this.#getSupabaseBearer()
+    const token = await this.#backend.getSupabaseBearer()
     scope.signal.throwIfAborted()
     return token
   }
 
   async postShareJson(scope: AccountScope, envelope: ShareEnvelope): Promise<void> {
-    const response = await fetch(`${this.#webBase}/api/share`, {
-      method: 'POST',
-      headers: {
-        Authorization: `Bearer ${await this.accessToken(scope)}`,
-        'Content-Type': 'application/json',
-      },
-      body: JSON.stringify(envelope),
-      signal: AbortSignal.timeout(ENVELOPE_TIMEOUT_MS),
+    const response = await this.#backend.request('/api/share', {
+      body: envelope,
+      account: scope.signal,
+      timeoutMs: ENVELOPE_TIMEOUT_MS,
     })
     const body = await response.text()
     if (response.ok) return
@@ -47,10 +42,10 @@ export class ShareApi {
   }
 
   async revokeShare(scope: AccountScope, shareId: string): Promise<void> {
-    const response = await fetch(`${this.#webBase}/api/share/${encodeURIComponent(shareId)}`, {
+    const response = await this.#backend.request(`/api/share/${encodeURIComponent(shareId)}`, {
       method: 'DELETE',
-      headers: { Authorization: `Bearer ${await this.accessToken(scope)}` },
-      signal: AbortSignal.timeout(REVOKE_TIMEOUT_MS),
+      account: scope.signal,
+      timeoutMs: REVOKE_TIMEOUT_MS,
     })
     await response.body?.cancel()
     if (!response.ok && response.status !== 404) throw new Error(`Share revoke failed (${response.status})`)
