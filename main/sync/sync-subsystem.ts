@@ -14,7 +14,6 @@ import { E2eeMigration, NO_PROGRESS } from './migration/e2ee-migration.ts'
 
 export interface SyncDeps extends MeetingSyncDeps {
   keys: MeetingSyncDeps['keys'] & Pick<KeyService, 'onUnlock'>
-  webBase: string
   /** Runs a cycle of the memory's sync; nothing while no memory is open. */
   syncMemory: () => Promise<MemorySyncStatus | undefined>
 }
@@ -75,7 +74,7 @@ export function createSyncSubsystem(deps: SyncDeps): SyncSubsystem {
       meetings.followAccount(scope)
       const active = meetings.active()
       if (active === before) return
-      migration = active && new E2eeMigration(meetings, active, deps.webBase)
+      migration = active && new E2eeMigration(meetings, active)
       if (isStarted) void catchUp()
     },
     startDeferred: () => {

@@ -19,6 +19,7 @@ import { MeetingCloudSync } from '../../main/sync/meetings/meeting-cloud-sync.ts
 import type { MeetingSyncDeps } from '../../main/sync/meetings/session.ts'
 import { MemorySyncHost } from '../../main/sync/records/memory-sync-host.ts'
 import { syncedIdentity } from '../../main/sync/records/record-sync-factory.ts'
+import { backendWith } from '../support/backend.ts'
 
 export const masterKeyOf = (userId: string) => createHash('sha256').update(userId).digest()
 
@@ -42,14 +43,13 @@ export function openDevice(
     currentUserId: current,
     getSharedKey: () => (state.isLocked ? null : masterKeyOf(current())),
   }
-  const getSupabaseBearer = async () => current()
   const client = createBackendClient(
     { url: hosts.backendUrl, publicKey: 'local', fetch: send },
     {
       get session() {
         return { user: { id: current() } } as Session
       },
-      accessToken: getSupabaseBearer,
+      accessToken: async () => current(),
       updatePassword: async () => {},
       tokenRefused: () => {},
     },
@@ -70,7 +70,8 @@ export function openDevice(
   const tombstonedAt = (id: string) =>
     db.scalar<string>(`SELECT created_at FROM tombstones WHERE kind = 'meeting' AND ref = ?`, id) ?? null
   const sync = new MeetingCloudSync({
-    ...{ userData, recordings, trash, keys, blobs, getSupabaseBearer },
+    ...{ userData, recordings, trash, keys, blobs },
+    backend: backendWith(hosts.webBase, undefined, current),
     getClient: () => client,
     transcribeBytes: async () => null,
     tombstonedAt,

@@ -159,7 +159,7 @@ test('a cut download leaves a damaged recording in place, and a whole one replac
 })
 
 test('an old plain meeting is healed and sealed, and its readable recording goes even after a failed delete', async () => {
-  const { device, database, router, blobs, hosts } = await backendWithDevices()
+  const { device, database, router, blobs } = await backendWithDevices()
   const line = {
     id: 'u',
     speaker_id: 0,
@@ -192,7 +192,7 @@ test('an old plain meeting is healed and sealed, and its readable recording goes
     utterances: [{ text: 'Heard.' }],
   })
 
-  const migration = new E2eeMigration(a.sync, a.sync.active()!, hosts.webBase)
+  const migration = new E2eeMigration(a.sync, a.sync.active()!)
   router.faults.push({ path: '/api/blob/delete', status: 500, times: 1 })
   expect(await migration.run()).toMatchObject({ total: 1, failed: 1, completedAt: undefined })
   expect(await migration.getFailedDetails()).toMatchObject([

@@ -1,4 +1,5 @@
 import type { MeetingEventKind, MeetingSpeaker, Utterance } from '../../../common/meeting.ts'
+import type { BackendApi } from '../../accounts/backend-api.ts'
 import type { BackendClient } from '../../accounts/backend-client.ts'
 import type { KeyService } from '../../accounts/keys/key-service.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -19,7 +20,7 @@ export interface MeetingSyncDeps {
   trash: MeetingTrash
   keys: Pick<KeyService, 'getSharedKey' | 'currentUserId'>
   getClient: () => Pick<BackendClient, 'scopedTo'>
-  getSupabaseBearer: () => Promise<string>
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
   blobs: BlobClient
   transcribeBytes: (
     audio: Uint8Array,
@@ -85,7 +86,7 @@ export class SyncSession {
   }
 
   async bearer(): Promise<string> {
-    const token = await this.deps.getSupabaseBearer()
+    const token = await this.deps.backend.getSupabaseBearer()
     this.signal.throwIfAborted()
     return token
   }

@@ -36,15 +36,13 @@ export class E2eeMigration {
   readonly #sync: Pick<MeetingCloudSync, 'pullAfresh' | 'pushOnce'>
   readonly #active: ActiveSync
   readonly #session: SyncSession
-  readonly #webBase: string
   #running = false
   #lastProgress: MigrationProgress = NO_PROGRESS
 
-  constructor(sync: Pick<MeetingCloudSync, 'pullAfresh' | 'pushOnce'>, active: ActiveSync, webBase: string) {
+  constructor(sync: Pick<MeetingCloudSync, 'pullAfresh' | 'pushOnce'>, active: ActiveSync) {
     this.#sync = sync
     this.#active = active
     this.#session = active.session
-    this.#webBase = webBase
   }
 
   getProgress(): MigrationProgress {
@@ -172,14 +170,11 @@ export class E2eeMigration {
   }
 
   async #deleteOldBlobs(meetingId: string, cleanup: Cleanup): Promise<void> {
-    const response = await fetch(`${this.#webBase}/api/blob/delete`, {
-      method: 'POST',
-      headers: {
-        Authorization: `Bearer ${await this.#session.bearer()}`,
-        'Content-Type': 'application/json',
-      },
-      body: JSON.stringify({ meetingId, ...cleanup, sweepParts: true }),
-      signal: AbortSignal.timeout(DELETE_TIMEOUT_MS),
+    const { deps, signal } = this.#session
+    const response = await deps.backend.request('/api/blob/delete', {
+      body: { meetingId, ...cleanup, sweepParts: true },
+      account: signal,
+      timeoutMs: DELETE_TIMEOUT_MS,
     })
     if (!response.ok) throw new Error(`plaintext blob delete failed (${response.status})`)
   }
