@@ -9,7 +9,7 @@ export interface SummaryRequestsDeps {
   summaries: Pick<SummaryGenerator, 'generateSummary' | 'generateTitle'>
   library: {
     getMeetingData: (meetingId: string) => Promise<MeetingData | null>
-    updateMeetingTitle: (meetingId: string, title: string, source: 'auto') => Promise<void>
+    updateMeetingTitle: (meetingId: string, title: string, source: 'auto') => Promise<unknown>
   }
   track: Track
 }

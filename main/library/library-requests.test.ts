@@ -88,7 +88,16 @@ test('a run replaces a transcript only by one that is no worse, unless the user 
   expect(JSON.parse(await readFile(file, 'utf8')).utterances).toHaveLength(1)
   await writeFile(join(folder, 'metadata.json'), 'damaged')
   await expect(files.reprocessTranscript!('m1', [line(0), line(1)], [])).rejects.toThrow('Meeting not found.')
-  await files.updateTranscript!('unknown', [line(0)], [])
+})
+
+test('a correction of a meeting that has just gone fails', async () => {
+  for (const correct of [
+    () => files.updateMeetingTitle!('gone', 'New'),
+    () => files.updateSpeakerLabel!('gone', 0, 'Anna'),
+    () => files.updateTranscript!('gone', [line(0)], []),
+    () => files.reprocessTranscript!('gone', [line(0)], []),
+  ])
+    await expect(correct()).rejects.toThrow('Meeting not found.')
 })
 
 test('a correction by hand may take a speaker the last line, and a run keeps what it replaces', async () => {
@@ -100,9 +109,10 @@ test('a correction by hand may take a speaker the last line, and a run keeps wha
   ])) as string
   const read = async (name: string) => JSON.parse(await readFile(join(folder, name), 'utf8'))
   const corrected = { ...line(0, 'Corrected'), textEdited: true }
-  // the page has not heard of the link
-  await files.updateTranscript!('m1', [corrected, line(0)], [speakers[0], { id: 1, label: 'Anna' }])
-  expect((await read('metadata.json')).speakers[1]).toEqual(linked)
+  // the page has heard neither of the name nor of the link
+  const shown = [speakers[0], { id: 1, label: 'Speaker 2' }, { id: 2, label: 'Speaker 3' }]
+  await files.updateTranscript!('m1', [corrected, line(0)], shown)
+  expect((await read('metadata.json')).speakers).toEqual([speakers[0], linked, shown[2]])
   for (const text of ['First run', 'Second run']) await files.reprocessTranscript!('m1', [line(0, text)], [])
   const copies = ['', '-2', '-3'].map(
     async n => (await read(`transcript.pre-reprocess${n}.json`)).utterances[0],

@@ -71,14 +71,13 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     patch?: Partial<MeetingMetadata>,
   ): Promise<void> {
     const stored = await recordings.getMeetingData(meetingId)
-    // the page may not know yet whom a speaker was linked to
-    const isSame = (a: MeetingSpeaker, b: MeetingSpeaker) => a.id === b.id && a.label === b.label
+    // it may add speakers but names none, and the page may not know yet what they are called by now
     const speakers = shown.map(
-      speaker => stored?.metadata.speakers?.find(known => isSame(known, speaker)) ?? speaker,
+      speaker => stored?.metadata.speakers?.find(({ id }) => id === speaker.id) ?? speaker,
     )
     await recordings.backupTranscript(meetingId)
     const corrected = withStoredWords(lines, stored?.utterances ?? [])
-    await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read: stored })
+    checkFound(await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read: stored }))
   }
 
   async function replaceTranscript(
@@ -97,7 +96,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       throw new CodedError('no_improvement', 'no improvement found')
     }
     if (before.length > 0) await recordings.keepTranscript(meetingId)
-    await recordings.updateTranscript(meetingId, lines, speakers, patch)
+    checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch))
   }
 
   const inTurn =
@@ -145,13 +144,12 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       if (folder) throw new CodedError('files_left_behind', mainText('errors.filesLeftBehind', { folder }))
     },
     updateMeetingTitle: async (meetingId, title) => {
-      await recordings.updateMeetingTitle(meetingId, textOf(title), 'user')
+      checkFound(await recordings.updateMeetingTitle(meetingId, textOf(title), 'user'))
     },
     updateSpeakerLabel: async (meetingId, speakerId, label) => {
       const name = textOf(label)
-      await recordings.withCorrectionLock(meetingId, () =>
-        recordings.updateSpeakerLabel(meetingId, speakerId, name),
-      )
+      const rename = () => recordings.updateSpeakerLabel(meetingId, speakerId, name)
+      checkFound(await recordings.withCorrectionLock(meetingId, rename))
     },
     updateTranscript: inTurn(correctTranscript),
     reprocessTranscript: inTurn(replaceTranscript),
@@ -236,6 +234,11 @@ export function registerAudioPermissionHandlers(handle: Handle, access: CaptureA
     }),
     requestMicrophonePermission: () => access.askForMicrophone?.() ?? true,
   })
+}
+
+/** A sync may have just taken the meeting away, and the user must not believe that their change was saved. */
+function checkFound(isFound: boolean): void {
+  if (!isFound) throw new Error(mainText('errors.meetingNotFound'))
 }
 
 function checkMeeting(metadata: unknown, lines: unknown): void {

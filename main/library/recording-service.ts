@@ -233,17 +233,19 @@ export class RecordingService {
     })
   }
 
+  /** This and the next ones return false, and change nothing, when the meeting is gone. */
   async updateMeetingTitle(
     meetingId: string,
     title: string,
     source: 'user' | 'auto' = 'user',
-  ): Promise<void> {
+  ): Promise<boolean> {
     const isChanged = await this.#register.edit(meetingId, async folder => {
       const entitle = (metadata: MeetingMetadata) => ({ ...metadata, title, title_source: source })
       const changed = { parts: ['title'], isAutomatic: source === 'auto' }
       return { files: [await editedMetadata(folder, entitle)], row: { title }, changed }
     })
     if (isChanged) this.#register.emit('titleChanged', meetingId)
+    return isChanged
   }
 
   async updateSummary(meetingId: string, text: string): Promise<void> {
@@ -258,9 +260,11 @@ export class RecordingService {
     speakerId: number,
     label: string,
     entityId?: string | null,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const plan = (folder: string) => renamedSpeaker(folder, speakerId, label, entityId)
-    if (await this.#register.edit(meetingId, plan)) this.#register.emit('speakersChanged', meetingId)
+    const isChanged = await this.#register.edit(meetingId, plan)
+    if (isChanged) this.#register.emit('speakersChanged', meetingId)
+    return isChanged
   }
 
   /**
@@ -287,12 +291,14 @@ export class RecordingService {
     speakers: MeetingSpeaker[],
     patch: Partial<MeetingMetadata> = {},
     { isAutomatic = false, read }: { isAutomatic?: boolean; read?: MeetingData | null } = {},
-  ): Promise<void> {
+  ): Promise<boolean> {
     const plan = async (folder: string) => {
       const edit = await replacedTranscript(folder, lines, speakers, patch, read)
       return { ...edit, changed: { ...edit.changed, isAutomatic } }
     }
-    if (await this.#register.edit(meetingId, plan)) this.#register.emit('transcriptChanged', meetingId)
+    const isChanged = await this.#register.edit(meetingId, plan)
+    if (isChanged) this.#register.emit('transcriptChanged', meetingId)
+    return isChanged
   }
 
   /** Keeps the transcript as it was before its first correction; true when there is such a copy. */

@@ -79,6 +79,7 @@ test('a line corrected during the translation stays corrected, without the trans
       withCorrectionLock: (_, work) => work(),
       updateTranscript: async (_, lines) => {
         utterances = [...lines]
+        return true
       },
     },
   })
