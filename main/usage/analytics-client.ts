@@ -5,7 +5,7 @@ import type { BackendApi } from '../accounts/backend-api.ts'
 import type { DeviceContext } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import type { PostReport, Track, TrackOptions } from './track.ts'
+import { isAccepted, type PostReport, type Track, type TrackOptions } from './track.ts'
 
 const TIMEOUT_MS = 4000
 
@@ -13,8 +13,7 @@ export interface AnalyticsDeps {
   enabled: boolean
   userData: string
   account: () => AccountScope
-  /** Rejects while signed out. */
-  backend: Pick<BackendApi, 'getSupabaseBearer'>
+  backend: Pick<BackendApi, 'request'>
   deviceContext: () => DeviceContext
   post: PostReport
 }
@@ -54,10 +53,8 @@ export class AnalyticsClient {
   }
 
   async #send(scope: AccountScope, metric: string, options: TrackOptions): Promise<boolean> {
-    const { backend, deviceContext, post } = this.#deps
+    const { backend, deviceContext } = this.#deps
     const { properties = {}, value, valueCurrency } = options
-    const token = await backend.getSupabaseBearer()
-    scope.signal.throwIfAborted()
     const body = {
       metric,
       properties,
@@ -65,6 +62,7 @@ export class AnalyticsClient {
       value,
       valueCurrency: valueCurrency || undefined,
     }
-    return post('/api/analytics/track', body, TIMEOUT_MS, { Authorization: `Bearer ${token}` })
+    const request = { body, account: scope.signal, timeoutMs: TIMEOUT_MS }
+    return isAccepted(await backend.request('/api/analytics/track', request))
   }
 }

@@ -24,11 +24,10 @@ export function reportPoster(webBase: string): PostReport {
       headers: { 'Content-Type': 'application/json', ...headers },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(timeoutMs),
-    }).then(
-      async response => {
-        await response.body?.cancel().catch(() => {})
-        return response.ok
-      },
-      () => false,
-    )
+    }).then(isAccepted, () => false)
+}
+
+export async function isAccepted(response: Response): Promise<boolean> {
+  await response.body?.cancel().catch(() => {})
+  return response.ok
 }

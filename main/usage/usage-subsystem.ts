@@ -10,7 +10,7 @@ import { AnalyticsClient } from './analytics-client.ts'
 import { recoverDownloadId } from './download-id.ts'
 import { AccountEventQueue } from './event-queue.ts'
 import { InstallTracker } from './install-tracker.ts'
-import { reportPoster } from './track.ts'
+import { isAccepted, reportPoster } from './track.ts'
 
 const TELEMETRY_TIMEOUT_MS = 15_000
 
@@ -19,7 +19,7 @@ export interface UsageDeps {
   webBase: string
   device: Device
   account: () => AccountScope
-  backend: Pick<BackendApi, 'getSupabaseBearer'>
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
 }
 
 /** First in the list of subsystems: see `InstallTracker.bootstrap`. */
@@ -43,13 +43,13 @@ export function createUsageSubsystem({ folders, webBase, device, account, backen
     recoverDownloadId: () => recoverDownloadId(folders.downloads),
   })
   const events = new AccountEventQueue(join(userData, 'telemetry'), async ({ signal }, batch) => {
-    const headers = {
-      ...(await device.buildDeviceHeaders()),
-      Authorization: `Bearer ${await backend.getSupabaseBearer()}`,
-    }
-    // the token would be the next account's
-    signal.throwIfAborted()
-    return post('/api/telemetry', { client: 'desktop', events: batch }, TELEMETRY_TIMEOUT_MS, headers)
+    const response = await backend.request('/api/telemetry', {
+      body: { client: 'desktop', events: batch },
+      account: signal,
+      timeoutMs: TELEMETRY_TIMEOUT_MS,
+      withDevice: true,
+    })
+    return isAccepted(response)
   })
 
   let isLaunch = true

@@ -2,6 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { backendWith } from '../../tests/support/backend.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
 import { AnalyticsClient } from './analytics-client.ts'
 import { classifyAuthError } from './classify-auth-error.ts'
@@ -74,9 +75,12 @@ test('a once marker is written only for an accepted report, and for its own acco
     enabled: true,
     userData: folder(),
     account: tracker.current,
-    backend: { getSupabaseBearer: async () => 'token' },
+    backend: backendWith('', async () => {
+      const isFirst = sent.push(tracker.current().userId) === 1
+      return new Response(null, { status: isFirst ? 500 : 200 })
+    }),
     deviceContext: () => ({}) as never,
-    post: async () => sent.push(tracker.current().userId) > 1,
+    post: async () => false,
   })
   tracker.set({ userId: 'anna', email: null })
   for (let i = 0; i < 4; i++) client.track('First Sign-In', { once: 'account' })
