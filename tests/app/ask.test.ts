@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp } from '../support/launch.ts'
-import { dataOf } from '../support/seed.ts'
+import { dataOf, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 
@@ -12,7 +12,7 @@ const MEETING = 'meeting_pricing'
 let app: App
 beforeAll(async () => {
   app = await launchApp()
-  dataOf(await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password')))
+  await signUp(app.page, 'ada@example.com')
   const saved = await app.page.evaluate(id => {
     const speakers = ['Me', 'Ben Ito'].map((label, speakerId) => ({ id: speakerId, label }))
     const metadata = {

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
+import { signUp } from '../support/seed.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
@@ -25,7 +26,7 @@ afterEach(async () => {
 
 async function startMeeting(): Promise<void> {
   app = await launchApp({ env: sound.env })
-  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+  await signUp(app.page, 'ada@example.com')
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByRole('button', { name: 'Pause' }).waitFor()
 }

@@ -5,6 +5,7 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { ChatMessage, StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
+import { signUp } from '../support/seed.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
@@ -16,7 +17,7 @@ beforeAll(async () => {
   sound = await VirtualSound.start()
   app = await launchApp({ env: sound.env })
   await app.page.setViewportSize({ width: 1200, height: 800 })
-  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+  await signUp(app.page, 'ada@example.com')
 }, 60_000)
 afterAll(async () => {
   await app.discard()

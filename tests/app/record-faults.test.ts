@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
+import { signUp } from '../support/seed.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
@@ -16,7 +17,7 @@ let app: App
 beforeEach(async () => {
   sound = await VirtualSound.start()
   app = await launchApp({ env: sound.env })
-  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+  await signUp(app.page, 'ada@example.com')
   await app.control('speech-scripts', [{ text: 'Good morning.', startMs: 500 }])
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByText('Good morning.').waitFor(patiently)

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { TranscriptFile } from '../../common/meeting.ts'
 import { type App, launchApp } from '../support/launch.ts'
+import { signUp } from '../support/seed.ts'
 import { type Sentence, VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
@@ -27,7 +28,7 @@ let app: App
 beforeEach(async () => {
   sound = await VirtualSound.start()
   app = await launchApp({ env: sound.env })
-  await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+  await signUp(app.page, 'ada@example.com')
 })
 afterEach(async () => {
   await app.discard()

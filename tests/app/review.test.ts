@@ -5,7 +5,7 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
-import { withReplies } from '../support/seed.ts'
+import { signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
@@ -13,10 +13,7 @@ declare const __meetingStore: typeof useMeetingStore
 let app: App
 beforeAll(async () => {
   app = await launchApp()
-  await app.page.evaluate(async () => {
-    const signedUp = await pellwyn.auth.signUp('ada@example.com', 'a long password')
-    if (!signedUp.success) throw new Error(signedUp.error)
-  })
+  await signUp(app.page, 'ada@example.com')
 }, 60_000)
 afterAll(() => app.discard())
 

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { DictationHistoryEntry } from '../../common/dictation/history.ts'
 import { type App, launchApp } from './launch.ts'
+import { signUp } from './seed.ts'
 import { until, VirtualDesktop } from './virtual-desktop.ts'
 import { VirtualSound } from './virtual-sound.ts'
 
@@ -26,7 +27,7 @@ export class DictatingApp {
   static async start(env?: Record<string, string>): Promise<DictatingApp> {
     const started = new DictatingApp(await VirtualDesktop.start(), await VirtualSound.start())
     await started.launch(undefined, env)
-    await started.app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+    await signUp(started.app.page, 'ada@example.com')
     return started
   }
 

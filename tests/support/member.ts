@@ -5,13 +5,14 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { CompanyRole } from '../../common/company/roles.ts'
 import type { Fault } from '../../local-services/router.ts'
 import { type App, launchApp, root } from './launch.ts'
+import { signUp } from './seed.ts'
 
 declare const pellwyn: Pellwyn
 
 export async function launchAsMember(role: CompanyRole, env?: Record<string, string>): Promise<App> {
   const app = await launchApp({ env })
   try {
-    await app.page.evaluate(() => pellwyn.auth.signUp('ada@example.com', 'a long password'))
+    await signUp(app.page, 'ada@example.com')
     await takeRole(app, role)
   } catch (error) {
     await app.discard()
