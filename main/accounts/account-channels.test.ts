@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
+import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
 import { type AuthChannelServices, registerAuthHandlers } from './account-channels.ts'
 
 let backend: Awaited<ReturnType<typeof startBackend>>

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
+import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import { registerAccountHandlers, registerSupportHandlers } from './account-channels.ts'
 import { accountDeletionOutcome, BackendApi } from './backend-api.ts'

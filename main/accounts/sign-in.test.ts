@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSy
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Fault } from '../../local-services/router.ts'
-import { startBackend, startSignIn } from '../../tests/accounts/application.ts'
+import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
 import { answerOf } from './hosted-tables.ts'
 import { authSessionPath } from './session-storage.ts'
 

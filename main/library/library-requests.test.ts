@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
-import { type Library, openLibrary } from '../../tests/library/open-library.ts'
+import { type Library, openLibrary } from '../../tests/support/library.ts'
 import type { Handle } from '../basics/requests.ts'
 import { registerAudioChunkHandlers, registerFilesHandlers } from './library-requests.ts'
 

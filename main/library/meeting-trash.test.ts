@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type Library, openLibrary } from '../../tests/library/open-library.ts'
+import { type Library, openLibrary } from '../../tests/support/library.ts'
 
 const DAY = 86_400_000
 const NOW = new Date('2026-03-01T10:00:00.000Z')

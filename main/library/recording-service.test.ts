@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { MeetingEventKind, MeetingMetadata, Utterance } from '../../common/meeting.ts'
-import { type Library, openLibrary } from '../../tests/library/open-library.ts'
+import { type Library, openLibrary } from '../../tests/support/library.ts'
 
 let profile: string
 let library: Library

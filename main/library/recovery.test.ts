@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../common/meeting.ts'
-import { type Library, openLibrary } from '../../tests/library/open-library.ts'
+import { type Library, openLibrary } from '../../tests/support/library.ts'
 
 let profile: string
 let library: Library

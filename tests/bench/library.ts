@@ -4,7 +4,7 @@ import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { MeetingIndexEntry, MeetingMetadata, Utterance } from '../../common/meeting.ts'
 import { crashRun } from '../library/crash-run.ts'
-import { type Library, openLibrary } from '../library/open-library.ts'
+import { type Library, openLibrary } from '../support/library.ts'
 import { type Measure, median, milliseconds } from './measure.ts'
 
 const MEETINGS = 10_000

@@ -13,7 +13,7 @@ import { hubBlocks } from '../../main/memory/views/hub.ts'
 import { buildProjectDetail } from '../../main/memory/views/project-page.ts'
 import { projectList } from '../../main/memory/views/projects.ts'
 import { buildEntityTimeline } from '../../main/memory/views/timeline.ts'
-import { word } from '../memory/generated-meetings.ts'
+import { word } from '../support/generated-meetings.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../support/memory.ts'
 import { type Measure, median, milliseconds } from './measure.ts'
 

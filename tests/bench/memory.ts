@@ -12,7 +12,7 @@ import { search } from '../../main/memory/search/search.ts'
 import { runEmbed } from '../../main/memory/vectors/embed-jobs.ts'
 import { int8Cosine, quantizeVector } from '../../main/memory/vectors/quantize.ts'
 import { loadVectorCache } from '../../main/memory/vectors/vector-store.ts'
-import { generatedLibrary, PEOPLE, word } from '../memory/generated-meetings.ts'
+import { generatedLibrary, PEOPLE, word } from '../support/generated-meetings.ts'
 import { openTestMemory } from '../support/memory.ts'
 import { type Measure, middle, milliseconds } from './measure.ts'
 

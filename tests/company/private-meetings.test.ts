@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
 import { saveImportedMeeting } from '../../main/import/meeting-importer.ts'
-import { type Library, openLibrary } from '../library/open-library.ts'
 import { MEMBER, refused, testBackend } from '../support/company-client.ts'
+import { type Library, openLibrary } from '../support/library.ts'
 
 const [FIRST, SECOND, NEW] = [1, 2, 3].map(n => `${n}1111111-1111-4111-8111-111111111111`) as [
   string,

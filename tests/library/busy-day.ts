@@ -6,7 +6,7 @@
 import { writeSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MeetingMetadata, Utterance } from '../../common/meeting.ts'
-import { openLibrary } from './open-library.ts'
+import { openLibrary } from '../support/library.ts'
 
 const WEBM = Buffer.from('1a45dfa3', 'hex')
 const { recordings, temp, trash } = openLibrary(process.argv[2]!)

@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { type Library, openLibrary } from '../support/library.ts'
 import type { Step } from './busy-day.ts'
-import { type Library, openLibrary } from './open-library.ts'
 
 const program = join(import.meta.dirname, 'busy-day.ts')
 /** The application's own runtime, whatever runs the tests. */

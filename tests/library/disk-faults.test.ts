@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../common/meeting.ts'
-import { type Library, openLibrary } from './open-library.ts'
+import { type Library, openLibrary } from '../support/library.ts'
 
 const NOBODY = 65534
 const START = '2026-03-01T09:30:00.000Z'

@@ -7,8 +7,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { openMemoryDb } from '../../main/memory/db/open.ts'
 import { finalUtterances, segmentTranscript } from '../../main/memory/indexing/segments.ts'
+import { generatedMeeting } from '../support/generated-meetings.ts'
 import { meetingDataOf } from '../support/memory.ts'
-import { generatedMeeting } from './generated-meetings.ts'
 
 const MEETINGS = 120
 const KILLS = 8

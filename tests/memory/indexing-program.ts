@@ -1,6 +1,6 @@
 import { openMemoryDb } from '../../main/memory/db/open.ts'
+import { generatedLibrary } from '../support/generated-meetings.ts'
 import { openTestMemory } from '../support/memory.ts'
-import { generatedLibrary } from './generated-meetings.ts'
 
 // Indexes a generated library into the database that it is given, saying so at each meeting; the test kills it.
 

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { AccountTracker } from '../../main/basics/account-scope.ts'
 import { VaultManager } from '../../main/identity/vault-manager.ts'
 import { createMemorySubsystem, type MemoryDeps } from '../../main/memory/memory-subsystem.ts'
-import { openLibrary } from '../library/open-library.ts'
+import { openLibrary } from '../support/library.ts'
 import { meetingDataOf, type TestMeeting } from '../support/memory.ts'
 
 /** The real library, identity store and memory on one folder, wired as in the application, without a model. */

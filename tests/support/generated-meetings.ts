@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import type { MeetingsProvider } from '../../main/memory/context/context.ts'
 import { addDays } from '../../main/memory/db/times.ts'
-import { indexEntryOf, meetingDataOf, TEST_NOW, type TestMeeting } from '../support/memory.ts'
+import { indexEntryOf, meetingDataOf, TEST_NOW, type TestMeeting } from './memory.ts'
 
 const SYLLABLES = ['ka', 'lo', 'mi', 'nu', 'ra', 'to', 'vi', 'zo', 'pa', 'du']
 /** Kept, so that making up a meeting is no pause of its own in a bench. */
