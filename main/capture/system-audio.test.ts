@@ -152,6 +152,7 @@ test('the display blocker lasts from hold to release, and a missing one is told 
   const missing = new DisplaySleepBlocker([join(folder, 'missing')])
   for (let i = 0; i < 2; i++) {
     missing.hold()
+    await vi.waitFor(() => expect(console.warn).toHaveBeenCalled())
     await new Promise(resolve => setTimeout(resolve, 50))
     missing.release()
   }

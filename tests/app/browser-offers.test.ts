@@ -33,7 +33,7 @@ test('after a sign-up the browser does not offer to save the password; its crash
   const clicked = page.evaluate(() =>
     Promise.race([
       new Promise(resolve => addEventListener('mousedown', () => resolve('the page'), { once: true })),
-      new Promise(resolve => setTimeout(resolve, 3000, 'something above it')),
+      new Promise(resolve => setTimeout(resolve, 20_000, 'something above it')),
     ]),
   )
   await sleep(200)

@@ -68,13 +68,12 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   // nor when the press that leaves the field leads to another page
   await page.getByRole('button', { name: 'たなか', exact: true }).click()
   await page.keyboard.type('田中')
-  const speakers = await page.evaluate(async () => {
+  await page.evaluate(() => {
     ;(document.activeElement as HTMLElement).blur()
     __meetingStore.getState().setCurrentView('home')
-    await new Promise(resolve => setTimeout(resolve, 100))
-    return __meetingStore.getState().speakers.map(({ label }) => label)
   })
-  expect(speakers).toEqual(['Me', '田中'])
+  const speakers = () => page.evaluate(() => __meetingStore.getState().speakers.map(({ label }) => label))
+  await expect.poll(speakers).toEqual(['Me', '田中'])
 })
 
 test('a name that is looked up for too long names nobody in the next meeting', async () => {

@@ -109,12 +109,11 @@ test(
       expect(Math.abs(start - (parts[i]?.[0] ?? 0))).toBeLessThan(1)
 
     await app.page.getByRole('button', { name: 'Recordings' }).click()
-    const played = app.page.locator('audio').evaluate(async (audio: HTMLAudioElement) => {
-      await audio.play()
-      await new Promise(resolve => setTimeout(resolve, 500))
-      return audio.currentTime
-    })
-    expect(await played).toBeGreaterThan(0)
+    const player = app.page.locator('audio')
+    await player.evaluate((audio: HTMLAudioElement) => audio.play())
+    await expect
+      .poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime))
+      .toBeGreaterThan(0)
     await app.page.getByRole('button', { name: 'Meetings' }).click()
     await app.page.getByRole('main').getByRole('button', { name: userWords }).waitFor()
   },
