@@ -26,7 +26,7 @@ async function openHome() {
     memory.saveMeeting({ id, title, date, lines: [['Ben', line]] })
   meeting('m1', 'Pricing', '2026-03-05T09:00:00Z', 'The retainer is 4,000 a month.')
   meeting('m2', 'Offsite', '2026-03-09T23:30:00Z', 'We travel to Lisbon.')
-  meeting('m3', 'Harbour', '2026-01-09T09:00:00Z', 'We sell the boat.')
+  meeting('m3', 'Harbour', '2026-01-09T09:00:00Z', 'We sell the boat, whatever happened across the harbour.')
   await memory.runJobs()
   const ask = async (question: string) => {
     const request = { requestId: 'r1', question, messages: [] }

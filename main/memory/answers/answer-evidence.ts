@@ -52,13 +52,18 @@ export async function gatherAnswerEvidence(
   const result = await searchForAnswer(ctx, request, signal)
   const { scope } = result
 
-  const isUnsure = result.status === 'nothing_found'
-  const found = isUnsure
-    ? (await nearestPassages(ctx, question)).map(({ passage }) => passage)
-    : result.passages
-  const kept = passagesWithinBudget(found)
   const openable = await includedMeetings(ctx)
   const period = askedPeriod(question, openable, ctx.now())
+  // "What happened this week?" has no words to search for, so what was found elsewhere only shares "happen"
+  const asked =
+    period?.isGeneral && period.meetings.length > 0 ? new Set(period.meetings.map(m => m.id)) : null
+  const isAsked = (meetingId: string | null) => !asked || (meetingId !== null && asked.has(meetingId))
+
+  const isUnsure = result.status === 'nothing_found'
+  const found = (
+    isUnsure ? (await nearestPassages(ctx, question)).map(({ passage }) => passage) : result.passages
+  ).filter(({ meetingId }) => isAsked(meetingId))
+  const kept = passagesWithinBudget(found)
   const ofPeriod = period?.isGeneral ? await periodPassages(ctx, period.meetings, kept) : []
   const passages = numberPassages([...kept, ...ofPeriod])
   const named = result.queryEntities.slice(0, 6)
@@ -66,7 +71,9 @@ export async function gatherAnswerEvidence(
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
   return {
     passages,
-    items: result.items.slice(0, 20),
+    items: result.items
+      .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
+      .slice(0, 20),
     coverage: {
       ...result.coverage,
       droppedForBudget: result.coverage.droppedForBudget + found.length - kept.length,
