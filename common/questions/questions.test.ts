@@ -27,16 +27,31 @@ test.each([
   ['2023年4月', '2023-04-01', '2023-04-30', false],
   ['4月に', '2024-04-01', '2024-04-30', false],
   ['lately', '2024-03-16', '2024-05-15', true],
+  // 2024-05-15 is a Wednesday
+  ['What happened on Monday?', '2024-05-13', '2024-05-13', true],
+  ['last Wednesday', '2024-05-08', '2024-05-08', true],
+  ['火曜日の会議', '2024-05-14', '2024-05-14', true],
+  ['What did we decide on March 5?', '2024-03-05', '2024-03-05', true],
+  ['the 5th of June', '2023-06-05', '2023-06-05', true],
+  ['March 5th, 2022', '2022-03-05', '2022-03-05', true],
+  ['3月5日の会議', '2024-03-05', '2024-03-05', true],
 ])('"%s" is %s to %s', (text, from, to, soft) => {
   expect(parseTimePhrase(text, nowIso)).toMatchObject({ range: { from, to }, soft })
 })
 
-test.each(['may 2024', '13月に', 'last time', '99999999999 years ago', 'in 2025', '2025年の予算'])(
-  '"%s" has no range',
-  text => {
-    expect(parseTimePhrase(text, nowIso).range).toBeNull()
-  },
-)
+test.each([
+  'What is due on Monday?',
+  '来週の月曜日',
+  'February 31',
+  'may 2024',
+  '13月に',
+  'last time',
+  '99999999999 years ago',
+  'in 2025',
+  '2025年の予算',
+])('"%s" has no range', text => {
+  expect(parseTimePhrase(text, nowIso).range).toBeNull()
+})
 
 test('a range is widened, and includes its last day', () => {
   const march = { from: '2024-03-01', to: '2024-03-31' }

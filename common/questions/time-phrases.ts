@@ -85,6 +85,25 @@ function namedMonth([, lead, name, year]: string[], now: Date): Span {
   return lead === 'since' ? since(span, now) : span
 }
 
+const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
+const aheadPattern =
+  /\b(?:will|shall|should|next|coming|due|deadline|planned|going to)\b|['’]ll\b|来週|再来週|次の|今度|締め?切|予定/
+
+/** The last such day before today, unless the text looks ahead. */
+function lastWeekday(weekday: number, text: string, now: Date): Span | null {
+  if (aheadPattern.test(text)) return null
+  const days = ((now.getUTCDay() - weekday + 6) % 7) + 1
+  return daysBack(now, days, days)
+}
+
+/** Without a year the last such day. Null for a day that the month doesn't have. */
+function calendarDay(now: Date, month: number, day: number, year?: string): Span | null {
+  const inYear = (year: number) => Date.UTC(year, month - 1, day)
+  const thisYear = now.getUTCFullYear()
+  const time = inYear(year ? Number(year) : inYear(thisYear) > +now ? thisYear - 1 : thisYear)
+  return new Date(time).getUTCMonth() === month - 1 ? [time, time] : null
+}
+
 interface Form {
   pattern: RegExp
   /** Null passes the text on to the next form. */
@@ -115,6 +134,11 @@ const forms: Form[] = [
     span: ([, year, month], now) =>
       since(month ? monthRangeUtc(Number(year), Number(month)) : wholeYear(Number(year)), now),
   },
+  {
+    pattern: /(?:(\d{4})年\s*)?(?<!\d)(\d{1,2})月\s*(\d{1,2})日/,
+    span: ([, year, month, day], now) => calendarDay(now, Number(month), Number(day), year),
+    soft: true,
+  },
   { pattern: /(\d{4})年\s*(\d{1,2})月/, span: m => monthRangeUtc(Number(m[1]), Number(m[2])) },
   { pattern: /(\d{4})年/, span: m => (/\d{4}年\s*\d/.test(m.input) ? null : wholeYear(Number(m[1]))) },
   { pattern: /半年前/, ...halfYearAgo },
@@ -139,12 +163,29 @@ const forms: Form[] = [
       return month >= 1 && month <= 12 ? monthRangeUtc(resolveMonthYear(now, month, false), month) : null
     },
   },
+  {
+    pattern: /([日月火水木金土])曜/,
+    span: (match, now) => lastWeekday('日月火水木金土'.indexOf(match[1]!), match.input, now),
+    soft: true,
+  },
   { pattern: /最近/, ...recently },
   { pattern: /\bhalf a year ago\b/, ...halfYearAgo },
   {
     pattern:
       /\b(\d+|a|an|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|couple(?: of)?|few|several)\s+(day|week|month|year)s?\s+ago\b/,
     span: unitsAgo,
+    soft: true,
+  },
+  {
+    pattern:
+      /\b(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+(20\d{2})\b)?/,
+    span: ([, month, day, year], now) => calendarDay(now, monthOfName(month!), Number(day), year),
+    soft: true,
+  },
+  {
+    pattern:
+      /\b(\d{1,2})(?:st|nd|rd|th)?\s+(?:of\s+)?(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:,?\s+(20\d{2})\b)?/,
+    span: ([, day, month, year], now) => calendarDay(now, monthOfName(month!), Number(day), year),
     soft: true,
   },
   {
@@ -169,6 +210,11 @@ const forms: Form[] = [
   { pattern: /\bthis month\b/, ...thisMonth },
   { pattern: /\blast week\b/, ...lastWeek },
   { pattern: /\bthis week\b/, ...thisWeek },
+  {
+    pattern: /\b(?:on|last|this past)\s+(sun|mon|tues|wednes|thurs|fri|satur)day\b/,
+    span: (match, now) => lastWeekday(weekdays.indexOf(match[1]!.slice(0, 3)), match.input, now),
+    soft: true,
+  },
   { pattern: /\byesterday\b/, ...yesterday },
   { pattern: /\btoday\b/, ...today },
   { pattern: /\blast year\b/, ...lastYear },

@@ -48,10 +48,10 @@ export async function searchPassages(deps: SearchDeps, request: SearchRequest): 
   const question = readQuestion(deps, request)
   const result = await searchFor(deps, request, question)
   if (result.evidenceHits > 0) return result
-  const { core, intent, entityIds, firmRange } = question
+  const { core, intent, entityIds, firmRange, softRange } = question
   if (dropGenericVerbs(core).length === 0 || intentOnlyTerms(intent, core)) return result
   const literal = readQuestion(deps, request, true)
-  if (firmRange?.source !== 'parsed' && literal.entityIds.size === entityIds.size) return result
+  if (firmRange?.source !== 'parsed' && !softRange && literal.entityIds.size === entityIds.size) return result
   const { resolvedEntities, queryEntities, tookMs } = result
   const wider = await searchFor(deps, request, literal)
   if (wider.evidenceHits === 0) return result
