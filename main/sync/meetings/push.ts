@@ -86,7 +86,7 @@ async function snapshot(session: SyncSession, meetingId: string) {
     notes: data.notes,
     share_id: share?.share_id,
     share_url: share?.url,
-  }
+  } satisfies MeetingContent & Record<Exclude<keyof MeetingContent, 'part_versions'>, unknown>
   const accessLike = synced_at ? [meetingId] : merged_from
   await session.pending.loaded
   let change = session.pending.get(meetingId)

@@ -27,6 +27,28 @@ export type MeetingContent = Omit<
   'id' | 'updated_at' | 'created_at' | 'content_key' | 'audio_url' | 'video_url' | 'replaced_transcript'
 >
 
+type SealedField = Exclude<keyof MeetingContent, 'date' | 'duration_seconds' | 'share_id' | 'share_url'>
+
+/** Which sealed column has the field: "enc_meta" is enough to list a meeting. */
+const SEALED_IN: Record<SealedField, 'meta' | 'blob'> = {
+  title: 'meta',
+  speakers: 'meta',
+  languages_detected: 'meta',
+  origin: 'meta',
+  title_source: 'meta',
+  part_versions: 'meta',
+  utterances: 'blob',
+  summary: 'blob',
+  chat: 'blob',
+  notes: 'blob',
+}
+
+/** Has every field of the column, also those without a value, so that none of a row's plain columns shows through. */
+function sealedFields(content: MeetingContent, column: 'meta' | 'blob'): Pick<MeetingContent, SealedField> {
+  const fields = (Object.keys(SEALED_IN) as SealedField[]).filter(field => SEALED_IN[field] === column)
+  return Object.fromEntries(fields.map(field => [field, content[field]]))
+}
+
 export function isEncryptedRow(row: Pick<CloudMeetingRow, 'v' | 'enc_key'>): boolean {
   return Boolean(row.enc_key) || (row.v ?? 1) >= 2
 }
@@ -40,8 +62,6 @@ export async function sealMeetingRow(
   content: MeetingContent,
   updatedAt: string,
 ): Promise<CloudMeetingRow> {
-  const { title, title_source, speakers, languages_detected, utterances, summary = null, chat } = content
-  const { part_versions } = content
   const origin = content.origin || undefined
   const notes = content.notes ?? undefined
   return {
@@ -59,10 +79,14 @@ export async function sealMeetingRow(
     enc_key: await wrapKey(masterKey, contentKey, aadContentKey(meetingId)),
     enc_meta: await sealJson(
       contentKey,
-      { title, speakers, languages_detected, origin, title_source, part_versions },
+      { ...sealedFields(content, 'meta'), origin },
       aadMeetingMeta(meetingId),
     ),
-    enc_blob: await sealJson(contentKey, { utterances, summary, chat, notes }, aadMeetingBlob(meetingId)),
+    enc_blob: await sealJson(
+      contentKey,
+      { ...sealedFields(content, 'blob'), summary: content.summary ?? null, notes },
+      aadMeetingBlob(meetingId),
+    ),
   }
 }
 
@@ -74,22 +98,13 @@ export async function openMeetingRow(
   if (!enc_key || !enc_meta) throw new Error(`e2ee: v2 row ${id} is missing enc_key/enc_meta`)
   const contentKey = await unwrapKey(masterKey, enc_key, aadContentKey(id))
   const meta = await openSealedJson<MeetingContent>(contentKey, enc_meta, aadMeetingMeta(id))
-  const { utterances, summary, chat, notes }: MeetingContent = enc_blob
+  const blob: MeetingContent = enc_blob
     ? await openSealedJson<MeetingContent>(contentKey, enc_blob, aadMeetingBlob(id))
     : { utterances: [], summary: null, chat: null }
-  const { title_source, speakers, languages_detected, origin, part_versions } = meta
-  const title = typeof meta.title === 'string' ? meta.title : ''
   const opened = {
-    title,
-    title_source,
-    speakers,
-    languages_detected,
-    origin,
-    utterances,
-    summary,
-    chat,
-    notes,
-    part_versions,
+    ...sealedFields(meta, 'meta'),
+    ...sealedFields(blob, 'blob'),
+    title: typeof meta.title === 'string' ? meta.title : '',
   }
   return { contentKey, row: { ...row, ...opened, content_key: base64UrlEncode(contentKey) } }
 }
