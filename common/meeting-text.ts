@@ -23,6 +23,17 @@ export function withoutWords({ words: _stored, ...line }: StoredLine): StoredLin
   return line
 }
 
+/** Whether the same people say the same, whatever else is noted of the lines. */
+export function haveSameWording(a: readonly StoredLine[], b: readonly StoredLine[]): boolean {
+  return (
+    a.length === b.length &&
+    a.every(({ speaker_id, start, text }, i) => {
+      const other = b[i]
+      return other?.speaker_id === speaker_id && other.start === start && other.text === text
+    })
+  )
+}
+
 /** Gives corrected lines their words back; those of a line that changed its speaker follow it. */
 export function withStoredWords(lines: StoredLine[], stored: StoredLine[]): StoredLine[] {
   return lines.map((line, i) => {

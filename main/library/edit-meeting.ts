@@ -6,13 +6,14 @@ import type {
   StoredLine,
   TranscriptFile,
 } from '../../common/meeting.ts'
+import { haveSameWording } from '../../common/meeting-text.ts'
 import { namedParticipants } from '../../common/speaker-labels.ts'
 import { generatePlainTextTranscript } from '../../common/transcript-text.ts'
 import { isRecord, jsonEqual } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
-import { indexEntry, realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
+import { indexEntry, readRecord, realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
 import type { Edit } from './meeting-register.ts'
 
 /** What becomes of a meeting's files with an edit. Nothing is written here. */
@@ -68,8 +69,9 @@ export async function replacedTranscript(
   const isMobile = metadata.source === 'mobile'
   metadata.duration_seconds = realDurationForMobile(isMobile, metadata.duration_seconds, lines)
   const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder)
-  const other = isSynced ? await readForEdit<TranscriptFile>(folder, 'transcript.json') : null
-  const isOverwritten = other?.utterances && !jsonEqual(other.utterances, read?.utterances)
+  // the versions don't tell: a sync may have come between the writer's reading of the lines and of them
+  const other = read ? await readRecord<TranscriptFile>(join(folder, 'transcript.json')) : null
+  const isOverwritten = other?.utterances && read && !haveSameWording(other.utterances, read.utterances)
   return {
     files: [
       ...(isOverwritten ? [transcriptSetAside(folder, other)] : []),

@@ -17,6 +17,13 @@ const sound = (bytes = 5000) => Buffer.concat([Buffer.from('ID3'), randomBytes(b
 const audioOf = async (device: Device, id: string) =>
   readFileSync((await device.recordings.getMeetingData(id))?.audio_path ?? '')
 
+/** The transcripts that gave way to another one. */
+async function setAside({ recordings }: Device): Promise<string> {
+  const folder = (await recordings.meetingFolder('m1')) ?? ''
+  const copies = readdirSync(folder).filter(name => name.startsWith('transcript.replaced-'))
+  return copies.map(name => readFileSync(join(folder, name), 'utf8')).join()
+}
+
 async function twoDevicesWithAMeeting() {
   const backend = await backendWithDevices()
   const [a, b] = [backend.device('a'), backend.device('b')]
@@ -292,6 +299,14 @@ test('of two corrected transcripts the later one wins, and the other stays in th
     utterances: [{ text: 'Earlier.' }],
   })
 
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  await correct(a, 'Also now, on a.')
+  await correct(b, 'Now, on b.')
+  vi.useRealTimers()
+  for (const each of [a, b, a]) await each.syncMeetings()
+  const kept = [await textOn(a), await setAside(a), await setAside(b)].join()
+  for (const text of ['Also now, on a.', 'Now, on b.']) expect(kept).toContain(text)
+
   await correct(a, 'By the user.')
   await nextMillisecond()
   await correct(b, 'By the application.', true)
@@ -299,7 +314,10 @@ test('of two corrected transcripts the later one wins, and the other stays in th
   expect([await textOn(a), await textOn(b)]).toEqual([['By the user.'], ['By the user.']])
 })
 
-test('what a sync brings while a correction is being made is not lost', async () => {
+test.each([
+  ['while a correction is being made', false],
+  ['between the reading of the lines and of the speakers', true],
+])('what a sync brings %s is not lost', async (_, isHalfRead) => {
   const { a, b } = await twoDevicesWithAMeeting()
   const read = (await a.recordings.getMeetingData('m1'))!
   const chat = await a.recordings.loadChat('m1')
@@ -310,6 +328,7 @@ test('what a sync brings while a correction is being made is not lost', async ()
   await b.syncMeetings()
   await a.syncMeetings()
 
+  if (isHalfRead) read.metadata = (await a.recordings.getMeetingData('m1'))!.metadata
   const { speakers } = read.metadata
   await a.recordings.updateTranscript('m1', corrected('From a.'), speakers, {}, { read })
   await a.recordings.saveChat('m1', [...chat, { role: 'user', content: 'Asked on a' }], chat)
@@ -321,9 +340,7 @@ test('what a sync brings while a correction is being made is not lost', async ()
     })
     expect(await recordings.loadChat('m1')).toHaveLength(2)
   }
-  const folder = (await a.recordings.meetingFolder('m1')) ?? ''
-  const [replaced = ''] = readdirSync(folder).filter(name => name.startsWith('transcript.replaced-'))
-  expect(readFileSync(join(folder, replaced), 'utf8')).toContain('From b.')
+  expect(await setAside(a)).toContain('From b.')
 })
 
 test("a row of an older build replaces what wasn't changed here", async () => {
@@ -392,6 +409,19 @@ test('a deletion and a restore hold when the clocks differ and the server forget
     for (const each of [b, a, b, a]) await each.syncMeetings()
     expect([await a.titles(), await b.titles()]).toEqual([['Restored'], ['Restored']])
   }
+})
+
+test('an edit that a deletion overtook is there after a restore, also when the server forgot the deletion', async () => {
+  const { a, b, database } = await twoDevicesWithAMeeting()
+  await b.recordings.updateMeetingTitle('m1', 'Edited')
+  await a.deleteMeeting('m1')
+  await b.syncMeetings()
+  database.exec('UPDATE meetings SET deleted_at = NULL')
+  await b.syncMeetings()
+  expect(await b.titles()).toEqual([])
+  await b.trash.restore('m1')
+  for (const each of [b, a]) await each.syncMeetings()
+  expect([await a.titles(), await b.titles()]).toEqual([['Edited'], ['Edited']])
 })
 
 test('an edit made before a server that was put back has everything again counts as the latest', async () => {

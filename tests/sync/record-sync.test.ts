@@ -342,6 +342,22 @@ test('a server that was put back to an older copy gets everything again, deletio
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0, pulled: 0 })
 })
 
+test('a server that was put back may give a later version the number of an earlier one', async () => {
+  const { a, b, database } = await twoDevices()
+  database.exec('CREATE TABLE older AS SELECT * FROM memory_records')
+  await a.editContacts(person('Maria', { attributes: { city: 'Oslo' } }))
+  await inTurn(a)
+  await b.editContacts(person('Maria', { attributes: { role: 'CFO' } }))
+  await inTurn(b)
+  database.exec('DELETE FROM memory_records; INSERT INTO memory_records SELECT * FROM older')
+  await inTurn(b, a)
+  for (const { vault } of [a, b])
+    expect((await vault.getStore()).entities['person:maria']?.attributes).toEqual({
+      city: 'Oslo',
+      role: 'CFO',
+    })
+})
+
 /** Starts the device anew; `meanwhile` runs while its first push is on the way, or its first few. */
 async function restartedWithPush(
   { userData, close }: Device,

@@ -157,7 +157,8 @@ export class MeetingCloudSync {
     const latest = Math.max(Date.parse(version ?? '') || 0, pending.get(meetingId)?.at ?? 0)
     // a deletion also beats whatever other devices send by themselves meanwhile, such as a summary
     const at = timeAfter(latest) + (kind === 'delete' ? DELETION_LEAD_MS : 0)
-    const partAt = isAutomatic ? justAfter(version) : at
+    // another device may change the same part in the same millisecond
+    const partAt = isAutomatic ? justAfter(version) : at + Math.random()
     await pending.mark(
       meetingId,
       kind,

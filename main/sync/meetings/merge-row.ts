@@ -4,9 +4,8 @@ import type {
   MeetingMetadata,
   MeetingSpeaker,
   PartVersions,
-  StoredLine,
 } from '../../../common/meeting.ts'
-import { jsonEqual } from '../../../common/values.ts'
+import { haveSameWording } from '../../../common/meeting-text.ts'
 import type { CloudMeeting } from '../../library/cloud-copies.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
 import { withMissingMessages } from '../../library/side-files.ts'
@@ -55,7 +54,7 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
   }
 
   const lines = compare('lines')
-  const areSame = jsonEqual(wordsOf(local.utterances), wordsOf(row.utterances ?? []))
+  const areSame = haveSameWording(local.utterances, row.utterances ?? [])
   if (lines.winner === 'local' || areSame) merged.utterances = local.utterances
   if (lines.isConflict && !areSame) {
     const [speakers, utterances] =
@@ -108,8 +107,4 @@ function versionsToCompare({ metadata, changes = {} }: LocalMeeting, row: CloudM
 export function withoutTranslations(row: CloudMeeting): CloudMeeting {
   const lines = Array.isArray(row.utterances) ? row.utterances : []
   return { ...row, utterances: lines.map(({ translation: _, ...line }) => line) }
-}
-
-function wordsOf(lines: StoredLine[]) {
-  return lines.map(({ speaker_id, start, text }) => [speaker_id, start, text])
 }

@@ -128,7 +128,8 @@ export function softDeleteRow(
     // the time of the user's act: whatever was done to the meeting since is later, and the next pull brings it back
     const at = change?.kind === 'delete' ? change.at : deletedAt
     if (!(await session.table.softDelete(meetingId, new Date(at).toISOString()))) return
-    await session.pending.clear(meetingId, change)
+    // an edit that waits there belongs to a meeting in the trash, which may come back
+    if (change?.kind === 'delete') await session.pending.clear(meetingId, change)
     console.log('[Sync] cloud meeting soft-deleted:', meetingId)
   })
 }

@@ -1,6 +1,9 @@
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { getMeta } from '../../memory/db/meta.ts'
+import { instant } from './kinds.ts'
 import type { ServerRecord } from './wire.ts'
+
+type Landmark = Pick<ServerRecord, 'kind' | 'id' | 'server_seq' | 'updated_at'>
 
 const keyOf = ({ kind, id }: Pick<ServerRecord, 'kind' | 'id'>) => `${kind}|${id}`
 
@@ -11,7 +14,7 @@ const keyOf = ({ kind, id }: Pick<ServerRecord, 'kind' | 'id'>) => `${kind}|${id
 export class Landmarks {
   readonly firstSeq: number
   readonly #cursor: number
-  readonly #unmet: Map<string, number>
+  readonly #unmet: Map<string, Landmark>
 
   constructor(db: MemoryDb, count: number) {
     this.#cursor = Number(getMeta(db, 'sync_cursor')) || 0
@@ -23,20 +26,24 @@ export class Landmarks {
       ),
     )
     this.firstSeq = last.sort((a, b) => b - a)[Math.min(count, last.length) - 1] ?? this.#cursor + 1
-    const records = db.all<Pick<ServerRecord, 'kind' | 'id' | 'server_seq'>>(
-      `SELECT kind, wid AS id, server_seq FROM sync_records JOIN sync_wire USING (kind, id) WHERE server_seq >= ?1
-       UNION ALL SELECT kind, id, server_seq FROM sync_pending WHERE server_seq >= ?1 ORDER BY server_seq`,
+    const records = db.all<Landmark>(
+      `SELECT kind, wid AS id, server_seq, updated_at FROM sync_records JOIN sync_wire USING (kind, id) WHERE server_seq >= ?1
+       UNION ALL SELECT kind, id, server_seq, updated_at FROM sync_pending WHERE server_seq >= ?1 ORDER BY server_seq`,
       this.firstSeq,
     )
-    this.#unmet = new Map(records.map(record => [keyOf(record), record.server_seq]))
+    this.#unmet = new Map(records.map(record => [keyOf(record), record]))
   }
 
-  /** False when a number before the cursor belongs to a record that this device doesn't know there. */
+  /** False when a number before the cursor belongs to a version that this device doesn't know there. */
   meet(page: ServerRecord[]): boolean {
     return page.every(record => {
       const expected = this.#unmet.get(keyOf(record))
-      if (record.server_seq <= this.#cursor && record.server_seq !== expected) return false
-      if (expected !== undefined && record.server_seq >= expected) this.#unmet.delete(keyOf(record))
+      // a server that was put back may have given the number to another version of the same record
+      const isSame =
+        record.server_seq === expected?.server_seq &&
+        instant(record.updated_at) === instant(expected.updated_at)
+      if (record.server_seq <= this.#cursor && !isSame) return false
+      if (isSame || (expected && record.server_seq > expected.server_seq)) this.#unmet.delete(keyOf(record))
       return true
     })
   }
