@@ -54,6 +54,16 @@ test('a citation leads to the line of its claim, and a further line of the same 
     ],
   ])
   expect(lines('[S2]: 金曜日に契約を送ります')[1]).toEqual([['S2', 3727, 'Ivan Dorn']])
+  // an answer in another language shares no words with its line, but can name its time
+  expect(lines('8割が完了 [S2 1:12]。年4万 [S2 0:09, 0:30]。\n再び [S2, 01:12]')).toEqual([
+    '8割が完了 [S2]。年4万 [S10]。\n再び [S2]',
+    [
+      ['S2', 72, 'Mara'],
+      ['S10', 9, 'Ivan Dorn'],
+    ],
+  ])
+  // neither the time of the passage nor one without a line says more than the words
+  expect(lines('It costs 40,000 [S2 0:05] [S2 9:99].')[1]).toEqual([['S2', 9, 'Ivan Dorn']])
   const claims = [{ claim: 'Migration progress', keys: ['S2'], quote: 'eighty percent done' }]
   expect(lines('移行は八割です [S2]', claims)[1]).toEqual([['S2', 72, 'Mara']])
 })

@@ -1,7 +1,7 @@
 /** Returns cite passages by key: [S1] is a search result, [H1] a passage of an earlier meeting, [N1] a note. */
 import { stemTokens } from '../memory/full-text.ts'
 import { tokenOverlap } from '../search/tokenize.ts'
-import { type CitedClaim, claimScorer, type SpokenLine, spokenLines } from './cited-line.ts'
+import { type CitedClaim, claimScorer, type SpokenLine, secondsOfClock, spokenLines } from './cited-line.ts'
 
 export interface Citation {
   key: string
@@ -43,15 +43,24 @@ const HIGHEST_KEY = 999
 
 const bracketed = (keys: readonly string[]) => keys.map(key => `[${key}]`).join('')
 
-const KEY_GROUP = /[([【]\s*[SNI]\d{1,3}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*[SNI]\d{1,3})*\s*[)\]】]/g
+/** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55". */
+const KEY = String.raw`[SNI]\d{1,3}(?:[\s,;、@|–~〜-]+\d{1,2}(?::\d{2}){1,2})*`
+const KEY_GROUP = new RegExp(
+  String.raw`[([【]\s*${KEY}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*${KEY})*\s*[)\]】]`,
+  'g',
+)
+const KEY_PARTS = /([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+)|[\s,;、@|–~〜-]+(\d[\d:]*:\d{2}))?/g
 
-/** "(S1, N2)" becomes "[S1][N2]", and "[S1-S3]" all three. "(N1)" without a passage may as well be a road. */
+/**
+ * "(S1, N2)" becomes "[S1][N2]", and "[S1-S3]" all three. "(N1)" without a passage may as well be a road. A passage
+ * keeps the first time that was written after its key: "[S3 12:05]".
+ */
 export function normalizeSourceCitations(text: string | null | undefined): string {
   return (text ?? '').replace(KEY_GROUP, group => {
     if (group.startsWith('(') && !group.includes('S')) return group
     return bracketed(
-      Array.from(group.matchAll(/([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+))?/g), ([, kind, first, last = first]) =>
-        keysBetween(kind!, Number(first), Number(last)),
+      Array.from(group.matchAll(KEY_PARTS), ([, kind, first, last = first, clock]) =>
+        clock && kind === 'S' ? `S${first} ${clock}` : keysBetween(kind!, Number(first), Number(last)),
       ).flat(),
     )
   })
@@ -91,7 +100,7 @@ export function buildCitations(
   founded: readonly FoundedClaim[] = [],
 ): { answer: string; citations: Citation[] } {
   const cleaned = normalizeSourceCitations(text)
-    .replace(/\[(S\d{1,3})\]/g, (written, key: string) => (passages.has(key) ? written : ''))
+    .replace(/\[(S\d{1,3})(?: [\d:]+)?\]/g, (written, key: string) => (passages.has(key) ? written : ''))
     .replace(/[ \t]?\[I\d{1,3}\]/g, '')
     .replace(/(?<![ \t])[ \t]+$/gm, '')
     .trim()
@@ -100,10 +109,10 @@ export function buildCitations(
   const passageLines = new Map<string, ReturnType<typeof citedLines>>()
   let lastKey = Math.max(0, ...Array.from(passages.keys(), numberOf))
 
-  const cite = (key: string, claim: string): string => {
+  const cite = ({ key, clock }: WrittenKey, claim: string): string => {
     const lines = passageLines.get(key) ?? citedLines(passages.get(key)!)
     passageLines.set(key, lines)
-    const { line, citedAs } = lines.find(foundedClaim(claim, key, founded))
+    const { line, citedAs } = lines.find(foundedClaim(claim, key, founded), clock)
     if (citedAs) return citedAs
     const own = citations.has(key) ? `S${++lastKey}` : key
     if (numberOf(own) > HIGHEST_KEY) return key
@@ -122,14 +131,22 @@ export function buildCitations(
   return { answer, citations: [...citations.values()].sort((a, b) => numberOf(a.key) - numberOf(b.key)) }
 }
 
+interface WrittenKey {
+  key: string
+  clock?: string
+}
+
 /** A line of an answer, cut after each run of passage keys. What it claims there stands before the keys, or else after. */
-function citedGroups(line: string): Array<{ before: string; keys: string[]; claim: string }> {
+function citedGroups(line: string): Array<{ before: string; keys: WrittenKey[]; claim: string }> {
   // every second part is a run of keys
-  const parts = line.split(/(\[S\d{1,3}\](?:[ \t]*\[S\d{1,3}\])*)/)
+  const parts = line.split(/(\[S\d{1,3}(?: [\d:]+)?\](?:[ \t]*\[S\d{1,3}(?: [\d:]+)?\])*)/)
   const says = (text = '') => /[\p{L}\p{N}]/u.test(withoutPassageKeys(text))
   return parts.flatMap((before, i) => {
     if (i % 2) return []
-    const keys = parts[i + 1]?.match(/S\d+/g) ?? []
+    const keys = Array.from((parts[i + 1] ?? '').matchAll(/(S\d+)(?: ([\d:]+))?/g), ([, key, clock]) => ({
+      key: key!,
+      clock,
+    }))
     return { before, keys, claim: says(before) ? before : (parts[i + 2] ?? '') }
   })
 }
@@ -150,7 +167,10 @@ function citedLines(passage: CitablePassage) {
   const score = claimScorer(lines)
   const cited = new Map<SpokenLine | undefined, string>()
   const opening = lines.find(({ startSec }) => startSec === Math.floor(passage.startSec ?? 0)) ?? lines[0]
-  const find = (claim: CitedClaim): { line: SpokenLine | undefined; citedAs?: string } => {
+  const find = (claim: CitedClaim, clock?: string): { line: SpokenLine | undefined; citedAs?: string } => {
+    // the passage's own time, which stands above it, names no line
+    const timed = clock && lines.find(line => line !== opening && line.startSec === secondsOfClock(clock))
+    if (timed) return { line: timed, citedAs: cited.get(timed) }
     const scores = score(claim)
     const best = Math.max(0, ...scores)
     if (best === 0) return { line: opening, citedAs: [...cited.values()][0] }

@@ -31,8 +31,13 @@ export function spokenLines(text: string): SpokenLine[] {
   return text.split('\n').flatMap(line => {
     const [, clock, speaker, words] = LINE.exec(line) ?? []
     if (!clock || !speaker || words === undefined) return []
-    return { startSec: clock.split(':').reduce((sum, part) => 60 * sum + Number(part), 0), speaker, words }
+    return { startSec: secondsOfClock(clock), speaker, words }
   })
+}
+
+/** "1:02:05" in seconds. */
+export function secondsOfClock(clock: string): number {
+  return clock.split(':').reduce((sum, part) => 60 * sum + Number(part), 0)
 }
 
 /** Scores every line by the words that it shares with the claim, the rare ones more, and by the quotes it holds. */

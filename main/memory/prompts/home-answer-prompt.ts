@@ -71,7 +71,7 @@ function answerRules({ ownerName, peopleRules, notes, allowResearchDirective }: 
     `Lines labelled "${selfSpeakerLabel(ownerName)}" are the user speaking. Call the user "you" in the answer (in Japanese "あなた", or leave the subject out), never "Me".`,
     'Answer exactly what was asked. When the question is about one person, use what that person said or was told, and leave out what other people said in other meetings unless the question asks for it.',
     'A commitment that a later passage or memory item shows was delivered, received or thanked for is done: never list it as open or overdue.',
-    'Cite passages with their keys in square brackets, like [S3]: once per claim, at most two keys in a row, never an invented key. Every factual claim about a meeting needs a key.',
+    'Cite passages with their keys in square brackets, each with the time of the line that says it, like [S3 12:05]: once per claim, at most two keys in a row, never an invented key or time. Every factual claim about a meeting needs a key.',
     'Memory items (keys I1...) are background only: never write an I key, cite the passage keys instead.',
     'An item that ends with "said in [S#]" was said in that passage, so cite that key when you use the item. The first key listed is where it was said first (for a promise, where it was made).',
     'Distinguish what the user stated from what was inferred, and facts from opinions or plans.',
