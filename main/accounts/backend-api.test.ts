@@ -14,7 +14,7 @@ beforeEach(async () => {
 
 const removed: string[] = []
 
-function start(name = 'Ann’s computer') {
+function start(name: string | Promise<string> = 'Ann’s computer') {
   const signIn = startSignIn(backend)
   const { webBase, userData } = backend
   const hosts = { webBase: `${webBase}/`, backendUrl: `${webBase}/backend`, backendPublicKey: 'local' }
@@ -98,6 +98,20 @@ test('the keys for speech and the flags of the account', async () => {
   await expect(api.fetchSttToken()).rejects.toMatchObject({ code: 'stt_key_refused' })
   backend.router.faults[0] = { path: '*', status: 500, body: '<html>' }
   await expect(api.fetchSttToken()).rejects.toMatchObject({ code: 'unreachable', message: '' })
+})
+
+test('a request that waits for the name of the computer never gets the next account’s token', async () => {
+  const name = Promise.withResolvers<string>()
+  const { auth, api } = start(name.promise)
+  await auth.signUp('ann@example.org', 'correct horse')
+  const token = await api.getSupabaseBearer()
+  const request = api.request('/api/dictate/usage', { body: { items: [] }, withDevice: true })
+  auth.signOut()
+  await auth.signUp('ben@example.org', 'correct horse')
+  name.resolve('Ann’s computer')
+  await request
+  const sent = backend.router.requests.findLast(({ path }) => path === '/api/dictate/usage')
+  expect(sent?.headers.authorization).toBe(`Bearer ${token}`)
 })
 
 test('the device keeps its id; one that the backend would refuse is replaced', () => {

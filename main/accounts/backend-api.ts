@@ -73,9 +73,9 @@ export class BackendApi {
     path: string,
     { method = 'POST', body, headers, timeoutMs, signal, account, withDevice }: BackendRequest = {},
   ): Promise<Response> {
-    const device = withDevice && (await this.#device.buildDeviceHeaders())
-    // read last, so that it is the latest
+    // first, because it is the token of whoever is signed in when it is asked for
     const bearer = await this.getSupabaseBearer()
+    const device = withDevice && (await this.#device.buildDeviceHeaders())
     account?.throwIfAborted()
     const isRaw = typeof body === 'string' || body instanceof Uint8Array
     return this.#fetch(this.#hosts.webBase.replace(/\/$/, '') + path, {
