@@ -6,9 +6,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import type { Fault } from '../../local-services/router.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
-import { type App, launchApp, root } from '../support/launch.ts'
+import { type App, control, launchApp, root } from '../support/launch.ts'
 import { dataOf, saveMeeting, signUp } from '../support/seed.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
 
@@ -23,9 +22,6 @@ let base: string
 let env: Record<string, string>
 let ada: App
 let ben: App
-
-const control = (method: string, path: string, body?: Fault) =>
-  fetch(`${base}/control/${path}`, { method, body: body && JSON.stringify(body) })
 
 beforeAll(async () => {
   sound = await VirtualSound.start()
@@ -108,12 +104,12 @@ async function startRecording() {
 test.each(Object.keys(ways))(
   'a colleague cannot open a meeting that was %s by a member whose default is Private',
   async way => {
-    await control('POST', 'faults', { path: '/api/enterprise/meetings/:id/visibility', status: 503 })
+    await control(base, 'faults', { path: '/api/enterprise/meetings/:id/visibility', status: 503 })
     const id = await ways[way]!()
     // uploaded, and the choice can't have been sent
     await vi.waitFor(async () => expect(await opened(id)).toBe('no_key'), SOON)
     await kill(ada)
-    await control('DELETE', 'faults')
+    await control(base, 'faults', undefined, 'DELETE')
     ada = await launchApp({ profile: ada.profile, env })
     await vi.waitFor(async () => expect(await opened(id)).toBe('restricted'), SOON)
     await vi.waitFor(
