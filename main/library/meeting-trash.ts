@@ -25,9 +25,13 @@ interface TrashEntry {
   /** The row that the meeting had in the list. */
   item: MeetingIndexEntry
   reason: 'deleted-elsewhere'
+  /** By the clock of the device that deleted it. */
+  deleted_at?: string
   /** Its folder is on the way in or out. After a start this tells that a crash came in between. */
   moving?: 'in' | 'out'
 }
+
+type CloudRestore = (meetingId: string, deletedAt?: string) => Promise<void>
 
 type Library = Pick<
   RecordingService,
@@ -48,7 +52,7 @@ export class MeetingTrash {
   readonly #userData: string
   readonly #library: Library
   readonly #lock = new KeyedLock()
-  #cloudRestore: ((meetingId: string) => Promise<void>) | null = null
+  #cloudRestore: CloudRestore | null = null
 
   constructor(userData: string, library: Library) {
     this.#userData = userData
@@ -56,12 +60,16 @@ export class MeetingTrash {
   }
 
   /** Sets what makes the meeting's row in the cloud count as not deleted. */
-  setCloudRestore(restore: (meetingId: string) => Promise<void>): void {
+  setCloudRestore(restore: CloudRestore): void {
     this.#cloudRestore = restore
   }
 
   /** Returns the ids of the meetings that were moved. */
-  async moveToTrash(meetingIds: readonly string[], now = new Date()): Promise<string[]> {
+  async moveToTrash(
+    meetingIds: readonly string[],
+    now = new Date(),
+    deletedAt: ReadonlyMap<string, string> = new Map(),
+  ): Promise<string[]> {
     const moved: string[] = []
     if (meetingIds.length === 0) return moved
     await this.#withManifest(async manifest => {
@@ -69,7 +77,7 @@ export class MeetingTrash {
         if (manifest.entries.some(entry => entry.id === id)) continue
         const isMoved = await this.#library.withMeetingLock(id, async () => {
           const item = await this.#library.findMeeting(id)
-          return item !== null && this.#moveIn(manifest, item, now)
+          return item !== null && this.#moveIn(manifest, item, now, deletedAt.get(id))
         })
         if (isMoved) moved.push(id)
       }
@@ -118,7 +126,7 @@ export class MeetingTrash {
         throw new Error(mainText('trash.notInTrash'))
       }
       if (!this.#cloudRestore) throw new Error(mainText('trash.restoreUnavailable'))
-      await this.#cloudRestore(meetingId)
+      await this.#cloudRestore(meetingId, entry.deleted_at)
       await this.#bringBack(manifest, entry)
       return true
     })
@@ -154,7 +162,12 @@ export class MeetingTrash {
     console.log('[Trash] restored', entry.id)
   }
 
-  async #moveIn(manifest: Manifest, item: MeetingIndexEntry, now: Date): Promise<boolean> {
+  async #moveIn(
+    manifest: Manifest,
+    item: MeetingIndexEntry,
+    now: Date,
+    deleted_at?: string,
+  ): Promise<boolean> {
     const { id, title, date, folder_path } = item
     const root = join(this.#library.getSavePath(), TRASH_FOLDER)
     const entry: TrashEntry = {
@@ -167,6 +180,7 @@ export class MeetingTrash {
       original_path: folder_path,
       item,
       reason: 'deleted-elsewhere',
+      deleted_at,
     }
     const coming: TrashEntry = { ...entry, moving: 'in' }
     await manifest.replace(null, coming)

@@ -414,7 +414,9 @@ test('a deletion and a restore hold when the clocks differ and the server forget
 test('an edit that a deletion overtook is there after a restore, also when the server forgot the deletion', async () => {
   const { a, b, database } = await twoDevicesWithAMeeting()
   await b.recordings.updateMeetingTitle('m1', 'Edited')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
   await a.deleteMeeting('m1')
+  vi.useRealTimers()
   await b.syncMeetings()
   database.exec('UPDATE meetings SET deleted_at = NULL')
   await b.syncMeetings()

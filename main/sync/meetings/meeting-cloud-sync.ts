@@ -43,7 +43,7 @@ export class MeetingCloudSync {
   constructor(deps: MeetingSyncDeps) {
     this.#deps = deps
     deps.recordings.cloud.beforeChange((...change) => this.#noteChange(...change))
-    deps.trash.setCloudRestore(meetingId => this.restoreCloudMeeting(meetingId))
+    deps.trash.setCloudRestore((...deletion) => this.restoreCloudMeeting(...deletion))
   }
 
   followAccount({ userId, signal }: AccountScope): void {
@@ -122,11 +122,11 @@ export class MeetingCloudSync {
       )
   }
 
-  async restoreCloudMeeting(meetingId: string): Promise<void> {
+  async restoreCloudMeeting(meetingId: string, deletedAt?: string): Promise<void> {
     if (cloudSyncDisabled()) return
     const active = this.#active
     if (!active) throw new Error(mainText('trash.signInToRestore'))
-    await restoreRow(active.session, meetingId)
+    await restoreRow(active.session, meetingId, deletedAt)
     this.#schedulePush(active, meetingId)
   }
 

@@ -135,13 +135,15 @@ export function softDeleteRow(
 }
 
 /** The new "updated_at" tells the device that deleted it that its tombstone is out of date. */
-export function restoreRow(session: SyncSession, meetingId: string): Promise<void> {
+export function restoreRow(session: SyncSession, meetingId: string, deletedAt?: string): Promise<void> {
   return session.rowLock.run(meetingId, async () => {
     const row = await session.table.read(meetingId, 'updated_at, deleted_at')
+    // a server that was put back may have forgotten the deletion
+    const deletions = [row?.deleted_at, deletedAt].map(time => Date.parse(time ?? '') || 0)
     // the memory of the device that deleted it marks that a little later than the row does
-    const deletedAt = (Date.parse(row?.deleted_at ?? '') || 0) + DELETION_MARK_MS
+    const markedAt = Math.max(...deletions) + DELETION_MARK_MS
     const known = [await session.versionOf(meetingId), row?.updated_at, session.deps.tombstonedAt(meetingId)]
-    const latest = Math.max(...known.map(time => Date.parse(time ?? '') || 0), deletedAt)
+    const latest = Math.max(...known.map(time => Date.parse(time ?? '') || 0), markedAt)
     const at = timeAfter(new Date(latest).toISOString())
     // the push that follows is a version of its own, and is owed even if this request's answer gets lost
     await session.pending.mark(meetingId, 'edit', at + 1)

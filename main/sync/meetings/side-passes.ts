@@ -41,20 +41,20 @@ export async function trashDeletedElsewhere(
   const rows = await session.table.findAmong(missing)
   // only "none of them has a row" stays true until this device does something about it
   session.lastDeletedCheckKey = rows.length ? null : key
-  const deleted: string[] = []
+  const deleted = new Map<string, string>()
   for (const { id, deleted_at } of rows) {
     const latest = Math.max(Date.parse(session.syncedAt.get(id) ?? '') || 0, session.pending.get(id)?.at ?? 0)
     // changed or restored after that: the deletion came late, or the server has been put back to before the restore
     if (deleted_at && latest > Date.parse(deleted_at)) await restoreRow(session, id)
-    else if (deleted_at) deleted.push(id)
+    else if (deleted_at) deleted.set(id, deleted_at)
   }
-  for (const id of deleted) {
+  for (const id of deleted.keys()) {
     const share = await session.library.getShareInfo(id)
     if (isPublishedHere(share)) await session.deps.revokeShare(share.share_id, session.userId)
   }
   session.signal.throwIfAborted()
   // what was changed here and not sent stays noted, for the day that the meeting comes back
-  const ids = await session.deps.trash.moveToTrash(deleted)
+  const ids = await session.deps.trash.moveToTrash([...deleted.keys()], new Date(), deleted)
   if (ids.length) session.notify('sync:removedElsewhere', { ids })
   return ids
 }
