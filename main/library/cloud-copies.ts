@@ -17,7 +17,7 @@ import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
 import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
-import { editedMetadata, metadataFile, transcriptSetAside } from './edit-meeting.ts'
+import { type detailsOf, editedMetadata, metadataFile, transcriptSetAside } from './edit-meeting.ts'
 import { claimedExtension } from './media-url.ts'
 import {
   getMeetingFolderName,
@@ -234,7 +234,7 @@ function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMe
     content_key: local?.content_key ?? row.content_key,
     synced_at: row.updated_at ?? undefined,
     part_versions: row.part_versions,
-  }
+  } satisfies MeetingMetadata & Record<keyof ReturnType<typeof detailsOf>, unknown>
 }
 
 async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement[]> {

@@ -104,13 +104,17 @@ export function transcriptSetAside(
   return [join(folder, `transcript.replaced-${time}.json`), () => jsonBytes(transcript)]
 }
 
+/** What the cloud's copy has of the metadata besides title and speakers: one part, pushed when any of it changes. */
+export function detailsOf({ date, duration_seconds, languages_detected, origin }: Partial<MeetingMetadata>) {
+  return { date, duration_seconds, languages_detected, origin }
+}
+
 /** Which parts of the cloud's copy an edit of the metadata touched. */
 export function changedParts(before: MeetingMetadata, after: MeetingMetadata): string[] {
   const isChanged = (field: keyof MeetingMetadata) => !jsonEqual(before[field], after[field])
   const parts: string[] = []
   if (isChanged('title')) parts.push('title')
-  if ((['date', 'duration_seconds', 'languages_detected', 'origin'] as const).some(isChanged))
-    parts.push('details')
+  if (!jsonEqual(detailsOf(before), detailsOf(after))) parts.push('details')
   const nameOf = ({ speakers }: MeetingMetadata, id: number) => {
     const speaker = speakers?.find(each => each.id === id)
     return speaker && [speaker.label, speaker.entityId]

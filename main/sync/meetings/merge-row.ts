@@ -7,6 +7,7 @@ import type {
 } from '../../../common/meeting.ts'
 import { haveSameWording } from '../../../common/meeting-text.ts'
 import type { CloudMeeting } from '../../library/cloud-copies.ts'
+import { detailsOf } from '../../library/edit-meeting.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
 import { withMissingMessages } from '../../library/side-files.ts'
 import {
@@ -48,10 +49,7 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
     merged.title = metadata.title
     merged.title_source = metadata.title_source === 'user' ? 'user' : undefined
   }
-  if (isOurs('details')) {
-    const { date, duration_seconds, languages_detected, origin } = metadata
-    Object.assign(merged, { date, duration_seconds, languages_detected, origin })
-  }
+  if (isOurs('details')) Object.assign(merged, detailsOf(metadata))
 
   const lines = compare('lines')
   const areSame = haveSameWording(local.utterances, row.utterances ?? [])

@@ -3,6 +3,7 @@ import { messageOf } from '../../../common/values.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { unwrapKey } from '../../accounts/sealing/sealed.ts'
 import { UNTITLED } from '../../library/cloud-copies.ts'
+import { detailsOf } from '../../library/edit-meeting.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
 import { takeRowIn } from './apply-row.ts'
 import { localVersions } from './merge-row.ts'
@@ -74,11 +75,12 @@ async function takeNewsIn(
 async function snapshot(session: SyncSession, meetingId: string) {
   const data = await session.library.getMeetingData(meetingId)
   if (!data) throw new PushSkipped('meeting data unreadable — push did not run')
-  const { title, date, duration_seconds, languages_detected, origin, speakers, synced_at, merged_from } =
-    data.metadata
+  const { title, speakers, synced_at, merged_from } = data.metadata
   const share = await session.library.getShareInfo(meetingId)
   const content: MeetingContent = {
-    ...{ title: title || UNTITLED, date, duration_seconds, languages_detected, origin, speakers },
+    ...detailsOf(data.metadata),
+    title: title || UNTITLED,
+    speakers,
     title_source: data.metadata.title_source === 'user' ? 'user' : undefined,
     utterances: data.utterances,
     summary: writtenSummary(data.summary),
