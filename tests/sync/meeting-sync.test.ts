@@ -90,9 +90,10 @@ test('a deleted meeting waits in the other trash, and a tombstone does not undo 
   await c.syncMeetings()
   router.faults.push({ path: MEETINGS, status: 503, times: 1 })
   await a.deleteMeeting('m1')
-  const deletedAt = new Date().toISOString()
+  // by a device whose clock is ahead
+  const tombstonedAt = new Date(Date.now() + 600_000).toISOString()
   await a.close()
-  const restarted = device('a', { tombstonedAt: () => deletedAt })
+  const restarted = device('a', { tombstonedAt: () => tombstonedAt })
   for (const each of [restarted, b, c]) await each.syncMeetings()
   expect([await restarted.titles(), await b.titles()]).toEqual([[], []])
   expect(b.events).toContainEqual(['sync:removedElsewhere', { ids: ['m1'] }])

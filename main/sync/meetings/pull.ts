@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import type { PullResult } from '../../../bridge/sync.ts'
+import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { messageOf } from '../../../common/values.ts'
 import { isUntitled } from '../../library/cloud-copies.ts'
@@ -58,7 +59,7 @@ export async function doPull(session: SyncSession): Promise<PullOutcome> {
   const toPush = new Set(rowsSetBack(fetchable, versions))
   for (const [id, change] of session.pending.entries()) {
     if (localIds.has(id)) toPush.add(id)
-    else if (change.kind === 'delete' && !listedIds.has(id) && change.at < Date.now() - LATE_REQUEST_MS) {
+    else if (change.kind === 'delete' && !listedIds.has(id) && change.at < Date.now() - RESTORABLE_MS) {
       await session.pending.clear(id, change)
     }
   }
@@ -73,8 +74,8 @@ export async function doPull(session: SyncSession): Promise<PullOutcome> {
   }
 }
 
-/** So long after a deletion no push of that meeting can still be on its way. */
-const LATE_REQUEST_MS = 600_000
+/** So long after a deletion no other device has the meeting in its trash any more. */
+const RESTORABLE_MS = 31 * DAY_MS
 
 async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): Promise<LocalVersions> {
   const ghosts = new Map<string, string | undefined>()

@@ -130,8 +130,7 @@ export function softDeleteRow(
     // the time of the user's act: whatever was done to the meeting since is later, and the next pull brings it back
     const at = change?.kind === 'delete' ? change.at : deletedAt
     if (!(await session.table.softDelete(meetingId, new Date(at).toISOString()))) return
-    // an edit that waits there belongs to a meeting in the trash, which may come back
-    if (change?.kind === 'delete') await session.pending.clear(meetingId, change)
+    // what waits stays noted: an edit for the day that the meeting comes back from the trash, and a deletion for its time
     console.log('[Sync] cloud meeting soft-deleted:', meetingId)
   })
 }

@@ -17,8 +17,9 @@ export async function deletedHere(session: SyncSession, notLocal: ListedRow[]): 
   const deleted = new Map<string, number>()
   for (const { id, updated_at } of notLocal) {
     const change = session.pending.get(id)
-    const tombstone = Date.parse(session.deps.tombstonedAt(id) ?? '') || 0
-    const deletedAt = Math.max(change?.kind === 'delete' ? change.at : 0, tombstone)
+    // a tombstone may bear the later time at which another device heard of the deletion
+    const deletedAt =
+      change?.kind === 'delete' ? change.at : Date.parse(session.deps.tombstonedAt(id) ?? '') || 0
     if (deletedAt === 0) continue
     const changedAt = Date.parse(updated_at ?? '') || 0
     const trashed = await session.deps.trash.versionOf(id)
