@@ -188,6 +188,8 @@ test('in a running meeting the backup takes over, lines are translated, and the 
   await app.control('speech-scripts', [
     { text: 'Wir verschieben den Start auf Mai.', language: 'de' },
     { text: 'Gut.', speaker: '2' },
+    { text: 'Das Lager wird dann erst im Juni gebraucht.' },
+    { text: 'Die Spedition hat schon zugesagt und wartet auf den Vertrag.', speaker: '2' },
   ])
   await app.control('speech-scripts?engine=backup', [
     { text: 'The backup hears the carrier call.', startMs: 500 },
@@ -196,6 +198,11 @@ test('in a running meeting the backup takes over, lines are translated, and the 
   await reads('Gut.')
   await button('Translate').click()
   await reads('(English) Wir verschieben')
+  // suggestions wait for something to go on
+  await page
+    .getByRole('region', { name: 'What you could say' })
+    .getByTitle(/^Can you say more/)
+    .waitFor()
 
   await app.control('speech-faults', { close: { code: 1011 } })
   await app.control('speech-faults', { close: { code: 1011 }, now: true })

@@ -39,7 +39,7 @@ export function CoachingChips({
             {text}
           </Chip>
         )) ??
-          PLACEHOLDER_WIDTHS.map(width => (
+          (loading ? PLACEHOLDER_WIDTHS : []).map(width => (
             <span key={width} className={styles.placeholder} style={{ width }} />
           ))}
       </div>

@@ -11,7 +11,7 @@ const COACHING_DIM_MS = 45_000
 const COACHING_HIDE_MS = 90_000
 
 export interface Coaching {
-  /** Null until the first request has ended. */
+  /** Null until the first request has ended, which waits for a few lines. */
   suggestions: string[] | null
   loading: boolean
   dimmed: boolean
@@ -45,8 +45,9 @@ export function useCoaching(
   })
   useEffect(() => {
     if (!live) return
+    // a request before anything was said would bring nothing and hold back the next one
+    if (transcriptLength - (latest.current?.lines ?? 0) < COACHING_NEW_LINES) return
     if (!latest.current) return refreshIfDue()
-    if (transcriptLength - latest.current.lines < COACHING_NEW_LINES) return
     const timer = setTimeout(() => refreshIfDue(), COACHING_PAUSE_MS)
     return () => clearTimeout(timer)
   }, [live, transcriptLength])
