@@ -90,11 +90,9 @@ test('a named voice follows its speaker through re-processing, is suggested late
   await script(['1', 'Good morning.'], ['2', 'Hello there.'], ['1', 'Let us begin.'])
   await click('Re-process')
   await shows('Transcript re-processed from the audio.')
-  expect(meeting.stored()).toEqual([
-    'Speaker 1: Good morning.',
-    'Speaker 2: Hello there.',
-    'Speaker 1: Let us begin.',
-  ])
+  await expect
+    .poll(meeting.stored)
+    .toEqual(['Speaker 1: Good morning.', 'Speaker 2: Hello there.', 'Speaker 1: Let us begin.'])
   expect(existsSync(join(meeting.folder, 'transcript.pre-reprocess.json'))).toBe(true)
 
   await click('Speaker 2')
@@ -155,11 +153,11 @@ test('both runs ask before they replace a correction, and leave the user and the
   await click('Re-process')
   const dialog = app.page.getByRole('dialog')
   await dialog.getByText('You have corrected lines').waitFor()
-  expect(meeting.stored()).toContain('Bo Chen: Corrected')
+  await expect.poll(meeting.stored).toContain('Bo Chen: Corrected')
   await dialog.getByRole('button', { name: 'Re-process' }).click()
   await shows('Transcript re-processed from the audio.')
   const heard = ['Bo Chen: Hello.', 'Me: I will send it.', 'Bo Chen: Thanks.']
-  expect([meeting.stored(), people()]).toEqual([heard, known])
+  await expect.poll(() => [meeting.stored(), people()]).toEqual([heard, known])
   const copy = readFileSync(join(meeting.folder, 'transcript.pre-reprocess-2.json'), 'utf8')
   expect(copy).toContain('Corrected')
 
@@ -167,7 +165,7 @@ test('both runs ask before they replace a correction, and leave the user and the
   await click('Ultra speaker detection')
   await click('Run ultra speaker detection')
   await shows('Ultra speaker detection finished')
-  expect([meeting.stored(), people()]).toEqual([heard, known])
+  await expect.poll(() => [meeting.stored(), people()]).toEqual([heard, known])
 })
 
 test('a correction from another device during a run is replaced only when the user says so', async () => {
@@ -183,10 +181,10 @@ test('a correction from another device during a run is replaced only when the us
   )
   dataOf(result)
   await shows('Lines were corrected while it was being made')
-  expect(meeting.stored()).toContain('Speaker 2: Corrected')
+  await expect.poll(meeting.stored).toContain('Speaker 2: Corrected')
   await click('Use it anyway')
   await shows('Transcript re-processed from the audio.')
-  expect(meeting.stored()).toContain('Speaker 2: Good day.')
+  await expect.poll(meeting.stored).toContain('Speaker 2: Good day.')
 })
 
 test('in a file from elsewhere the first voice is somebody to name', async () => {
@@ -208,11 +206,9 @@ test('the multi-pass run names who introduces themselves', async () => {
   await app.page.getByLabel("Who's in this meeting?").fill('Maya Lind: product manager')
   await click('Run ultra speaker detection')
   await shows('some speakers could not be confidently identified')
-  expect(meeting.stored()).toEqual([
-    'Speaker 1: Who is there?',
-    "Maya Lind: Hi, I'm Maya.",
-    'Speaker 1: Welcome.',
-  ])
+  await expect
+    .poll(meeting.stored)
+    .toEqual(['Speaker 1: Who is there?', "Maya Lind: Hi, I'm Maya.", 'Speaker 1: Welcome.'])
   expect(meeting.metadata()).toMatchObject({ rediarized: true, ultra_diarized_at: expect.any(String) })
 })
 
@@ -252,7 +248,7 @@ test('the user may take a transcript with fewer speakers all the same', async ()
   await click('Re-process')
   await click('Use it anyway')
   await shows('Transcript re-processed')
-  expect(meeting.stored()).toEqual(['Speaker 1: Only me.'])
+  await expect.poll(meeting.stored).toEqual(['Speaker 1: Only me.'])
 })
 
 test('without a speech key, rough text takes the place of other text only when the user says so', async () => {

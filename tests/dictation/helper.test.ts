@@ -87,7 +87,7 @@ test('a terminal of any name gets the dictated text and never what was selected,
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ls ')
 })
 
-test('a large picture on the clipboard is there again after a dictation', async () => {
+test('a large picture on the clipboard is there again after a dictation', onABusyMachine, async () => {
   const picture = join(desktop.folder, 'picture.png')
   await desktop.run('convert', '-size', '2600x2600', 'xc:', '+noise', 'Random', '-quality', '10', picture)
   expect(statSync(picture).size).toBeGreaterThan(17e6)
