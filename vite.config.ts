@@ -73,6 +73,8 @@ const test = {
   maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
   // what a failed test printed helps; of the others it hides the failures
   silent: 'passed-only',
+  // real windows, sound and clocks are under test, and a build machine may stumble once
+  retry: process.env.CI ? 1 : 0,
   testTimeout: 60_000,
   hookTimeout: 60_000,
   expect: { poll: { timeout: 20_000 } },

@@ -74,9 +74,18 @@ export class App {
 
   /** After a crash the window has a new page behind it; after a restart, a new process too. */
   async reconnect(restarted = false): Promise<void> {
-    await this.browser.close()
-    this.browser = await (restarted ? waitForBrowser(this.port) : connect(this.port, this.process))
-    this.page = await mainPage(this.browser)
+    // a page that is replaced while this attaches is never listed on that connection
+    for (let tries = 3; tries > 0; tries--) {
+      await this.browser.close()
+      this.browser = await (restarted ? waitForBrowser(this.port) : connect(this.port, this.process))
+      const page = await mainPage(this.browser).catch(error => {
+        if (tries === 1) throw error
+      })
+      if (page) {
+        this.page = page
+        return
+      }
+    }
   }
 
   /** Ends it as a user would and keeps the profile. */
