@@ -10,7 +10,7 @@ import type {
 } from '../common/speakers/diarization.ts'
 import { listener, request } from './contract.ts'
 
-export type ReprocessArgs = [
+type ReprocessArgs = [
   samples: Float32Array,
   /** 0 when unknown. */
   numSpeakers: number,

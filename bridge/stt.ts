@@ -17,7 +17,7 @@ export interface TranslationUpdate {
   text: string
 }
 
-export type SttStatus = { connected: true } | { connected: false; code?: number; reason?: string }
+type SttStatus = { connected: true } | { connected: false; code?: number; reason?: string }
 
 export interface SttFatal {
   code: number

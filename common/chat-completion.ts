@@ -1,7 +1,7 @@
 import { isRecord } from './values.ts'
 
 /** A whole reply of a language model, or one event of a stream. */
-export interface Completion {
+interface Completion {
   text: string
   /** How the answer ended; null while it goes on. */
   finish: string | null

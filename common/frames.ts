@@ -30,7 +30,7 @@ export const UPLOADED = '='
 
 const LONG_TEXT_RECORDS = 4000
 
-export interface EncodedFrame {
+interface EncodedFrame {
   text: string
   blobs: Bytes[]
 }

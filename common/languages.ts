@@ -1,4 +1,4 @@
-export interface TranscriptionLanguage {
+interface TranscriptionLanguage {
   /** ISO 639-1, lower case. */
   code: string
   label: string
@@ -25,7 +25,7 @@ export const TranscriptionLanguages: readonly TranscriptionLanguage[] = rows.spl
 
 const codes = new Set(TranscriptionLanguages.map(language => language.code))
 
-export function isSupportedLanguage(code: unknown): code is string {
+function isSupportedLanguage(code: unknown): code is string {
   return typeof code === 'string' && codes.has(code)
 }
 

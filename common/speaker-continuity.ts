@@ -12,7 +12,7 @@ import type { Transcription } from './speakers/diarization.ts'
 /** From this similarity on, two voices are one person's. */
 const SAME_VOICE = 0.75
 
-export interface ContinuityResult {
+interface ContinuityResult {
   /** The new speakers, with the old names where the voices match. */
   speakers: MeetingSpeaker[]
   /** Somebody whom the user had named wasn't found again. */

@@ -15,7 +15,7 @@ export function withoutTitle(summary: string): string {
   return summary.replace(/^\s*# (?:Meeting Summary|会議の要約)\s*\n/, '')
 }
 
-export const japaneseSummaryHeadings: ReadonlyMap<string, string> = new Map([
+const japaneseSummaryHeadings: ReadonlyMap<string, string> = new Map([
   ['Meeting Summary', '会議の要約'],
   ['TL;DR', 'TL;DR'],
   ['Key Decisions', '主な決定事項'],
@@ -27,7 +27,7 @@ export const japaneseSummaryHeadings: ReadonlyMap<string, string> = new Map([
   ['Main Points', '主なポイント'],
 ])
 
-export const japaneseSummarySentences: ReadonlyMap<string, string> = new Map([
+const japaneseSummarySentences: ReadonlyMap<string, string> = new Map([
   ['No explicit decisions were recorded.', '明確な決定事項はありませんでした。'],
   ['No action items identified.', 'アクションアイテムはありませんでした。'],
   ['None raised.', '特にありませんでした。'],

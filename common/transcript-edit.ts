@@ -68,7 +68,7 @@ export function hasWordEdges(text: string): boolean {
 }
 
 /** Finds the query as it is written, not as a pattern. */
-export function buildFindPattern(
+function buildFindPattern(
   query: string,
   { caseSensitive = false, wholeWord = false }: FindOptions = {},
 ): RegExp | null {
@@ -78,7 +78,7 @@ export function buildFindPattern(
   return new RegExp(source, caseSensitive ? 'g' : 'gi')
 }
 
-export function countMatches(text: string | undefined, pattern: RegExp): number {
+function countMatches(text: string | undefined, pattern: RegExp): number {
   return text?.match(pattern)?.length ?? 0
 }
 
@@ -91,7 +91,7 @@ export function countTranscriptMatches(
   return pattern ? lines.reduce((sum, { text }) => sum + countMatches(text, pattern), 0) : 0
 }
 
-export interface ReplacePreview {
+interface ReplacePreview {
   utteranceId: string | undefined
   speakerId: number
   before: string

@@ -1,14 +1,14 @@
 import type { MeetingSpeaker, StoredLine } from './meeting.ts'
 
 /** "01:02:05", the place of a line in the recording. */
-export function formatTimestamp(seconds: number): string {
+function formatTimestamp(seconds: number): string {
   const whole = Math.floor(soundTime(seconds))
   const fields = [whole / 3600, (whole % 3600) / 60, whole % 60]
   return fields.map(field => String(Math.floor(field)).padStart(2, '0')).join(':')
 }
 
 /** "01:02:05,500" */
-export function formatSrtTimestamp(seconds: number): string {
+function formatSrtTimestamp(seconds: number): string {
   const milliseconds = Math.floor((soundTime(seconds) % 1) * 1000)
   return `${formatTimestamp(seconds)},${String(milliseconds).padStart(3, '0')}`
 }

@@ -1,6 +1,6 @@
 export type ReleaseNotes = string | Array<{ note?: string } | null> | null
 
-export function releaseNotesText(notes: unknown): string {
+function releaseNotesText(notes: unknown): string {
   if (typeof notes === 'string') return notes
   return Array.isArray(notes) ? notes.map(entry => entry?.note ?? '').join('\n') : ''
 }

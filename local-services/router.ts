@@ -8,7 +8,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { sleep } from '../common/timers.ts'
 import { isSameUser } from './same-user.ts'
 
-export interface RouteContext {
+interface RouteContext {
   params: Record<string, string>
   url: URL
 }
@@ -41,7 +41,7 @@ export interface Fault {
   times?: number
 }
 
-export interface LoggedRequest {
+interface LoggedRequest {
   at: string
   method: string
   path: string
@@ -246,7 +246,7 @@ async function sendBody(
 }
 
 /** The values of the ":name" segments, or null when the path is another one. */
-export function matchPath(pattern: string, path: string): Record<string, string> | null {
+function matchPath(pattern: string, path: string): Record<string, string> | null {
   const wanted = pattern.split('/')
   const given = path.split('/')
   const open = wanted.at(-1) === '*'

@@ -9,7 +9,7 @@ import { CAPTURE_SWITCHES } from './screen-capture/capture-title.ts'
 /** Addresses under this path show an empty page to everybody. */
 export const OPENING_PATH = '/opening/'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   program: string
   /** Holds the pages' storage; nobody else's browser uses it. */
   profileFolder: string

@@ -9,7 +9,7 @@ import type { LocalAnswer, PageServer } from './page-server.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
 import { pointerPosition } from './window-looks.ts'
 
-export interface DesktopOptions {
+interface DesktopOptions {
   title: string
   /** The browser program that draws the windows. */
   program: string
@@ -25,7 +25,7 @@ export interface DesktopOptions {
 }
 
 /** What pages get, besides the files of their folder. */
-export interface PageAnswers {
+interface PageAnswers {
   pageHeaders: () => Record<string, string>
   /** Plain values that every page's bridge reads once. */
   pageEnvironment: (window: AppWindow) => Record<string, unknown>

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { resolve } from 'node:path'
 import { endWithThisProcess } from './child-processes.ts'
 
-export interface FileFilter {
+interface FileFilter {
   name: string
   /** Endings without a dot; "*" stands for every file. */
   extensions: string[]

@@ -4,7 +4,7 @@ import { encodeFrame, type Frame, FrameReader, isLongText } from '../common/fram
 import { jsonSlices } from '../common/json-slices.ts'
 import { messageOf } from '../common/values.ts'
 
-export type WindowFrame = Frame & { t: 'window' | 'link' }
+type WindowFrame = Frame & { t: 'window' | 'link' }
 
 type Handler<From> = (args: unknown[], from: From) => unknown
 type Receiver<From> = (args: unknown[], from: From) => void

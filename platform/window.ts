@@ -13,7 +13,7 @@ export interface WindowOptions extends PageBounds, WindowLooks {
   pageArguments?: string[]
 }
 
-export interface ConsoleMessage {
+interface ConsoleMessage {
   level: 'info' | 'warning' | 'error'
   text: string
 }

@@ -16,7 +16,7 @@ export interface Citation {
 }
 
 /** What citing needs of a passage. Its text is transcript lines: "[12:05] Anna: words". */
-export interface CitablePassage {
+interface CitablePassage {
   meetingId: string
   meetingTitle: string
   meetingDate: string
@@ -32,7 +32,7 @@ export interface HistoryPassage extends CitablePassage {
 }
 
 /** What was read out of passages before the answer was written, with the words that were said. */
-export interface FoundedClaim {
+interface FoundedClaim {
   claim: string
   keys: readonly string[]
   quote: string | null

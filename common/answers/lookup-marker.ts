@@ -25,12 +25,12 @@ const notFoundPatterns = [
   /見つかりません|記録がありません|含まれていません|わかりません|分かりません|途中で切れ|前回の(会議|通話)は(ありません|見当たりません)/,
 ]
 
-export function answerSaysNotFound(answer: string): boolean {
+function answerSaysNotFound(answer: string): boolean {
   return matchesAny(notFoundPatterns, answer)
 }
 
 /** Models forget the marker, so "I can't find it" counts too when the question is about earlier meetings. */
-export function answerWantsLookup(given: { answer: string; aboutEarlierMeetings: boolean }): boolean {
+function answerWantsLookup(given: { answer: string; aboutEarlierMeetings: boolean }): boolean {
   return (
     given.answer.includes(lookupMarker) || (given.aboutEarlierMeetings && answerSaysNotFound(given.answer))
   )

@@ -15,7 +15,7 @@ export const whereTheAnswerIsWithPassages = `${whereTheAnswerIsRules}\n- The [H#
 
 export const whereTheAnswerIsNoPassages = `${whereTheAnswerIsRules}\n- No passages from earlier meetings are included for this question.`
 
-export interface EarlierMeeting {
+interface EarlierMeeting {
   title: string
   date: string
   people: readonly string[]

@@ -1,7 +1,7 @@
 import { count, flag, list, oneOf, orNull, record, text } from './readers.ts'
 
 /** In the order of the board. */
-export const dealStages = ['lead', 'discovery', 'proposal', 'negotiation', 'won', 'lost'] as const
+const dealStages = ['lead', 'discovery', 'proposal', 'negotiation', 'won', 'lost'] as const
 export type DealStage = (typeof dealStages)[number]
 
 export const dealFacts = {

@@ -6,7 +6,7 @@ import { companyRoles } from './roles.ts'
 
 /** Every contact is at least a "user"; these four say more. */
 export const contactRoleEdgeKinds = ['champion', 'decision_maker', 'influencer', 'blocker'] as const
-export const contactRoles = [...contactRoleEdgeKinds, 'user'] as const
+const contactRoles = [...contactRoleEdgeKinds, 'user'] as const
 export type ContactRole = (typeof contactRoles)[number]
 
 export const accountStatuses = ['prospect', 'pilot', 'customer', 'stalled', 'lost'] as const

@@ -1,7 +1,7 @@
 // Dictation audio is 16-bit little-endian mono PCM everywhere.
 
 export const DICTATION_SAMPLE_RATE = 16_000
-export const DICTATION_FRAME_SAMPLES = 320
+const DICTATION_FRAME_SAMPLES = 320
 export const FRAME_MS = 20
 export const BYTES_PER_SECOND = 32_000
 /** Less than two seconds isn't worth keeping after a cancel or a crash. */
@@ -25,7 +25,7 @@ export function floatToInt16(samples: ArrayLike<number>): Int16Array {
   return Int16Array.from(samples, sample => clamp(sample) * (sample < 0 ? 32768 : 32767))
 }
 
-export function frameRms(samples: Float32Array): number {
+function frameRms(samples: Float32Array): number {
   if (samples.length === 0) return 0
   return Math.sqrt(samples.reduce((sum, sample) => sum + clamp(sample) ** 2, 0) / samples.length)
 }

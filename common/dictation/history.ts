@@ -100,7 +100,7 @@ export function computeHistoryStats(rows: readonly DictationHistoryEntry[], now:
   return { totalWords: wordsOf(counted), wpm, streakDays, dictations: counted.length }
 }
 
-export interface HistoryDay {
+interface HistoryDay {
   day: number
   kind: 'today' | 'yesterday' | 'date'
   rows: DictationHistoryEntry[]

@@ -16,7 +16,7 @@ export interface CleanupTerm {
   reading?: string[]
 }
 
-export interface LexiconEntry extends CleanupTerm {
+interface LexiconEntry extends CleanupTerm {
   id: string
   source: DictionarySource
   starred: boolean

@@ -1,6 +1,6 @@
 import type { DictationMode, DictationOutcome, SessionStateName } from './types.ts'
 
-export type PillPhase = 'hidden' | 'listening' | 'handsFree' | 'working' | 'notice' | 'done' | 'error'
+type PillPhase = 'hidden' | 'listening' | 'handsFree' | 'working' | 'notice' | 'done' | 'error'
 
 export type PillNotice =
   | 'nothingHeard'
@@ -69,8 +69,8 @@ export const hiddenPillView: PillView = {
   hideAt: null,
 }
 
-export const PILL_TIMINGS = { done: 900, notice: 3500, undo: 6000, error: 5000 }
-export const SESSION_PILL_PHASES: readonly PillPhase[] = ['listening', 'handsFree', 'working']
+const PILL_TIMINGS = { done: 900, notice: 3500, undo: 6000, error: 5000 }
+const SESSION_PILL_PHASES: readonly PillPhase[] = ['listening', 'handsFree', 'working']
 const BACKGROUND_NOTICES: readonly PillNotice[] = ['learned', 'offlineSaved', 'interruptedSaved']
 
 export const isListening = (phase: string | null): boolean => phase === 'listening' || phase === 'handsFree'

@@ -13,9 +13,9 @@ export const DEFAULT_LANGUAGE_HINTS = ['ja', 'en']
 /** Null keeps rows for ever. */
 export const HISTORY_RETENTION_CHOICES = [7, 30, 90, null] as const
 
-export type CategoryStyles = Record<AppCategory, WritingStyle>
+type CategoryStyles = Record<AppCategory, WritingStyle>
 
-export const DEFAULT_CATEGORY_STYLES: Readonly<CategoryStyles> = {
+const DEFAULT_CATEGORY_STYLES: Readonly<CategoryStyles> = {
   chat: 'casual',
   ai: 'casual',
   email: 'formal',

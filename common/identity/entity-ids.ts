@@ -3,7 +3,7 @@ import type { VaultEntityKind } from './vault-store.ts'
 
 const SLUG_LENGTH = 48
 
-export function entitySlug(name: string): string {
+function entitySlug(name: string): string {
   return normalizeNameKey(name)
     .replace(/[^\p{L}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '')

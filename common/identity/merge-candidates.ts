@@ -5,7 +5,7 @@ import { normalizeNameKey } from './name-key.ts'
 import { entityById, resolveEntityId } from './resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
 
-export interface MergeCandidate {
+interface MergeCandidate {
   intoId: string
   fromId?: string
   reason: 'nickname' | 'name-prefix'
@@ -17,7 +17,7 @@ export interface MergeCandidate {
 /** A pair of likely duplicates; `intoId` is the id that sorts first. */
 export type MergeSuggestion = MergeCandidate & { fromId: string }
 
-export interface MergeCandidateOptions {
+interface MergeCandidateOptions {
   /** The entity that the name belongs to. */
   excludeEntityId?: string
   /** Ids or names known to be other people. */
@@ -25,7 +25,7 @@ export interface MergeCandidateOptions {
   organization?: string
 }
 
-export const NICKNAME_GROUPS: ReadonlyArray<readonly string[]> = [
+const NICKNAME_GROUPS: ReadonlyArray<readonly string[]> = [
   ['alexander', 'alex', 'alessandro', 'ale'],
   ['giuseppe', 'beppe', 'peppe'],
   ['giovanni', 'gio'],

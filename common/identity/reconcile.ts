@@ -7,7 +7,7 @@ interface Dated {
   observedAt: string
 }
 
-export interface FactCandidate extends Dated {
+interface FactCandidate extends Dated {
   dedupeKey: string
   predicate: string
 }
@@ -31,7 +31,7 @@ export type FactDecision =
   | { action: 'insert_history'; validTo: string; supersededBy: string }
   | { action: 'propose_supersede'; targetId: string }
 
-export interface RelationCandidate extends Dated {
+interface RelationCandidate extends Dated {
   fromId: string
   toId: string
   type: string
@@ -43,7 +43,7 @@ export interface ExistingRelation extends RelationCandidate {
   status: string
 }
 
-export type RelationDecision =
+type RelationDecision =
   | { action: 'corroborate'; targetId: string; fillValidFrom: string | null }
   | { action: 'propose_end'; targetId: string; validTo: string; alsoCreate: boolean }
   | { action: 'insert'; status: 'active' | 'ended' }

@@ -3,7 +3,7 @@ import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from '../speaker-label
 import { resolveEntityId } from './resolve-entity.ts'
 import { SELF_ID, type VaultStore } from './vault-store.ts'
 
-export interface VaultPerson {
+interface VaultPerson {
   id: string
   name: string
   aliases: string[]
@@ -85,7 +85,7 @@ function plannedLabel(entry: SpeakerResolution, names: ReadonlyMap<number, strin
 }
 
 /** The people of the store, then those that another source adds. */
-export function vaultPeople(store: VaultStore, extra: readonly VaultPerson[] = []): VaultPerson[] {
+function vaultPeople(store: VaultStore, extra: readonly VaultPerson[] = []): VaultPerson[] {
   const people = new Map<string, VaultPerson>()
   for (const { id, kind, name, aliases } of Object.values(store.entities)) {
     if (kind === 'person') people.set(id, { id, name, aliases })
@@ -97,7 +97,7 @@ export function vaultPeople(store: VaultStore, extra: readonly VaultPerson[] = [
 }
 
 /** Stricter than the name key: "José" typed for a speaker is not "Jose". */
-export function findVaultPeopleByName(
+function findVaultPeopleByName(
   store: VaultStore,
   name: string,
   extra: readonly VaultPerson[] = [],

@@ -60,7 +60,7 @@ export interface VaultOpContext {
 }
 
 /** The operations that may be read from text. */
-export const VAULT_OP_NAMES: ReadonlySet<unknown> = new Set<VaultOp['op']>([
+const VAULT_OP_NAMES: ReadonlySet<unknown> = new Set<VaultOp['op']>([
   'upsertEntity',
   'setAttribute',
   'setFact',

@@ -3,7 +3,7 @@ import type { NotesReply } from './reply.ts'
 
 let counter = 0
 
-export function newNotesId(prefix: 'ns' | 'nb'): string {
+function newNotesId(prefix: 'ns' | 'nb'): string {
   counter = (counter + 1) % 1_000_000_000
   return `${prefix}-${Date.now().toString(36)}-${counter.toString(36)}`
 }

@@ -14,9 +14,9 @@ export const NOTES_LIMITS = {
 }
 const MAX_HEADLINE_CHARS = 240
 
-export type ParsedBullet = Omit<NotesBullet, 'id' | 'at'>
+type ParsedBullet = Omit<NotesBullet, 'id' | 'at'>
 
-export interface NotesTopicEdit {
+interface NotesTopicEdit {
   /** The index of the topic that it rewrites; null for a new one. */
   replaces: number | null
   title: string

@@ -13,7 +13,7 @@ export type ProposalAction =
   | 'create_entity'
   | 'resolve_identity'
   | 'link_meeting_project'
-export type ChangeDecision = 'pending' | 'accepted' | 'edited' | 'rejected'
+type ChangeDecision = 'pending' | 'accepted' | 'edited' | 'rejected'
 export type EntityKind = 'person' | 'org' | 'project'
 
 /** A statement that isn't stored yet. Its subject is an id, or the name of somebody new. */

@@ -35,7 +35,7 @@ export interface PersonCandidate {
   score: number
 }
 
-export interface ResolvedName {
+interface ResolvedName {
   name: string
   status: NameVerdict
   candidates: PersonCandidate[]

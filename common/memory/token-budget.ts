@@ -1,6 +1,6 @@
 /** The estimate by which every prompt and excerpt is budgeted. */
 
-export function isCjkCode(unit: number): boolean {
+function isCjkCode(unit: number): boolean {
   return (
     (unit >= 0x3000 && unit <= 0x30ff) ||
     (unit >= 0x3400 && unit <= 0x4dbf) ||

@@ -175,7 +175,7 @@ export interface MeetingProjectLink {
   origin: 'auto' | 'user'
 }
 
-export interface HubCommitment extends MemoryItem {
+interface HubCommitment extends MemoryItem {
   /** The project, contact or else the user's own page, which lists it. */
   pageId: string
 }

@@ -81,7 +81,7 @@ export function mentionFirstOccurrence(markdown: string, words: string, id: stri
   return null
 }
 
-export function appendNoteLine(markdown: string, line: string): string {
+function appendNoteLine(markdown: string, line: string): string {
   return markdown.trim() ? `${markdown.trimEnd()}\n${line}` : line
 }
 

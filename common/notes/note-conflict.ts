@@ -2,8 +2,8 @@ import type { MemoryLanguage } from '../memory/records.ts'
 import { noteTitleFromMarkdown, sameNoteContent } from './note-text.ts'
 
 /** Stored in titles that every device sees, so both languages' suffixes are recognised everywhere. */
-export const CONFLICT_COPY_SUFFIX = { en: ' (conflict copy)', ja: '（競合したコピー）' }
-export const UNTITLED_NOTE_TITLE = { en: 'Untitled', ja: '無題' }
+const CONFLICT_COPY_SUFFIX = { en: ' (conflict copy)', ja: '（競合したコピー）' }
+const UNTITLED_NOTE_TITLE = { en: 'Untitled', ja: '無題' }
 
 export interface NoteVersion {
   title: string | null
@@ -31,7 +31,7 @@ export function noteVersion(row: NoteFields | null | undefined, fallbackTime = '
   }
 }
 
-export interface NoteConflict {
+interface NoteConflict {
   local: NoteVersion | null
   /** Null when the local version has no unsent change. */
   localChangedAt: string | null

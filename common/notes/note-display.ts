@@ -1,10 +1,10 @@
 import type { InlinePart } from './note-markup.ts'
 
-export type RefResolution = { status: 'ok'; label: string } | { status: 'deleted' } | { status: 'unknown' }
+type RefResolution = { status: 'ok'; label: string } | { status: 'deleted' } | { status: 'unknown' }
 export type RefResolvers = Partial<Record<'entity' | 'meeting' | 'note', (id: string) => RefResolution>>
 
 /** `muted`: a token whose target was deleted. `pending`: one whose target isn't known yet. */
-export type DisplayPart =
+type DisplayPart =
   | { t: 'text'; text: string; muted: boolean }
   | { t: 'due'; date: string }
   | { t: 'link'; kind: 'meeting' | 'note'; id: string; label: string; pending: boolean }
@@ -12,7 +12,7 @@ export type DisplayPart =
 
 type Reference = Extract<InlinePart, { id: string }>
 
-export function resolveInlineRef(resolvers: RefResolvers | undefined, part: Reference): RefResolution {
+function resolveInlineRef(resolvers: RefResolvers | undefined, part: Reference): RefResolution {
   return resolvers?.[part.t === 'mention' ? 'entity' : part.kind]?.(part.id) ?? { status: 'unknown' }
 }
 

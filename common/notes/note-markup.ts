@@ -1,6 +1,6 @@
 // A note is Markdown with three tokens of its own: [[meeting:id|label]] (or note), @[person:id|label], due:2026-01-31.
 
-export const MENTION_KINDS = ['person', 'org', 'project', 'tool'] as const
+const MENTION_KINDS = ['person', 'org', 'project', 'tool'] as const
 
 /** A label is null when the token has no "|" part. */
 export type InlinePart =
@@ -22,7 +22,7 @@ export type NoteLine =
     }
   | { type: 'text'; inline: InlinePart[]; cr: boolean }
 
-export interface NoteDocument {
+interface NoteDocument {
   lines: NoteLine[]
 }
 
@@ -58,7 +58,7 @@ export function parseInlineToken(
   return isValidIsoDate(a) ? { part: { t: 'due', date: a }, length } : null
 }
 
-export function parseInline(text: string, allowDue = false): InlinePart[] {
+function parseInline(text: string, allowDue = false): InlinePart[] {
   const parts: InlinePart[] = []
   let plainFrom = 0
   for (let at = 0; at < text.length; at++) {
@@ -83,11 +83,11 @@ export function serializeInline(parts: readonly InlinePart[]): string {
   return parts.map(serialize).join('')
 }
 
-export function escapeMarkupLabel(label: string): string {
+function escapeMarkupLabel(label: string): string {
   return label.replace(/[\r\n]+/g, ' ').replace(/[\\\]]/g, '\\$&')
 }
 
-export function unescapeMarkupLabel(text: string): string {
+function unescapeMarkupLabel(text: string): string {
   return text.replace(/\\(.)/gs, '$1')
 }
 

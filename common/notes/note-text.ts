@@ -1,16 +1,16 @@
 import { inlinePartText, type RefResolvers } from './note-display.ts'
 import { type NoteLine, parseNoteDocument } from './note-markup.ts'
 
-export const NOTE_TITLE_MAX_CHARS = 60
-export const NOTE_PREVIEW_MAX_CHARS = 140
+const NOTE_TITLE_MAX_CHARS = 60
+const NOTE_PREVIEW_MAX_CHARS = 140
 
-export interface NoteContent {
+interface NoteContent {
   title?: string | null
   markdown: string
 }
 
 /** For one line. */
-export function stripMarkdown(line: string): string {
+function stripMarkdown(line: string): string {
   return line
     .replace(/^\s{0,3}#{1,6}\s+/, '')
     .replace(/^\s*>\s?/, '')
@@ -77,7 +77,7 @@ export function notePreview({ title, markdown }: NoteContent, max = NOTE_PREVIEW
 }
 
 /** Counts code points, and cuts between words where that costs less than half. */
-export function clipNoteText(text: string, max: number): string {
+function clipNoteText(text: string, max: number): string {
   const points = [...text]
   if (points.length <= max) return text
   const space = points.lastIndexOf(' ', max - 1)

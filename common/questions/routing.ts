@@ -12,7 +12,7 @@ import {
 import { parseTimePhrase } from './time-phrases.ts'
 
 /** From what the chat already has; with some passages of earlier meetings; or worth a research task. */
-export type QuestionRoute = 'fast' | 'fast_with_history' | 'research'
+type QuestionRoute = 'fast' | 'fast_with_history' | 'research'
 
 export interface RoutingOptions {
   nowIso?: string
@@ -38,7 +38,7 @@ export function routeQuestion(question: string, options: RoutingOptions = {}): Q
   return countKnownNames(text, options.knownNames ?? []) >= 2 ? 'research' : 'fast_with_history'
 }
 
-export function countKnownNames(question: string, names: readonly string[]): number {
+function countKnownNames(question: string, names: readonly string[]): number {
   const text = question.toLowerCase()
   const distinct = new Set(names.map(name => name.trim().toLowerCase()))
   return [...distinct].filter(name => name.length >= 3 && text.includes(name)).length

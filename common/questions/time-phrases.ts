@@ -1,7 +1,7 @@
 import { DAY_MS, localDay } from '../clock.ts'
 
 /** Days are the user's, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
-export interface TimeRange {
+interface TimeRange {
   from?: string
   to?: string
   source?: 'parsed'

@@ -25,7 +25,7 @@ export interface Transcription<Line extends StoredLine = StoredLine> {
   isStandIn?: boolean
 }
 
-export type DiarizationMethod =
+type DiarizationMethod =
   /** Transcribed again by the speech service. */
   | 'stt-async'
   /** The user's live words, and the others' separated locally on the system's lane. */

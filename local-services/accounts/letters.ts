@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import type { Route } from '../router.ts'
 import { json } from '../router.ts'
 
-export interface Letter {
+interface Letter {
   to: string
   link: string
 }

@@ -1,7 +1,7 @@
 import type { VisibilityLevel } from '../../common/company/visibility.ts'
 import { PRODUCT, SALES, sampleId } from './sample-directory.ts'
 
-export interface SampleMeeting {
+interface SampleMeeting {
   id: string
   title: string
   /** Counted from now, so that the sample never grows old. */

@@ -4,7 +4,7 @@ import { Refusal, unsupported } from './refusal.ts'
 // The query string of a table request as SQL. `column` checks a name and answers it, so no outside text gets in.
 
 type Column = (name: string) => string
-export interface Condition {
+interface Condition {
   sql: string
   values: SQLInputValue[]
 }

@@ -20,7 +20,7 @@ export interface ScriptedReply {
 }
 
 /** Takes the first reply that was ordered for one of these names. */
-export type TakeScripted = (...names: string[]) => ScriptedReply | undefined
+type TakeScripted = (...names: string[]) => ScriptedReply | undefined
 
 export function scriptedReplies(): { take: TakeScripted; released: () => Promise<void>; routes: Route[] } {
   const waiting: ScriptedReply[] = []

@@ -34,7 +34,7 @@ const TEXTS = {
 
 /** A heading with its paragraphs, or with a table. */
 export type Section = { heading: string } & ({ lines: Line[] } | Table)
-export interface Line {
+interface Line {
   text: string
   isBullet: boolean
 }

@@ -4,7 +4,7 @@ import { isRecord, parseJson } from '../../common/values.ts'
 import { HttpError } from '../router.ts'
 import { jsonPost, providerRequest } from './provider-request.ts'
 
-export interface ModelServer {
+interface ModelServer {
   /** The address before "/chat/completions". */
   api: string
   /** A server on this computer may need none. */
@@ -14,7 +14,7 @@ export interface ModelServer {
   embedModel: string
 }
 
-export interface ChatRequest {
+interface ChatRequest {
   model?: string
   messages: Array<{ role: string; content: string }>
   stream?: boolean

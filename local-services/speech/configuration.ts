@@ -5,7 +5,7 @@ export interface Configuration {
   language_hints?: string[]
 }
 
-export interface Refusal {
+interface Refusal {
   error_code: number
   error_message: string
 }

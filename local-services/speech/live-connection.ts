@@ -9,7 +9,7 @@ const POLICY_VIOLATION = 1008
 /** The answer to a dictation's "finalize". The real service would go on listening; this one ends there. */
 const END_OF_DICTATION = { text: '<fin>', is_final: true }
 
-export type StartRecogniser = (
+type StartRecogniser = (
   configuration: Configuration,
   report: (heard: Heard) => void,
   lost: () => void,

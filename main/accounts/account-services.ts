@@ -18,7 +18,7 @@ import { authSessionPath, SessionFileStorage } from './session-storage.ts'
 import type { UsageCounter } from './sign-in-reports.ts'
 import { withSignInTicket } from './sign-in-ticket.ts'
 
-export interface AccountsSetup {
+interface AccountsSetup {
   /** Where the sign-in and the keys lie. */
   userData: string
   secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>

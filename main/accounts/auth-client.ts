@@ -14,7 +14,7 @@ export interface Session {
   user: AuthUser
 }
 
-export interface AuthUser {
+interface AuthUser {
   id: string
   email: string | null
   /** What the provider calls the user. Sessions stored by older versions don't have it. */

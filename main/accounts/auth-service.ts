@@ -12,7 +12,7 @@ import { deriveAuthKeys } from './sealing/key-derivation.ts'
 const LIVE_TOKEN_RECHECK_MS = 300_000
 const RESET_TIMEOUT_MS = 15_000
 
-export interface AuthServiceOptions {
+interface AuthServiceOptions {
   /** False in a build without hosted accounts. */
   configured: boolean
   session: AuthClient

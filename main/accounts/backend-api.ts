@@ -19,12 +19,12 @@ export interface SttBackupAuth {
   headers: { Authorization: string }
 }
 
-export interface ClientFlags {
+interface ClientFlags {
   live_speakers?: unknown
   [flag: string]: unknown
 }
 
-export type SupportTicketResult = { ok: true; ticketId: string | null } | { ok: false; error: string }
+type SupportTicketResult = { ok: true; ticketId: string | null } | { ok: false; error: string }
 
 export class SignInEndedError extends Error {
   constructor() {

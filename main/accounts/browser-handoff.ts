@@ -40,7 +40,7 @@ interface RedeemedHandoff {
   startedEventPending: boolean
 }
 
-export interface BrowserHandoffOptions {
+interface BrowserHandoffOptions {
   auth: AuthService
   session: AuthClient
   keys: KeyService

@@ -16,7 +16,7 @@ export interface DeviceContext {
   app_locale: string
 }
 
-export type DeviceHeaders = Record<
+type DeviceHeaders = Record<
   | 'X-Tavrine-Device'
   | 'X-Tavrine-Device-Kind'
   | 'X-Tavrine-Device-Name'

@@ -1,5 +1,5 @@
 /** The links by which a browser comes back to the application, named by their host. */
-export type LinkKind = 'auth-callback' | 'auth-handoff' | 'open'
+type LinkKind = 'auth-callback' | 'auth-handoff' | 'open'
 
 const KINDS: readonly string[] = ['auth-callback', 'auth-handoff', 'open'] satisfies LinkKind[]
 

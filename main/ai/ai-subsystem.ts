@@ -12,7 +12,7 @@ import type { UsageReport } from './llm-usage.ts'
 import { SummaryGenerator } from './summary-generator.ts'
 import { registerSummaryHandlers } from './summary-requests.ts'
 
-export interface AiDeps {
+interface AiDeps {
   endpoints: ServiceEndpoints
   hosts: ServiceHosts
   settings: SettingsStore

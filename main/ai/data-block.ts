@@ -9,7 +9,7 @@ export function neutralizeQuoted(text: string | null | undefined): string {
     .replaceAll('```', 'ʼʼʼ')
 }
 
-export function sanitizeDataAttribute(value: unknown): string {
+function sanitizeDataAttribute(value: unknown): string {
   return String(value)
     .replace(/["<>&\r\n]/g, ' ')
     .slice(0, 120)

@@ -11,11 +11,11 @@ import { addUsage, normalizeUsage, type ProviderUsage } from './llm-usage.ts'
 const LEAST_SECOND_TOKENS = 4_000
 const MOST_SECOND_TOKENS = 32_000
 
-export interface ChatPost extends LlmPost {
+interface ChatPost extends LlmPost {
   body: { stream: boolean; max_tokens: number; [field: string]: unknown }
 }
 
-export interface AskOptions {
+interface AskOptions {
   /** Hands on each piece of a streamed answer as it arrives. */
   onDelta?: (text: string) => void
   /** For callers that do something of their own about an empty answer. */
@@ -23,7 +23,7 @@ export interface AskOptions {
   now?: () => number
 }
 
-export interface Answer {
+interface Answer {
   text: string
   usage: ProviderUsage | null
   /** When the service began to reply. */

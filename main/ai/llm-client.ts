@@ -5,7 +5,7 @@ import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from '
 import { LLM_TASK_TIERS, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
 import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
 
-export interface SystemPart {
+interface SystemPart {
   text: string
   /** Stays the same from call to call, so that the provider may keep it. */
   cache?: boolean
@@ -35,7 +35,7 @@ export interface EmbedResult {
   vectors: Float32Array[]
 }
 
-export interface LlmClientDeps {
+interface LlmClientDeps {
   gateway: LlmGateway
   /** The user's chat model. */
   defaultModel: () => string
@@ -191,7 +191,7 @@ export class LlmClient {
   }
 }
 
-export function systemMessages(system: string | SystemPart[], viaRelay: boolean) {
+function systemMessages(system: string | SystemPart[], viaRelay: boolean) {
   const parts: SystemPart[] = typeof system === 'string' ? [{ text: system }] : system
   return parts
     .filter(({ text }) => text.trim())

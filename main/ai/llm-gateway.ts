@@ -13,7 +13,7 @@ export interface LlmEndpoint {
   byo: boolean
 }
 
-export interface LlmGatewayDeps {
+interface LlmGatewayDeps {
   endpoints: ServiceEndpoints
   webBase: string
   settings: Pick<SettingsStore, 'getApiKey'>

@@ -10,7 +10,7 @@ import { cleanTitle, formatTranscriptForLLM, summaryPrompt, titlePrompt } from '
 
 type Lines = TranscriptFile['utterances']
 
-export interface SummaryGeneratorDeps {
+interface SummaryGeneratorDeps {
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
   library: { updateSummary: (meetingId: string, text: string) => Promise<void> }

@@ -2,7 +2,7 @@ import type { MeetingSpeaker, TranscriptFile } from '../../common/meeting.ts'
 
 type Lines = TranscriptFile['utterances']
 
-export interface SummaryPromptInput {
+interface SummaryPromptInput {
   title: string
   dateText: string
   durationSeconds: number

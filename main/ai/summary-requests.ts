@@ -5,7 +5,7 @@ import { mainText } from '../texts/main-text.ts'
 import type { Track } from '../usage/track.ts'
 import type { SummaryGenerator } from './summary-generator.ts'
 
-export interface SummaryRequestsDeps {
+interface SummaryRequestsDeps {
   summaries: Pick<SummaryGenerator, 'generateSummary' | 'generateTitle'>
   library: {
     getMeetingData: (meetingId: string) => Promise<MeetingData | null>

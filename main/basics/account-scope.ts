@@ -48,7 +48,7 @@ export class AccountTracker {
   }
 }
 
-export class AccountChangedError extends CodedError {
+class AccountChangedError extends CodedError {
   override readonly name = 'AccountChangedError'
 
   constructor() {

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { parseJson } from '../../common/values.ts'
 import { parseJsonBytes } from './parse-json-bytes.ts'
 
-export interface ReplaceOptions {
+interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
   mode?: number
   /** Keeps the file as it was before beside it; false for files that are written again and again. */

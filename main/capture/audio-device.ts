@@ -4,7 +4,7 @@ const MULTI_OUTPUT = 'Multi-Output Device'
 const HELPER_LIMIT_MS = 2000
 
 /** Runs the output switch (macOS) and answers what it printed, nothing when it could not run. */
-export type AudioSwitch = (...args: string[]) => string
+type AudioSwitch = (...args: string[]) => string
 
 export function audioSwitch(program: string): AudioSwitch {
   return (...args) => {

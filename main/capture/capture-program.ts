@@ -1,5 +1,5 @@
 /** What a running capture tells. */
-export interface CaptureEvents {
+interface CaptureEvents {
   data: (chunk: Uint8Array) => void
   /** The program ended or failed by itself after it had started. */
   ended: (reason: string) => void

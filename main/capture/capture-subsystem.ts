@@ -9,7 +9,7 @@ import { openMonitorCapture } from './monitor-capture.ts'
 import { SystemAudio } from './system-audio.ts'
 import { tapCapture } from './tap-capture.ts'
 
-export interface CaptureDeps {
+interface CaptureDeps {
   /** The folder of the helper programs that come with the application. */
   resources: string
   userData: string

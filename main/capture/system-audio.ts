@@ -1,14 +1,14 @@
 import type { CaptureProgram, OpenCapture } from './capture-program.ts'
 import { SystemAudioSupervisor, systemTimers, type Timers } from './system-audio-supervisor.ts'
 
-export interface SystemAudioNeeds {
+interface SystemAudioNeeds {
   /** Null where the page hears the computer by itself. */
   openCapture: OpenCapture | null
   displaySleep: { hold: () => void; release: () => void }
   timers?: Timers
 }
 
-export interface SystemAudioListener {
+interface SystemAudioListener {
   data: (chunk: Uint8Array) => void
   /** It ended and could not be brought back for now. */
   failed: () => void

@@ -10,7 +10,7 @@ import type { Push } from '../basics/push.ts'
 import { requestIdOf } from './arguments.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 
-export const COMPANY_STREAM_IDLE_MS = 120_000
+const COMPANY_STREAM_IDLE_MS = 120_000
 const MAX_MESSAGES = 20
 const PROBE_TIMEOUT_MS = 10_000
 const PROBE_AGAIN_MS = 5 * 60_000

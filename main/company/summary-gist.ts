@@ -3,7 +3,7 @@ const FOLLOW_UP_HEADING =
   /^(action items?|next steps?|follow[ -]?ups?|to ?dos?|アクションアイテム|次のステップ|宿題)$/i
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?(.*)$/
 
-export function splitMarkdownSections(markdown: string): Array<{ heading: string; lines: string[] }> {
+function splitMarkdownSections(markdown: string): Array<{ heading: string; lines: string[] }> {
   const sections = [{ heading: '', lines: [] as string[] }]
   for (const line of markdown.split(/\r?\n/)) {
     const heading = /^#{1,6}\s+(\S.*)$/.exec(line)?.[1]
@@ -20,7 +20,7 @@ export function splitMarkdownSections(markdown: string): Array<{ heading: string
   return sections
 }
 
-export function plainMarkdownText(markdown: string): string {
+function plainMarkdownText(markdown: string): string {
   return markdown
     .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/[*_`~]+/g, '')
@@ -28,7 +28,7 @@ export function plainMarkdownText(markdown: string): string {
     .trim()
 }
 
-export function clipAtSentence(text: string, limit: number): string {
+function clipAtSentence(text: string, limit: number): string {
   if (text.length <= limit) return text
   const cut = text.slice(0, limit)
   const fullStop = Math.max(cut.lastIndexOf('. '), cut.lastIndexOf('。'))

@@ -10,7 +10,7 @@ import { field, type Reader } from '../../common/company/readers.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { type BackendApi, type BackendRequest, SignInEndedError } from '../accounts/backend-api.ts'
 
-export const COMPANY_REQUEST_TIMEOUT_MS = 30_000
+const COMPANY_REQUEST_TIMEOUT_MS = 30_000
 
 export interface TransportDeps {
   /** Empty when no backend is configured. */
@@ -22,7 +22,7 @@ export interface RequestOptions extends Pick<BackendRequest, 'method' | 'timeout
   body?: object
 }
 
-export const companyBaseUrl = (webBase: string) => webBase.replace(/\/+$/, '')
+const companyBaseUrl = (webBase: string) => webBase.replace(/\/+$/, '')
 
 const roleRefusals: Array<CompanyFailure['error']> = ['admin_only', 'owner_only', 'not_enterprise']
 

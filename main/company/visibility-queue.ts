@@ -44,7 +44,7 @@ const transientFailures: Code[] = [
   'server_not_configured',
 ]
 
-export interface VisibilityQueueDeps {
+interface VisibilityQueueDeps {
   file: PendingVisibilityFile
   /** Null for a meeting that isn't in the library. */
   isUploaded: (meetingId: string) => Promise<boolean | null>

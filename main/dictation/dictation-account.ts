@@ -18,7 +18,7 @@ import { LiveSpool } from './queue/live-spool.ts'
 import { OfflineQueue, type QueuePorts } from './queue/offline-queue.ts'
 import { type OfflineQueueItem, OfflineQueueStore } from './queue/offline-queue-store.ts'
 
-export interface AccountSetup extends QueuePorts {
+interface AccountSetup extends QueuePorts {
   /** Holds a folder for each account. */
   folder: string
   memory: MemoryLink

@@ -18,7 +18,7 @@ const pillWindowOptions = {
   outline: { radius: 24, inset: 8 },
 } satisfies WindowOptions
 
-export function pillBounds(area: Display['workArea']): { x: number; y: number } {
+function pillBounds(area: Display['workArea']): { x: number; y: number } {
   const { width, height } = pillWindowOptions
   return {
     x: Math.round(area.x + (area.width - width) / 2),

@@ -13,7 +13,7 @@ import { createVaultModel } from './model/vault-model.ts'
 import type { VaultManager } from './vault-manager.ts'
 import { registerVaultHandlers, type VaultServices } from './vault-requests.ts'
 
-export interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendToMainWindow'> {
+interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendToMainWindow'> {
   userData: string
   vault: VaultManager
   recordings: MeetingSource
@@ -24,7 +24,7 @@ export interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendTo
   onCaughtUp: (listener: () => void) => void
 }
 
-export interface IdentitySubsystem extends Subsystem {
+interface IdentitySubsystem extends Subsystem {
   chats: ChatHistoryStore
   extraction: MeetingExtraction
 }

@@ -14,7 +14,7 @@ import {
   writeVaultFile,
 } from './vault-file.ts'
 
-export interface VaultManagerDeps {
+interface VaultManagerDeps {
   userData: string
   account: () => AccountScope
   now?: () => Date

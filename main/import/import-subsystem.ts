@@ -12,7 +12,7 @@ import { type ImporterDeps, saveImportedMeeting } from './meeting-importer.ts'
 import { PickedFile } from './picked-file.ts'
 import { type ImportBackend, transcribeImportFile } from './transcribe-file.ts'
 
-export interface ImportDeps extends ImportBackend, ImporterDeps {
+interface ImportDeps extends ImportBackend, ImporterDeps {
   dialogs: Pick<Dialogs, 'chooseFile'>
   account: () => AccountScope
   sendToMainWindow: Push

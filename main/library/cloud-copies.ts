@@ -206,7 +206,7 @@ export async function contentKeyForFolder(folder: string): Promise<Uint8Array | 
   return decodeKey((await readMetadata(folder))?.content_key)
 }
 
-export function enteredAtForPulledRow({ created_at, origin, date }: CloudMeeting): string {
+function enteredAtForPulledRow({ created_at, origin, date }: CloudMeeting): string {
   const time = Date.parse(created_at ?? '') || (origin !== 'uploaded' && Date.parse(date ?? '')) || Date.now()
   return new Date(time).toISOString()
 }

@@ -220,7 +220,7 @@ export function registerAudioChunkHandlers(
 }
 
 /** What the system lets the application hear and see. */
-export interface CaptureAccess {
+interface CaptureAccess {
   status: (what: 'microphone' | 'screen') => string | Promise<string>
   /** Only where the system asks the user itself. */
   askForMicrophone?: () => Promise<boolean>

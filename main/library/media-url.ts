@@ -11,7 +11,7 @@ export function isEncryptedMediaUrl(url: string): boolean {
 }
 
 /** "m4a" for "audio.m4a.tve". */
-export function innerMediaExtension(url: string): string {
+function innerMediaExtension(url: string): string {
   const path = withoutQuery(url)
   const inner = path.endsWith(ENCRYPTED_MEDIA_EXT) ? path.slice(0, -ENCRYPTED_MEDIA_EXT.length) : ''
   return inner.includes('.') ? urlExtension(inner) : ''

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
 /** An id becomes part of file names, so nothing in it may lead anywhere else. */
-export const MEETING_ID_PATTERN = /^[A-Za-z0-9_-]{1,128}$/
+const MEETING_ID_PATTERN = /^[A-Za-z0-9_-]{1,128}$/
 
 export function generateMeetingId(): string {
   return randomUUID()

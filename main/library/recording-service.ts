@@ -40,7 +40,7 @@ import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
 import { readChat, readNotes, withNewMessages } from './side-files.ts'
 import { writeMeeting } from './write-meeting.ts'
 
-export interface RecordingServiceOptions {
+interface RecordingServiceOptions {
   userData: string
   settings: Pick<SettingsStore, 'get'>
   /** Where meetings go while the user has chosen no folder. */

@@ -7,7 +7,7 @@ import { GrowingFile } from './growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from './meeting-id.ts'
 
 /** A recording of at most this many bytes is a header without sound. */
-export const MIN_TEMP_MEDIA_BYTES = 2048
+const MIN_TEMP_MEDIA_BYTES = 2048
 
 interface OpenAudio {
   meetingId: string

@@ -6,7 +6,7 @@ import { webmLengthMs } from '../../common/webm-duration.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { JournalFacts } from './partial-transcripts.ts'
 
-export interface Journal extends Partial<JournalFacts> {
+interface Journal extends Partial<JournalFacts> {
   lines: StoredLine[]
   speakers?: MeetingSpeaker[]
 }

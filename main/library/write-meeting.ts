@@ -7,7 +7,7 @@ import { jsonBytes } from '../basics/json-bytes.ts'
 import { detectAudioFormat, detectAudioFormatFromFile, detectVideoFormatFromFile } from './media-format.ts'
 import { exists, readMetadata, transcriptFiles } from './meeting-folder.ts'
 
-export interface Recorded {
+interface Recorded {
   audioBytes?: Uint8Array | null
   audioFile?: string
   /** Files that were written while the meeting ran, as far as there are any. */

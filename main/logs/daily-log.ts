@@ -3,7 +3,7 @@ import { join } from 'node:path'
 
 const levels = { log: 'INFO', warn: 'WARN', error: 'ERROR' } as const
 
-export function dailyLogName(now = new Date()): string {
+function dailyLogName(now = new Date()): string {
   return `pellwyn-${now.toISOString().slice(0, 10)}.log`
 }
 

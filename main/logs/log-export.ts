@@ -4,11 +4,7 @@ import { join } from 'node:path'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 
 /** Both logs of the last seven days as one text that a user can send to support. */
-export async function collectLogs(
-  logFolder: string,
-  errorLogFolder: string,
-  now = Date.now(),
-): Promise<string> {
+async function collectLogs(logFolder: string, errorLogFolder: string, now = Date.now()): Promise<string> {
   const daily = await joinRecent(
     logFolder,
     name => name.startsWith('pellwyn-') && name.endsWith('.log'),

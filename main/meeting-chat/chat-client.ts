@@ -13,7 +13,7 @@ const CHAT_DEFAULT_MAX_TOKENS = 1600
 const CHAT_MAX_TOKENS = 8000
 export const HISTORY_TURNS = 24
 
-export interface MeetingChatClientDeps {
+interface MeetingChatClientDeps {
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
   onUsage: (report: UsageReport) => void

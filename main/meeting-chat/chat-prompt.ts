@@ -112,7 +112,7 @@ export function meetingChatBlocks(
   ]
 }
 
-export interface ChatPromptOptions {
+interface ChatPromptOptions {
   /** A background request: no memory, no excerpts, no reading rules. */
   notes?: boolean
   viaRelay?: boolean

@@ -23,7 +23,7 @@ import { paragraphs } from './chat-prompt.ts'
 
 const MAX_SUGGESTED_QUESTION_CHARS = 500
 
-export interface MeetingChatDeps {
+interface MeetingChatDeps {
   client: MeetingChatClient
   memoryHost: Pick<MemoryHost, 'get'>
   people: PeopleContext

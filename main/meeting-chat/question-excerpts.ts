@@ -6,8 +6,7 @@ const EXCERPT_CONTEXT_LINES = 3
 /** The last line may go on for so long after its start. */
 const PAST_THE_END_SEC = 120
 
-export type QuestionRef =
-  { kind: 'time'; sec: number; label: string } | { kind: 'line'; n: number; label: string }
+type QuestionRef = { kind: 'time'; sec: number; label: string } | { kind: 'line'; n: number; label: string }
 
 const CLOCK = /(?<![\d:])(\d{1,2}):(\d{2})(?::(\d{2}))?(?![\d:])/g
 const JAPANESE_DURATION = /(?:(\d{1,2})\s*時間\s*)?(\d{1,3})\s*分(?:\s*(\d{1,2})\s*秒)?/g
@@ -18,7 +17,7 @@ const LINE_NUMBERS = [
   /#(\d{1,5})\b/g,
 ]
 
-export function parseQuestionRefs(question: string): QuestionRef[] {
+function parseQuestionRefs(question: string): QuestionRef[] {
   const text = question.normalize('NFKC')
   const time = (label: string, hours = '0', minutes = '0', seconds = '0'): QuestionRef => ({
     kind: 'time',

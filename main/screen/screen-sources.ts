@@ -15,7 +15,7 @@ import {
 /** A shorter data URL holds no picture. */
 const MIN_THUMBNAIL_LENGTH = 64
 
-export interface ScreenSourcesDeps {
+interface ScreenSourcesDeps {
   desktop: Pick<Desktop, 'displays'>
   openCapturer: () => Promise<ScreenCapturer>
   mainWindowBounds: () => Promise<Display['bounds'] | undefined>

@@ -15,7 +15,7 @@ import { VideoFile } from './video-file.ts'
 /** The browser collects changes of a title before it passes them on to the system. */
 const TITLE_DELAY_MS = 300
 
-export interface ScreenDeps {
+interface ScreenDeps {
   desktop: Desktop
   mainWindow: () => AppWindow | null
   temp: RecordingTemp

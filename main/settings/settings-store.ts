@@ -9,7 +9,7 @@ import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
-export interface SecretSealer {
+interface SecretSealer {
   isAvailable: () => Promise<boolean>
   seal: (text: string) => Promise<string>
   open: (sealed: string) => Promise<string>
@@ -57,7 +57,7 @@ export function defaultSaveFolder(documents: string): string {
 }
 
 /** What a settings file of any older build becomes when it is opened. */
-export function migrateSettings(stored: Record<string, unknown>): Record<string, unknown> {
+function migrateSettings(stored: Record<string, unknown>): Record<string, unknown> {
   const settings = { ...stored }
   if (settings.homeChatModel === DEFAULT_MODELS.modelSummary)
     settings.homeChatModel = DEFAULT_MODELS.modelChat

@@ -12,7 +12,7 @@ import { ShareApi } from './links/share-api.ts'
 import { ShareService, type ShareServiceDeps } from './links/share-service.ts'
 import { LiveRelayManager } from './live/relay-manager.ts'
 
-export interface SharingDeps
+interface SharingDeps
   extends Omit<ShareImporterDeps, 'api' | 'summaries' | 'askModel' | 'onUpdated'>,
     Pick<ShareServiceDeps, 'ownerDisplayName'> {
   webBase: string
@@ -25,7 +25,7 @@ export interface SharingDeps
   sendToMainWindow: Push
 }
 
-export interface SharingSubsystem extends Subsystem {
+interface SharingSubsystem extends Subsystem {
   revocations: PendingRevocations
   liveRelay: LiveRelayManager
 }

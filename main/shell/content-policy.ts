@@ -1,4 +1,4 @@
-export interface PolicyHosts {
+interface PolicyHosts {
   webBase: string
   backendUrl: string
   blobStore: string

@@ -5,7 +5,7 @@ import type { LocalAnswer } from '../../platform/page-server.ts'
 import { isInside } from '../basics/inside.ts'
 import { isMediaFileName } from '../library/meeting-folder.ts'
 
-export interface LocalMediaAccess {
+interface LocalMediaAccess {
   /** The folders whose recordings may be played, asked anew for every request. */
   folders: () => string[]
   /** A file the user just picked for import may be read whatever its name. */
@@ -69,7 +69,7 @@ export async function serveLocalMedia(
 }
 
 /** One range in bytes; a header of any other form means the whole file. */
-export function parseRange(header: string, size: number): { start: number; end: number } {
+function parseRange(header: string, size: number): { start: number; end: number } {
   const last = size - 1
   const [, first = '', final = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? []
   if (!first && !final) return { start: 0, end: last }

@@ -11,7 +11,7 @@ const isTest = Boolean(process.env.PELLWYN_USERDATA_DIR) && process.argv.include
 const PATHS = ['TAVRINE_HOSTS', 'PELLWYN_USERDATA_DIR']
 
 /** How the desktop starts this same application: with the hosts and the profile of this start, and never with a key. */
-export function startCommand(env = process.env): string[] {
+function startCommand(env = process.env): string[] {
   const paths = PATHS.flatMap(name => (env[name] ? [`${name}=${resolve(env[name])}`] : []))
   const setPaths = paths.length && process.platform !== 'win32' ? ['env', ...paths] : []
   return [...setPaths, process.execPath, join(root, 'scripts', 'run.mjs'), 'start']

@@ -17,7 +17,7 @@ const MAX_QUICK_CRASHES = 3
 const QUICK_CRASH_MS = 60_000
 
 /** What a lost page leaves running in the main process; each piece is stopped before anything is recovered. */
-export interface CrashRecovery {
+interface CrashRecovery {
   activeRecordingId: () => string | null
   clearActiveRecordingId: () => void
   /** Live transcription, system audio, relay: whatever only the page could have ended. */

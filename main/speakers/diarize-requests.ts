@@ -7,7 +7,7 @@ import type { BatchTranscriber } from './batch/batch-transcriber.ts'
 import { type SpeakerModels, withEmbeddings } from './models/speaker-models.ts'
 import type { UltraDiarizer } from './multi-pass/ultra-diarizer.ts'
 
-export interface DiarizeDeps {
+interface DiarizeDeps {
   transcriber: BatchTranscriber
   ultra: UltraDiarizer
   models: SpeakerModels

@@ -11,7 +11,7 @@ import { UltraDiarizer } from './multi-pass/ultra-diarizer.ts'
 import { registerVoiceprintHandlers } from './voiceprints/voiceprint-requests.ts'
 import { VoiceprintStore } from './voiceprints/voiceprint-store.ts'
 
-export interface SpeakersDeps extends BatchBackend {
+interface SpeakersDeps extends BatchBackend {
   userData: string
   resources: string
   transcriber: BatchTranscriber

@@ -6,7 +6,7 @@ export const BYTES_PER_SECOND = SAMPLE_RATE * 2
 /** −45 dBFS: somebody speaks, or something is loud enough to be speech. */
 const VOICED_RMS = 32_768 * 10 ** (-45 / 20)
 
-export interface MonoChunk {
+interface MonoChunk {
   /** Little-endian 16-bit samples. */
   bytes: Uint8Array
   voiced: boolean

@@ -54,7 +54,7 @@ interface RealtimeSttEvents {
 }
 
 /** A key, and the address where it is good. */
-export interface SpeechAccess {
+interface SpeechAccess {
   key: string
   url: string
 }

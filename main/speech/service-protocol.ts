@@ -11,7 +11,7 @@ export const STT_CONTEXT_TERMS = [PRODUCT_NAME]
 export const KEEPALIVE = JSON.stringify({ type: 'keepalive' })
 export const END_OF_SOUND = ''
 
-export interface SttSessionConfig {
+interface SttSessionConfig {
   model: string
   audio_format: 'pcm_s16le'
   sample_rate: number

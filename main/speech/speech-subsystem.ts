@@ -12,7 +12,7 @@ import { registerSttHandlers } from './stt-requests.ts'
 
 const PREWARM_DELAY_MS = 2000
 
-export interface SpeechDeps {
+interface SpeechDeps {
   endpoints: ServiceEndpoints
   settings: SettingsStore
   backend: BackendApi

@@ -39,7 +39,7 @@ export function parseSpeakerIndex(speaker: string | undefined, fallback: number)
   return number >= 1 ? number - 1 : fallback
 }
 
-export function tokensToWords(
+function tokensToWords(
   tokens: readonly SttToken[],
   speaker: number,
   { language, offsetSec }: Pick<LineContext, 'language' | 'offsetSec'>,

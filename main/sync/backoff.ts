@@ -1,4 +1,4 @@
-export interface BackoffOptions {
+interface BackoffOptions {
   baseMs?: number
   maxMs?: number
   /** Spreads the retries of many devices; without it the delays are exact. */

@@ -12,13 +12,13 @@ import type { MediaRow } from './meetings/meeting-table.ts'
 import type { MeetingSyncDeps } from './meetings/session.ts'
 import { E2eeMigration, NO_PROGRESS } from './migration/e2ee-migration.ts'
 
-export interface SyncDeps extends MeetingSyncDeps {
+interface SyncDeps extends MeetingSyncDeps {
   keys: MeetingSyncDeps['keys'] & Pick<KeyService, 'onUnlock'>
   /** Runs a cycle of the memory's sync; nothing while no memory is open. */
   syncMemory: () => Promise<MemorySyncStatus | undefined>
 }
 
-export interface SyncSubsystem extends Subsystem {
+interface SyncSubsystem extends Subsystem {
   meetings: MeetingCloudSync
   pullAll: () => Promise<PullResult>
   /** Hears when the pull after a start, an unlock or a change of account has succeeded. */

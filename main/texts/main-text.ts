@@ -19,7 +19,7 @@ let languageProvider: () => string = () => 'en'
 const listeners = new Set<() => void>()
 
 /** Text in that language, else in English, else the key itself. */
-export function lookupMainText(language: string, key: string, params?: TextParams): string {
+function lookupMainText(language: string, key: string, params?: TextParams): string {
   const own = language === 'ja' ? MainTexts.ja : MainTexts.en
   return interpolate(findText(own, key) ?? findText(MainTexts.en, key) ?? key, params)
 }

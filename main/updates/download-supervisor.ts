@@ -2,7 +2,7 @@ import { sleep } from '../../common/timers.ts'
 import { messageOf } from '../../common/values.ts'
 import { NotInstallableError } from '../../platform/updates/auto-updater.ts'
 
-export const DOWNLOAD_SUPERVISOR_DEFAULTS = {
+const DOWNLOAD_SUPERVISOR_DEFAULTS = {
   stallMs: 45_000,
   pollMs: 2000,
   maxAttempts: 3,
@@ -22,7 +22,7 @@ export type StartAttempt = (
   reportProgress: (transferred: number, total: number | null) => void,
 ) => Promise<void>
 
-export class StallError extends Error {
+class StallError extends Error {
   override readonly name = 'StallError'
 
   constructor(stallMs: number) {
@@ -30,7 +30,7 @@ export class StallError extends Error {
   }
 }
 
-export function downloadPercent(transferred: number, total: number | null): number | null {
+function downloadPercent(transferred: number, total: number | null): number | null {
   return total && Number.isFinite(total) && total > 0
     ? Math.min(100, Math.max(0, (transferred / total) * 100))
     : null

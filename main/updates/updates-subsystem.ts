@@ -10,7 +10,7 @@ import { AppUpdater } from './app-updater.ts'
 /** On top of the second after which deferred work starts. */
 const CHECK_AFTER_MS = 2000
 
-export interface UpdatesDeps {
+interface UpdatesDeps {
   webBase: string
   active: ActiveRecording
   /** The arguments of this start, which a restart repeats. */

@@ -9,7 +9,7 @@ import { isAccepted, type PostReport, type Track, type TrackOptions } from './tr
 
 const TIMEOUT_MS = 4000
 
-export interface AnalyticsDeps {
+interface AnalyticsDeps {
   enabled: boolean
   userData: string
   account: () => AccountScope

@@ -20,18 +20,15 @@ export function isDownloadId(value: unknown): value is string {
   return typeof value === 'string' && /^dl_[0-9a-f]{16}$/.test(value)
 }
 
-export function downloadIdFromUrl(url: string): string | null {
+function downloadIdFromUrl(url: string): string | null {
   return /[?&](?:tvr_dl|dl)=(dl_[0-9a-f]{16})(?![0-9a-fA-F])/.exec(url)?.[1] ?? null
 }
 
-export function downloadIdFromText(text: string): string | null {
+function downloadIdFromText(text: string): string | null {
   return [...(text.match(/"[^"]*"/g) ?? []), text].map(downloadIdFromUrl).find(Boolean) ?? null
 }
 
-export function newestInstaller(
-  entries: Array<{ name: string; mtimeMs: number }>,
-  now: number,
-): string | null {
+function newestInstaller(entries: Array<{ name: string; mtimeMs: number }>, now: number): string | null {
   const recent = entries.filter(
     ({ name, mtimeMs }) =>
       INSTALLER.test(name) && now - mtimeMs <= MAX_AGE_MS && mtimeMs - now <= CLOCK_SKEW_MS,
@@ -39,12 +36,12 @@ export function newestInstaller(
   return recent.sort((a, b) => b.mtimeMs - a.mtimeMs)[0]?.name ?? null
 }
 
-export function parseZoneIdentifier(text: string): { zoneId: string; hostUrl: string } {
+function parseZoneIdentifier(text: string): { zoneId: string; hostUrl: string } {
   const field = (name: string) => new RegExp(`^ *${name}=(.*)$`, 'im').exec(text)?.[1]?.trim() ?? ''
   return { zoneId: field('ZoneId'), hostUrl: field('HostUrl') }
 }
 
-export function dmgImagePaths(text: string): string[] {
+function dmgImagePaths(text: string): string[] {
   return [...text.matchAll(/^image-path *: *(.+\.dmg)\s*$/gim)].map(([, path]) => path!)
 }
 

@@ -10,7 +10,7 @@ const MAX_QUEUE = 500
 const FLUSH_AT = 50
 const FLUSH_EVERY_MS = 60_000
 
-export interface EventStore {
+interface EventStore {
   load: () => Promise<string>
   save: (text: string) => Promise<void>
 }

@@ -10,7 +10,7 @@ import type { PostReport } from './track.ts'
 
 const TIMEOUT_MS = 5000
 
-export interface InstallRecord {
+interface InstallRecord {
   v: 1
   firstSeenAt: string
   /** The installation is older than this record. */
@@ -23,7 +23,7 @@ export interface InstallRecord {
   completed: boolean
 }
 
-export interface InstallTrackerDeps {
+interface InstallTrackerDeps {
   enabled: boolean
   isTestRun: boolean
   userData: string

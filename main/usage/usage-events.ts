@@ -3,7 +3,7 @@ import { isRecord } from '../../common/values.ts'
 
 // Only these properties with these values can leave the computer, so no event can hold anybody's words.
 
-export const appCategories = ['chat', 'email', 'code', 'terminal', 'notes', 'docs', 'other']
+const appCategories = ['chat', 'email', 'code', 'terminal', 'notes', 'docs', 'other']
 
 type PropType = 'bool' | 'ms' | { max: number } | readonly string[]
 
@@ -11,7 +11,7 @@ const MAX_MS = 600_000
 const session = { speechSec: { max: 420 }, attempts: { max: 20 } }
 const suggestion = { kind: ['title', 'tag', 'project', 'person', 'meeting', 'task'] }
 
-export const usageEventSchemas = {
+const usageEventSchemas = {
   dictation_completed: {
     latencyMs: 'ms',
     connectMs: 'ms',
@@ -110,7 +110,7 @@ export function suggestionEvent(accepted: boolean, kind: string, at: Date): Usag
   return usageEvent(accepted ? 'suggestion_accepted' : 'suggestion_dismissed', at, { kind })
 }
 
-export function usageLanguageOf(text = ''): 'mixed' | 'ja' | 'en' | 'other' {
+function usageLanguageOf(text = ''): 'mixed' | 'ja' | 'en' | 'other' {
   const hasLatin = /[A-Za-z]{2}/.test(text)
   if (UNSPACED.test(text)) return hasLatin ? 'mixed' : 'ja'
   return hasLatin ? 'en' : 'other'

@@ -14,7 +14,7 @@ import { isAccepted, reportPoster } from './track.ts'
 
 const TELEMETRY_TIMEOUT_MS = 15_000
 
-export interface UsageDeps {
+interface UsageDeps {
   folders: Folders
   webBase: string
   device: Device

@@ -25,7 +25,7 @@ const OP_SOURCE = 1
 const FIXED_ONE = 65_536
 const AUTOMATIC = 0
 
-export interface Size {
+interface Size {
   width: number
   height: number
 }

@@ -1,7 +1,6 @@
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 
-export type GateStep =
-  'ceremony' | 'none' | 'handoff' | 'mismatch' | 'retry' | 'setup' | 'recovery' | 'password'
+type GateStep = 'ceremony' | 'none' | 'handoff' | 'mismatch' | 'retry' | 'setup' | 'recovery' | 'password'
 
 /** What stands between the user and the meetings; the first rule that applies wins. */
 export function encryptionGateStep(status: EncryptionStatus, hasPendingCode: boolean): GateStep {

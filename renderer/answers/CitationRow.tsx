@@ -13,7 +13,7 @@ interface Opening {
   onPreview?: (citation: Citation) => void
 }
 
-export function CitationChip({
+function CitationChip({
   citation,
   origin,
   onPreview,

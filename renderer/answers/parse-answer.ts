@@ -8,10 +8,9 @@ export interface ListItem {
   children: ListItem[]
 }
 
-export type AnswerBlock =
-  { type: 'paragraph' | 'heading'; content: string } | { type: 'list'; items: ListItem[] }
+type AnswerBlock = { type: 'paragraph' | 'heading'; content: string } | { type: 'list'; items: ListItem[] }
 
-export type AnswerPiece =
+type AnswerPiece =
   { type: 'text' | 'bold' | 'code' | 'passage'; text: string } | { type: 'line'; text: string; line: number }
 
 const ITEM = /^(\s*)(?:[-*•]|(\d{1,2})[.)])\s+(.*)$/

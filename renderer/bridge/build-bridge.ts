@@ -3,7 +3,7 @@ import type { Transport } from './transport.ts'
 
 type Subscriber = (callback: (payload?: unknown) => void) => () => void
 type Callable = (...args: unknown[]) => unknown
-export interface BuiltNamespace {
+interface BuiltNamespace {
   [name: string]: Callable | BuiltNamespace
 }
 

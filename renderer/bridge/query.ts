@@ -26,7 +26,7 @@ export const queryClient = new QueryClient({
 onAccountChange(() => queryClient.clear())
 
 /** The bridge's namespace first, then the member, then its arguments: `['memory', 'project', id]`. */
-export type BridgeKey = readonly [namespace: string, ...rest: unknown[]]
+type BridgeKey = readonly [namespace: string, ...rest: unknown[]]
 
 interface BridgeQueryOptions {
   enabled?: boolean

@@ -2,14 +2,14 @@ import { joinBytes } from '../../common/bytes.ts'
 import { SAMPLE_RATE } from '../../common/pcm.ts'
 
 /** At 128 kbit/s and 16,000 samples a second every frame is this long, and holds 36 ms. */
-export const FRAME_BYTES = 576
+const FRAME_BYTES = 576
 
 /** MPEG-2, Layer III, 128 kbit/s, 16 kHz, one channel, the original. */
 const FRAME_HEADER = 0xfff3c8c4
 const FRAME_AND_BYTE_COUNT = 3
 
 /** The silent first frame of a recording; from it players know the exact length at once. */
-export function buildInfoFrame(frameCount: number, totalBytes: number): Uint8Array<ArrayBuffer> {
+function buildInfoFrame(frameCount: number, totalBytes: number): Uint8Array<ArrayBuffer> {
   const frame = new Uint8Array(FRAME_BYTES)
   const view = new DataView(frame.buffer)
   view.setUint32(0, FRAME_HEADER)

@@ -1,5 +1,5 @@
 /** How loud the microphone and the system sound were over the last two minutes. */
-export interface LaneEnergyRing {
+interface LaneEnergyRing {
   /** Start of each frame in seconds of sound sent since the start. */
   tSec: Float64Array
   micRms: Float32Array

@@ -6,7 +6,7 @@ import type { SoundGraph } from './sound-graph.ts'
 import { stampSpeech } from './speech-clock.ts'
 
 /** Samples of each lane since the start, and how often the lanes had lost step. */
-export interface LaneCounts {
+interface LaneCounts {
   mic: number
   sys: number
   desync: number

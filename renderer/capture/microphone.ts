@@ -102,7 +102,7 @@ export async function isLidClosed(): Promise<boolean> {
 }
 
 /** "default" means the best microphone that this computer has now, a device's id exactly that one. */
-export async function openMicrophone(id: string): Promise<MediaStream> {
+async function openMicrophone(id: string): Promise<MediaStream> {
   const devices = await listDevices()
   const base = baseConstraints(devices)
   if (id !== 'default') return openStream({ ...base, deviceId: { exact: id } })

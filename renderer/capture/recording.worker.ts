@@ -15,7 +15,7 @@ export interface Stretch {
 }
 
 /** Half a minute of sound as a small file that the browser decodes. */
-export interface Piece {
+interface Piece {
   file: ArrayBuffer
   /** What `file` begins with and isn't part of the piece. */
   leadIn?: ArrayBuffer

@@ -2,7 +2,7 @@
  * What becomes of a recording when it stops: it is encoded here, goes as it is to the main process, or stays there,
  * which has a copy on disk.
  */
-export type AudioSavePlan = 'encode' | 'raw' | 'disk'
+type AudioSavePlan = 'encode' | 'raw' | 'disk'
 
 export const LONG_MS = 45 * 60_000
 const LARGE_BYTES = 48 * 2 ** 20

@@ -3,7 +3,7 @@ const SILENT_LEVEL = 0.0008
 const WARN_AFTER_MS = 12_000
 
 /** Finds a microphone that opened but stays silent. A track that was heard once never counts as silent again. */
-export interface MicSilenceWatch {
+interface MicSilenceWatch {
   silentSinceMs: number | null
   warned: boolean
   heardTrackId: string | null

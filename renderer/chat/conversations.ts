@@ -16,7 +16,7 @@ export interface ChatEntry {
   lookup?: { lookupId: string; step: string | null; failed?: true }
 }
 
-export interface ConversationState {
+interface ConversationState {
   entries: ChatEntry[]
   isLoaded: boolean
   /** The request whose answer is on its way. */

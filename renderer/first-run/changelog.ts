@@ -1,7 +1,7 @@
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { compareVersions } from '../../common/updates.ts'
 
-export interface ChangelogText {
+interface ChangelogText {
   headline?: string
   lead?: string
   added: string[]
@@ -15,7 +15,7 @@ export interface ChangelogEntry extends ChangelogText {
 }
 
 /** Newest first. */
-export const WhatsNewChangelog: ChangelogEntry[] = [
+const WhatsNewChangelog: ChangelogEntry[] = [
   {
     version: '1.3.72',
     date: '2026-12-26',

@@ -92,7 +92,7 @@ interface OptionChipProps {
   onClick: () => void
 }
 
-export function OptionChip({ active, icon: Icon, label, onClick }: OptionChipProps) {
+function OptionChip({ active, icon: Icon, label, onClick }: OptionChipProps) {
   return (
     <button
       type="button"

@@ -1,7 +1,7 @@
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
 
-export type OriginFilter = 'all' | 'recorded' | 'uploaded'
+type OriginFilter = 'all' | 'recorded' | 'uploaded'
 
 export function isUploadedMeeting(meeting: MeetingIndexEntry): boolean {
   return meeting.origin === 'uploaded'

@@ -2,8 +2,7 @@ import type { ComponentProps } from 'react'
 import styles from './Button.module.css'
 import { classNames } from './class-names.ts'
 
-export type ButtonVariant =
-  'primary' | 'secondary' | 'subtle' | 'ghost' | 'danger' | 'dangerSoft' | 'accentSoft'
+type ButtonVariant = 'primary' | 'secondary' | 'subtle' | 'ghost' | 'danger' | 'dangerSoft' | 'accentSoft'
 export type ButtonSize = 'md' | 'xs' | 'sm' | 'lg' | 'icon' | 'iconSm'
 
 interface ButtonProps extends ComponentProps<'button'> {

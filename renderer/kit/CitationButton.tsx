@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import styles from './CitationButton.module.css'
 
-export const CITATION_CHIP_CLASS = styles.chip
+const CITATION_CHIP_CLASS = styles.chip
 
 /** The small pill inside a text that leads to what the text rests on. */
 export function CitationButton({ onClick, ...rest }: ComponentProps<'button'> & { onClick?: () => void }) {

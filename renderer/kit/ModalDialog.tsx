@@ -8,7 +8,7 @@ import { focusableElements, wrapTab } from './focus.ts'
 import styles from './ModalDialog.module.css'
 import { lockBodyScroll } from './scroll-lock.ts'
 
-export type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
+type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
 
 interface DialogProps {
   title: ReactNode

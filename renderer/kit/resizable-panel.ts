@@ -1,7 +1,7 @@
 import { type PointerEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { readStored, writeStored } from './page-storage.ts'
 
-export interface ResizablePanelOptions {
+interface ResizablePanelOptions {
   storageKey: string
   defaultSize: number
   min: number

@@ -5,7 +5,7 @@ export type Inline =
   | { type: 'strong'; content: Inline[] }
   | { type: 'em'; content: Inline[] }
 
-export interface ListItem {
+interface ListItem {
   /** Null without a task box. */
   checked: boolean | null
   content: Inline[]
@@ -164,7 +164,7 @@ function listItem(text: string): ListItem {
 /** A code span, a link, strong text or emphasis, in this order where several begin at one place. */
 const MARKED = /`([^`]+)`|\[([^\]]*)\]\(([^)\s]+)\)|(\*\*|__)(.+?)\4|([*_])([^*_]+)\6/g
 
-export function parseInline(text: string): Inline[] {
+function parseInline(text: string): Inline[] {
   const nodes: Inline[] = []
   let plain = ''
   const endPlain = () => {

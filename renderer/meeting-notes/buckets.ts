@@ -10,7 +10,7 @@ interface GroupName {
   ownerId?: number
 }
 
-export interface NotesGroup extends GroupName {
+interface NotesGroup extends GroupName {
   bullets: NotesBullet[]
 }
 

@@ -25,7 +25,7 @@ interface RollingNotesState {
   mode: LiveNotesMode
 }
 
-export interface RollingNotesDeps {
+interface RollingNotesDeps {
   notes: Pick<Pellwyn['notes'], 'rolling' | 'savePartial'> | undefined
   getContext: () => MeetingChatContext
 }

@@ -1,5 +1,6 @@
 import { CJK } from '../../common/scripts.ts'
-export const LIVE_NOTES_SCHEDULE = {
+
+const LIVE_NOTES_SCHEDULE = {
   FIRST_MIN_SEC: 45,
   FIRST_MIN_WORDS: 70,
   EMPTY_RETRY_SEC: 40,
@@ -12,7 +13,7 @@ export const LIVE_NOTES_SCHEDULE = {
   RETRY_MAX_SEC: 300,
 }
 
-export interface ScheduleInput {
+interface ScheduleInput {
   elapsedSec: number
   sinceLastUpdateSec: number
   newWords: number

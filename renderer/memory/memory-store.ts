@@ -13,7 +13,7 @@ import { isTaskActive } from './client/research-status.ts'
 import { researchFailureText } from './display/texts.ts'
 
 /** A question that waits for the home chat. */
-export interface PendingAsk {
+interface PendingAsk {
   question: string
   forceResearch: boolean
 }

@@ -10,7 +10,7 @@ export interface MergePart {
   audioSeconds: number
 }
 
-export type MergedTranscript = { utterances: StoredLine[] } & Required<
+type MergedTranscript = { utterances: StoredLine[] } & Required<
   Pick<
     MeetingMetadata,
     'speakers' | 'duration_seconds' | 'languages_detected' | 'date' | 'merged_from' | 'title'

@@ -8,7 +8,7 @@ import type { NoteEditorHandle } from './editor/NoteEditor.tsx'
 import type { NoteAutosaveQueue, SaveEvent, SaveFailure } from './saving/autosave-queue.ts'
 import { draftFromNote, draftKey, edited, type NoteDraft, newNoteDraft, rebased } from './saving/draft.ts'
 
-export type NoteSaveStatus = 'idle' | 'saving' | 'saved' | SaveFailure
+type NoteSaveStatus = 'idle' | 'saving' | 'saved' | SaveFailure
 
 interface SessionState {
   draft: NoteDraft | null

@@ -15,7 +15,7 @@ export interface QuickInputRoute {
     | 'nameShape'
 }
 
-export interface CreatePersonOption {
+interface CreatePersonOption {
   kind: 'createPerson'
   name: string
   key: string

@@ -14,7 +14,7 @@ export interface PaletteItem {
   contextWeight?: number
 }
 
-export interface RankedPaletteItem<Item = PaletteItem> {
+interface RankedPaletteItem<Item = PaletteItem> {
   item: Item
   relevance: number
   score: number

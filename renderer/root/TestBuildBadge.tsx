@@ -9,7 +9,7 @@ const speakerEngineLabels: Record<string, string> = {
   failed: 'Speakers: cloud (on-device failed)',
 }
 
-export function isTestEnvironment(): boolean {
+function isTestEnvironment(): boolean {
   return bridge()?.tavrineEnv === 'test'
 }
 

@@ -1,4 +1,4 @@
-export type WindowKind = 'main' | 'floating' | 'camera' | 'dictation-pill'
+type WindowKind = 'main' | 'floating' | 'camera' | 'dictation-pill'
 
 /** Which window this page is: the main process opens each small one with its own hash. */
 export function windowKind(hash: string): WindowKind {

@@ -1,6 +1,6 @@
 import { translateNow } from '../texts/translate.ts'
 
-export interface VideoCoverage {
+interface VideoCoverage {
   verdict: 'empty' | 'short' | 'ok'
   /** From 0 to 1. */
   coverage: number

@@ -30,7 +30,7 @@ export interface RecordedVideo {
 
 export const NO_VIDEO: RecordedVideo = { path: null, videoSeconds: 0 }
 
-export function wantsCameraBubble({ mode, cameraEnabled }: ScreenCaptureConfig): boolean {
+function wantsCameraBubble({ mode, cameraEnabled }: ScreenCaptureConfig): boolean {
   return mode === 'camera-screen' || (cameraEnabled && mode !== 'camera-only' && mode !== 'window')
 }
 

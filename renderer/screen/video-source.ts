@@ -7,13 +7,13 @@ import { isComingThroughBlack } from './black-frame.ts'
 
 const SIZES = { '720p': [1280, 720], '1080p': [1920, 1080], native: [1920, 1080] } as const
 
-export interface VideoSource {
+interface VideoSource {
   kind: 'screen' | 'camera'
   stream: MediaStream
   displayId?: string
 }
 
-export type PreStartResult = { ok: true } | { ok: false; code: string }
+type PreStartResult = { ok: true } | { ok: false; code: string }
 
 /** Opened ahead of the meeting, so that a refusal shows on the home screen and the start doesn't wait. */
 let source: VideoSource | null = null

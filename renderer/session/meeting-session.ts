@@ -17,7 +17,7 @@ import { saveRecording } from './save-recording.ts'
 import { planStopOutcome } from './stop-outcome.ts'
 import { writeUpMeeting } from './write-up.ts'
 
-export interface StartMeetingOptions {
+interface StartMeetingOptions {
   microphoneId: string
   screenConfig?: ScreenCaptureConfig
   expectedSpeakers: number

@@ -1,7 +1,7 @@
 import type { AppView } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 
-export interface StopOutcome {
+interface StopOutcome {
   /** The meeting is safe in the library: the copies kept against a crash can go. */
   discardTemps: boolean
   runFollowUps: boolean

@@ -2,7 +2,7 @@ import type { ShareInfo } from '../../common/meeting.ts'
 import type { ShareOptions } from '../../common/share.ts'
 
 /** Lifetimes in milliseconds. */
-export const shareExpiryChoices = {
+const shareExpiryChoices = {
   never: null,
   '1d': 86_400_000,
   '1w': 604_800_000,

@@ -15,7 +15,7 @@ export type EntryId =
   | 'import-meeting'
   | 'add-shared'
 
-export interface SidebarEntry {
+interface SidebarEntry {
   id: EntryId
   label: TextKey
   /** Tours and tests find the entry by this name. */

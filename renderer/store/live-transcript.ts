@@ -3,7 +3,7 @@ import { defaultSpeakerLabel, nextSpeakerLabel } from '../../common/speaker-labe
 import { assignedByHand, correctLine, type LineCorrection } from '../../common/transcript-edit.ts'
 
 /** Language code to line id to the translation and the text it was made from. */
-export type Translations = ReadonlyMap<string, ReadonlyMap<string, { source: string; text: string }>>
+type Translations = ReadonlyMap<string, ReadonlyMap<string, { source: string; text: string }>>
 
 /** The part of the meeting store that the recogniser and the user write together. */
 export interface LiveTranscript {
@@ -19,7 +19,7 @@ export type TakeoverTally = Map<number, Map<number, number>>
 const SAME_START_MS = 300
 
 /** The text as the ear has it: neither white space nor punctuation, in lower case. */
-export function bareText(text: string): string {
+function bareText(text: string): string {
   return text.replace(/[\s\p{P}]/gu, '').toLowerCase()
 }
 
@@ -124,7 +124,7 @@ export function editLine(
     : null
 }
 
-export function isNamed(speaker: MeetingSpeaker): boolean {
+function isNamed(speaker: MeetingSpeaker): boolean {
   return speaker.label !== defaultSpeakerLabel(speaker.id)
 }
 

@@ -42,7 +42,7 @@ export type AppView =
 export type RecordingState = 'idle' | 'starting' | 'recording' | 'stopping'
 
 /** Where the review page jumps to when it opens. */
-export interface ReviewFocus {
+interface ReviewFocus {
   meetingId: string
   utteranceId: string | null
   startSec: number | null

@@ -9,7 +9,7 @@ export interface Box extends Size {
 
 const MARGIN = 12
 const FRAME_PADDING = 6
-export const tourCardGap = 14
+const tourCardGap = 14
 
 export function frameAround({ left, top, width, height }: Box): Box {
   return {

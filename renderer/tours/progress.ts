@@ -4,7 +4,7 @@ import { writeStored } from '../kit/page-storage.ts'
 const DICTATION_KEY = 'tavrine.tour.dictation.v1'
 const COMPANY_KEY = 'tavrine.tour.enterprise.v1'
 const SKIPPED_KEY = 'tavrine.tour.enterprise.skippedThisLaunch'
-export const COMPANY_TOUR_MAX_SKIPS = 3
+const COMPANY_TOUR_MAX_SKIPS = 3
 
 function withStorage<T>(work: () => T, whenUnusable: T): T {
   try {
@@ -23,7 +23,7 @@ function progressOfAll(): Record<string, unknown> {
   return isRecord(stored) ? stored : {}
 }
 
-export function companyTourProgress(userId: string): { done: boolean; skips: number } {
+function companyTourProgress(userId: string): { done: boolean; skips: number } {
   const stored = progressOfAll()[userId]
   const { done, skips } = isRecord(stored) ? stored : {}
   return { done: done === true, skips: Number.isInteger(skips) ? Number(skips) : 0 }

@@ -13,7 +13,7 @@ export const initialOverlay = {
   dismissed: false,
 }
 
-export type OverlayState = typeof initialOverlay
+type OverlayState = typeof initialOverlay
 
 export type OverlayAction =
   | ({ type: 'available' | 'downloaded' } & UpdateNotice)

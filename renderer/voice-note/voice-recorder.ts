@@ -6,7 +6,7 @@ import { decodeSound } from '../capture/decode.ts'
 export type VoiceState = 'idle' | 'preparing' | 'recording' | 'transcribing'
 export type VoiceFailure = 'microphone' | 'empty' | 'tooShort' | 'failed'
 
-export interface VoiceListeners {
+interface VoiceListeners {
   onState: (state: VoiceState) => void
   onText: (text: string) => void
   onError: (failure: VoiceFailure) => void
@@ -17,7 +17,7 @@ const SLICE_MS = 250
 const WARM_UP_MS = 300
 const MIN_CLIP_SECONDS = 0.4
 
-export function isClipTooShort(seconds: number): boolean {
+function isClipTooShort(seconds: number): boolean {
   return !Number.isFinite(seconds) || seconds < MIN_CLIP_SECONDS
 }
 

@@ -1,7 +1,7 @@
 import { FrameCutter } from '../../common/dictation/audio.ts'
 
 /** "sink" hands over a port to the main process; "reset" drops what the last dictation left of a frame. */
-export type DictationCaptureCommand = { type: 'sink'; port: MessagePort } | { type: 'reset' }
+type DictationCaptureCommand = { type: 'sink'; port: MessagePort } | { type: 'reset' }
 
 class DictationCapture extends AudioWorkletProcessor {
   #cutter = new FrameCutter()

@@ -3,7 +3,7 @@ import { toPcm16 } from '../../common/pcm.ts'
 /** 128 ms of sound at 16,000 samples a second. */
 const BATCH_FRAMES = 2048
 
-export interface LaneTotals {
+interface LaneTotals {
   micCount: number
   sysCount: number
   desyncCount: number

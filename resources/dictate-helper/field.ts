@@ -20,7 +20,7 @@ const EMOJI = /[\u{10000}-\u{10ffff}]/u
 const LIST_MARKERS = /^\s*(?:[•◦▪‣–-]|(?:\d+|[a-z])[.)])\s/gim
 
 /** `isWhole` is false for a selection that can't be read, or not all of it: it must not be replaced. */
-export interface SelectedText {
+interface SelectedText {
   text: string | null
   isWhole: boolean
 }

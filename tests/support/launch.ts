@@ -21,7 +21,7 @@ export async function control(services: string, ...[path, body, method]: Order):
   return response
 }
 
-export interface LaunchOptions {
+interface LaunchOptions {
   /** A folder to start in again; by default each start has a new one. */
   profile?: string
   /** A copy of the application, which is started there as a user does. */

@@ -12,7 +12,7 @@ const WAV_HEADER = 44
 const BYTES_PER_SECOND_AT = 28
 
 /** Synthetic people who are easy to tell apart. */
-export type Voice = 'slt' | 'rms' | 'awb' | 'kal16'
+type Voice = 'slt' | 'rms' | 'awb' | 'kal16'
 
 export interface Sentence {
   /** The user speaks into the microphone; the others on a call come out of the speaker. */

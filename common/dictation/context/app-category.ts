@@ -11,7 +11,7 @@ const PRIVATE_ADDRESS = /^(?:(?:127|10)\.\d+|192\.168|172\.(?:1[6-9]|2\d|3[01]))
 const bareHost = (host: string) => host.toLowerCase().replace(/^www\./, '')
 const isUnder = (host: string, domain: string) => host === domain || host.endsWith(`.${domain}`)
 
-export function hostCategoryOf(host: string | null | undefined): AppCategory | undefined {
+function hostCategoryOf(host: string | null | undefined): AppCategory | undefined {
   const bare = bareHost(host ?? '')
   return WEB_HOSTS.find(([, domains]) => domains.some(domain => isUnder(bare, domain)))?.[0]
 }

@@ -3,8 +3,7 @@ import { ALNUM, anyOf, isTechnical, pattern, wholeWord, words } from '../text/wo
 import type { AppCategory } from '../types.ts'
 import { isPrivateHost } from './app-category.ts'
 
-export type SensitiveKind =
-  'prompt' | 'command' | 'url-credentials' | 'secret' | 'card' | 'email-password' | 'code'
+type SensitiveKind = 'prompt' | 'command' | 'url-credentials' | 'secret' | 'card' | 'email-password' | 'code'
 
 const PROMPTS = [
   /^[ \t]*[\w.-]+@[\w.-]+(?::\S*?)?(?:\s+[~/]\S*?)? ?[$#%>](?:\s|$)/m,
@@ -108,7 +107,7 @@ export function classifySensitiveText(text: string): SensitiveKind | null {
   return null
 }
 
-export const isSensitiveText = (text: string): boolean => classifySensitiveText(text) !== null
+const isSensitiveText = (text: string): boolean => classifySensitiveText(text) !== null
 
 /** The only way by which the text before the caret leaves this computer. */
 export function surroundingTextToSend(

@@ -29,7 +29,7 @@ export interface HotkeyBinding {
 /** The main buttons never start a dictation. */
 export const FIRST_SPARE_BUTTON = 3
 
-export const ACTION_STYLE_FALLBACK: Record<BindingAction, BindingStyle> = {
+const ACTION_STYLE_FALLBACK: Record<BindingAction, BindingStyle> = {
   hold: 'hold',
   handsFree: 'toggle',
   quickNote: 'hold',
@@ -73,7 +73,7 @@ const isCode = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 0 && Number(value) < 1024
 
 /** Null is "no key"; undefined says that the value is no trigger. */
-export function normalizeTrigger(value: unknown): HotkeyTrigger | null | undefined {
+function normalizeTrigger(value: unknown): HotkeyTrigger | null | undefined {
   if (value === null) return null
   if (!isRecord(value)) return undefined
   const { kind, code, button } = value

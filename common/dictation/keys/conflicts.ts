@@ -16,7 +16,7 @@ export const otherDictationApps = [
 
 const FN_USES = [undefined, 'input', 'emoji', 'dictation'] as const
 
-export function usesFnKey(trigger: HotkeyTrigger): boolean {
+function usesFnKey(trigger: HotkeyTrigger): boolean {
   return 'mods' in trigger
     ? trigger.mods.includes('fn')
     : 'code' in trigger && trigger.code === macKeyCodes.fn

@@ -10,7 +10,7 @@ export interface SessionView {
 export type EngineCommand =
   { type: 'press' | 'lock' | 'retarget'; mode: DictationMode } | { type: 'release' | 'stop' | 'cancel' }
 
-export function modeOfAction(action: BindingAction): DictationMode {
+function modeOfAction(action: BindingAction): DictationMode {
   return action === 'quickNote' ? 'note' : action === 'command' ? 'command' : 'dictate'
 }
 

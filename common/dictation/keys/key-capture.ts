@@ -7,7 +7,7 @@ export const HOTKEY_TAP_MS = 300
 /** Another key this soon after a held modifier means that a shortcut was typed, not a dictation begun. */
 export const SHORTCUT_MS = 2000
 
-export interface HotkeyCaptureState {
+interface HotkeyCaptureState {
   held: number[]
   /** Every modifier of this gesture, in the order first pressed. */
   peak: number[]

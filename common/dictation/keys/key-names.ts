@@ -72,17 +72,17 @@ const modifierNames: Record<string, Record<ModifierName, string>> = {
   },
 }
 
-export function keyName(code: number, system: string): string {
+function keyName(code: number, system: string): string {
   const names = system === 'win32' ? winKeyNames : system === 'linux' ? linuxKeyNames : macKeyNames
   return names[code] ?? `Key ${code}`
 }
 
-export function modifierLabels(mods: readonly ModifierName[], system: string): string[] {
+function modifierLabels(mods: readonly ModifierName[], system: string): string[] {
   const names = modifierNames[system] ?? modifierNames.darwin!
   return MODIFIER_ORDER.filter(name => mods.includes(name)).map(name => names[name])
 }
 
-export interface TriggerTexts {
+interface TriggerTexts {
   none: string
   doubleTap: (key: string) => string
   mouse: (button: number) => string

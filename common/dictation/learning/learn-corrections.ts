@@ -4,12 +4,12 @@ import { COMMON_WORDS } from '../text/insertion-point.ts'
 import { hasJapanese } from '../text/japanese.ts'
 import { diffTokens, diffTokenTexts, joinDiffTokens } from '../text/tokens.ts'
 
-export interface Correction {
+interface Correction {
   from: string
   to: string
 }
 
-export interface CorrectionCandidate extends Correction {
+interface CorrectionCandidate extends Correction {
   /** Clearly a name that was misheard: learned the first time it is seen. */
   immediate: boolean
 }
@@ -25,7 +25,7 @@ const MAX_CHANGE_RATIO = 0.4
 const MAX_HEARD_WORDS = 4
 const MAX_TERM_CHARS = 40
 
-export function changeRatio(before: string, after: string): number {
+function changeRatio(before: string, after: string): number {
   const [a, b] = [[...before], [...after]]
   let row = Array.from({ length: b.length + 1 }, (_, j) => j)
   a.forEach((character, i) => {
@@ -39,7 +39,7 @@ export function changeRatio(before: string, after: string): number {
 }
 
 /** The replacements between two token lists; pure insertions and deletions teach nothing. */
-export function wordDiff(a: readonly string[], b: readonly string[]): Hunk[] {
+function wordDiff(a: readonly string[], b: readonly string[]): Hunk[] {
   const common = Array.from({ length: a.length + 1 }, () => new Uint16Array(b.length + 1))
   for (let i = a.length - 1; i >= 0; i--) {
     for (let j = b.length - 1; j >= 0; j--) {
@@ -61,7 +61,7 @@ export function wordDiff(a: readonly string[], b: readonly string[]): Hunk[] {
   return hunks.filter(hunk => hunk.from.length > 0 && hunk.to.length > 0)
 }
 
-export function indexOfSequence(list: readonly string[], sequence: readonly string[]): number {
+function indexOfSequence(list: readonly string[], sequence: readonly string[]): number {
   for (let i = 0; i + sequence.length <= list.length; i++) {
     if (sequence.every((token, offset) => list[i + offset] === token)) return i
   }
@@ -69,7 +69,7 @@ export function indexOfSequence(list: readonly string[], sequence: readonly stri
 }
 
 /** Japanese tokens are single characters: a corrected one is widened to the word that it stands in. */
-export function widenCorrection(before: string[], after: string[], from: string[], to: string[]): Hunk {
+function widenCorrection(before: string[], after: string[], from: string[], to: string[]): Hunk {
   const i = indexOfSequence(before, from)
   const j = indexOfSequence(after, to)
   if (i < 0 || j < 0) return { from, to }
@@ -117,11 +117,10 @@ const isOtherName = (from: string, to: string) =>
 /** Replacing one everywhere would spoil other sentences. */
 const isEverydayWord = (word: string) => COMMON_WORDS.has(word.toLowerCase()) || isCalendarWord(word)
 
-export const startsWithUppercase = (text: string): boolean => /^\p{Lu}/u.test(text)
-export const hasNonWordSymbols = (text: string): boolean =>
-  /\p{L}/u.test(text) && /[^\p{L}\p{M}\s'’]/u.test(text)
+const startsWithUppercase = (text: string): boolean => /^\p{Lu}/u.test(text)
+const hasNonWordSymbols = (text: string): boolean => /\p{L}/u.test(text) && /[^\p{L}\p{M}\s'’]/u.test(text)
 
-export function atSentenceStart(text: string, token: string): boolean {
+function atSentenceStart(text: string, token: string): boolean {
   const first = diffTokens(text).find(each => each.t === token)
   if (!first) return false
   const before = text.slice(0, first.at)

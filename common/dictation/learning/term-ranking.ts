@@ -4,7 +4,7 @@ import { type Lexicon, termKey } from '../lexicon.ts'
 import { JAPANESE } from '../text/japanese.ts'
 import type { AppCategory } from '../types.ts'
 
-export const TERM_TOKEN_BUDGET = 150
+const TERM_TOKEN_BUDGET = 150
 
 /** By `termKey`: how often a term was used, when last, and in which kinds of application. */
 export type TermUseMap = Record<string, { n: number; at: number; apps: Record<string, number> }>
@@ -75,7 +75,7 @@ export function hintTerms({ entries }: Lexicon, people: readonly string[]): stri
 
 const JAPANESE_CHARACTERS = new RegExp(JAPANESE, 'gu')
 
-export function estimateTermTokens(term: string): number {
+function estimateTermTokens(term: string): number {
   const characters = [...term.replace(/\s/g, '')].length
   const japanese = term.match(JAPANESE_CHARACTERS)?.length ?? 0
   return characters === 0 ? 0 : Math.ceil((characters - japanese) / 4) + japanese + 1

@@ -8,7 +8,7 @@ const COLLAPSIBLE_WORDS =
   wordSet(`the a an i and of we they with for but or this our your their from as if would
   could should i'm it's we're you're they're`)
 
-export function keepsLowerCase(rest: string, terms: readonly string[]): boolean {
+function keepsLowerCase(rest: string, terms: readonly string[]): boolean {
   const head = /^[\w'’.+#-]*[A-Za-z\d]/.exec(rest)?.[0].split(/[.'’]/)[0]
   if (!head) return false
   return (

@@ -5,7 +5,7 @@ import { ALNUM, escapePattern } from './word-lists.ts'
 
 export type SnippetRule = Pick<Snippet, 'trigger' | 'text'>
 
-export function snippetKey(text: string): string {
+function snippetKey(text: string): string {
   return toHalfWidth(text.normalize('NFKC'))
     .toLowerCase()
     .replace(/[\p{P}\p{S}\s]+/gu, ' ')
@@ -19,7 +19,7 @@ export function matchSnippet(text: string, snippets: readonly SnippetRule[] = []
 }
 
 /** Japanese has no word boundaries, so a Japanese edge matches inside a longer run. */
-export function termPattern(term: string): string {
+function termPattern(term: string): string {
   const characters = [...term.trim()]
   const isWordEdge = (character = '') => /[\p{L}\p{N}]/u.test(character) && !hasJapanese(character)
   const before = isWordEdge(characters[0]) ? String.raw`(?<![\p{L}\p{N}@/-])` : ''

@@ -5,7 +5,7 @@ import { COMMON_JAPANESE_WORDS, PLACE_NAMES } from './japanese-words.ts'
 import { normalizeRomaji, romanizeKana, toHiragana } from './romaji.ts'
 import { anyOf, pattern } from './word-lists.ts'
 
-export interface NameCandidate {
+interface NameCandidate {
   index: number
   /** With its honorific. */
   run: string
@@ -48,7 +48,7 @@ function isMostlyEnglish(sentence: string): boolean {
   return latin.length >= 3 && latin.join('').length >= japanese.join('').length && hasLatinPhrase(sentence)
 }
 
-export function findJapaneseNameCandidates(text: string): NameCandidate[] {
+function findJapaneseNameCandidates(text: string): NameCandidate[] {
   const candidates: NameCandidate[] = []
   let takenUntil = 0
   for (const sentence of text.matchAll(/[^.!?。！？\n]+/g)) {
@@ -75,7 +75,7 @@ function candidateAt(text: string, index: number, word: string): NameCandidate |
   return { index, run, base, honorific, katakana: /^[\p{sc=Katakana}ー]+$/u.test(base) }
 }
 
-export function resolveLatinName(base: string, dictionary: readonly CleanupTerm[]): string | undefined {
+function resolveLatinName(base: string, dictionary: readonly CleanupTerm[]): string | undefined {
   const names = dictionary.filter(term => LATIN_NAME.test(term.to.trim()))
   const sound = isKanaOnly(base) ? normalizeRomaji(romanizeKana(base) ?? '') : ''
   const known =

@@ -80,7 +80,7 @@ function applyLexicon(
 }
 
 /** The text still holds placeholders. Undefined when nothing was said. */
-export function localCleanup(
+function localCleanup(
   spoken: string,
   context: CleanupContext,
   options: { dictionary: boolean },

@@ -4,7 +4,7 @@ import { ALNUM, pattern } from './word-lists.ts'
 /** From here on a number stands for a dictionary word, which ends a sentence like any other word. */
 const DICTIONARY_BASE = 1_000_000
 
-export const PLACEHOLDER = /[\uE000\uE002](\d+)[\uE001\uE003]/g
+const PLACEHOLDER = /[\uE000\uE002](\d+)[\uE001\uE003]/g
 
 export class PlaceholderHolder {
   readonly saved: string[] = []

@@ -53,7 +53,7 @@ export function looksLikeQuestion(sentence: string): boolean {
   return AUXILIARIES.has(w1) || (QUESTION_WORDS.has(w1) && !PRONOUNS.has(w2))
 }
 
-export function endsWithDanglingWord(text: string): boolean {
+function endsWithDanglingWord(text: string): boolean {
   const last = lastWord(withoutClosingMarks(text))
   if (DANGLING_WORDS.has(last)) return true
   return (

@@ -1,7 +1,7 @@
 import { deepCopy } from '../../values.ts'
 import type { VaultEntity, VaultFact, VaultRelationship, VaultStore } from '../vault-store.ts'
 
-export type NotSameAsMap = Record<string, string[]>
+type NotSameAsMap = Record<string, string[]>
 
 /** The state around two ids before and right after they became one: enough to take that back after later edits. */
 interface SnapshotBase {

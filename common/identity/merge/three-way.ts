@@ -6,7 +6,7 @@ import { deepCopy, jsonEqual, ownValue } from '../../values.ts'
 import type { VaultEntity } from '../vault-store.ts'
 import { putRecord, type SourcedRecord } from './move-references.ts'
 
-export function threeWayList<T>(base: readonly T[], merged: readonly T[], current: readonly T[]): T[] {
+function threeWayList<T>(base: readonly T[], merged: readonly T[], current: readonly T[]): T[] {
   if (jsonEqual(current, merged)) return deepCopy([...base])
   const holds = (list: readonly T[]) => {
     const texts = new Set(list.map(member => JSON.stringify(member)))

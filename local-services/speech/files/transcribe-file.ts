@@ -5,7 +5,7 @@ import { decodeAudio } from './decode-audio.ts'
 import { recogniseLocally } from './recognise-locally.ts'
 import { transcribeAtProvider } from './relayed-file.ts'
 
-export interface Heard {
+interface Heard {
   tokens: Token[]
   /** The rough recogniser on this computer wrote them, in place of a real speech service. */
   isStandIn: boolean

@@ -3,7 +3,7 @@ import { escrowClientId, KeyEscrowApi } from './escrow-api.ts'
 import { KeyEventQueue } from './key-events.ts'
 import type { KeyService } from './key-service.ts'
 
-export interface KeyEscrowSetup {
+interface KeyEscrowSetup {
   keys: KeyService
   auth: { onChange: (listener: (state: AuthState) => void) => unknown }
   /** The token of the stored sign-in, without asking the server about it. */

@@ -17,13 +17,13 @@ const ESCROW_ERROR_CODES = [
   'unauthorized',
   'bad_request',
 ] as const
-export type EscrowErrorCode = (typeof ESCROW_ERROR_CODES)[number]
+type EscrowErrorCode = (typeof ESCROW_ERROR_CODES)[number]
 
 /** Each success carries no `error`, so `'error' in answer` tells them apart. */
-export type EscrowKey = { mk: Uint8Array; mkFp: string; kekVersion: number } | { error: EscrowErrorCode }
+type EscrowKey = { mk: Uint8Array; mkFp: string; kekVersion: number } | { error: EscrowErrorCode }
 export type EscrowAnswer<T = object> = ({ ok: true } & T) | { error: EscrowErrorCode }
 
-export interface KeyEscrowOptions {
+interface KeyEscrowOptions {
   /** The product's own web site, which has the routes under "/api/keys/". */
   webBase: string
   /** The token of the account that is signed in at the moment of the call, or null. */

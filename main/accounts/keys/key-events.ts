@@ -5,13 +5,13 @@ import { replaceFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
 
-export const KEY_EVENT_FLUSH_DELAY_MS = 2000
-export const KEY_EVENT_RETRY_MS = 60_000
+const KEY_EVENT_FLUSH_DELAY_MS = 2000
+const KEY_EVENT_RETRY_MS = 60_000
 const KEY_EVENT_BATCH = 20
 const KEY_EVENT_QUEUE_CAP = 200
 
 export type UnlockSource = 'cache' | 'password' | 'escrow' | 'recovery' | 'handoff'
-export type UnlockFailure = 'key_mismatch' | 'escrow_unavailable' | 'no_wrap' | 'wrong_password'
+type UnlockFailure = 'key_mismatch' | 'escrow_unavailable' | 'no_wrap' | 'wrong_password'
 
 /** What happened to an account's keys, without anything of them: the backend counts how unlocking goes. */
 export type KeyEventFacts =
@@ -20,7 +20,7 @@ export type KeyEventFacts =
   | { metric: 'mode_changed'; to: KeyMode; from: KeyMode }
 export type KeyEvent = KeyEventFacts & { client: string; at: string }
 
-export interface KeyEventQueueOptions {
+interface KeyEventQueueOptions {
   folder: string
   api: Pick<KeyEscrowApi, 'sendEvents'> | null
   setTimer?: typeof setTimeout

@@ -93,11 +93,7 @@ type ModeAnswer = { ok: true } | { error: KeyModeError }
  * The copy at the key service goes last: only after the recovery wrap was written, read back and opened. A failure
  * before leaves the account as it was.
  */
-export async function runOptIn(
-  key: Uint8Array,
-  { rcKey }: RecoveryCode,
-  ports: OptInPorts,
-): Promise<KeyModeResult> {
+async function runOptIn(key: Uint8Array, { rcKey }: RecoveryCode, ports: OptInPorts): Promise<KeyModeResult> {
   const fail = async (error: KeyModeError): Promise<KeyModeResult> => {
     await ports.markStage(null)
     return { ok: false, error }
@@ -154,7 +150,7 @@ interface OptOutPorts {
   deposit: (key: Uint8Array, fingerprint: string) => Promise<ModeAnswer>
 }
 
-export async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeResult> {
+async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeResult> {
   let asked = false
   try {
     const row = await ports.readRow()

@@ -82,6 +82,6 @@ function isMissingColumn(error: unknown): boolean {
   return /\b(mode|mk_fp)\b/.test(message) && /does not exist|could not find/i.test(message)
 }
 
-export function codeOf(error: unknown): string {
+function codeOf(error: unknown): string {
   return error instanceof BackendError ? error.code : ''
 }

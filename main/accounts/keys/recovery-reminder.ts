@@ -13,7 +13,7 @@ const CALL_TIMEOUT_MS = 6000
 /** The backend is older than the procedure: it can't remember anything and must not be asked for ever. */
 const MISSING_RPC_CODES = ['PGRST202', '42883', '42703']
 
-export interface RecoveryReminderState {
+interface RecoveryReminderState {
   /** How often the user said "later". */
   skips: number
   /** The code is saved, but the backend has not heard of it. */
@@ -22,9 +22,9 @@ export interface RecoveryReminderState {
 const NOTHING_OPEN: RecoveryReminderState = { skips: 0, pendingMark: false }
 
 /** What the backend knows of the user having saved the code; "unknown" also without an answer. */
-export type RecoveryCodeFlag = 'confirmed' | 'unconfirmed' | 'unknown'
+type RecoveryCodeFlag = 'confirmed' | 'unconfirmed' | 'unknown'
 
-export interface RecoveryReminderOptions {
+interface RecoveryReminderOptions {
   keys: Pick<KeyService, 'currentUserId' | 'isUnlocked' | 'currentMode' | 'regenerateRecoveryCode'>
   getClient: () => BackendClient | null
   folder: string
@@ -189,7 +189,7 @@ export class RecoveryReminderService {
   }
 }
 
-export function decideRecoveryReminder(facts: {
+function decideRecoveryReminder(facts: {
   trigger: RecoveryPrompt['trigger']
   flag: RecoveryCodeFlag
   state: RecoveryReminderState

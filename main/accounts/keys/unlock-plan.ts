@@ -5,13 +5,13 @@ import type { KeyEventFacts } from './key-events.ts'
 export type KeyVerification = 'ok' | 'mismatch' | 'unavailable'
 export type EscrowFailure = 'key_mismatch' | 'no_escrow' | 'escrow_unavailable'
 
-export interface RowInfo {
+interface RowInfo {
   mode: KeyMode
   mkFp: string | null
   hasPasswordWrap: boolean
 }
 
-export interface UnlockSources {
+interface UnlockSources {
   cachedKey: () => Promise<Uint8Array | null>
   /** Null without password key or password wrap. */
   passwordKey: () => Promise<Uint8Array | 'wrong_password' | null>
@@ -19,7 +19,7 @@ export interface UnlockSources {
   verify: (key: Uint8Array) => Promise<KeyVerification>
 }
 
-export type UnlockVerdict = {
+type UnlockVerdict = {
   /** The key on this computer is not the account's. */
   rejectedCache: boolean
 } & (

@@ -18,7 +18,7 @@ export function newRecoveryCode(): RecoveryCode {
 }
 
 /** Forgives what people do to a code when they type it: small letters, blanks, I and L for 1, O for 0. */
-export function normalizeRecoveryCode(text: string): string {
+function normalizeRecoveryCode(text: string): string {
   // Japanese input methods give full-width characters
   return text.normalize('NFKC').toUpperCase().replace(/[\s-]/g, '').replace(/[IL]/g, '1').replace(/O/g, '0')
 }

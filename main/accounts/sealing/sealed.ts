@@ -22,22 +22,12 @@ export function importAesKey(key: Uint8Array): KeyObject {
   return createSecretKey(key)
 }
 
-export function aesGcmEncrypt(
-  key: KeyObject,
-  nonce: Uint8Array,
-  plaintext: Uint8Array,
-  label: string,
-): Uint8Array {
+function aesGcmEncrypt(key: KeyObject, nonce: Uint8Array, plaintext: Uint8Array, label: string): Uint8Array {
   const cipher = createCipheriv('aes-256-gcm', key, nonce).setAAD(utf8Encode(label))
   return Buffer.concat([cipher.update(plaintext), cipher.final(), cipher.getAuthTag()])
 }
 
-export function aesGcmDecrypt(
-  key: KeyObject,
-  nonce: Uint8Array,
-  ciphertext: Uint8Array,
-  label: string,
-): Uint8Array {
+function aesGcmDecrypt(key: KeyObject, nonce: Uint8Array, ciphertext: Uint8Array, label: string): Uint8Array {
   const body = ciphertext.length - TAG_BYTES
   try {
     const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES })
@@ -70,7 +60,7 @@ export async function openSealedBytes(
   return aesGcmDecrypt(importAesKey(key), nonce, ciphertext, label)
 }
 
-export function parseSealed(sealed: SealedString): { nonce: Uint8Array; ciphertext: Uint8Array } {
+function parseSealed(sealed: SealedString): { nonce: Uint8Array; ciphertext: Uint8Array } {
   const parts = sealed.split('.')
   const [version, nonceText = '', ciphertextText = ''] = parts
   if (parts.length !== 3 || version !== SEALED_VERSION) {

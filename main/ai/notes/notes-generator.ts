@@ -20,7 +20,7 @@ import { LlmReplyError } from '../llm-gateway.ts'
 import type { AskChatModel } from '../meeting-model.ts'
 import { finalNotesPrompt, rollingNotesPrompt } from './notes-prompts.ts'
 
-export interface NotesGeneratorDeps {
+interface NotesGeneratorDeps {
   ask: AskChatModel
   settings: Pick<SettingsStore, 'get'>
   library: Pick<RecordingService, 'loadNotes' | 'saveNotes' | 'getMeetingData' | 'findMeeting'>

@@ -9,7 +9,7 @@ const OVER_BUDGET_FACTOR = 1.25
 type Pass = 'rolling' | 'final'
 type NameOf = (speakerId: number) => string
 
-export function notesBudget(minutes: number, pass: Pass): { topics: number; bullets: number } {
+function notesBudget(minutes: number, pass: Pass): { topics: number; bullets: number } {
   const per = (length: number) => Math.round(Math.max(1, minutes) / length)
   const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
   return pass === 'rolling'

@@ -12,7 +12,7 @@ import { NotesTranslator } from '../translation/notes-translator.ts'
 import { TranscriptTranslator } from '../translation/transcript-translator.ts'
 import { MeetingNotesGenerator } from './notes-generator.ts'
 
-export interface MeetingNotesDeps {
+interface MeetingNotesDeps {
   gateway: LlmGateway
   settings: SettingsStore
   recordings: RecordingService

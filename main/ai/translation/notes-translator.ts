@@ -8,7 +8,7 @@ import { mainText } from '../../texts/main-text.ts'
 import type { AskChatModel } from '../meeting-model.ts'
 import { translateItems } from './translation-items.ts'
 
-export interface NotesTranslatorDeps {
+interface NotesTranslatorDeps {
   ask: AskChatModel
   library: Pick<RecordingService, 'loadNotes' | 'editNotes' | 'getMeetingData'>
   account: () => AccountScope

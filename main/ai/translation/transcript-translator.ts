@@ -6,7 +6,7 @@ import { mainText } from '../../texts/main-text.ts'
 import type { AskChatModel } from '../meeting-model.ts'
 import { translateItems } from './translation-items.ts'
 
-export interface TranscriptTranslatorDeps {
+interface TranscriptTranslatorDeps {
   ask: AskChatModel
   library: Pick<RecordingService, 'getMeetingData' | 'updateTranscript' | 'withCorrectionLock'>
   account: () => AccountScope

@@ -7,13 +7,13 @@ import type { AskChatModel } from '../meeting-model.ts'
 
 const BATCH_SIZE = 60
 
-export interface TranslationOrder {
+interface TranslationOrder {
   items: readonly TranslationItem[]
   language: string
   speakerLabels: readonly string[]
 }
 
-export function notesTranslationPrompt({ items, language, speakerLabels }: TranslationOrder) {
+function notesTranslationPrompt({ items, language, speakerLabels }: TranslationOrder) {
   const name = languageName(language) || language
   return {
     system: `You translate meeting notes. The speaker labels are given so that you carry names correctly.

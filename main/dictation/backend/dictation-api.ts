@@ -9,7 +9,7 @@ export type DictationUsageItem = Pick<
   'words' | 'speechSec' | 'llmUsed' | 'latencyMs' | 'outcome'
 >
 
-export interface CommandRequest extends Pick<CleanRequest, 'lang' | 'appCategory'> {
+interface CommandRequest extends Pick<CleanRequest, 'lang' | 'appCategory'> {
   instruction: string
   selection: string
 }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isX11Session } from '../../../platform/x11/session.ts'
 
-export function helperBinaryPath(resources: string): string {
+function helperBinaryPath(resources: string): string {
   return join(
     resources,
     process.platform === 'win32' ? 'tavrine-dictate-helper.exe' : 'tavrine-dictate-helper',

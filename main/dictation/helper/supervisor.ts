@@ -6,9 +6,9 @@ import {
   parseHelperEvent,
 } from '../../../common/dictation/helper-protocol.ts'
 
-export const HELPER_RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 10_000, 30_000]
+const HELPER_RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 10_000, 30_000]
 /** A helper that ran this long starts over with the shortest delay. */
-export const HELPER_STABLE_MS = 60_000
+const HELPER_STABLE_MS = 60_000
 
 interface Options {
   spawn: () => ChildProcessWithoutNullStreams

@@ -21,7 +21,7 @@ function sameEntry(a: DictationHistoryEntry, b: DictationHistoryEntry): boolean 
   return fields.every(field => field === 'hasAudio' || a[field] === b[field])
 }
 
-export function readHistoryPayload(row: { id: string; payload: string }): DictationHistoryEntry | null {
+function readHistoryPayload(row: { id: string; payload: string }): DictationHistoryEntry | null {
   const given = parseJson(row.payload)
   if (
     !isRecord(given) ||

@@ -26,15 +26,15 @@ interface DictionaryRow {
 const SEEN_IDS_KEY = 'dictionary_seen_ids'
 const DICTIONARY_COMPARE_COLUMNS = ['kind', 'phrase', 'replacement', 'starred', 'source', 'lang'] as const
 
-export const parseEntryTime = (text: string): number => Date.parse(text) || 0
+const parseEntryTime = (text: string): number => Date.parse(text) || 0
 export const formatEntryTime = (ms: number): string =>
   new Date(Number.isFinite(ms) && ms > 0 ? ms : 0).toISOString()
 
-export function normalizeEntrySource(source: string): DictionarySource {
+function normalizeEntrySource(source: string): DictionarySource {
   return DICTIONARY_SOURCES.find(known => known === source) ?? (source === 'auto' ? 'user_edits' : 'manual')
 }
 
-export function encodeEntryVariants(variants: string[], reading: string[] = []): string | null {
+function encodeEntryVariants(variants: string[], reading: string[] = []): string | null {
   const members = reading.length > 0 ? [...variants, { reading }] : variants
   return members.length > 0 ? JSON.stringify(members) : null
 }
@@ -42,11 +42,11 @@ export function encodeEntryVariants(variants: string[], reading: string[] = []):
 const membersOf = (encoded: string | null) => listOf(parseJson(encoded ?? ''))
 const isText = (value: unknown): value is string => typeof value === 'string'
 
-export const parseEntryVariants = (encoded: string | null): string[] => membersOf(encoded).filter(isText)
-export const parseEntryReadings = (encoded: string | null): string[] =>
+const parseEntryVariants = (encoded: string | null): string[] => membersOf(encoded).filter(isText)
+const parseEntryReadings = (encoded: string | null): string[] =>
   membersOf(encoded).flatMap(member => listOf(fieldsOf(member).reading).filter(isText))
 
-export function lexiconToRows({ entries, snippets }: Lexicon): DictionaryRow[] {
+function lexiconToRows({ entries, snippets }: Lexicon): DictionaryRow[] {
   return [
     ...entries.map(entry => ({
       id: entry.id,
@@ -71,7 +71,7 @@ export function lexiconToRows({ entries, snippets }: Lexicon): DictionaryRow[] {
   ]
 }
 
-export function rowsToLexicon(rows: DictionaryRow[]): Lexicon {
+function rowsToLexicon(rows: DictionaryRow[]): Lexicon {
   const ofKind = (kind: string) => rows.filter(row => row.kind === kind)
   const facts = (row: DictionaryRow) => ({
     id: row.id,

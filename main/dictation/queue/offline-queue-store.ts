@@ -6,7 +6,7 @@ import { replaceFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { fileId, idsIn, readOrNull } from './file-names.ts'
 
-export interface OfflineQueueEntry {
+interface OfflineQueueEntry {
   id: string
   rowId: string
   mode: DictationMode

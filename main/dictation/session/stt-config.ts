@@ -6,7 +6,7 @@ import type { AppCategory } from '../../../common/dictation/types.ts'
 import { PRODUCT_NAME } from '../../../common/product.ts'
 import { DEFAULT_MODELS } from '../../../common/providers.ts'
 
-export const DEFAULT_STT_MODEL = DEFAULT_MODELS.modelSttLive
+const DEFAULT_STT_MODEL = DEFAULT_MODELS.modelSttLive
 const MAX_GENERAL_PAIRS = 8
 
 export const categorySettingPhrase: Record<AppCategory, string> = {

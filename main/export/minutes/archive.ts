@@ -75,7 +75,7 @@ export function notExportedReport(
   return `\ufeff${texts.heading}\n\n${lines.join('\n')}\n`
 }
 
-export function formatReportDate(date: string, timeZone?: string): string {
+function formatReportDate(date: string, timeZone?: string): string {
   if (Number.isNaN(Date.parse(date))) return ''
   const two = '2-digit'
   const parts = { year: 'numeric', month: two, day: two, hour: two, minute: two } as const

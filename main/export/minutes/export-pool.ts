@@ -17,7 +17,7 @@ export interface PoolOptions<Item> {
   now?: () => number
 }
 
-export type PoolOutcome<Item> =
+type PoolOutcome<Item> =
   | { status: 'canceled' }
   | { status: 'fatal'; code: MinutesErrorCode }
   | { status: 'done'; files: MinutesFile[]; failed: Array<{ item: Item; code: MinutesErrorCode }> }

@@ -12,7 +12,7 @@ export function minutesFileName(headers: Headers, request: MinutesExportRequest)
   return sanitizeMinutesFileName(name, request.format)
 }
 
-export function sanitizeMinutesFileName(name: string, format: MinutesFormat): string {
+function sanitizeMinutesFileName(name: string, format: MinutesFormat): string {
   const last = name.split(/[\\/]/).at(-1) ?? ''
   const safe =
     last
@@ -22,7 +22,7 @@ export function sanitizeMinutesFileName(name: string, format: MinutesFormat): st
   return safe.toLowerCase().endsWith(`.${format}`) ? safe : `${safe}.${format}`
 }
 
-export function defaultMinutesFileName({ meeting, format, lang }: MinutesExportRequest): string {
+function defaultMinutesFileName({ meeting, format, lang }: MinutesExportRequest): string {
   const [kind, untitled] = lang === 'ja' ? ['議事録', '会議'] : ['Minutes', 'Meeting']
   return `${kind}_${dayOf(meeting.date)}_${titleInFileName(meeting.title, '_') || untitled}.${format}`
 }

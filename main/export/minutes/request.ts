@@ -92,7 +92,7 @@ const REFUSALS = [
   [429, 'rate_limited'],
 ] as const
 
-export function minutesRefusalCode(status: number, body: unknown): MinutesErrorCode {
+function minutesRefusalCode(status: number, body: unknown): MinutesErrorCode {
   const error = isRecord(body) ? body.error : null
   return REFUSALS.find(refusal => refusal[0] === status || refusal[1] === error)?.[1] ?? 'failed'
 }

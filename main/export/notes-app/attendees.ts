@@ -27,7 +27,7 @@ export function ownerOf(fullName = '', aliases: readonly string[] = []): Owner {
 const TEST_TITLE =
   /^test(?:ing)?\b|\b(?:can|could) you hear\b|\bable to hear\b|\bjust (?:testing|seeing if)\b|\bwondering if you|\bif this works\b|\bhear me\b|^hello[.?!,\s]+testing/
 
-export function isTestRecordingTitle(title: string): boolean {
+function isTestRecordingTitle(title: string): boolean {
   return TEST_TITLE.test(title.trim().toLowerCase())
 }
 
@@ -38,11 +38,11 @@ export function isExportEligible(
   return (meeting.duration_seconds ?? 0) >= minSeconds && !isTestRecordingTitle(meeting.title ?? '')
 }
 
-export function isRealSpeakerLabel(label: string): boolean {
+function isRealSpeakerLabel(label: string): boolean {
   return !isPlaceholderSpeakerLabel(label) && label.trim().toLowerCase() !== 'me'
 }
 
-export function dedupeCaseInsensitive(texts: readonly string[]): string[] {
+function dedupeCaseInsensitive(texts: readonly string[]): string[] {
   return texts.filter((text, i) => texts.findIndex(other => other.toLowerCase() === text.toLowerCase()) === i)
 }
 
@@ -50,7 +50,7 @@ const NAME = '[A-Z][A-Za-z]+'
 const SEPARATOR = String.raw`\s*[-–—&/,]\s*`
 const NO_NAMES = ['meeting', 'call', 'sync', 'demo', 'testing', 'test', 'me', 'team']
 
-export function attendeesFromTitle(title: string, { givenName }: Owner): string[] {
+function attendeesFromTitle(title: string, { givenName }: Owner): string[] {
   const owner = String.raw`\b${givenName.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}\b`
   const besideOwner = [
     `(${NAME})${SEPARATOR}${owner}`,

@@ -3,7 +3,7 @@ import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../
 import { parseJson } from '../../../common/values.ts'
 import type { AttendeeInfo } from './attendees.ts'
 
-export interface NoteLabels {
+interface NoteLabels {
   unknownParticipants: string
   summary: string
   notes: string
@@ -22,7 +22,7 @@ export function durationText(seconds: number): string {
 }
 
 /** A JSON string is a YAML scalar too, once the characters that YAML can't hold are escaped as well. */
-export function yamlScalar(text: string): string {
+function yamlScalar(text: string): string {
   const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
   return JSON.stringify(text).replace(/[\x7f-\x9f\u2028\u2029\ufeff\ufffe\uffff]/g, escaped)
 }
@@ -76,7 +76,7 @@ export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labe
   return `${header.join('\n')}\n${paragraphs.join('\n\n')}\n`
 }
 
-export function summaryForExport(summary: string | null): string {
+function summaryForExport(summary: string | null): string {
   const text = summary?.trim() ?? ''
   if (text.length < 80 && /generating summary/i.test(text)) return ''
   return text.replace(/^# *Meeting Summary *(?:[\r\n]+|$)/i, '').trim()

@@ -14,7 +14,7 @@ const EXPORTED_AFTER: MeetingEventKind[] = [
   'speakersChanged',
 ]
 
-export interface NotesAppDeps extends Omit<ObsidianDeps, 'owner'> {
+interface NotesAppDeps extends Omit<ObsidianDeps, 'owner'> {
   recordings: RecordingService
   contacts: () => Promise<VaultStore>
   /** The meetings of other devices have arrived. */

@@ -27,7 +27,7 @@ export interface ObsidianDeps {
   owner: () => Promise<Owner>
 }
 
-export type ObsidianSyncResult = Pick<AttendeeInfo, 'attendees' | 'needsSpeakers'> &
+type ObsidianSyncResult = Pick<AttendeeInfo, 'attendees' | 'needsSpeakers'> &
   ({ synced: true; notePath: string } | { synced: false; reason: SkipReason })
 type SkipReason = 'not connected' | 'not found' | 'not eligible'
 

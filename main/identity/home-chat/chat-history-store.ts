@@ -99,7 +99,7 @@ export class ChatHistoryStore {
 
 type Change = (stored: ChatConversation[]) => ChatConversation[]
 
-export function conversationTitle({ title, messages }: ChatConversation): string {
+function conversationTitle({ title, messages }: ChatConversation): string {
   if (title?.trim()) return title.trim()
   const first = messages.find(({ role, content }) => role === 'user' && content?.trim())
   const text = first?.content.replace(/\s+/g, ' ').trim() ?? NEW_CHAT_TITLE

@@ -36,7 +36,7 @@ export function scoreMeetingRelevance(
 }
 
 /** "3/7" for the first date in a text, or for its first pair of numbers; else empty. */
-export function monthDayLabel(text: string): string {
+function monthDayLabel(text: string): string {
   const found = /\d{4}[-/.](\d{1,2})[-/.](\d{1,2})/.exec(text) ?? [...text.matchAll(DAY_PAIR)][0]
   return found ? `${Number(found[1])}/${Number(found[2])}` : ''
 }

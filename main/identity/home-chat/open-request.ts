@@ -14,7 +14,7 @@ export function parseOpenRequest(reply: string): string[] | null {
 }
 
 /** True while the start of a reply is an open request or may still become one. */
-export function mayBeOpenRequest(start: string): boolean {
+function mayBeOpenRequest(start: string): boolean {
   return /^\s*(?:<?$|<<\s*(?:OPEN|(?:O|OP|OPE)?$))/i.test(start)
 }
 

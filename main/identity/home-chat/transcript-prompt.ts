@@ -11,7 +11,7 @@ export interface OpenedMeeting extends VaultMeetingSummary {
   excerpt: boolean
 }
 
-export interface HomePromptInput {
+interface HomePromptInput {
   store: VaultStore
   meetings: readonly OpenedMeeting[]
   index: readonly VaultMeetingSummary[]

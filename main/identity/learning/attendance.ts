@@ -18,7 +18,7 @@ export function namedSpeakerLabels(roster: Roster, { profile }: VaultStore): str
 }
 
 /** Makes the meeting's attendees exactly its named speakers and the user; unknown ones are created. */
-export function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): VaultOp[] {
+function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): VaultOp[] {
   const named = namedSpeakerLabels(roster, store).map(name => ({
     name,
     id: resolveEntityId(store, name, 'person'),
@@ -38,7 +38,7 @@ export function attendanceOps(store: VaultStore, meetingId: string, roster: Rost
 }
 
 /** People who spoke in one meeting are no duplicates of each other. */
-export function notSameAsOps(store: VaultStore, labels: readonly string[]): VaultOp[] {
+function notSameAsOps(store: VaultStore, labels: readonly string[]): VaultOp[] {
   const ids = distinctValues(labels.map(label => resolveEntityId(store, label, 'person'))).sort(compareIds)
   return ids.flatMap((entity, i) =>
     ids.slice(i + 1).map((other): VaultOp => ({ op: 'markNotSameAs', entity, other })),

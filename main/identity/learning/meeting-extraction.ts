@@ -95,7 +95,7 @@ export class MeetingExtraction {
 }
 
 /** A meeting may tell of named people and of the user, but it creates no "Speaker 3" and changes no profile. */
-export function opOnNamedSubjects(op: VaultOp): boolean {
+function opOnNamedSubjects(op: VaultOp): boolean {
   const isNamed = (name: string) => !isGenericSpeakerLabel(name) && !/^(?:me|myself)$/i.test(name.trim())
   switch (op.op) {
     case 'upsertEntity':

@@ -2,7 +2,7 @@ import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { neutralizeQuoted } from '../../ai/data-block.ts'
 import { ARRAY_ONLY, NO_NESTING, ownershipLine, SHAPES } from './prompt-parts.ts'
 
-export interface PromptMeeting {
+interface PromptMeeting {
   title: string
   date: string
   speakers: string[]

@@ -9,7 +9,7 @@ import { replaceFile } from '../../basics/atomic-file.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { groundMeeting, namedSpeakerLabels, type Roster } from './attendance.ts'
 
-export interface BackfillResult {
+interface BackfillResult {
   /** The speakers who had no contact before. */
   added: string[]
 }

@@ -4,7 +4,7 @@ import { type LlmTier, purposeForTier } from '../../ai/llm-tasks.ts'
 import { CodedError } from '../../basics/requests.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 
-export interface StreamRequest {
+interface StreamRequest {
   system: string
   history: ReadonlyArray<{ role: string; content: string }>
   question: string

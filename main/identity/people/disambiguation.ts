@@ -3,7 +3,7 @@ import type { StoredLine } from '../../../common/meeting.ts'
 import { parseLlmJson, trimClip } from '../../../common/model-json.ts'
 import { attributeText } from '../model/vault-digest.ts'
 
-export interface DisambiguationInput {
+interface DisambiguationInput {
   label: string
   meetingTitle: string
   speakerLines: readonly string[]

@@ -14,7 +14,7 @@ export function mentionedEntities(text: string, store: VaultStore): VaultEntity[
 }
 
 /** The meetings that somebody attended, then those that name them. */
-export function priorMeetingsWith(
+function priorMeetingsWith(
   entity: VaultEntity,
   meetings: readonly VaultMeetingSummary[],
   limit = 3,

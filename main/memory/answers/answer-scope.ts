@@ -42,7 +42,7 @@ export function recentPersonIds(
     .filter(isPerson)
 }
 
-export function linkedScope(entities: readonly QueryEntity[]): AnswerScope | null {
+function linkedScope(entities: readonly QueryEntity[]): AnswerScope | null {
   const entity = entities.find(({ setAside, candidates }) => setAside?.length && candidates.length === 1)
   return entity
     ? { name: entity.name, person: entity.candidates[0]!, reason: 'linked', others: entity.setAside! }

@@ -9,7 +9,7 @@ const SEARCH_LIMIT = 40
 /** An example of the page, copied with its quotation marks, which would else have to be found word for word. */
 const WHOLE_QUOTE = /^\s*["“「]([^"“”「」]+[?？])["”」]\s*$/
 
-export interface AnswerSearch
+interface AnswerSearch
   extends Pick<SearchResult, 'passages' | 'items' | 'coverage' | 'status' | 'timeRange' | 'queryEntities'> {
   scope: AnswerScope | null
 }

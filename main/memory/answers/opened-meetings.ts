@@ -11,7 +11,7 @@ import type { MemoryContext } from '../context/context.ts'
 const OPEN_MEETINGS_PER_REQUEST = 3
 const OPENED_EXCERPT_BUDGET = 12_000
 
-export interface ExcerptLine {
+interface ExcerptLine {
   start: number
   text: string
 }

@@ -9,7 +9,7 @@ import { contentTerms, dropGenericVerbs } from '../search/question/terms.ts'
 const GENERAL =
   /^(?:across|attend(?:ed)?|calls?|conversations?|summar\w*|recap\w*|overview|outline|highlights?|key|main|important|takeaways?|points?|topics?|outcomes?|results?|news|updates?|miss(?:ed)?|new|action|items?|todos?|decisions?|list|today|quick|brief|short|whole|entire|catch|up|follow)$|^[ぁ-ん]+$|会議|ミー|ーテ|ティ|ィン|ング|打ち|ち合|合わ|わせ|商談|面談|内容|要約|概要|要点|まと|出来|来事|話し|話題|決ま|決め|決定|会い|会っ|予定|一覧|今日|本日/
 
-export interface AskedPeriod {
+interface AskedPeriod {
   range: TimeRange | null
   /** Newest first. */
   meetings: MeetingIndexEntry[]

@@ -4,7 +4,7 @@ import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 
-export interface NamedEntity {
+interface NamedEntity {
   kind: VaultEntityKind
   name: string
   aliases?: string[]

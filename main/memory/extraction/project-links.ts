@@ -11,7 +11,7 @@ import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
 import { roundScore } from '../search/names/candidates.ts'
 
-export interface ProjectLinkInput {
+interface ProjectLinkInput {
   meetingId: string
   title: string
   text: string
@@ -20,7 +20,7 @@ export interface ProjectLinkInput {
   tagged: ReadonlySet<string>
 }
 
-export interface ProjectScore {
+interface ProjectScore {
   projectId: string
   score: number
   reasons: Array<'title' | 'mentioned' | 'discussed' | 'words' | 'people'>
@@ -31,7 +31,7 @@ const OFFER_FROM = 0.35
 const CLEAR_LEAD = 0.15
 
 /** Highest first. */
-export function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectScore[] {
+function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectScore[] {
   const projects = listEntityRows(db, { kind: 'project' })
   if (projects.length === 0) return []
   const [title, text] = [normalizeNameKey(input.title), normalizeNameKey(input.text)]

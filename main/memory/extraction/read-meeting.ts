@@ -17,7 +17,7 @@ import { readExtraction } from './reply/parse-reply.ts'
 import type { ExtractionReply } from './reply/reply.ts'
 import { extractionWindows } from './reply/windows.ts'
 
-export interface MeetingReading {
+interface MeetingReading {
   reply: ExtractionReply
   commitmentRefs: Map<string, string>
 }

@@ -5,7 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import { withoutNamesakeProjects } from '../rows/entities.ts'
 import { countWrittenName, isSearchableKey } from '../rules/name-in-text.ts'
 
-export interface MentionKey {
+interface MentionKey {
   key: string
   entityIds: string[]
 }

@@ -11,7 +11,7 @@ import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 type Speaker = Pick<MeetingSpeaker, 'id' | 'label' | 'entityId'>
 
 /** What the metadata says about who spoke. */
-export type MeetingRoster = SoundSource & { speakers?: readonly Speaker[] }
+type MeetingRoster = SoundSource & { speakers?: readonly Speaker[] }
 
 /** A name that was only guessed from the e-mail address may well be somebody else's. */
 export function ownerSpeakerNames(db: MemoryDb, store: VaultStore): OwnNames {

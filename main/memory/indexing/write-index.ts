@@ -16,7 +16,7 @@ import {
 import { finalUtterances, speakerLabelOf, transcriptContentHash } from './segments.ts'
 import { meetingPeople } from './speakers.ts'
 
-export interface IndexResult {
+interface IndexResult {
   meetingId: string
   segments: number
   changed: boolean
@@ -64,7 +64,7 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
 }
 
 /** An existing row keeps its hashes. */
-export function upsertMeetingRow(
+function upsertMeetingRow(
   db: MemoryDb,
   item: MeetingIndexEntry,
   data: MeetingData | null | undefined,

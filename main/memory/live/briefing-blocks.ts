@@ -10,7 +10,7 @@ import { type OwnerIdentity, selfIdentityLine } from '../prompts/self-references
 import { lexicalMatcher, type TermHits } from '../search/question/term-hits.ts'
 import { contentTerms } from '../search/question/terms.ts'
 
-export interface PromptBlock {
+interface PromptBlock {
   block: string
   tokens: number
 }
@@ -100,11 +100,7 @@ export function briefingBlock(
 }
 
 /** Cuts a passage down to the lines around the one that matches best. */
-export function focusExcerpt(
-  text: string,
-  matcher: ((line: string) => TermHits) | null,
-  budget: number,
-): string {
+function focusExcerpt(text: string, matcher: ((line: string) => TermHits) | null, budget: number): string {
   if (estimateTokens(text) <= budget) return text
   const lines = text.split('\n')
   const scores = matcher ? lines.map(matcher).map(({ exact, synonym }) => 2 * exact + synonym) : []
@@ -123,7 +119,7 @@ export function focusExcerpt(
   )
 }
 
-export function participantBriefText(person: BriefingParticipant, full: boolean): string {
+function participantBriefText(person: BriefingParticipant, full: boolean): string {
   const compact = [
     `## ${nameAndIdentity(person)}`,
     person.howYouKnow && `How the user knows them: ${person.howYouKnow}`,

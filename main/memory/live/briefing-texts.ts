@@ -3,7 +3,7 @@ import type { MemoryLanguage, RelationType } from '../../../common/memory/record
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-export interface Period {
+interface Period {
   from: string
   to: string
 }

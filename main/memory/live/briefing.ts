@@ -16,7 +16,7 @@ import { type ItemSimilarity, itemsAbout, openCommitmentsOf } from './participan
 import { personIdentityLine, relationToUser } from './person-lines.ts'
 import { activeProjectOf, guessMeetingProject } from './project-guess.ts'
 
-export interface BriefingDeps extends ReadContext {
+interface BriefingDeps extends ReadContext {
   search: (request: SearchRequest) => Promise<SearchResult>
   itemSimilarity: ItemSimilarity | null
   owner: OwnerIdentity | null

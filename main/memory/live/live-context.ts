@@ -47,7 +47,7 @@ export function dropLiveContext(ctx: MemoryContext, meetingId: string): void {
 }
 
 /** Embeds the recent talk once, on first use. Null when there is too little talk or no semantic index. */
-export function itemSimilarityFn(ctx: MemoryContext, recentText: string): ItemSimilarity | null {
+function itemSimilarityFn(ctx: MemoryContext, recentText: string): ItemSimilarity | null {
   const model = getMeta(ctx.db, 'embed_model')
   if (!model || !ctx.settings.semanticIndex || recentText.trim().length < 40) return null
   let embedding: Promise<QuantizedVector | null> | undefined

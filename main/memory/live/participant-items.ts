@@ -13,7 +13,7 @@ import { itemRelevance } from '../search/items/item-relevance.ts'
 /** By item id: how close it is to what is being said. Items without a vector are missing. */
 export type ItemSimilarity = (itemIds: readonly string[]) => Promise<ReadonlyMap<string, number>>
 
-export interface Topic {
+interface Topic {
   tokens: readonly string[]
   projectId: string | null
   similarity: ItemSimilarity | null

@@ -4,7 +4,7 @@ import { ONBOARDING_RULE, VAULT_OPS_EXAMPLE, VAULT_OPS_RULE } from '../../identi
 import { type AnswerNote, buildCoverageBlock, notesBlock, passagesBlock } from './evidence-blocks.ts'
 import { selfSpeakerLabel } from './self-references.ts'
 
-export interface AnswerPromptInput {
+interface AnswerPromptInput {
   today: string
   ownerName: string | null
   profileBlock: string

@@ -3,7 +3,7 @@ import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { dayOf } from '../db/times.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
-export interface PromptSpeaker {
+interface PromptSpeaker {
   /** By which gists name the speaker. */
   number: number
   label: string
@@ -22,7 +22,7 @@ export interface PromptCommitment {
   due: string | null
 }
 
-export interface ExtractionPromptInput {
+interface ExtractionPromptInput {
   ownerName: string | null
   meetingTitle: string
   meetingDate: string

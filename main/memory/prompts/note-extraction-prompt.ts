@@ -2,7 +2,7 @@ import { weekdayOf } from '../../../common/clock.ts'
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
-export interface NotePromptInput {
+interface NotePromptInput {
   ownerName: string | null
   entityName: string | null
   entityId: string | null

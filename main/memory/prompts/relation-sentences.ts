@@ -1,4 +1,4 @@
-export interface RelationFacts {
+interface RelationFacts {
   from_id: string
   to_id: string
   type: string

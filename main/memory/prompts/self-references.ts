@@ -23,7 +23,7 @@ export function labelSelfLines(text: string, name: string | null | undefined): s
 }
 
 /** A single first name could be anybody's, so it never stands for the user. */
-export function isUsableAlias(alias: string, name: string): boolean {
+function isUsableAlias(alias: string, name: string): boolean {
   const lower = alias.trim().toLowerCase()
   if (!lower || lower === name.trim().toLowerCase() || selfReferenceWords.has(lower)) return false
   return japaneseCharPattern.test(lower) ? lower.replace(/\s/g, '').length >= 4 : /\s/.test(lower)

@@ -6,7 +6,7 @@ import { AWAITS_REVIEW, changesOf, isUndecided, quotedId } from '../rows/proposa
 import { getRelationRow } from '../rows/relations.ts'
 import type { Mentions } from './name-mentions.ts'
 
-export interface ErasedEntity {
+interface ErasedEntity {
   /** Its own, and those of the entities that were merged into it. */
   ids: string[]
   mentions: Mentions

@@ -21,7 +21,7 @@ const CUSTOM_RELATION_WORDS = ['is related to', 'was related to', '関係']
 const ENTITY_KIND_WORDS = { person: 'person', org: 'organization', project: 'project' }
 const ENTITY_KIND_WORDS_JA = { person: '人物', org: '組織', project: 'プロジェクト' }
 
-export function clipText(text: string | null | undefined, limit = 140): string {
+function clipText(text: string | null | undefined, limit = 140): string {
   const line = (text ?? '').replace(/\s+/g, ' ').trim()
   return line.length > limit ? `${line.slice(0, limit - 1)}…` : line
 }

@@ -1,7 +1,7 @@
 /** Thins out a full-text query: in a large memory, terms that occur nearly everywhere cost more time than they tell. */
 import { type MemoryDb, placeholders } from '../db/memory-db.ts'
 
-export type Vocabulary = 'items_vocab' | 'segments_vocab'
+type Vocabulary = 'items_vocab' | 'segments_vocab'
 type Frequencies = Map<string, number>
 type TermRow = { term: string; doc: number }
 
@@ -62,7 +62,7 @@ export async function pruneCommonTermsAsync(
 }
 
 /** In how many rows each term occurs; good until the table has grown or shrunk by 5%. */
-export function docFrequencyCache(db: MemoryDb, table: Vocabulary, rowCount: number): Frequencies {
+function docFrequencyCache(db: MemoryDb, table: Vocabulary, rowCount: number): Frequencies {
   const tables = caches.get(db) ?? new Map()
   caches.set(db, tables)
   const cached = tables.get(table)

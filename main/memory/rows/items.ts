@@ -121,7 +121,7 @@ export function deleteItemRows(db: MemoryDb, ids: Iterable<string>): number {
   return deleted
 }
 
-export function itemFtsText(
+function itemFtsText(
   row: Pick<ItemRow, 'predicate' | 'statement' | 'object_text'>,
   subjectName: string,
 ): string {

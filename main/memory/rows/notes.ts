@@ -21,7 +21,7 @@ export interface NewNote {
   now: string
 }
 
-export type NotePatch = Partial<
+type NotePatch = Partial<
   Pick<NewNote, 'text' | 'markdown' | 'title' | 'projectId' | 'pinned' | 'entityId'>
 > & {
   baseUpdatedAt?: string | null

@@ -6,7 +6,7 @@ import type { ProposalRow } from '../db/row-types.ts'
 import { currentEmployment } from './relations.ts'
 import { insertRow } from './write-row.ts'
 
-export interface NewProposal {
+interface NewProposal {
   source: ProposalSource
   sourceRef: string | null
   title: string
@@ -16,7 +16,7 @@ export interface NewProposal {
   now: string
 }
 
-export interface PendingEmployment {
+interface PendingEmployment {
   toId: string | null
   toName: string | null
   role: string | null

@@ -5,7 +5,7 @@ import type { MeetingSpeakerRow, SegmentRow } from '../db/row-types.ts'
 import { hasTombstone } from './tombstones.ts'
 import { insertRow } from './write-row.ts'
 
-export interface SpeakerLink {
+interface SpeakerLink {
   speakerId: number
   entityId: string
 }

@@ -6,10 +6,10 @@ import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { evidenceForTarget } from './evidence.ts'
 
 /** `ref` is an evidence key for "evidence", a `relationKey` for "relation", and otherwise the thing's id. */
-export type TombstoneKind =
+type TombstoneKind =
   'meeting' | 'entity' | 'archived' | 'name' | 'ai_memory' | 'item' | 'relation' | 'evidence'
 
-export interface NewTombstone {
+interface NewTombstone {
   kind: TombstoneKind
   ref: string
   nameKey?: string | null
@@ -18,7 +18,7 @@ export interface NewTombstone {
   now: string
 }
 
-export interface NameTombstone {
+interface NameTombstone {
   kind: 'name' | 'archived'
   ref: string
   created_at: string

@@ -24,7 +24,7 @@ const PRESENT_EMPLOYMENT_PATTERN = phraseList(
 const NOW_WORDS = phraseList('now, currently, today, these days', '現在, 今は, いまは')
 
 /** The clauses that name an employer. */
-export function clausesAboutName(text: string, name: string | null): string[] {
+function clausesAboutName(text: string, name: string | null): string[] {
   const whole = name?.trim().toLowerCase()
   if (!whole) return [text]
   const first = whole.split(/\s+/)[0]!

@@ -12,7 +12,7 @@ export function isSearchableKey(key: string): boolean {
 }
 
 /** Both in lower case. A Latin name counts as a whole word only; other scripts have no word ends to go by. */
-export function countName(text: string, name: string): number {
+function countName(text: string, name: string): number {
   if (!name) return 0
   let count = 0
   for (let at = text.indexOf(name); at >= 0; ) {

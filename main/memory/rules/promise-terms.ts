@@ -58,7 +58,7 @@ export function promiseTerms(text: string, names: readonly string[]): string[] {
   return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))
 }
 
-export const isStrongToken = (token: string) => token.length >= 4 || JAPANESE.test(token)
+const isStrongToken = (token: string) => token.length >= 4 || JAPANESE.test(token)
 
 export function sharesStrongTerm(a: readonly string[], b: readonly string[]): boolean {
   return a.some(term => isStrongToken(term) && b.includes(term))

@@ -16,7 +16,7 @@ import { findCompletionEvent } from '../rules/completion-events.ts'
 import { passageFromSegment, segmentAt } from './passages/segment-rows.ts'
 
 /** The passage that shows that a promise was kept. */
-export interface DeliveryPassage {
+interface DeliveryPassage {
   passage: Passage
   rid: number
   quote: string

@@ -8,7 +8,7 @@ import { switchModel } from '../vectors/embed-jobs.ts'
 import { resolveQueryEntities } from './names/query-entities.ts'
 import { type SearchDeps, searchPassages } from './passages/search-passages.ts'
 
-export interface SearchOptions {
+interface SearchOptions {
   /** How long the question's embedding may take before the search goes on without it. */
   semanticTimeoutMs?: number
 }

@@ -20,7 +20,7 @@ import { insertRelation } from '../rows/relations.ts'
 import { provenanceOf } from './provenance.ts'
 
 /** Employers that were only an attribute's text; the store must still create them. */
-export interface MissingOrganisations {
+interface MissingOrganisations {
   pendingOrgOps: VaultOp[]
   orgOpsSource: 'meeting' | 'manual'
 }

@@ -1,6 +1,6 @@
 import { hasSummaryPlaceholder } from '../../../common/summary-placeholder.ts'
 
-export interface EmbeddingBatch<Item> {
+interface EmbeddingBatch<Item> {
   items: Item[]
   inputs: string[]
 }

@@ -5,14 +5,14 @@ import { int8Cosine, type QuantizedVector } from './quantize.ts'
 import { TopKHeap } from './top-k.ts'
 import { loadVectorCache, type VectorOwner, type VectorRow, vectorOfRow } from './vector-store.ts'
 
-export interface VectorQuery {
+interface VectorQuery {
   ownerType: VectorOwner
   model: string
   meetingIds?: ReadonlySet<string>
   k: number
 }
 
-export interface VectorHit {
+interface VectorHit {
   ownerId: string
   meetingId: string | null
   score: number

@@ -4,7 +4,7 @@ import { type QuantizedVector, quantizeVector } from './quantize.ts'
 
 export type VectorOwner = 'segment' | 'summary' | 'item'
 
-export interface NewVector {
+interface NewVector {
   ownerType: VectorOwner
   ownerId: string
   meetingId: string | null
@@ -14,7 +14,7 @@ export interface NewVector {
   now: string
 }
 
-export interface CachedVector {
+interface CachedVector {
   ownerId: string
   meetingId: string | null
   q: QuantizedVector

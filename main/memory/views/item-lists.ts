@@ -18,7 +18,7 @@ export function queryItemViews(
   return db.all<ItemRow>(sql, ...values).map(row => itemView(db, row, names, nowIso))
 }
 
-export function commitmentRank(item: MemoryItem): number {
+function commitmentRank(item: MemoryItem): number {
   return STATE_RANKS[item.commitmentState ?? ''] ?? 3
 }
 

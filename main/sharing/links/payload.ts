@@ -33,7 +33,7 @@ export function buildSharePayload(
   }
 }
 
-export function isSelfSpeaker({ entityId, label }: MeetingSpeaker): boolean {
+function isSelfSpeaker({ entityId, label }: MeetingSpeaker): boolean {
   return entityId === SELF_ID || ['me', 'myself'].includes(label.trim().toLowerCase())
 }
 

@@ -12,12 +12,12 @@ export function shareBase(webBase: string): string {
   return !host || host.endsWith(PREVIEW_SUFFIX) ? WEB_BASE : webBase.replace(/\/$/, '')
 }
 
-export function shareUrlWithoutKey(base: string, shareId: string): string {
+function shareUrlWithoutKey(base: string, shareId: string): string {
   return `${base}/m/${shareId}`
 }
 
 /** Browsers send no fragment to a server. */
-export function shareUrl(base: string, shareId: string, shareKey: Uint8Array): string {
+function shareUrl(base: string, shareId: string, shareKey: Uint8Array): string {
   return `${shareUrlWithoutKey(base, shareId)}#${SHARE_KEY_PARAM}${base64UrlEncode(shareKey)}`
 }
 

@@ -7,7 +7,7 @@ const MAX_RESTARTS_IN_A_ROW = 2
 const MIN_FLUSH_REQUEST_MS = 200
 
 /** "off": the account doesn't relay, asked again later. "stopped": refused. "idle": began signed out. */
-export type RelayPhase = 'starting' | 'live' | 'off' | 'stopped' | 'idle' | 'done'
+type RelayPhase = 'starting' | 'live' | 'off' | 'stopped' | 'idle' | 'done'
 
 export interface RelayStart {
   meetingId: string
@@ -15,7 +15,7 @@ export interface RelayStart {
   startedAt: string
 }
 
-export interface RelaySpeaker {
+interface RelaySpeaker {
   id: number
   label: string
   isSelf?: boolean

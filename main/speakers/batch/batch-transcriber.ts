@@ -15,7 +15,7 @@ import { transcribeFile } from './file-api.ts'
 
 const RETRY_MS = 1000
 
-export interface BatchDeps extends BatchBackend {
+interface BatchDeps extends BatchBackend {
   endpoints: Pick<ServiceEndpoints, 'sttBatchApi' | 'sttDiarizePath' | 'modelSttFile'>
   settings: Pick<SettingsStore, 'getApiKey'>
   languageHints: () => string[] | null | undefined
@@ -27,13 +27,13 @@ export interface ImportUsage {
   locale: 'en' | 'ja'
 }
 
-export interface BatchOptions {
+interface BatchOptions {
   language?: string
   inPerson: boolean
   import?: ImportUsage
 }
 
-export interface BatchResult extends Transcription<Utterance> {
+interface BatchResult extends Transcription<Utterance> {
   /** It went in several chunks, so one voice may have several ids. */
   needsSpeakerMerge?: boolean
 }

@@ -5,7 +5,7 @@ import { sortedByStart } from '../segments/segment.ts'
 const MIN_SHARE = 0.6
 const MIN_LINES = 2
 
-export interface ChannelInversion {
+interface ChannelInversion {
   /** In order of start. */
   crossoverIndex: number
   crossoverTime: number

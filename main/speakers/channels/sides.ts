@@ -2,7 +2,7 @@ import type { ChannelTimeline, TimeSpan } from '../../../common/speakers/diariza
 import { duration, gap, instant, overlapWithAll } from '../segments/segment.ts'
 
 /** 0 is the user's microphone, 1 everybody else. */
-export type Side = 0 | 1
+type Side = 0 | 1
 
 /** What is known of the two lanes besides each line's own channel. */
 export interface LaneEvidence {
@@ -32,7 +32,7 @@ export function channelFromEnergy(mic: number, system: number, bleed = false): S
   return system > mic ? 1 : null
 }
 
-export function channelFromTimeline({ start, end }: TimeSpan, timeline: ChannelTimeline): Side | null {
+function channelFromTimeline({ start, end }: TimeSpan, timeline: ChannelTimeline): Side | null {
   const { frameCount, frameMs, startOffsetMs = 0, micEnergy, systemEnergy, micBleedDetected } = timeline
   if (!(frameCount >= 1) || !micEnergy || !systemEnergy) return null
   const frameAt = (seconds: number) =>
@@ -44,12 +44,12 @@ export function channelFromTimeline({ start, end }: TimeSpan, timeline: ChannelT
   return channelFromEnergy(sum(micEnergy), sum(systemEnergy), micBleedDetected)
 }
 
-export function meRangeCoverage(span: TimeSpan, ranges: readonly TimeSpan[]): number {
+function meRangeCoverage(span: TimeSpan, ranges: readonly TimeSpan[]): number {
   if (duration(span) > 0) return Math.min(1, overlapWithAll(span, ranges) / duration(span))
   return Number(ranges.some(range => gap(instant(span.start), range) === 0))
 }
 
-export function channelFromMeRanges(span: TimeSpan, ranges: readonly TimeSpan[]): Side | null {
+function channelFromMeRanges(span: TimeSpan, ranges: readonly TimeSpan[]): Side | null {
   const coverage = meRangeCoverage(span, ranges)
   if (coverage >= 0.6) return 0
   return coverage <= 0.2 ? 1 : null

@@ -3,7 +3,7 @@ import { cosineSimilarity } from '../../../common/speaker-continuity.ts'
 /** Square and symmetric. */
 export type Matrix = number[][]
 
-export function cosineDistance(a: number[], b: number[]): number {
+function cosineDistance(a: number[], b: number[]): number {
   if (a.length !== b.length)
     throw new Error(`cosineDistance: vector length mismatch (${a.length} vs ${b.length})`)
   return 1 - Math.max(-1, Math.min(1, cosineSimilarity(a, b)))

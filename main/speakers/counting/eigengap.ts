@@ -14,7 +14,7 @@ export function eigengapEstimate(affinities: Matrix, maxK: number): { k: number;
   return { k: gaps.indexOf(gap) + 1, relativeGap: gap / (values.at(-1)! - values[0]! || 1) }
 }
 
-export function normalizedLaplacian(affinities: Matrix): Matrix {
+function normalizedLaplacian(affinities: Matrix): Matrix {
   const scale = affinities
     .map(row => row.reduce((sum, value) => sum + value, 0))
     .map(degree => (degree > 0 ? 1 / Math.sqrt(degree) : 0))

@@ -10,7 +10,7 @@ export function bestSilhouetteSplit(distances: Matrix, maxK: number): { k: numbe
   return splits.length ? maxBy([{ k: 1, score: -1 }, ...splits], ({ score }) => score)! : { k: 1, score: 0 }
 }
 
-export function averageLinkageLabels(distances: Matrix, k: number): number[] {
+function averageLinkageLabels(distances: Matrix, k: number): number[] {
   let clusters = distances.map((_, i) => [i])
   while (clusters.length > Math.max(1, k)) {
     let closest = { pair: [] as number[][], linkage: Number.POSITIVE_INFINITY }
@@ -26,7 +26,7 @@ export function averageLinkageLabels(distances: Matrix, k: number): number[] {
   return distances.map((_, i) => clusters.findIndex(cluster => cluster.includes(i)))
 }
 
-export function meanSilhouette(distances: Matrix, labels: number[]): number {
+function meanSilhouette(distances: Matrix, labels: number[]): number {
   if (labels.length === 0) return 0
   const clusters = Map.groupBy(labels.keys(), i => labels[i])
   if (clusters.size < 2) return -1

@@ -14,7 +14,7 @@ const MAX_SPEAKERS = 10
 const MAX_EMBEDDINGS = 60
 const MIN_CONFIDENCE = 0.45
 
-export interface SpeakerCountEstimate {
+interface SpeakerCountEstimate {
   estimate: number
   confidence: number
   method: string

@@ -58,7 +58,7 @@ function buildUtterance(words: TranscriptWord[]): Utterance {
   }
 }
 
-export function segmentSpeakerAt(time: number, segments: readonly SpeakerSegment[]): number {
+function segmentSpeakerAt(time: number, segments: readonly SpeakerSegment[]): number {
   const around = segments.filter(({ start, end }) => start <= time && time <= end)
   const point = instant(time)
   const nearest =

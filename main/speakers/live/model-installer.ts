@@ -13,7 +13,7 @@ const UNPACKER = '/usr/bin/aa'
 const UNPACK_TIMEOUT_MS = 120_000
 const RENAME_ATTEMPTS = 20
 
-export interface SpeakerModelManifest {
+interface SpeakerModelManifest {
   version: string
   /** What the installed folder holds. */
   files: string[]

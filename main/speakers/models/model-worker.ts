@@ -7,7 +7,7 @@ import { WorkerProcess } from './worker-process.ts'
 
 type Answer<Reply> = Reply & { id: number; error?: string }
 
-export interface WorkerKind {
+interface WorkerKind {
   tag: string
   program: string
   timeoutMs: number

@@ -23,7 +23,7 @@ export async function cleanSegments(
   return enforceMinDuration(padSegments(recovered, audioSec), audioSec)
 }
 
-export async function speechRegions(samples: Float32Array): Promise<TimeSpan[]> {
+async function speechRegions(samples: Float32Array): Promise<TimeSpan[]> {
   const regions: TimeSpan[] = []
   for (let at = 0; at < samples.length; at += WINDOW_SAMPLES) {
     if ((at / WINDOW_SAMPLES) % WINDOWS_PER_TURN === 0) await setImmediate()
@@ -44,7 +44,7 @@ function rms(window: Float32Array): number {
 }
 
 /** Speech that no segment touches goes to the speaker next to it. */
-export function recoverMissedSpeech(regions: TimeSpan[], segments: SpeakerSegment[]): SpeakerSegment[] {
+function recoverMissedSpeech(regions: TimeSpan[], segments: SpeakerSegment[]): SpeakerSegment[] {
   const sorted = sortedByStart(segments)
   const missed = regions.flatMap(region => {
     if (sorted.some(({ start, end }) => region.start < end && region.end > start)) return []

@@ -42,7 +42,7 @@ export function summaryOf(voice: Voiceprint): VoiceprintSummary {
   }
 }
 
-export function mergeVoiceVectors(existing: number[][], incoming: number[][]): number[][] {
+function mergeVoiceVectors(existing: number[][], incoming: number[][]): number[][] {
   const kept: number[][] = []
   for (const vector of [...incoming, ...existing]) {
     const isNew = kept.every(other => cosineSimilarity(vector, other) < DUPLICATE_SIMILARITY)

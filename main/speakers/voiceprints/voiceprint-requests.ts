@@ -19,7 +19,7 @@ import type { VoiceprintStore } from './voiceprint-store.ts'
 const ENROLLED_LINES = 3
 const SHORTEST_ENROLLED_SEC = 1
 
-export interface VoiceprintDeps {
+interface VoiceprintDeps {
   voiceprints: VoiceprintStore
   models: VoiceModels & Pick<SpeakerModels, 'canEmbed'>
   vault: Pick<VaultManager, 'getStore'>

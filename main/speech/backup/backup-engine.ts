@@ -23,7 +23,7 @@ const RETRY_MAX_MS = 30_000
 /** A shorter gap in the text is not worth a mark. */
 const MARKED_GAP_SEC = 1
 
-export interface BackupSttOptions {
+interface BackupSttOptions {
   model: string
   resolveAuth: () => Promise<SttBackupAuth>
   languageHints: () => string[]

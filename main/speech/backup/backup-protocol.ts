@@ -25,7 +25,7 @@ export function backupSttQuery(model: string, languageHints: readonly string[]):
   }).toString()
 }
 
-export interface BackupResult {
+interface BackupResult {
   /** 0 is the microphone, 1 the system's sound. */
   lane: 0 | 1
   isFinal: boolean
@@ -45,7 +45,7 @@ export function readBackupResult(frame: string): BackupResult | null {
   }
 }
 
-export interface ResultContext {
+interface ResultContext {
   id: string
   offsetSec: number
   inPerson: boolean

@@ -13,9 +13,9 @@ const PART_TIMEOUT_MS = 600_000
 /** A download is given up when nothing arrives for this long. */
 const STALL_TIMEOUT_MS = 60_000
 
-export type ByteSource = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
+type ByteSource = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 
-export interface BlobUpload {
+interface BlobUpload {
   /** The backend's route that grants it, such as "/api/share/upload". */
   tokenRoute: string
   accessToken: string
@@ -133,7 +133,7 @@ export class BlobClient {
   }
 }
 
-export function contentRangeTotal(header: string | null): number | null {
+function contentRangeTotal(header: string | null): number | null {
   const total = Number(/^bytes\s+\d+-\d+\/(\d+)$/i.exec(header?.trim() ?? '')?.[1])
   return Number.isSafeInteger(total) && total > 0 ? total : null
 }

@@ -11,7 +11,7 @@ export function mediaExtension(extension: string, kind: MediaKind, audioFallback
   return kind === 'audio' ? audioFallback : 'webm'
 }
 
-export function cloudCopyMuchLarger(local: number | null, cloud: number | null): boolean {
+function cloudCopyMuchLarger(local: number | null, cloud: number | null): boolean {
   return Boolean(local && cloud && cloud >= 2 * local && cloud - local > 1_000_000)
 }
 

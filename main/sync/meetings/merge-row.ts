@@ -19,7 +19,7 @@ import {
   withOneMore,
 } from './part-versions.ts'
 
-export interface LocalMeeting extends Pick<MeetingData, 'utterances' | 'summary' | 'notes'> {
+interface LocalMeeting extends Pick<MeetingData, 'utterances' | 'summary' | 'notes'> {
   metadata: Partial<MeetingMetadata>
   chat: ChatMessage[]
   /** What was changed here since the last push. */

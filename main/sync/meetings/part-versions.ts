@@ -26,7 +26,7 @@ export function withChanges(versions: PartVersions, changes: PartChanges = {}): 
   )
 }
 
-export type Winner = 'same' | 'local' | 'remote'
+type Winner = 'same' | 'local' | 'remote'
 
 export interface PartOutcome {
   winner: Winner

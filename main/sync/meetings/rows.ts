@@ -110,7 +110,7 @@ export async function openMeetingRow(
 }
 
 /** The fragment of a share link is its key. */
-export function stripFragment(url: string): string {
+function stripFragment(url: string): string {
   return url.split('#', 1)[0] ?? url
 }
 

@@ -26,7 +26,7 @@ import {
 } from './versions.ts'
 import { openWireRecord, type RemoteRecord, type ServerRecord } from './wire.ts'
 
-export interface ApplyOptions {
+interface ApplyOptions {
   /** Also records about entities that haven't arrived. */
   forced?: boolean
   /** For the server's answer to a refused push. */

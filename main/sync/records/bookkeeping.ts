@@ -1,7 +1,7 @@
 import type { Cycle } from './cycle.ts'
 import type { ServerRecord } from './wire.ts'
 
-export type ParkReason = 'unknown_kind' | 'unauthenticated' | 'decrypt' | 'mismatch' | 'needs' | 'apply_error'
+type ParkReason = 'unknown_kind' | 'unauthenticated' | 'decrypt' | 'mismatch' | 'needs' | 'apply_error'
 
 /** A wire id is computed once; after that the table is the truth, also if the master key changes. */
 export function wireIdOf({ db, crypto }: Cycle, kind: string, id: string): string {

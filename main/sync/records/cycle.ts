@@ -12,7 +12,7 @@ export interface SyncedIdentity {
   applyPlanned: (plan: (store: VaultStore) => VaultOp[]) => Promise<VaultStore>
 }
 
-export interface ConflictCase {
+interface ConflictCase {
   local: Payload
   /** Null when the local version has been pushed already. */
   localChangedAt: string | null

@@ -9,7 +9,7 @@ import { noteMarkdownToPlainText, sameNoteContent } from '../../../common/notes/
 import type { ConflictHook } from './cycle.ts'
 import { instant, type Payload } from './kinds.ts'
 
-export interface NoteHookDeps {
+interface NoteHookDeps {
   lang: () => MemoryLanguage
   newId: () => string
   now: () => string

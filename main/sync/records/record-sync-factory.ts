@@ -10,7 +10,7 @@ import type { SyncedIdentity } from './cycle.ts'
 /** A request that stalls would otherwise hold every later cycle. */
 const REQUEST_TIMEOUT_MS = 60_000
 
-export interface RecordSyncDeps {
+interface RecordSyncDeps {
   userData: string
   vault: VaultManager
   chats: () => ChatHistoryStore

@@ -24,7 +24,7 @@ export class SyncDisabledError extends Error {
   }
 }
 
-export type AcceptedRecord = Pick<ServerRecord, 'kind' | 'id' | 'server_seq' | 'updated_at'>
+type AcceptedRecord = Pick<ServerRecord, 'kind' | 'id' | 'server_seq' | 'updated_at'>
 
 /** The backend's six procedures. It keeps no state and never retries. */
 export class MemorySyncTransport {

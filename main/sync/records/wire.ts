@@ -5,7 +5,7 @@ import type { Payload } from './kinds.ts'
 import type { Ancestry } from './versions.ts'
 
 /** What is sealed: the body's version, the local id, the time, and the payload or null for a deletion. */
-export interface SyncRecordBody {
+interface SyncRecordBody {
   w: 1
   i: string
   a: string

@@ -3,7 +3,7 @@ import { createPersonOption } from '../../palette/quick-input.ts'
 import { type PaletteItem, rankPaletteItems } from '../../palette/ranking.ts'
 
 /** The "@name" around the caret. Positions count UTF-16 code units. */
-export interface MentionToken {
+interface MentionToken {
   at: number
   start: number
   end: number

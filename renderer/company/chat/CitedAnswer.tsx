@@ -25,7 +25,7 @@ export function openMoment({ meetingId, line }: Moment): void {
 export const momentLabel = ({ line, start }: Moment, summaryText: string) =>
   line === null ? summaryText : formatClock(start)
 
-export function citationTitle(citation: CompanyCitation, language: UiLanguage, summaryText: string): string {
+function citationTitle(citation: CompanyCitation, language: UiLanguage, summaryText: string): string {
   const { title, date, ownerName, speaker, text } = citation
   return `${dotted(title, formatMonthDay(date, language), ownerName, momentLabel(citation, summaryText))}\n${speaker && `${speaker}: `}${text}`
 }

@@ -4,7 +4,7 @@ import type { SubjectKind } from '../../../common/company/ids.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import type { Translate } from '../../texts/language.tsx'
 
-export interface EgoNeighbour {
+interface EgoNeighbour {
   id: string
   label: string
   kind: SubjectKind

@@ -27,7 +27,7 @@ const companyTourSteps = [
   { id: 'finish' },
 ] as const satisfies Step[]
 
-export type CompanyTourStep = Step<(typeof companyTourSteps)[number]['id']>
+type CompanyTourStep = Step<(typeof companyTourSteps)[number]['id']>
 
 export function companyStepsFor(can: MemberMe['can']): CompanyTourStep[] {
   return companyTourSteps.filter((step: Step) => !step.need || can[step.need])

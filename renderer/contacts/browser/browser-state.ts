@@ -3,7 +3,7 @@ import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
 import type { ContactSort } from '../model/contact-rows.ts'
 import type { KindFilter } from './contact-search.ts'
 
-export interface BrowserState {
+interface BrowserState {
   search: string
   kind: KindFilter
   sort: ContactSort

@@ -7,7 +7,7 @@ import { canonicalEntities } from '../model/vault-reading.ts'
 const SLICE_MS = 8
 
 /** The pairs of people that look like duplicates. Counted in slices, so that the list shows and scrolls meanwhile. */
-export async function countLocalDuplicatePairs(store: VaultStore, signal?: AbortSignal): Promise<number> {
+async function countLocalDuplicatePairs(store: VaultStore, signal?: AbortSignal): Promise<number> {
   let pauseAt = 0
   const pause = async () => {
     await sleep(SLICE_MS)

@@ -4,7 +4,7 @@ import type { DisplaySettings } from './settings.ts'
 
 export type Engine = ForceGraph<EngineNode, EngineLink>
 
-export interface Hover {
+interface Hover {
   id: string
   neighbors: ReadonlySet<string>
 }

@@ -39,7 +39,7 @@ export interface VaultGraphModel {
   edges: GraphEdge[]
 }
 
-export type NewGraphEdge = Pick<GraphEdge, 'kind' | 'source' | 'target'> & Partial<GraphEdge>
+type NewGraphEdge = Pick<GraphEdge, 'kind' | 'source' | 'target'> & Partial<GraphEdge>
 
 const TYPE_RANK: Record<GraphNodeType, number> = { person: 0, org: 1, tool: 2, project: 3, meeting: 4 }
 const KIND_RANK: Record<GraphEdge['kind'], number> = {
@@ -53,7 +53,7 @@ export function meetingNodeId(meetingId: string): string {
   return `meeting:${meetingId}`
 }
 
-export function graphEdgeKey({ kind, source, target, relationType }: NewGraphEdge): string {
+function graphEdgeKey({ kind, source, target, relationType }: NewGraphEdge): string {
   return `${kind}|${source}|${target}|${relationType ?? ''}`
 }
 
@@ -99,7 +99,7 @@ export function adjacency(edges: readonly GraphEdge[]): Map<string, string[]> {
   return neighbors
 }
 
-export function graphMetrics({ nodes, edges }: VaultGraphModel): VaultGraphModel {
+function graphMetrics({ nodes, edges }: VaultGraphModel): VaultGraphModel {
   const neighbors = adjacency(edges)
   const meetings = new Map<string, string[]>()
   for (const edge of edges) if (linksMeeting(edge)) append(meetings, edge.source, edge.target)

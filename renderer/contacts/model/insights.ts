@@ -22,12 +22,12 @@ import {
   withoutExcludedMeetings,
 } from './vault-reading.ts'
 
-export interface PersonFact {
+interface PersonFact {
   fact: VaultFact
   sourceMeeting: MeetingIndexEntry | null
 }
 
-export interface RelatedPerson {
+interface RelatedPerson {
   entity: VaultEntity
   relationshipTypes: string[]
   /** Also holds meetings that only name the person, so it can be longer than the count. */
@@ -76,7 +76,7 @@ export function meetingFigures(timeline: TimelineEntry[], now?: ReferenceTime) {
 }
 
 /** Newest first, including those recorded under a former id. */
-export function personFacts(
+function personFacts(
   store: VaultStore,
   entityId: string,
   meetings: readonly MeetingIndexEntry[],
@@ -93,7 +93,7 @@ export function personFacts(
   ).map(fact => ({ fact, sourceMeeting: rows.get(fact.sourceMeetingId ?? '') ?? null }))
 }
 
-export function relatedPeople(
+function relatedPeople(
   store: VaultStore,
   entity: VaultEntity,
   meetings: readonly MeetingIndexEntry[],

@@ -14,7 +14,7 @@ import { append } from './multimap.ts'
 import { foldText, sortBy } from './text-order.ts'
 import { type ReferenceTime, referenceTime } from './vault-reading.ts'
 
-export interface GraphFilter {
+interface GraphFilter {
   query?: string
   /** A type that is not named is shown. */
   nodeTypes?: Partial<Record<GraphNodeType, boolean>>

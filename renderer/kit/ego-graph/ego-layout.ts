@@ -15,7 +15,7 @@ export interface EgoKind {
   label: string
 }
 
-export interface EgoLayout<Neighbor> {
+interface EgoLayout<Neighbor> {
   nodes: Array<Neighbor & { x: number; y: number; r: number; width: number }>
   hidden: number
   center: { x: number; y: number; r: number }

@@ -1,6 +1,6 @@
 import { onAccountChange } from '../../bridge/account.ts'
 
-export type HomeChatIntent = { mode: 'new' } | { mode: 'restore'; convId: string }
+type HomeChatIntent = { mode: 'new' } | { mode: 'restore'; convId: string }
 
 /** A window event whose detail is the id of the home conversation to show. */
 export const openHomeChatEvent = 'tavrine:open-home-chat'

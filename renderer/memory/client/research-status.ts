@@ -3,7 +3,7 @@ import type { ResearchTask } from '../../../common/memory/research.ts'
 type WithStatus = { status?: string } | null | undefined
 
 /** "interrupted" is neither active nor settled: the runner queues such a task again. */
-export const activeTaskStatuses: readonly string[] = ['queued', 'planning', 'searching', 'reading', 'writing']
+const activeTaskStatuses: readonly string[] = ['queued', 'planning', 'searching', 'reading', 'writing']
 const settledStatuses: readonly string[] = ['done', 'failed', 'cancelled', 'missing']
 
 export function isTaskActive(task: WithStatus): boolean {

@@ -1,8 +1,8 @@
 import type { Utterance } from '../../../common/meeting.ts'
 import { type ResolvedParticipant, useMeetingStore } from '../../store/meeting-store.ts'
 
-export const liveExcerptSeconds = 120
-export const liveExcerptMaxChars = 4000
+const liveExcerptSeconds = 120
+const liveExcerptMaxChars = 4000
 export const liveContextRefreshMs = 90_000
 export const LIVE_CONTEXT_REFRESH_LINES = 20
 
@@ -42,7 +42,7 @@ export function useIsLiveMeetingOnScreen(): boolean {
   return useMeetingStore(isLiveMeetingOnScreen)
 }
 
-export function isLiveMeetingOnScreen(): boolean {
+function isLiveMeetingOnScreen(): boolean {
   const { currentView, state } = useMeetingStore.getState()
   return currentView === 'meeting' && state === 'recording'
 }

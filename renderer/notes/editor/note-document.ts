@@ -17,7 +17,7 @@ interface Block {
   nodes: Node[]
 }
 
-export interface NoteDocument {
+interface NoteDocument {
   content: JSONContent
   /** Takes the document made from `content`, and returns the serializer of its later versions. */
   track(opened: Node): (doc: Node) => string

@@ -15,7 +15,7 @@ const kept = (fallback: string | boolean) => ({
 })
 
 /** A block that couldn't be written back as it was read: shown and edited as the text that it is. */
-export const NoteSource = Node.create({
+const NoteSource = Node.create({
   name: 'noteSource',
   group: 'block',
   content: 'text*',

@@ -5,7 +5,7 @@ import { createStore, type StoreApi } from 'zustand'
 import { isComposing } from '../../kit/composing.ts'
 import type { SuggestionItem, SuggestionSources } from './menu-items.ts'
 
-export interface SuggestionMenuState {
+interface SuggestionMenuState {
   source: keyof SuggestionSources
   items: SuggestionItem[]
   active: number

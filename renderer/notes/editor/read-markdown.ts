@@ -92,7 +92,7 @@ reader.inline.State.prototype.scanDelims = function (start, canSplitWord) {
 
 export const unescapeMarkdown = reader.utils.unescapeAll
 
-export interface MarkdownBlock {
+interface MarkdownBlock {
   /** The first line, and the one after the last. */
   lines: [from: number, to: number]
   nodes: Node[]

@@ -7,7 +7,7 @@ import { currentMeeting, languageOf, runOnce, samplesToProcess, storeTranscript 
 
 const MAX_REDIARIZE_ATTEMPTS = 2
 
-export function isMobileStyleRecording({ audio_path, metadata }: MeetingData): boolean {
+function isMobileStyleRecording({ audio_path, metadata }: MeetingData): boolean {
   return /\.(?:mp4|m4a)$/i.test(audio_path ?? '') || metadata.source === 'mobile'
 }
 

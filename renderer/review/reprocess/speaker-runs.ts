@@ -19,12 +19,12 @@ import { refreshSummaryAfterChange } from '../summary-writing.ts'
 
 const MIN_REPROCESS_SAMPLES = 16_000
 
-export interface SpeakerRun {
+interface SpeakerRun {
   kind: 'automatic' | 'reprocess' | 'multiPass'
   progress?: UltraProgress
 }
 
-export interface Outcome {
+interface Outcome {
   text: string
   failed: boolean
 }
@@ -33,7 +33,7 @@ export interface Outcome {
 export const useSpeakerRuns = create<Record<string, SpeakerRun | undefined>>()(() => ({}))
 resetOnAccountChange(useSpeakerRuns)
 
-export interface RefusedRun {
+interface RefusedRun {
   reason: TextKey
   /** Stores the transcript if the user wants it all the same. */
   accept: () => void
@@ -113,7 +113,7 @@ export async function storeTranscript(
   return storeChange({ utterances, metadata: { ...meeting.metadata, ...patch, speakers } }, request)
 }
 
-export interface FoundTranscript extends Transcription {
+interface FoundTranscript extends Transcription {
   /** The lines that the user let it replace. */
   earlier: readonly StoredLine[]
   patch: Partial<MeetingMetadata>

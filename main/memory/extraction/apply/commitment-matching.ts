@@ -39,7 +39,7 @@ export interface CommitmentCache {
   repeated: Set<string>
 }
 
-export interface MatchOptions {
+interface MatchOptions {
   /** "mention": the text may say less than the promise. "commitment": it must say about the same. */
   mode: 'mention' | 'commitment'
   ownerId?: string | null
@@ -56,7 +56,7 @@ export const isOwedBy = (row: ItemRow, id: string) => row.owner_id === id || row
 const differ = (a: string | null | undefined, b: string | null | undefined) => Boolean(a && b && a !== b)
 
 /** What somebody said about a promise. */
-export interface PromiseMention extends Promised {
+interface PromiseMention extends Promised {
   evidence: readonly EvidenceRef[]
 }
 

@@ -76,7 +76,7 @@ export function gateNewName(
 }
 
 /** Meetings other than `exceptId` whose transcript holds the name. */
-export function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit = 2): Set<string> {
+function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit = 2): Set<string> {
   const match = ftsPhraseQuery(name)
   if (!match) return new Set()
   const meetings = db

@@ -24,7 +24,7 @@ import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** An item that passed the gates. */
-export interface ItemCandidate {
+interface ItemCandidate {
   /** What the item was stored under when the meeting was read before. */
   id?: string
   /** Also when it is a placeholder. */

@@ -55,7 +55,7 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
 }
 
 /** Models miscount by one, so the lines before and after are tried too. */
-export function verifiedEvidence(entries: unknown, { utterances }: Lines): VerifiedQuote[] {
+function verifiedEvidence(entries: unknown, { utterances }: Lines): VerifiedQuote[] {
   return firstEntries(entries, 6).flatMap(entry => {
     const number = finiteNumber(typeof entry.u === 'string' ? Number(entry.u.replace(/^u/i, '')) : entry.u)
     const quote = trimClip(entry.quote, 300)
@@ -70,7 +70,7 @@ export function verifiedEvidence(entries: unknown, { utterances }: Lines): Verif
   })
 }
 
-export function normalizePartialDate(value: unknown): string | null {
+function normalizePartialDate(value: unknown): string | null {
   const text = trimClip(value, 40) ?? ''
   const date = /^\d{4}(?:-\d{1,2}){0,2}/.exec(text)?.[0]
   if (date) return date.replace(/-(\d)(?!\d)/g, '-0$1')

@@ -22,7 +22,7 @@ const NO_STEPS_LEFT = 'No steps left. Reply now with your answer action, from wh
 
 let sequence = 0
 
-export interface LookupAgentDeps {
+interface LookupAgentDeps {
   llm: Pick<LlmClient, 'complete'>
   sources: LookupSources
   now: () => Date

@@ -23,7 +23,7 @@ const PERIOD_MEETINGS = 20
 const MOST_DELIVERED = 12
 const MOST_ITEMS = 20
 
-export interface GatherInput {
+interface GatherInput {
   question: string
   plan: ResearchPlan
   scope: ResearchScope

@@ -13,7 +13,7 @@ import { selfSpeakerLabel } from '../../prompts/self-references.ts'
 import type { ResearchClaim } from './claims.ts'
 import { RESEARCH_INTENTS } from './plan.ts'
 
-export interface Prompt {
+interface Prompt {
   system: string
   user: string
 }
@@ -61,7 +61,7 @@ const currentMeetingRule =
 const lines = (...parts: Array<string | false | null>) =>
   parts.filter(part => typeof part === 'string').join('\n')
 
-export function currentMeetingLine(anchor: ResearchAnchor): string {
+function currentMeetingLine(anchor: ResearchAnchor): string {
   const { title, date, live } = anchor
   const name = oneLine(title).slice(0, 160)
   return [

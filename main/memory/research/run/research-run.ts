@@ -32,7 +32,7 @@ export interface RunDeps {
   nowIso: () => string
 }
 
-export interface RunTask {
+interface RunTask {
   id: string
   question: string
   scope: ResearchScope
@@ -204,7 +204,7 @@ function fittedSynthesisPrompt(input: SynthesisInput) {
 }
 
 /** The code of the failure itself, for which the pages have a sentence; else what its message tells. */
-export function researchErrorCode(error: unknown): string {
+function researchErrorCode(error: unknown): string {
   const message = messageOf(error)
   if (error instanceof DailyBackgroundLimitError) return 'limit'
   if (error instanceof CodedError && error.code) return error.code

@@ -33,7 +33,7 @@ const RESEARCH_MAX_PER_HOUR = 12
 const RESEARCH_MAX_PER_DAY = 60
 const ACTIVE: readonly ResearchStatus[] = ['queued', 'planning', 'searching', 'reading', 'writing']
 
-export interface ResearchRunnerDeps extends RunDeps {
+interface ResearchRunnerDeps extends RunDeps {
   db: MemoryDb
   /** Pushes a task after each change. */
   send: (task: ResearchTask) => void

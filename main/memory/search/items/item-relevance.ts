@@ -1,6 +1,6 @@
 import type { ItemKind } from '../../../../common/memory/records.ts'
 
-export interface ItemRelevanceFacts {
+interface ItemRelevanceFacts {
   kind: ItemKind
   status: string
   predicate: string

@@ -15,7 +15,7 @@ import { coreSatisfied, countTermHits, reachesTerms } from '../question/term-hit
 import { coreTerms, foldQuestionText, isCjkText, queryStems, quotedOrQuery } from '../question/terms.ts'
 import { fuseRanks, type RankList } from '../rank-fusion.ts'
 
-export interface ItemSearchRequest {
+interface ItemSearchRequest {
   query: string
   content: readonly string[]
   entityIds: ReadonlySet<string>

@@ -7,7 +7,7 @@ import type { NameResolver } from '../../rows/names.ts'
 import { pendingCompletionIds } from '../../rows/proposals.ts'
 import { commitmentStateOf, itemView } from '../../rows/record-views.ts'
 
-export interface OpenCommitmentsOptions {
+interface OpenCommitmentsOptions {
   /** The dates of the meetings in scope, by id. */
   meetingDates: ReadonlyMap<string, string>
   people?: readonly string[]

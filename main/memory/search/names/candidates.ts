@@ -24,7 +24,7 @@ const CLEAR_LEAD = 0.35
 
 export const roundScore = (score: number) => Math.round(score * 1000) / 1000
 
-export function candidateScore(evidence: CandidateEvidence, nowIso: string): number {
+function candidateScore(evidence: CandidateEvidence, nowIso: string): number {
   const metRecently = Date.parse(nowIso) - Date.parse(evidence.lastMetAt ?? '') <= RECENT_MS
   return roundScore(
     (evidence.exact ? 0.2 : 0.1) +

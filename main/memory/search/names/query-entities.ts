@@ -24,7 +24,7 @@ interface NamedInQuestion {
 
 type Holders = Map<string, EntityRow[]>
 
-export interface NameOptions {
+interface NameOptions {
   attendees?: ReadonlySet<string>
   linked?: ReadonlySet<string>
   /** Takes a first name for a word unless it has its capital, even in a question without capitals. */

@@ -31,7 +31,7 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
   )
 }
 
-export function attendanceStats(db: MemoryDb, entityId: string): { last: string | null; count: number } {
+function attendanceStats(db: MemoryDb, entityId: string): { last: string | null; count: number } {
   return db.get<{ last: string | null; count: number }>(
     `SELECT MAX(m.date) AS last, COUNT(*) AS count FROM meeting_entities e JOIN meetings m ON m.id = e.meeting_id
      WHERE e.entity_id = ? AND e.role = 'attendee'`,

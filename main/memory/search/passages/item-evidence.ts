@@ -12,7 +12,7 @@ import type { SearchDeps } from './search-passages.ts'
 import { segmentAt } from './segment-rows.ts'
 
 /** The memories that fit a question, and the passages that they were learned from. */
-export interface ItemEvidence {
+interface ItemEvidence {
   items: MemoryItem[]
   /** How many memories count as an answer. */
   hits: number

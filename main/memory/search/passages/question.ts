@@ -31,7 +31,7 @@ export interface Question {
   core: string[]
 }
 
-export interface NamedPeople {
+interface NamedPeople {
   ids: string[]
   meetings: Set<string>
   areNamedIn(text: string): boolean
@@ -87,7 +87,7 @@ export function readQuestion(
   }
 }
 
-export const isProjectId = (id: string) => id.startsWith('project:')
+const isProjectId = (id: string) => id.startsWith('project:')
 
 function ranges(
   given: TimeRange | null | undefined,

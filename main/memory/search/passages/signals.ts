@@ -23,7 +23,7 @@ const MOST_MEETINGS = 200
 /** From so many segment vectors on, the meetings' summaries choose where to look. */
 const PREFILTER_FROM = 20_000
 
-export interface SemanticSignal {
+interface SemanticSignal {
   state: SearchCoverage['semantic']
   /** The cosine of each segment, best first. */
   scores: Map<number, number>

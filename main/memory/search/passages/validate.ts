@@ -26,7 +26,7 @@ export interface PassageCandidate {
   entityPlusOne: boolean
 }
 
-export interface Findings {
+interface Findings {
   question: Question
   scope: Scope
   semanticScores: ReadonlyMap<number, number>

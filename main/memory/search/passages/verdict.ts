@@ -7,7 +7,7 @@ import type {
 import { coreSatisfied, reachesTerms, type TermHits, termsNeeded } from '../question/term-hits.ts'
 
 /** What is known about a proposed passage of a question that has content terms. */
-export interface PassageFacts {
+interface PassageFacts {
   signals: readonly SearchSignal[]
   /** Linked to what the question names, or naming it itself. */
   structural: boolean
@@ -23,7 +23,7 @@ export interface PassageFacts {
 }
 
 /** A confirmed passage is evidence of an answer; an accepted one is only shown, and a weak one only beside evidence. */
-export type PassageVerdict = 'rejected' | 'weak' | 'accepted' | 'confirmed'
+type PassageVerdict = 'rejected' | 'weak' | 'accepted' | 'confirmed'
 
 export function isStructural(signals: readonly SearchSignal[]): boolean {
   return signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project')
