@@ -156,7 +156,8 @@ test('only what was wrong or deleted is kept from being learned again', async ()
     id: 'job',
     relation: { fromId: ANN, toId: 'org:acme', type: 'works_at', role: 'CFO' },
   })
-  expect(db.scalar('SELECT COUNT(*) FROM tombstones')).toBe(0)
+  expect(hasTombstone(db, 'evidence', key)).toBe(false)
+  expect(hasTombstone(db, 'relation', 'person:ann|works_at|org:acme')).toBe(false)
   updateItem(ctx, { id: 'item', patch: { statement: 'Reworded' } })
   retractItem(ctx, { id: 'item', reason: 'wrong' })
   deleteRelation(ctx, 'job')

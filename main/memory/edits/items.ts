@@ -15,7 +15,7 @@ import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
 import { itemView } from '../rows/record-views.ts'
-import { addTombstone, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import { addTombstone, closeLines, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { withdrawChangesOf } from '../rows/waiting-changes.ts'
 import { deleteVector } from '../rows/write-row.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
@@ -74,6 +74,7 @@ export function updateItem(
     objectText || (patch.statement ?? before.statement),
   )
   const { row, undoToken } = db.tx(() => {
+    if (dedupeKey !== before.dedupe_key) closeLines(db, before, now)
     const row = rewriteItem(ctx, before, {
       ...endOf(patch, now),
       ...patch,
@@ -111,7 +112,7 @@ export function retractItem(
     if (reason === 'wrong') {
       tombstoneItemEvidence(db, before, now)
       addTombstone(db, { kind: 'item', ref: id, now })
-    }
+    } else closeLines(db, before, now)
     const row = rewriteItem(ctx, before, {
       status: reason === 'wrong' ? 'retracted' : 'superseded',
       validTo: dayOf(now),

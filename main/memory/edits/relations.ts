@@ -13,7 +13,7 @@ import { evidenceForTarget } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { relationView } from '../rows/record-views.ts'
 import { deleteRelationRows, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
-import { relationTombstoneRef, tombstoneRelation } from '../rows/tombstones.ts'
+import { closeLines, relationTombstoneRef, tombstoneRelation } from '../rows/tombstones.ts'
 import { USER_STATED } from './stated.ts'
 
 /** Creates a relation or, with an id, replaces it. */
@@ -83,6 +83,7 @@ export function endRelationRow(
   validTo?: string | null,
 ): { row: RelationRow } & Undoable {
   const end = { ...USER_STATED, status: 'ended', validTo: validTo || dayOf(now) } as const
+  closeLines(db, before, now)
   const row = updateRelationRow(db, before.id, end, now)!
   const { undoToken } = insertAudit(db, {
     ...auditOf(row, 'end_relation', now),

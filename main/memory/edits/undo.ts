@@ -10,12 +10,7 @@ import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
-import {
-  clearItemTombstones,
-  relationTombstoneRef,
-  removeTombstones,
-  tombstoneItemEvidence,
-} from '../rows/tombstones.ts'
+import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
 import { restoreWithdrawnChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
@@ -93,7 +88,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
         insertRow(db, 'relations', { ...row, updated_at: now }, 'OR IGNORE')
         restoreEvidence(db, payload.evidence)
       }
-      removeTombstones(db, 'relation', relationTombstoneRef(payload.row))
+      clearRelationTombstones(db, payload.row)
       return [row.from_id, row.to_id]
     }
     case 'delete_note':

@@ -17,7 +17,7 @@ import { repointEntity } from '../rows/repoint.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { applyExtraction } from './apply/apply-extraction.ts'
-import { earlierItems } from './apply/earlier-reading.ts'
+import { earlierItems, toldByLines } from './apply/earlier-reading.ts'
 import type { ApplyContext, SourceMeeting } from './apply/run.ts'
 import { ExtractionLease, PIPELINE_VERSION, reopenExtraction } from './lease.ts'
 import { linkMeetingProjects } from './project-links.ts'
@@ -114,7 +114,7 @@ function storeReading(
   ctx: MemoryContext,
   row: MeetingRow,
   reply: ExtractionReply,
-  { source, meeting }: { source: ApplyContext['source']; meeting: Omit<SourceMeeting, 'earlier'> },
+  { source, meeting }: { source: ApplyContext['source']; meeting: Omit<SourceMeeting, 'earlier' | 'told'> },
 ): { touchedEntities: Set<string>; projectIds: string[] } {
   const { db, names, nowIso: now, lang } = ctx.readCtx()
   const { id: meetingId, title } = meeting
@@ -123,7 +123,7 @@ function storeReading(
   const autoApply = ctx.settings.autoApplyLowRisk
   return db.tx(() => {
     settleSpeakers(db, meeting, now)
-    const earlier = earlierItems(db, meeting)
+    const known = { earlier: earlierItems(db, meeting), told: toldByLines(db, meetingId) }
     resetMeetingEvidence(db, meetingId)
     const result = applyExtraction(
       {
@@ -134,7 +134,7 @@ function storeReading(
         selfName,
         autoApply,
         source,
-        meeting: { ...meeting, earlier },
+        meeting: { ...meeting, ...known },
         attendees,
         mergedInto: holdersOfFormerIds(ctx.identity.store),
         noteId: null,

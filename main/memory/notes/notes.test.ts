@@ -101,6 +101,22 @@ test('links lead back, and tasks are listed and ticked', async () => {
   expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
 })
 
+test('a dismissed title or task is not suggested again in other words', async () => {
+  const reply = { title: 'Crane rental', tasks: [{ text: 'Order the crane for Bergen' }] }
+  const { ctx, runJobs } = await openTestMemory({
+    llm: { complete: async () => ({ text: JSON.stringify(reply), usage: null as never }) },
+  })
+  const { id } = noteSave(ctx, { markdown: 'We need a crane.' })
+  await runJobs(20_000)
+  for (const chip of noteGet(ctx, id).suggestions)
+    noteSuggestionDecide(ctx, { noteId: id, chipId: chip.id, accept: false })
+  reply.title = 'A crane for Bergen'
+  reply.tasks = ['Crane for Bergen: order it', 'Order the crane for Oslo'].map(text => ({ text }))
+  noteSave(ctx, { id, markdown: 'We need a crane. And one for Oslo.' })
+  await runJobs(20_000)
+  expect(noteGet(ctx, id).suggestions.map(({ label }) => label)).toEqual(['Order the crane for Oslo'])
+})
+
 test('suggestions add only what is new, and are never offered twice', async () => {
   const reply = {
     title: 'Crane',

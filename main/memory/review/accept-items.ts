@@ -1,11 +1,12 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
-import { addTombstone } from '../rows/tombstones.ts'
+import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { deleteVector } from '../rows/write-row.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
@@ -136,7 +137,16 @@ function deliveryDay({ db, now, names, change }: Decided, commitment: ItemRow): 
 }
 
 /** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
-export function rejectItem({ db, now, change: { item, evidence, targetItemId } }: Decided): void {
+export function rejectItem({ db, now, change }: Decided): void {
+  const { changeId, item, relation, evidence, targetItemId } = change
+  const { fromId, toId = null, toName } = relation ?? {}
+  const ids = distinctValues([
+    item && (item.subjectId ?? `name:${item.subjectName ?? ''}`),
+    item?.contextProjectId,
+    fromId,
+    toId ?? (toName && `name:${toName}`),
+  ])
+  if (ids.length > 0) closeLinesAbout(db, { ids, lines: evidence, removedId: changeId }, now)
   if (!item) return
   const keyFor = (subjectId: string) =>
     itemDedupeKey(subjectId, item.predicate, item.objectText ?? item.statement)

@@ -1,6 +1,8 @@
 /** Markers that keep what the user removed from being learned again. */
 import { hash64 } from '../../../common/memory/hash64.ts'
-import { evidenceKey, relationKey, wordlessKey } from '../../../common/memory/keys.ts'
+import { evidenceKey, itemDedupeKey, relationKey, wordlessKey } from '../../../common/memory/keys.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
+import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { evidenceForTarget } from './evidence.ts'
@@ -69,24 +71,100 @@ export function isEvidenceTombstoned(db: MemoryDb, key: string): boolean {
 
 /** The item isn't learned again from any line that it came from. */
 export function tombstoneItemEvidence(db: MemoryDb, item: ItemRow, now: string): void {
-  for (const ref of evidenceTombstones(item, evidenceForTarget(db, 'item', item.id)))
-    addTombstone(db, { kind: 'evidence', ref, now })
+  const evidence = evidenceForTarget(db, 'item', item.id)
+  for (const ref of evidenceTombstones(item, evidence)) addTombstone(db, { kind: 'evidence', ref, now })
+  closeLines(db, item, now)
 }
 
 /** After the removal was undone. */
 export function clearItemTombstones(db: MemoryDb, item: ItemRow, evidence: readonly EvidenceRow[]): void {
   removeTombstones(db, 'item', item.id)
   for (const ref of evidenceTombstones(item, evidence)) removeTombstones(db, 'evidence', ref)
+  reopenLines(db, item.id)
 }
 
+/**
+ * A model puts what it reads in other words the next time, as another kind or under another predicate. So the lines
+ * of what the user removed, ended or corrected give nothing more about its subject than what is known from them.
+ */
+export function closeLines(db: MemoryDb, row: ItemRow | RelationRow, now: string): void {
+  const isItem = 'subject_id' in row
+  const ids = isItem
+    ? [row.subject_id, row.original_subject_id, row.context_project_id]
+    : [row.from_id, row.original_from_id, row.to_id, row.original_to_id]
+  const lines = evidenceForTarget(db, isItem ? 'item' : 'relation', row.id).map(line => ({
+    meetingId: line.meeting_id,
+    utteranceId: line.utterance_id,
+    speakerEntityId: line.speaker_entity_id,
+  }))
+  closeLinesAbout(db, { ids: distinctValues(ids), lines, removedId: row.id }, now)
+}
+
+export function closeLinesAbout(
+  db: MemoryDb,
+  { ids, lines, removedId }: { ids: string[]; lines: Array<Partial<EvidenceRef>>; removedId: string },
+  now: string,
+): void {
+  const merged = ids.flatMap(id =>
+    db.column(
+      `SELECT json_extract(payload_json, '$.fromId') FROM undo
+       WHERE kind = 'moved_rows' AND json_extract(payload_json, '$.intoId') = ?`,
+      id,
+    ),
+  )
+  for (const { meetingId, utteranceId, speakerEntityId } of lines) {
+    if (!utteranceId) continue
+    // what is said of a price or a decision is filed under the project one time, and under the speaker the next
+    const speaker = ids.every(isPersonId) ? [] : [speakerEntityId]
+    for (const id of distinctValues([...ids, ...merged, ...speaker, THINGS]))
+      addTombstone(db, {
+        kind: 'evidence',
+        ref: closedLineKey(meetingId, utteranceId, id),
+        nameKey: removedId,
+        now,
+      })
+  }
+}
+
+/** `removedId`: for which they were closed. They stay closed for what else was removed from them. */
+export function reopenLines(db: MemoryDb, removedId: string): void {
+  db.run(`DELETE FROM tombstones WHERE kind = 'evidence' AND name_key = ?`, removedId)
+}
+
+export function isLineClosed(
+  db: MemoryDb,
+  { meetingId, utteranceId }: Partial<EvidenceRef>,
+  [subjectId = '', ...formerIds]: readonly string[],
+): boolean {
+  return [subjectId, ...formerIds, ...(isPersonId(subjectId) ? [] : [THINGS])].some(id =>
+    isEvidenceTombstoned(db, closedLineKey(meetingId, utteranceId, id)),
+  )
+}
+
+/** Stands for every subject that is no person. */
+const THINGS = '*'
+const isPersonId = (id: string) => /^(?:person|speaker|ambiguous):/.test(id)
+
+const closedLineKey = (
+  meetingId: string | null | undefined,
+  utteranceId: string | null | undefined,
+  id: string,
+) => evidenceKey(meetingId, utteranceId, wordlessKey(id, { kind: '*' }))
+
+/** For a value that another line of the meeting gives, or that is filed under another predicate. */
+export const valueKey = (meetingId: string | null, subjectId: string, value: string) =>
+  evidenceKey(meetingId, null, itemDedupeKey(subjectId, null, value))
+
 function evidenceTombstones(item: ItemRow, evidence: readonly EvidenceRow[]): Set<string> {
-  const wordless = [item.subject_id, item.original_subject_id].map(id => wordlessKey(id, item))
+  const ids = [item.subject_id, item.original_subject_id]
+  const wordless = ids.map(id => wordlessKey(id, item))
   return new Set(
     evidence.flatMap(({ meeting_id, utterance_id, note_id, evidence_key }) => [
       evidenceKey(meeting_id, utterance_id ?? note_id, item.dedupe_key),
       // After a rewording the two differ, and extraction would still arrive at the one that it stored.
       evidence_key,
       ...(utterance_id ? wordless.map(key => evidenceKey(meeting_id, utterance_id, key)) : []),
+      ...(meeting_id ? ids.map(id => valueKey(meeting_id, id, item.object_text ?? item.statement)) : []),
     ]),
   )
 }
@@ -97,4 +175,11 @@ export function relationTombstoneRef(row: Pick<RelationRow, 'from_id' | 'type' |
 
 export function tombstoneRelation(db: MemoryDb, row: RelationRow, now: string): void {
   addTombstone(db, { kind: 'relation', ref: relationTombstoneRef(row), now })
+  closeLines(db, row, now)
+}
+
+/** After the removal was undone. */
+export function clearRelationTombstones(db: MemoryDb, row: RelationRow): void {
+  removeTombstones(db, 'relation', relationTombstoneRef(row))
+  reopenLines(db, row.id)
 }

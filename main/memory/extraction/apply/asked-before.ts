@@ -1,12 +1,21 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import { distinctValues } from '../../../../common/values.ts'
 import type { ProposalRow } from '../../db/row-types.ts'
-import { changesOf, quotedId } from '../../rows/proposals.ts'
+import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { changesOf, isUndecided, quotedId } from '../../rows/proposals.ts'
 import type { ApplyRun } from './run.ts'
 
-/** A second reading of a meeting doesn't ask again what the user has answered, or began to answer, for it. */
-export function notAskedYet({ db, meeting }: ApplyRun, changes: ProposalChange[]): ProposalChange[] {
-  if (!meeting || changes.length === 0) return changes
+/** A second reading doesn't ask again what the user has answered, or for a meeting began to answer. */
+export function notAskedYet({ db, meeting, noteId }: ApplyRun, changes: ProposalChange[]): ProposalChange[] {
+  if (changes.length === 0) return changes
+  if (!meeting) {
+    const answered = db
+      .all<ProposalRow>(`SELECT * FROM proposals WHERE source = 'note' AND source_ref = ?`, noteId)
+      .flatMap(changesOf)
+      .filter(change => !isUndecided(change))
+    return changes.filter(change => !answered.some(other => isAnswered(change, other)))
+  }
   const asked = db
     .all<ProposalRow>(
       `SELECT * FROM proposals WHERE source <> 'note_suggestion' AND (source_ref = ? OR instr(changes_json, ?))`,
@@ -40,6 +49,24 @@ function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
       shareLine(a, b),
   )
 }
+
+/** Of a note that was edited: what the user rejected isn't asked in another form, nor what they accepted in other words. */
+function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
+  if (change.action === answered.action && change.summary === answered.summary) return true
+  const [ids, answeredIds] = [change, answered].map(({ item, relation }) =>
+    distinctValues([item?.subjectId ?? item?.subjectName, relation?.fromId, relation?.toId]),
+  )
+  const isSameForm =
+    change.item?.predicate === answered.item?.predicate && change.relation?.type === answered.relation?.type
+  return (
+    (answered.decision === 'rejected' || isSameForm) &&
+    ids!.some(id => answeredIds!.includes(id)) &&
+    change.evidence.every(({ quote }) => answered.evidence.some(other => isSameQuote(quote, other.quote)))
+  )
+}
+
+const isSameQuote = (a: string, b: string) =>
+  quoteFoundIn(a, b) || (quoteFoundIn(b, a) && b.length > a.length / 2)
 
 function shareLine(a: ProposalChange, b: ProposalChange): boolean {
   return a.evidence.some(({ meetingId, utteranceId }) =>

@@ -3,6 +3,8 @@ import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { quotedId } from '../../rows/proposals.ts'
+import { waitingChanges } from '../../rows/waiting-changes.ts'
 import { promisedBy } from '../../rules/commitment-terms.ts'
 import { promiseTerms, SAME_PROMISE } from '../../rules/promise-terms.ts'
 import { haveSameMarks, wordingOf } from '../../rules/same-promise.ts'
@@ -52,6 +54,28 @@ export function earlierItems(
       )
       return { row, lines: new Set(standing.map(({ utterance_id }) => utterance_id!)) }
     })
+}
+
+export const toldKey = (utteranceId: string, predicate: string) => `${utteranceId} ${predicate}`
+
+/** The predicates and relation types that were found in each line, also those that wait for the user. */
+export function toldByLines(db: MemoryDb, meetingId: string): Set<string> {
+  const stored = (type: 'item' | 'relation', name: string) =>
+    db.all<{ line: string; name: string }>(
+      `SELECT e.utterance_id AS line, ${name} AS name FROM evidence e JOIN ${type}s t ON t.id = e.target_id
+       WHERE e.meeting_id = ? AND +e.target_type = '${type}' AND e.utterance_id IS NOT NULL`,
+      meetingId,
+    )
+  const waiting = waitingChanges(db, quotedId(meetingId)).flatMap(({ item, relation, evidence }) =>
+    evidence
+      .filter(line => line.meetingId === meetingId)
+      .map(({ utteranceId }) => ({ line: utteranceId ?? '', name: item?.predicate ?? relation?.type ?? '' })),
+  )
+  return new Set(
+    [...stored('item', 't.predicate'), ...stored('relation', 't.type'), ...waiting].map(({ line, name }) =>
+      toldKey(line, name),
+    ),
+  )
 }
 
 /** Pairs what was read now with what was stored, the likest first, each at most once. */

@@ -4,8 +4,16 @@ import { evidenceKey, wordlessKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { getEntityRow, rowAliases } from '../../rows/entities.ts'
-import { aiMemoryCutoff, hasTombstone, isEvidenceTombstoned, nameTombstone } from '../../rows/tombstones.ts'
-import type { ApplyContext } from './run.ts'
+import {
+  aiMemoryCutoff,
+  hasTombstone,
+  isEvidenceTombstoned,
+  isLineClosed,
+  nameTombstone,
+  valueKey,
+} from '../../rows/tombstones.ts'
+import { toldKey } from './earlier-reading.ts'
+import type { ApplyContext, ApplyRun } from './run.ts'
 
 /** What the user deleted doesn't come back from the meetings that were held before. */
 
@@ -69,19 +77,29 @@ export function wasRejected(db: MemoryDb, dedupeKey: string, evidence: readonly 
   )
 }
 
-/** The user rejected or deleted what this line said of the subject, in whatever words it was put then. */
+/**
+ * The user rejected, deleted or corrected what one of these lines said of the subject, in whatever form it was put
+ * then. What else the earlier reading found there passes.
+ */
 export function wasRemovedFromLine(
-  db: MemoryDb,
-  item: { kind: string; predicate: string },
+  { db, meeting }: ApplyRun,
+  { kind, predicate, value }: { kind: string; predicate: string; value?: string },
   subjectIds: readonly string[],
   evidence: readonly EvidenceRef[],
 ): boolean {
-  return subjectIds.some(id =>
-    evidence.some(
-      ({ meetingId, utteranceId }) =>
-        utteranceId && isEvidenceTombstoned(db, evidenceKey(meetingId, utteranceId, wordlessKey(id, item))),
-    ),
-  )
+  const isValueRemoved =
+    value !== undefined &&
+    subjectIds.some(id => isEvidenceTombstoned(db, valueKey(meeting?.id ?? null, id, value)))
+  return evidence.some(line => {
+    const { meetingId, utteranceId } = line
+    if (!utteranceId) return false
+    const isRemoved = subjectIds.some(id =>
+      isEvidenceTombstoned(db, evidenceKey(meetingId, utteranceId, wordlessKey(id, { kind, predicate }))),
+    )
+    if (isRemoved) return true
+    if (meeting?.told.has(toldKey(utteranceId, predicate))) return false
+    return isValueRemoved || (meeting?.readBefore && isLineClosed(db, line, subjectIds))
+  })
 }
 
 /** Keys hold the subject's id of their day, which may have been a placeholder or a contact that was merged since. */

@@ -82,7 +82,8 @@ function applyItem(
     [subject, counterparty].some(mention => mention && isBlockedSubject(run, mention.id)) ||
     matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
     (!isCommitment && isHearsayAboutUser(run, subject.id, evidence)) ||
-    (!earlier && wasRemovedFromLine(run.db, item, subjectIds, evidence))
+    (!earlier &&
+      wasRemovedFromLine(run, { ...item, value: item.object ?? item.statement }, subjectIds, evidence))
   ) {
     return 'skipped'
   }

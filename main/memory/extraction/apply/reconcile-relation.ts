@@ -11,7 +11,7 @@ import { getRelationRow, insertRelation, updateRelationRow } from '../../rows/re
 import { hasTombstone } from '../../rows/tombstones.ts'
 import { mergeEvidence, newChange } from '../../rows/waiting-changes.ts'
 import { containsName, firstWord, isLatinText } from '../../rules/name-in-text.ts'
-import { idsOverTime } from './gates.ts'
+import { idsOverTime, wasRemovedFromLine } from './gates.ts'
 import type { RelationToWeigh } from './relations.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
 
@@ -34,11 +34,11 @@ export function weighRelation(
     corroborate(run, getRelationRow(db, decision.targetId)!, candidate, decision.fillValidFrom)
     return 'corroborated'
   }
-  const toIds = idsOverTime(run, toId, written.to)
-  const keys = idsOverTime(run, fromId, written.from).flatMap(from =>
-    toIds.map(to => relationKey(from, type, to)),
-  )
+  const [fromIds, toIds] = [idsOverTime(run, fromId, written.from), idsOverTime(run, toId, written.to)]
+  const keys = fromIds.flatMap(from => toIds.map(to => relationKey(from, type, to)))
   if (keys.some(key => hasTombstone(db, 'relation', key))) return 'skipped'
+  const named = { kind: 'relation', predicate: type }
+  if ([fromIds, toIds].some(ids => wasRemovedFromLine(run, named, ids, evidence))) return 'skipped'
 
   const [from, to] = [run.names.name(fromId), run.names.name(toId)]
   const summary = ProposalTexts.createRelation(from, type, null, to, lang)

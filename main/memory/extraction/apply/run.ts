@@ -30,6 +30,8 @@ export interface SourceMeeting {
   readBefore: boolean
   /** What the last reading of this meeting stored. */
   earlier: readonly EarlierItem[]
+  /** By `toldKey`, what it stored or proposed from each line. */
+  told: ReadonlySet<string>
 }
 
 /** What a reply is applied to, and where it came from: a meeting or a note. */

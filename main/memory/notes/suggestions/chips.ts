@@ -6,6 +6,8 @@ import { extractNoteLinks } from '../../../../common/notes/note-links.ts'
 import { parseNoteDocument, serializeInline } from '../../../../common/notes/note-markup.ts'
 import { newId } from '../../db/ids.ts'
 import type { SuggestionKeys } from '../../prompts/note-suggestion-prompt.ts'
+import { jaccardScore, promiseTerms, SAME_PROMISE } from '../../rules/promise-terms.ts'
+import { haveSameMarks } from '../../rules/same-promise.ts'
 import type { NoteSuggestionReply } from './reply.ts'
 
 interface ChipInput {
@@ -25,10 +27,22 @@ export function noteSuggestionChips(input: ChipInput): NoteSuggestionChip[] {
   const seen = new Set(input.decided.map(chipKey))
   const chips: NoteSuggestionChip[] = []
   for (const chip of candidates(input)) {
-    if (!seen.has(chipKey(chip))) chips.push({ id: newId('sg'), ...chip, status: 'pending' })
+    if (!seen.has(chipKey(chip)) && !input.decided.some(known => isReworded(chip, known)))
+      chips.push({ id: newId('sg'), ...chip, status: 'pending' })
     seen.add(chipKey(chip))
   }
   return chips
+}
+
+/** The model writes titles and tasks itself, in other words each time. */
+function isReworded(chip: Candidate, known: NoteSuggestionChip): boolean {
+  if (chip.kind === 'title') return known.kind === 'title' && known.status === 'dismissed'
+  if (chip.kind !== 'task' || known.kind !== 'task') return false
+  const [terms, others] = [chip, known].map(({ label }) => promiseTerms(label, []))
+  return (
+    jaccardScore(terms!, others!) >= SAME_PROMISE &&
+    haveSameMarks({ text: chip.label }, { text: known.label })
+  )
 }
 
 function* candidates(input: ChipInput): Generator<Candidate> {
