@@ -15,7 +15,7 @@ export interface LocalAnswer {
   body: string | Readable
 }
 
-export interface PageServerOptions {
+interface PageServerOptions {
   /** The only address under which our pages know this server. */
   origin: string
   /** Drawn at each start; whoever doesn't send it is refused before anything else happens. */

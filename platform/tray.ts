@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { inflateSync } from 'node:zlib'
 import dbus, { type MessageBus, Variant } from 'dbus-native'
 
-export type TrayItem = 'separator' | { label: string; checked?: boolean; click: () => void }
+type TrayItem = 'separator' | { label: string; checked?: boolean; click: () => void }
 
 const ITEM_PATH = '/StatusNotifierItem'
 const MENU_PATH = '/MenuBar'

@@ -52,11 +52,12 @@ export function createAccountServices(setup: AccountsSetup) {
     derivedSignIns: new DerivedSignIns(join(userData, 'derived-sign-ins.json')),
     reportAuthFailure,
   })
-  const token = () => session.accessToken()
-  configureKeyEscrow({ keys, auth, token, webBase, version, folder: userData })
-
   const device = new Device(userData, version, locale)
   const { deviceContext } = device
+  const backend = new BackendApi(auth, device, hosts, endpoints)
+  const token = () => session.accessToken()
+  configureKeyEscrow({ keys, auth, token, backend, version, folder: userData })
+
   const openOutside = (address: string) => setup.openOutside(withSignInTicket(address, hosts.ticketFolder))
   return {
     /** Opens a sign-in page in the user's browser. */
@@ -67,7 +68,7 @@ export function createAccountServices(setup: AccountsSetup) {
     deletedAccounts: new DeletedAccounts(userData),
     oauth: new OAuthSignIn(auth, session, keys, setup.scheme),
     handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext, openOutside }),
-    backend: new BackendApi(auth, device, hosts, endpoints),
+    backend,
     reminder: new RecoveryReminderService({
       keys,
       getClient: () => (auth.isConfigured() ? auth.getClient() : null),

@@ -8,6 +8,7 @@ import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthService } from './auth-service.ts'
 import type { Device, DeviceContext } from './device.ts'
+import { askHosted } from './hosted-service.ts'
 import { relayedRefusal } from './speech-refusal.ts'
 
 const TIMEOUT_MS = 30_000
@@ -37,6 +38,8 @@ export interface BackendRequest {
   /** Text and bytes are sent as they are, and need their own "Content-Type"; anything else becomes JSON. */
   body?: object | string
   headers?: Record<string, string>
+  /** For callers that choose the account themselves; null sends the request in nobody's name. */
+  token?: string | null
   /** Counts from when the request is sent. */
   timeoutMs?: number
   signal?: AbortSignal
@@ -46,7 +49,7 @@ export interface BackendRequest {
   withDevice?: boolean
 }
 
-/** The backend's account routes, and the way of every request that is made in the name of the account. */
+/** The backend's account routes, and the way of every request to the backend's web site. */
 export class BackendApi {
   readonly #auth: AuthService
   readonly #device: Device
@@ -71,10 +74,10 @@ export class BackendApi {
   /** Fails with `SignInEndedError`, before anything is sent, when nobody is signed in. Returns any status. */
   async request(
     path: string,
-    { method = 'POST', body, headers, timeoutMs, signal, account, withDevice }: BackendRequest = {},
+    { method = 'POST', body, headers, token, timeoutMs, signal, account, withDevice }: BackendRequest = {},
   ): Promise<Response> {
     // first, because it is the token of whoever is signed in when it is asked for
-    const bearer = await this.getSupabaseBearer()
+    const bearer = token === undefined ? await this.getSupabaseBearer() : token
     const device = withDevice && (await this.#device.buildDeviceHeaders())
     account?.throwIfAborted()
     const isRaw = typeof body === 'string' || body instanceof Uint8Array
@@ -82,7 +85,7 @@ export class BackendApi {
       method,
       headers: {
         ...device,
-        Authorization: `Bearer ${bearer}`,
+        ...(bearer && { Authorization: `Bearer ${bearer}` }),
         ...(body && !isRaw && { 'Content-Type': 'application/json' }),
         ...headers,
       },
@@ -113,18 +116,16 @@ export class BackendApi {
     try {
       const token = this.#auth.isConfigured() && (await this.#auth.liveAccessToken())
       if (!token) return null
-      const response = await this.#fetch(`${this.#hosts.backendUrl}/rest/v1/rpc/client_flags`, {
+      const { backendUrl: url, backendPublicKey: publicKey } = this.#hosts
+      const request = {
         method: 'POST',
-        headers: {
-          apikey: this.#hosts.backendPublicKey,
-          Authorization: `Bearer ${token}`,
-          'Content-Type': 'application/json',
-        },
-        body: '{}',
-        signal: AbortSignal.timeout(timeoutMs),
-      })
-      const flags = await jsonOf(response)
-      return response.ok && isRecord(flags) ? flags : null
+        path: '/rest/v1/rpc/client_flags',
+        body: {},
+        token,
+        timeoutMs,
+      } as const
+      const flags = await askHosted({ url, publicKey, fetch: this.#fetch }, request)
+      return isRecord(flags) ? flags : null
     } catch {
       return null
     }

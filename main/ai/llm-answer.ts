@@ -86,7 +86,7 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
   const take = (event: unknown): string => {
     if (!isRecord(event)) return ''
     const { text, finish, error, usage } = readCompletion(event)
-    if (error) throw replyError(error, post.authHeader)
+    if (error) throw replyError(error, post.token)
     if (finish === 'content_filter') throw incomplete('The answer was filtered.')
     answer.isCut ||= finish === 'length'
     hasEnded ||= finish !== null
@@ -125,10 +125,10 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
 }
 
 /** The status was sent before the provider failed, so its error stands in the reply. */
-function replyError(error: unknown, authHeader: string): LlmReplyError {
+function replyError(error: unknown, token: string): LlmReplyError {
   const code = isRecord(error) ? Number(error.code) : Number.NaN
   const status = code >= 400 && code < 600 ? code : 502
-  return new LlmReplyError(status, null, withoutSecret(JSON.stringify(error), authHeader))
+  return new LlmReplyError(status, null, withoutSecret(JSON.stringify(error), token))
 }
 
 export function incomplete(message: string): CodedError {

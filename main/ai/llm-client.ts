@@ -142,16 +142,14 @@ export class LlmClient {
           'X-Tavrine-Task': task,
           'X-Tavrine-No-Store': '1',
         }
-    return { url, authHeader: endpoint.authHeader, title: TITLE, headers, signal }
+    return { url, token: endpoint.token, title: TITLE, headers, signal }
   }
 
-  async #embedAtGateway(input: string[], { authHeader }: LlmEndpoint, signal?: AbortSignal) {
+  async #embedAtGateway(input: string[], { token }: LlmEndpoint, signal?: AbortSignal) {
     const { llmEmbedUrl, modelEmbed } = this.#gateway.endpoints
     // texts of meetings go only to providers that keep nothing
     const body = { model: modelEmbed, input, provider: { zdr: true } }
-    const reply = await this.#gateway
-      .post({ url: llmEmbedUrl, authHeader, body, signal })
-      .catch(nullOn(400, 404))
+    const reply = await this.#gateway.post({ url: llmEmbedUrl, token, body, signal }).catch(nullOn(400, 404))
     if (!reply) return null
     const { data = [], usage } = (await reply.json()) as {
       data?: Array<{ embedding?: number[] }>

@@ -8,7 +8,8 @@ import type { LlmPurpose, LlmTier } from './llm-tasks.ts'
 /** Where a chat request goes, and its credentials. */
 export interface LlmEndpoint {
   url: string
-  authHeader: string
+  /** The user's own key or the account's token. */
+  token: string
   /** The user's own key, straight to the gateway; else the product's relay. */
   byo: boolean
 }
@@ -23,7 +24,7 @@ interface LlmGatewayDeps {
 
 export interface LlmPost {
   url: string
-  authHeader: string
+  token: string
   body: unknown
   /** Names the sender to the gateway. */
   title?: string
@@ -80,12 +81,12 @@ export class LlmGateway {
   async #resolve(): Promise<LlmEndpoint> {
     const { settings, endpoints, webBase, backend } = this.#deps
     const ownKey = (await settings.getApiKey('llmApiKey'))?.trim()
-    if (ownKey) return { url: endpoints.llmChatUrl, authHeader: `Bearer ${ownKey}`, byo: true }
+    if (ownKey) return { url: endpoints.llmChatUrl, token: ownKey, byo: true }
     if (!backend.proxyAvailable())
       throw new CodedError('llm_needs_model' satisfies FailureCode, 'LLM API key not configured')
     return {
       url: `${webBase}/api/llm/chat`,
-      authHeader: `Bearer ${await backend.getSupabaseBearer()}`,
+      token: await backend.getSupabaseBearer(),
       byo: false,
     }
   }
@@ -96,14 +97,14 @@ export class LlmGateway {
   }
 
   /** Returns a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */
-  async post({ url, authHeader, body, title, headers, signal }: LlmPost): Promise<Response> {
+  async post({ url, token, body, title, headers, signal }: LlmPost): Promise<Response> {
     const send = this.#deps.fetch ?? fetch
     let reply: Response
     try {
       reply = await send(url, {
         method: 'POST',
         headers: {
-          Authorization: authHeader,
+          Authorization: `Bearer ${token}`,
           'Content-Type': 'application/json',
           ...(title ? { 'HTTP-Referer': this.#deps.webBase, 'X-Title': title } : {}),
           ...headers,
@@ -113,24 +114,19 @@ export class LlmGateway {
       })
     } catch (error) {
       // a header that can't be sent is quoted in the platform's message
-      const message = error instanceof Error ? withoutSecret(error.message, authHeader) : ''
+      const message = error instanceof Error ? withoutSecret(error.message, token) : ''
       throw error instanceof Error && message !== error.message ? new Error(message) : error
     }
     if (reply.ok) return reply
     const text = await reply.text().catch(() => '')
     signal?.throwIfAborted()
-    throw new LlmReplyError(
-      reply.status,
-      reply.headers.get('X-Tavrine-Limit'),
-      withoutSecret(text, authHeader),
-    )
+    throw new LlmReplyError(reply.status, reply.headers.get('X-Tavrine-Limit'), withoutSecret(text, token))
   }
 }
 
 /** No message may quote the key or the token of its request. */
-export function withoutSecret(text: string, authHeader: string): string {
-  const secret = authHeader.replace(/^Bearer /, '')
-  return secret ? text.replaceAll(secret, '…') : text
+export function withoutSecret(text: string, token: string): string {
+  return token ? text.replaceAll(token, '…') : text
 }
 
 /** What only the relay is told; the gateway of an own key gets none of it. */

@@ -17,7 +17,7 @@ export interface MeetingRequest {
 /** One whole answer about a meeting. These calls leave no usage record. */
 export async function askAboutMeeting(
   gateway: LlmGateway,
-  { url, authHeader }: LlmEndpoint,
+  { url, token }: LlmEndpoint,
   { system, user, ...options }: MeetingRequest,
   { headers, mayBeEmpty }: { headers?: Record<string, string>; mayBeEmpty?: boolean } = {},
 ): Promise<string> {
@@ -26,6 +26,6 @@ export async function askAboutMeeting(
     { role: 'user', content: user },
   ]
   const body = { ...options, stream: false, messages }
-  const post = { url, authHeader, title: MEETING_REQUEST_TITLE, headers, body }
+  const post = { url, token, title: MEETING_REQUEST_TITLE, headers, body }
   return (await askModel(gateway, post, { mayBeEmpty })).text
 }

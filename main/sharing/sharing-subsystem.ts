@@ -44,9 +44,8 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
   })
   const liveRelay = new LiveRelayManager(
     {
-      fetch,
+      backend,
       getToken: () => auth.liveAccessToken(),
-      baseUrl: webBase,
       random: Math.random,
       log: message => console.warn(`[LiveRelay] ${message}`),
     },

@@ -87,7 +87,6 @@ export async function createServices(
   const { backend } = accounts
   const usage = createUsageSubsystem({
     folders,
-    webBase: hosts.webBase,
     device: accounts.device,
     account: account.current,
     backend,

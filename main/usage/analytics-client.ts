@@ -5,7 +5,7 @@ import type { BackendApi } from '../accounts/backend-api.ts'
 import type { DeviceContext } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import { isAccepted, type PostReport, type Track, type TrackOptions } from './track.ts'
+import { isAccepted, type Track, type TrackOptions } from './track.ts'
 
 const TIMEOUT_MS = 4000
 
@@ -15,7 +15,6 @@ interface AnalyticsDeps {
   account: () => AccountScope
   backend: Pick<BackendApi, 'request'>
   deviceContext: () => DeviceContext
-  post: PostReport
 }
 
 /** Sends named metrics for the signed-in user. A report that fails is lost. */
@@ -35,10 +34,13 @@ export class AnalyticsClient {
   }
 
   reportAuthFailure(email: string, reason: string): void {
-    const { enabled, post, deviceContext } = this.#deps
+    const { enabled, backend, deviceContext } = this.#deps
     if (!email || !enabled) return
     const body = { email, reason: reason.slice(0, 200), context: deviceContext() }
-    void post('/api/analytics/auth-failure', body, TIMEOUT_MS)
+    backend
+      .request('/api/analytics/auth-failure', { token: null, body, timeoutMs: TIMEOUT_MS })
+      .then(isAccepted)
+      .catch(() => {})
   }
 
   #sendOnce(scope: AccountScope, metric: string, options: TrackOptions): Promise<void> {

@@ -6,7 +6,7 @@ import { writePrivateFile } from '../accounts/private-file.ts'
 import type { InstallFunnel, SignInMethod } from '../accounts/sign-in-reports.ts'
 import { classifyAuthError } from './classify-auth-error.ts'
 import { isDownloadId, type RecoveredDownloadId } from './download-id.ts'
-import type { PostReport } from './track.ts'
+import { isAccepted } from './track.ts'
 
 const TIMEOUT_MS = 5000
 
@@ -28,9 +28,8 @@ interface InstallTrackerDeps {
   isTestRun: boolean
   userData: string
   device: Pick<Device, 'backendDeviceId' | 'deviceContext'>
-  backend: Pick<BackendApi, 'getSupabaseBearer'>
+  backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
   recoverDownloadId: () => Promise<RecoveredDownloadId>
-  post: PostReport
 }
 
 /** Follows one installation from its first launch to its first sign-in. */
@@ -95,11 +94,7 @@ export class InstallTracker implements InstallFunnel {
     if (!this.#isOpen) return
     this.#update({ completed: true })
     const token = await this.#deps.backend.getSupabaseBearer().catch(() => null)
-    await this.#send(
-      'Sign-In Completed',
-      { method: this.#lastMethod },
-      token ? { Authorization: `Bearer ${token}` } : {},
-    )
+    await this.#send('Sign-In Completed', { method: this.#lastMethod }, token)
   }
 
   get #isOpen(): boolean {
@@ -116,8 +111,8 @@ export class InstallTracker implements InstallFunnel {
     }
   }
 
-  async #send(metric: string, own: object = {}, headers: Record<string, string> = {}): Promise<boolean> {
-    const { enabled, isTestRun, device, post } = this.#deps
+  async #send(metric: string, own: object = {}, token: string | null = null): Promise<boolean> {
+    const { enabled, isTestRun, device, backend } = this.#deps
     if (!enabled || !this.#record) return false
     const { preexisting, launches, downloadId, idSource } = this.#record
     const properties = {
@@ -130,12 +125,10 @@ export class InstallTracker implements InstallFunnel {
       ...(isTestRun ? { test: true } : {}),
       ...own,
     }
-    return post(
-      '/api/analytics/install',
-      { metric, properties, context: device.deviceContext() },
-      TIMEOUT_MS,
-      headers,
-    )
+    const body = { metric, properties, context: device.deviceContext() }
+    return backend
+      .request('/api/analytics/install', { token, body, timeoutMs: TIMEOUT_MS })
+      .then(isAccepted, () => false)
   }
 }
 

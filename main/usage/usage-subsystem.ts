@@ -10,25 +10,23 @@ import { AnalyticsClient } from './analytics-client.ts'
 import { recoverDownloadId } from './download-id.ts'
 import { AccountEventQueue } from './event-queue.ts'
 import { InstallTracker } from './install-tracker.ts'
-import { isAccepted, reportPoster } from './track.ts'
+import { isAccepted } from './track.ts'
 
 const TELEMETRY_TIMEOUT_MS = 15_000
 
 interface UsageDeps {
   folders: Folders
-  webBase: string
   device: Device
   account: () => AccountScope
   backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
 }
 
 /** First in the list of subsystems: see `InstallTracker.bootstrap`. */
-export function createUsageSubsystem({ folders, webBase, device, account, backend }: UsageDeps) {
+export function createUsageSubsystem({ folders, device, account, backend }: UsageDeps) {
   const { userData } = folders
-  const post = reportPoster(webBase)
   const isEphemeral = Boolean(process.env.PELLWYN_USERDATA_DIR)
   const isTrackingTest = process.env.TAVRINE_TRACKING_TEST === '1'
-  const shared = { userData, backend, post }
+  const shared = { userData, backend }
   const analytics = new AnalyticsClient({
     ...shared,
     enabled: !isEphemeral,

@@ -80,7 +80,6 @@ test('a once marker is written only for an accepted report, and for its own acco
       return new Response(null, { status: isFirst ? 500 : 200 })
     }),
     deviceContext: () => ({}) as never,
-    post: async () => false,
   })
   tracker.set({ userId: 'anna', email: null })
   for (let i = 0; i < 4; i++) client.track('First Sign-In', { once: 'account' })
@@ -120,9 +119,11 @@ test.each([
       isTestRun: false,
       userData,
       device: { backendDeviceId: () => `device ${launch}`, deviceContext: () => ({}) as never },
-      backend: { getSupabaseBearer: async () => 'token' },
+      backend: backendWith('', async (_, request) => {
+        sent.push(JSON.parse(String(request?.body)))
+        return new Response()
+      }),
       recoverDownloadId: () => recoverDownloadId(userData, 'win32'),
-      post: async (_path, body) => sent.push(body as never) > 0,
     })
     tracker.bootstrap()
     await tracker.onLaunch(false)

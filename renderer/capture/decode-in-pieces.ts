@@ -9,7 +9,7 @@ const SEAM_SAMPLES = 160
 /** The samples of a working day take 1.8 GB. */
 const MAX_SECONDS = 28_800
 
-export type UnreadableReason = 'format' | 'length'
+type UnreadableReason = 'format' | 'length'
 
 export class UnreadableRecording extends Error {
   readonly reason: UnreadableReason

@@ -1,4 +1,5 @@
 import type { AuthState } from '../../../common/auth.ts'
+import type { BackendApi } from '../backend-api.ts'
 import { escrowClientId, KeyEscrowApi } from './escrow-api.ts'
 import { KeyEventQueue } from './key-events.ts'
 import type { KeyService } from './key-service.ts'
@@ -8,10 +9,9 @@ interface KeyEscrowSetup {
   auth: { onChange: (listener: (state: AuthState) => void) => unknown }
   /** The token of the stored sign-in, without asking the server about it. */
   token: () => Promise<string | null>
-  webBase: string
+  backend: Pick<BackendApi, 'request'>
   version: string
   folder: string
-  fetch?: typeof fetch
 }
 
 /** Connects the keys with the backend's key service. Call it once, before anybody signs in. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { backendWith } from '../../../tests/support/backend.ts'
 import { escrowClientId, KeyEscrowApi } from './escrow-api.ts'
 
 const KEY = new Uint8Array(32).fill(1)
@@ -7,14 +8,13 @@ const MK = Buffer.from(KEY).toString('base64url')
 function api(answer: Response | null, token: string | null = 'token') {
   const requests: Array<[address: string, options: RequestInit]> = []
   const escrow = new KeyEscrowApi({
-    webBase: 'https://web',
-    token: async () => token,
-    clientId: 'desktop/1',
-    fetch: async (address, options = {}) => {
+    backend: backendWith('https://web', async (address, options = {}) => {
       requests.push([String(address), options])
       if (!answer) throw new TypeError('fetch failed')
       return answer
-    },
+    }),
+    token: async () => token,
+    clientId: 'desktop/1',
   })
   return { escrow, requests }
 }
@@ -44,7 +44,7 @@ test('requests carry the client and the account; without an account none is sent
   const { escrow, requests } = api(json(200, { mode: 'e2ee' }))
   expect(await escrow.signupMode()).toBe('e2ee')
   await escrow.remove('fp', 'wrap')
-  expect(requests[0]?.[1].headers).toEqual({ 'X-Tavrine-Client': 'desktop/1' })
+  expect(requests[0]?.[1].headers).toEqual({ 'X-Tavrine-Client': 'desktop/1', 'Cache-Control': 'no-cache' })
   expect(requests[1]?.[1].headers).toMatchObject({ Authorization: 'Bearer token' })
   expect(JSON.parse(String(requests[1]?.[1].body))).toEqual({
     mkFp: 'fp',

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../../common/values.ts'
+import type { BackendApi, BackendRequest } from '../backend-api.ts'
 import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
 import { KEY_BYTES } from '../sealing/key-derivation.ts'
 import type { SealedString } from '../sealing/sealed.ts'
@@ -24,12 +25,10 @@ type EscrowKey = { mk: Uint8Array; mkFp: string; kekVersion: number } | { error:
 export type EscrowAnswer<T = object> = ({ ok: true } & T) | { error: EscrowErrorCode }
 
 interface KeyEscrowOptions {
-  /** The product's own web site, which has the routes under "/api/keys/". */
-  webBase: string
+  backend: Pick<BackendApi, 'request'>
   /** The token of the account that is signed in at the moment of the call, or null. */
   token: () => Promise<string | null>
   clientId: string
-  fetch?: typeof fetch
 }
 
 interface Reply {
@@ -52,7 +51,7 @@ export class KeyEscrowApi {
 
   /** Which mode new accounts get; "unsupported" on a backend without key service. Throws when it can't tell. */
   async signupMode(): Promise<'standard' | 'e2ee' | 'unsupported'> {
-    const reply = await this.#send('GET', '/api/keys/signup-mode')
+    const reply = await this.#send('GET', '/api/keys/signup-mode', null)
     if (!reply) throw new Error('signup mode unreachable')
     if (reply.status === 404) return 'unsupported'
     if (!isOk(reply)) throw new Error(`signup mode ${reply.status}`)
@@ -97,29 +96,26 @@ export class KeyEscrowApi {
   }
 
   /** As the signed-in account; null when there is none, or no answer. */
-  async #ask(method: string, path: string, body?: object): Promise<Reply | null> {
+  async #ask(method: BackendRequest['method'], path: string, body?: object): Promise<Reply | null> {
     const token = await this.#options.token().catch(() => null)
-    return token ? this.#send(method, path, body, { Authorization: `Bearer ${token}` }) : null
+    return token ? this.#send(method, path, token, body) : null
   }
 
   async #send(
-    method: string,
+    method: BackendRequest['method'],
     path: string,
+    token: string | null,
     body?: object,
-    headers: Record<string, string> = {},
   ): Promise<Reply | null> {
-    const { webBase, clientId, fetch: request = fetch } = this.#options
+    const { backend, clientId } = this.#options
+    const headers = { 'X-Tavrine-Client': clientId, 'Cache-Control': 'no-cache' }
     try {
-      const response = await request(webBase + path, {
+      const response = await backend.request(path, {
         method,
-        headers: {
-          'X-Tavrine-Client': clientId,
-          ...headers,
-          ...(body ? { 'Content-Type': 'application/json' } : {}),
-        },
-        body: body && JSON.stringify(body),
-        cache: 'no-store',
-        signal: AbortSignal.timeout(ESCROW_TIMEOUT_MS),
+        headers,
+        token,
+        body,
+        timeoutMs: ESCROW_TIMEOUT_MS,
       })
       const text = await response.text()
       const isJson = response.headers.get('content-type')?.includes('json') ?? false

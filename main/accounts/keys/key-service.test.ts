@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { backendWith } from '../../../tests/support/backend.ts'
 import type { KeyModeResult, UnlockResult } from '../../../bridge/e2ee.ts'
 import { AAD_MK_RECOVERY, aadContentKey, KDF_RECORD, MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
 import { Accounts } from '../../../local-services/accounts/accounts.ts'
@@ -92,10 +93,9 @@ function start(
     keys,
     auth,
     token: () => session.accessToken(),
-    webBase: base,
+    backend: backendWith(base, request),
     version: '1.3.72',
     folder: device.folder,
-    fetch: request,
   })
   keys.onUnlock(() => events.push(keys.isUnlocked() ? 'unlocked' : 'locked'))
   /** What the start does for an account that is still signed in. */

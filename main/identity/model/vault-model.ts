@@ -28,7 +28,7 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
     const endpoint = await gateway.resolveLlmEndpoint(signal)
     const post = {
       url: endpoint.url,
-      authHeader: endpoint.authHeader,
+      token: endpoint.token,
       title: 'Tavrine Vault',
       headers: relayHeaders(endpoint, purposeForTier(tier), tier),
       body: {

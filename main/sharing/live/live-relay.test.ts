@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
+import { backendWith } from '../../../tests/support/backend.ts'
 import { LiveRelayManager } from './relay-manager.ts'
 
 interface Sent {
@@ -28,9 +29,8 @@ function relay(reply: (request: Sent) => Reply = () => undefined) {
       : Response.json(answer[1] ?? {}, { status: answer[0], headers: answer[2] })
   }
   const deps = {
-    fetch: send,
+    backend: backendWith('', send),
     getToken: async () => account.userId,
-    baseUrl: 'http://backend',
     random: () => 0,
     log: () => {},
   }

@@ -70,13 +70,12 @@ export class LiveRelayManager {
   }
 
   async status(): Promise<LiveStatus> {
-    const { fetch, getToken, baseUrl } = this.#deps
+    const { backend, getToken } = this.#deps
     const token = await tokenOrNull(getToken())
     if (!token) return { signedIn: false, enabled: false, state: 'signed-out' }
-    const settings: unknown = await fetch(`${baseUrl}/api/live/settings`, {
-      headers: { Authorization: `Bearer ${token}` },
-      signal: AbortSignal.timeout(RELAY_LIMITS.REQUEST_TIMEOUT_MS),
-    })
+    const request = { method: 'GET', token, timeoutMs: RELAY_LIMITS.REQUEST_TIMEOUT_MS } as const
+    const settings: unknown = await backend
+      .request('/api/live/settings', request)
       .then(response => (response.ok ? response.json() : null))
       .catch(() => null)
     const enabled = isRecord(settings) && settings.enabled === true

@@ -1,12 +1,12 @@
 import { withTimeout } from '../../../common/timers.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
+import type { BackendApi } from '../../accounts/backend-api.ts'
 import { RELAY_LIMITS } from './relay-limits.ts'
 
 export interface RelayDeps {
-  fetch: typeof fetch
+  backend: Pick<BackendApi, 'request'>
   /** Null when signed out. */
   getToken: () => Promise<string | null>
-  baseUrl: string
   random: () => number
   log: (message: string) => void
 }
@@ -31,12 +31,7 @@ export async function postToRelay(
   const send = async (): Promise<RelayReply> => {
     const token = await tokenOrNull(deps.getToken())
     if (!token) return { ...NO_REPLY, isSignedOut: true }
-    const response = await deps.fetch(`${deps.baseUrl}/api/live/${route}`, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
-      signal: AbortSignal.timeout(timeoutMs),
-    })
+    const response = await deps.backend.request(`/api/live/${route}`, { token, body, timeoutMs })
     const answer = parseJson(await response.text())
     const retryAfterMs = Math.min(
       Math.max(0, Number(response.headers.get('retry-after')) || 0) * 1000,

@@ -20,7 +20,7 @@ import { type RebuildOptions, rebuildSpeakers } from './rebuild.ts'
 const DEGENERATE_SHARE = 0.88
 const BETTER_BY = 0.1
 
-export interface ReprocessDeps {
+interface ReprocessDeps {
   transcriber: Pick<BatchTranscriber, 'transcribe'>
   models: VoiceModels
   /** The account's. */

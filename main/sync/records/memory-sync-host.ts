@@ -21,7 +21,7 @@ const FIRST_DELAY_MS = 2000
 const INTERVAL_MS = 30_000
 const SOON_MS = 3000
 
-export interface MemorySyncHostOptions {
+interface MemorySyncHostOptions {
   userId: string
   userDataDir: string
   db: MemoryDb
