@@ -13,9 +13,9 @@ import { DictationHistoryStore, type HistoryChange } from './history/history-sto
 import { LexiconStore } from './lexicon/lexicon-store.ts'
 import type { MemoryLink, OpenMemory } from './memory-link.ts'
 import { NotesInbox } from './notes-inbox.ts'
-import { fileId } from './queue/file-names.ts'
+import { fileId } from './file-names.ts'
 import { LiveSpool } from './queue/live-spool.ts'
-import { OfflineQueue, type QueuePorts } from './queue/offline-queue.ts'
+import { OfflineQueue, type QueuePorts } from './retry/offline-queue.ts'
 import { type OfflineQueueItem, OfflineQueueStore } from './queue/offline-queue-store.ts'
 
 interface AccountSetup extends QueuePorts {

@@ -5,7 +5,7 @@ import { replaceFile } from '../basics/atomic-file.ts'
 import { logError } from '../basics/error-log.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { OpenMemory } from './memory-link.ts'
-import { readOrNull } from './queue/file-names.ts'
+import { readOrNull } from './file-names.ts'
 
 const lock = new KeyedLock()
 

@@ -6,7 +6,7 @@ import { emptyVaultStore, SELF_ID } from '../../common/identity/vault-store.ts'
 import { translateNow } from '../texts/translate.ts'
 import { changesNotice, savedChangesText, shownAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
-import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './panel/contact-list.ts'
+import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './contact-list.ts'
 import { mergeReasons, sanitizeCleanupScan } from './upkeep/cleanup-rules.ts'
 
 const person = (name: string, attributes = {}): VaultOp => ({

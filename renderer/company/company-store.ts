@@ -17,7 +17,7 @@ import {
   foldAnswerEvent,
   historyOf,
   withQuestion,
-} from './chat/turns.ts'
+} from './chat-turns.ts'
 import { askCompany, companyApi, newCompanyRequestId } from './company-api.ts'
 
 export const companyTabs = ['chat', 'meetings', 'access', 'notices'] as const

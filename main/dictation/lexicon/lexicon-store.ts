@@ -14,7 +14,7 @@ import { replaceFile } from '../../basics/atomic-file.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { OpenMemory } from '../memory-link.ts'
-import { readOrNull } from '../queue/file-names.ts'
+import { readOrNull } from '../file-names.ts'
 import {
   adoptLexicon,
   loadStoredLexicon,

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { BYTES_PER_SECOND } from '../../../common/dictation/audio.ts'
 import type { DictationMode } from '../../../common/dictation/types.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
-import { fileId, idsIn, readOrNull } from './file-names.ts'
+import { fileId, idsIn, readOrNull } from '../file-names.ts'
 
 export interface LiveSpoolMeta {
   id: string

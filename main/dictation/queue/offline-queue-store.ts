@@ -4,7 +4,7 @@ import type { AppCategory, DictationMode } from '../../../common/dictation/types
 import { parseJson } from '../../../common/values.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import { fileId, idsIn, readOrNull } from './file-names.ts'
+import { fileId, idsIn, readOrNull } from '../file-names.ts'
 
 interface OfflineQueueEntry {
   id: string

@@ -1,7 +1,7 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../common/values.ts'
-import { scoreMeetingRelevance } from '../home-chat/meeting-selection.ts'
+import { scoreMeetingRelevance } from '../meeting-selection.ts'
 import { mergeDistinctById, newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
 import { EMPTY_VAULT, vaultDigest } from '../model/vault-digest.ts'
 

@@ -16,7 +16,7 @@ import {
   segmentWithNeighbours,
 } from '../search/passages/segment-rows.ts'
 import { resolveNames, searchDetailed } from '../search/search.ts'
-import { ResearchRunner } from './tasks/research-runner.ts'
+import { ResearchRunner } from './run/research-runner.ts'
 
 /** The runner of an open memory; it closes with it. */
 export const researchRunner = perMemory(ctx => {

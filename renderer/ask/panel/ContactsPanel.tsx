@@ -19,7 +19,7 @@ import { openContact } from '../navigation.ts'
 import type { Cleanup } from '../upkeep/use-cleanup.ts'
 import type { Rebuild } from '../upkeep/use-rebuild.ts'
 import styles from './ContactsPanel.module.css'
-import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './contact-list.ts'
+import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contact-list.ts'
 
 const NO_STORE = emptyVaultStore()
 const ROW_HEIGHT = 30

@@ -9,7 +9,7 @@ import { MemorySection, MutedNote, SectionLabel } from '../../memory/display/Sec
 import { useTranslate } from '../../texts/language.tsx'
 import { NoticeLine } from '../NoticeLine.tsx'
 import type { Notice } from '../notice.ts'
-import { kindTitle } from '../panel/contact-list.ts'
+import { kindTitle } from '../contact-list.ts'
 import styles from './CleanupDialog.module.css'
 import { mergeReasons, pairNames } from './cleanup-rules.ts'
 import type { Cleanup } from './use-cleanup.ts'

@@ -2,7 +2,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { companyErrorText } from '../controls/texts.ts'
 import { CitationSources, CitedAnswer } from './CitedAnswer.tsx'
 import { FailedAnswer, Question, TypingIndicator } from './Conversation.tsx'
-import type { CompanyChatTurn } from './turns.ts'
+import type { CompanyChatTurn } from '../chat-turns.ts'
 
 interface ChatTurnProps {
   turn: CompanyChatTurn

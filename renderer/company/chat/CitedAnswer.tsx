@@ -13,7 +13,7 @@ import { useCompanyStore } from '../company-store.ts'
 import layout from '../controls/layout.module.css'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import styles from './chat.module.css'
-import type { Answer } from './turns.ts'
+import type { Answer } from '../chat-turns.ts'
 
 type Moment = Pick<CompanyCitation, 'meetingId' | 'line' | 'start'>
 

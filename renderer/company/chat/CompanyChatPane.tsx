@@ -3,7 +3,7 @@ import { useCompanyTexts } from '../controls/texts.ts'
 import { ChatTurn } from './ChatTurn.tsx'
 import { SearchedCount } from './CitedAnswer.tsx'
 import { Conversation, Welcome } from './Conversation.tsx'
-import { askAgain } from './turns.ts'
+import { askAgain } from '../chat-turns.ts'
 
 const companyChatStarters = ['starter1', 'starter2', 'starter3', 'starter4', 'starter5'] as const
 

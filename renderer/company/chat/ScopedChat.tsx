@@ -17,7 +17,7 @@ import {
   foldAnswerEvent,
   historyOf,
   withQuestion,
-} from './turns.ts'
+} from '../chat-turns.ts'
 
 interface ScopedChatProps {
   scope: CompanySubjectRef

@@ -11,7 +11,7 @@ import { LabelledField } from '../controls/Fields.tsx'
 import layout from '../controls/layout.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
-import { AccountStatusChip, BothNames } from './Marks.tsx'
+import { AccountStatusChip, BothNames } from '../controls/Marks.tsx'
 import {
   HiddenNote,
   MeetingRefList,

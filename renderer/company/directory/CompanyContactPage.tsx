@@ -5,7 +5,7 @@ import { LabelledField } from '../controls/Fields.tsx'
 import { formatDate } from '../controls/formatters.ts'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
-import { BothNames, InitialsAvatar, RoleChips, StrengthBars, SubjectLink } from './Marks.tsx'
+import { BothNames, InitialsAvatar, RoleChips, StrengthBars, SubjectLink } from '../controls/Marks.tsx'
 import {
   MeetingRefList,
   ownerLink,

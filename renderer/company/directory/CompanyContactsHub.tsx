@@ -16,7 +16,7 @@ import layout from '../controls/layout.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { DirectoryList, distinctOptions } from './DirectoryList.tsx'
-import { AccountStatusChip, BothNames, InitialsAvatar, RoleChips, StrengthBars } from './Marks.tsx'
+import { AccountStatusChip, BothNames, InitialsAvatar, RoleChips, StrengthBars } from '../controls/Marks.tsx'
 
 /** The contacts of a company member: `personal` is the browser of their own memory. */
 export function CompanyContactsHub({ personal }: { personal: ReactNode }) {

@@ -13,7 +13,7 @@ import layout from '../controls/layout.module.css'
 import { type CompanyQuery, useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { DirectoryList, distinctOptions } from './DirectoryList.tsx'
-import { BothNames, InitialsAvatar } from './Marks.tsx'
+import { BothNames, InitialsAvatar } from '../controls/Marks.tsx'
 import { OrgChart } from './OrgChart.tsx'
 
 export function CompanyEmployees() {

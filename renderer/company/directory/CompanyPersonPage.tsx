@@ -10,7 +10,7 @@ import { oneDecimal } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
-import { AccountStatusChip, BothNames, InitialsAvatar, SubjectLink, WeeklyBars } from './Marks.tsx'
+import { AccountStatusChip, BothNames, InitialsAvatar, SubjectLink, WeeklyBars } from '../controls/Marks.tsx'
 import { PersonInsights } from './PersonInsights.tsx'
 import { MeetingRefList, ProfileCard, SubjectLoadState, SubjectPage, useSubjectId } from './SubjectPage.tsx'
 

@@ -8,7 +8,7 @@ import { Facts, ListRow } from '../controls/Blocks.tsx'
 import { toggled } from '../controls/Fields.tsx'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import styles from './directory.module.css'
-import { InitialsAvatar } from './Marks.tsx'
+import { InitialsAvatar } from '../controls/Marks.tsx'
 
 const LEVELS_OPEN_AT_FIRST = 2
 

@@ -10,9 +10,9 @@ import { BackHeader } from '../controls/BackHeader.tsx'
 import { ErrorLine, Facts, ListRow, Note, Progress } from '../controls/Blocks.tsx'
 import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
-import { MeetingTitle } from '../controls/MeetingTitle.tsx'
+import { MeetingTitle } from '../access/MeetingTitle.tsx'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
-import { InitialsAvatar, RoleChips, SubjectLink } from './Marks.tsx'
+import { InitialsAvatar, RoleChips, SubjectLink } from '../controls/Marks.tsx'
 
 /** The id of the open subject, or an empty one when it is of another kind. */
 export function useSubjectId(kind: SubjectKind): string {

@@ -12,7 +12,7 @@ import { ErrorLine, Facts, ListRow, Note } from '../controls/Blocks.tsx'
 import { type Option, optionsOf, Select } from '../controls/Fields.tsx'
 import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
-import { MeetingTitle } from '../controls/MeetingTitle.tsx'
+import { MeetingTitle } from '../access/MeetingTitle.tsx'
 import { useCompanyQuery, useDealAccounts, useTeams } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 

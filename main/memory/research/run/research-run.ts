@@ -8,7 +8,7 @@ import { DailyBackgroundLimitError, type LlmClient, type LlmRequest } from '../.
 import { CodedError } from '../../../basics/requests.ts'
 import { dayOf } from '../../db/times.ts'
 import { passagesByKey } from '../../prompts/evidence-blocks.ts'
-import { withCall } from '../model-cost.ts'
+import { withCall } from '../tasks/model-cost.ts'
 import { NO_PROGRESS, NO_RESEARCH_COST, type ResearchScope, type TaskChange } from '../tasks/task-rows.ts'
 import { parseResearchClaims, type ResearchClaim, readingChunks } from './claims.ts'
 import { type Evidence, gatherEvidence } from './gather.ts'

@@ -9,7 +9,7 @@ import type { SearchStatus, TimeRange } from '../../../../common/memory/search.t
 import { isRecord, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'
 import type { Flag } from '../../db/row-types.ts'
-import { NO_COST } from '../model-cost.ts'
+import { NO_COST } from './model-cost.ts'
 
 export type TaskRow = {
   id: string

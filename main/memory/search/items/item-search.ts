@@ -13,7 +13,7 @@ import { getItemRow } from '../../rows/items.ts'
 import { intentItemKinds } from '../question/intents.ts'
 import { coreSatisfied, countTermHits, reachesTerms } from '../question/term-hits.ts'
 import { coreTerms, foldQuestionText, isCjkText, queryStems, quotedOrQuery } from '../question/terms.ts'
-import { fuseRanks, type RankList } from '../rank-fusion.ts'
+import { fuseRanks, type RankList } from '../../../../common/search/rank-fusion.ts'
 
 interface ItemSearchRequest {
   query: string

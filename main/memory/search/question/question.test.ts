@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fuseRanks } from '../rank-fusion.ts'
+import { fuseRanks } from '../../../../common/search/rank-fusion.ts'
 import { classifyIntent, intentOnlyTerms } from './intents.ts'
 import { lexicalMatcher } from './term-hits.ts'
 import { contentTerms, expandTerms, quotedPhrases, synonymGroupOf } from './terms.ts'

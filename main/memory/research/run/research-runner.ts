@@ -10,9 +10,9 @@ import { deviceId } from '../../db/meta.ts'
 import { utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
 import { insertRow } from '../../rows/write-row.ts'
-import { HOUR_MS, RateLimitError } from '../rate-limit.ts'
-import type { ResearchAnchor } from '../run/prompts.ts'
-import { ResearchRun, type RunDeps } from '../run/research-run.ts'
+import { HOUR_MS, RateLimitError } from '../tasks/rate-limit.ts'
+import type { ResearchAnchor } from './prompts.ts'
+import { ResearchRun, type RunDeps } from './research-run.ts'
 import {
   getTaskRow,
   listResearch,
@@ -26,7 +26,7 @@ import {
   type TaskRow,
   taskColumns,
   updateTaskRow,
-} from './task-rows.ts'
+} from '../tasks/task-rows.ts'
 
 const RESEARCH_MAX_RUNNING = 3
 const RESEARCH_MAX_PER_HOUR = 12

@@ -1,4 +1,4 @@
-import { CodedError } from '../../basics/requests.ts'
+import { CodedError } from '../../../basics/requests.ts'
 
 export const HOUR_MS = 3_600_000
 

@@ -1,6 +1,6 @@
 import type { CompanyMeetingSummary } from '../../../common/company/meetings.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { CompanyCategoryChip, VisibilityBadge } from '../access/Badges.tsx'
+import { CompanyCategoryChip, VisibilityBadge } from './Badges.tsx'
 
 export function MeetingTitle({ meeting }: { meeting: CompanyMeetingSummary }) {
   const t = useTranslate()

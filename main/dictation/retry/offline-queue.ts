@@ -6,8 +6,8 @@ import { RouteError } from '../backend/dictation-api.ts'
 import { cleanupContextFor } from '../controller/focused-field.ts'
 import type { AccountPorts, ControllerPorts } from '../controller/ports.ts'
 import { withHistory } from '../controller/settle.ts'
-import type { LiveSpoolMeta } from './live-spool.ts'
-import type { OfflineQueueItem, OfflineQueueStore } from './offline-queue-store.ts'
+import type { LiveSpoolMeta } from '../queue/live-spool.ts'
+import type { OfflineQueueItem, OfflineQueueStore } from '../queue/offline-queue-store.ts'
 
 const RETRY_MS = 10_000
 const REFUSED_RETRY_MS = 3_600_000

@@ -1,5 +1,5 @@
-import type { CompanyChatEvent, CompanyChatMessage } from '../../../common/company/chat-events.ts'
-import type { CompanyCitation } from '../../../common/company/citations.ts'
+import type { CompanyChatEvent, CompanyChatMessage } from '../../common/company/chat-events.ts'
+import type { CompanyCitation } from '../../common/company/citations.ts'
 
 export interface Answer {
   content: string

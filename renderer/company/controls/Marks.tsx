@@ -5,9 +5,9 @@ import { initialsOf } from '../../../common/initials.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { useCompanyStore } from '../company-store.ts'
-import layout from '../controls/layout.module.css'
-import { useCompanyTexts } from '../controls/texts.ts'
-import styles from './directory.module.css'
+import layout from './layout.module.css'
+import { useCompanyTexts } from './texts.ts'
+import styles from './Marks.module.css'
 
 export function InitialsAvatar({
   name,

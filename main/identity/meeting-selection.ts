@@ -1,7 +1,7 @@
-import { DAY_MS } from '../../../common/clock.ts'
-import { parseLlmList } from '../../../common/model-json.ts'
-import { distinctValues } from '../../../common/values.ts'
-import { newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
+import { DAY_MS } from '../../common/clock.ts'
+import { parseLlmList } from '../../common/model-json.ts'
+import { distinctValues } from '../../common/values.ts'
+import { newestFirst, type VaultMeetingSummary } from './meeting-summaries.ts'
 
 const MEETING_INDEX_LIMIT = 200
 const DAY_PAIR = /\b(\d{1,2})[-/.](\d{1,2})\b/g

@@ -1,5 +1,5 @@
-import type { LookupCost } from '../../../common/memory/lookup.ts'
-import type { LlmUsage } from '../../ai/llm-usage.ts'
+import type { LookupCost } from '../../../../common/memory/lookup.ts'
+import type { LlmUsage } from '../../../ai/llm-usage.ts'
 
 export const NO_COST: Readonly<LookupCost> = { calls: 0, inputTokens: 0, outputTokens: 0, usd: 0 }
 
