@@ -6,7 +6,6 @@ import { timeoutSignal } from '../basics/timeout-signal.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { mainText } from '../texts/main-text.ts'
-import type { AuthService } from './auth-service.ts'
 import type { Device, DeviceContext } from './device.ts'
 import { askHosted } from './hosted-service.ts'
 import { relayedRefusal } from './speech-refusal.ts'
@@ -33,6 +32,11 @@ export class SignInEndedError extends Error {
   }
 }
 
+interface SignIn {
+  isConfigured: () => boolean
+  liveAccessToken: () => Promise<string | null>
+}
+
 export interface BackendRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** Text and bytes are sent as they are, and need their own "Content-Type"; anything else becomes JSON. */
@@ -51,14 +55,14 @@ export interface BackendRequest {
 
 /** The backend's account routes, and the way of every request to the backend's web site. */
 export class BackendApi {
-  readonly #auth: AuthService
+  readonly #auth: SignIn
   readonly #device: Device
   readonly #hosts: ServiceHosts
   readonly #endpoints: ServiceEndpoints
   readonly #fetch: typeof fetch
 
   constructor(
-    auth: AuthService,
+    auth: SignIn,
     device: Device,
     hosts: ServiceHosts,
     endpoints: ServiceEndpoints,
