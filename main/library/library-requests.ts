@@ -13,7 +13,7 @@ import { mainText } from '../texts/main-text.ts'
 import { findAudioFile, isMediaFileName } from './meeting-folder.ts'
 import type { MeetingTrash } from './meeting-trash.ts'
 import type { RecordingService, SaveOptions } from './recording-service.ts'
-import type { RecordingTemp } from './recording-temp.ts'
+import type { RecordingTemp } from './recording/recording-temp.ts'
 import { distinctSpeakerCount, dominantSpeakerShare, replacementGuard } from './replacement-guard.ts'
 
 /**
@@ -168,17 +168,17 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       return findAudioFile(folder)
     },
     beginPartialTranscript: async (meetingId, startedAt, inPerson) => {
-      await recordings.beginPartialTranscript(meetingId, startedAt, inPerson)
+      await recordings.unfinished.beginPartialTranscript(meetingId, startedAt, inPerson)
       liveRelay.start({ meetingId, source: 'desktop', startedAt })
     },
     appendPartialUtterance: (meetingId, line) => {
-      void recordings.appendPartialUtterance(meetingId, line)
+      void recordings.unfinished.appendPartialUtterance(meetingId, line)
       liveRelay.pushUtterance(meetingId, line)
     },
-    keepPartialSpeakers: (meetingId, speakers) => void recordings.keepPartialSpeakers(meetingId, speakers),
-    writeLiveInterim: (meetingId, line) => recordings.writeLiveInterim(meetingId, line),
+    keepPartialSpeakers: (meetingId, speakers) => void recordings.unfinished.keepPartialSpeakers(meetingId, speakers),
+    writeLiveInterim: (meetingId, line) => recordings.unfinished.writeLiveInterim(meetingId, line),
     discardPartialTranscript: async meetingId => {
-      await recordings.discardPartialTranscript(meetingId)
+      await recordings.unfinished.discardPartialTranscript(meetingId)
       liveRelay.stop(meetingId)
     },
   })

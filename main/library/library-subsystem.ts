@@ -2,7 +2,7 @@ import { captureAccess } from '../../platform/capture-access.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
-import { ActiveRecording } from './active-recording.ts'
+import { ActiveRecording } from './recording/active-recording.ts'
 import {
   type LibraryServices,
   registerAudioChunkHandlers,
@@ -11,7 +11,7 @@ import {
 } from './library-requests.ts'
 import { MeetingTrash } from './meeting-trash.ts'
 import { RecordingService } from './recording-service.ts'
-import { RecordingTemp } from './recording-temp.ts'
+import { RecordingTemp } from './recording/recording-temp.ts'
 
 /** Created ahead of the subsystem, because the services that its requests call are built on these. */
 export function createLibrary(
@@ -45,7 +45,7 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
 }
 
 export async function recoverMeetings(recordings: RecordingService, sendToMainWindow: Push): Promise<void> {
-  await recordings.recoverOrphanedPartials()
+  await recordings.unfinished.recoverOrphanedPartials()
   // the page may have read the list before
   sendToMainWindow('sync:updated', { ids: [] })
 }

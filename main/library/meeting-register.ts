@@ -80,6 +80,12 @@ export class MeetingRegister {
     return { ...row, folder_path }
   }
 
+  /** Null unless the meeting is in that account's list and has its transcript. */
+  async savedFolder(meetingId: string, userId: UserId): Promise<string | null> {
+    const folder = (await this.find(meetingId, userId))?.folder_path
+    return folder && (await exists(join(folder, 'transcript.json'))) ? folder : null
+  }
+
   /**
    * Replaces files of a meeting and fields of its row: all that `plan` names, or nothing when that fails. False
    * when the meeting isn't in the list. `otherwise` is done instead when it has no folder.

@@ -84,7 +84,7 @@ describe('a saved meeting', () => {
   test('never shares a folder with one of the same minute, and keeps its own when saved again', async () => {
     const folders = await Promise.all(['m1', 'm2', 'm3'].map(id => save(id, { title: id })))
     expect(new Set(folders).size).toBe(3)
-    await library.recordings.updateMetadata('m2', data => ({ ...data, content_key: 'key' }))
+    await library.recordings.cloud.setContentKey('m2', 'key')
     expect(await save('m2', { title: '再び '.repeat(500), date: '2026-03-01T09:31:00.000Z' })).toBe(
       folders[1],
     )
@@ -103,13 +103,13 @@ describe('a saved meeting', () => {
 
   test('belongs to the account that recorded it', async () => {
     const { recordings } = library
-    await recordings.beginPartialTranscript('m1', START)
+    await recordings.unfinished.beginPartialTranscript('m1', START)
     recordings.setLibraryUser('bert')
     await save('m1')
     expect(await listed()).toEqual([])
     recordings.setLibraryUser('anna')
     expect(await listed()).toEqual(['m1'])
-    await recordings.discardPartialTranscript('m1')
+    await recordings.unfinished.discardPartialTranscript('m1')
   })
 
   test('is listed newest first, whatever an older build left out of the list', async () => {
@@ -214,7 +214,7 @@ describe('an edit', () => {
       recordings.updateMeetingTitle('m1', 'Pier'),
       recordings.updateTranscript('m1', lines, [{ id: 1, label: 'Speaker 1' }], { rediarized: true }),
       recordings.updateSpeakerLabel('m1', 1, 'Anna', 'person:anna'),
-      recordings.updateMetadata('m1', data => ({ ...data, synced_at: START })),
+      recordings.cloud.setSyncedAt('m1', START, {}),
     ])
     const speakers = [{ id: 1, label: 'Anna', entityId: 'person:anna' }]
     const stored = { title: 'Pier', title_source: 'user', rediarized: true, synced_at: START, speakers }

@@ -1,27 +1,14 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type {
-  ChatMessage,
-  MeetingChatFile,
-  MeetingData,
-  MeetingEvent,
-  MeetingIndexEntry,
-  MeetingMetadata,
-  MeetingNotes,
-  MeetingSpeaker,
-  ShareInfo,
-  StoredLine,
-  TranscriptFile,
-  Utterance,
-} from '../../common/meeting.ts'
-import { removeLeftovers, replaceFile } from '../basics/atomic-file.ts'
+import type { ChatMessage, MeetingChatFile, MeetingData, MeetingEvent, MeetingIndexEntry, MeetingMetadata, MeetingNotes, MeetingSpeaker, ShareInfo, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import { replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
-import type { ActiveRecording } from './active-recording.ts'
+import type { ActiveRecording } from './recording/active-recording.ts'
 import { CloudCopies } from './cloud-copies.ts'
-import { changedParts, editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
+import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
   exists,
   findAudioFile,
@@ -34,10 +21,9 @@ import {
 import { checkMeetingId, generateMeetingId } from './meeting-id.ts'
 import { type Edit, MeetingRegister } from './meeting-register.ts'
 import { backfilled, isFromOlderBuild } from './older-entries.ts'
-import { PartialTranscripts } from './partial-transcripts.ts'
-import type { RecordingTemp } from './recording-temp.ts'
-import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
+import type { RecordingTemp } from './recording/recording-temp.ts'
 import { readChat, readNotes, withNewMessages } from './side-files.ts'
+import { UnfinishedMeetings } from './recording/unfinished-meetings.ts'
 import { writeMeeting } from './write-meeting.ts'
 
 interface RecordingServiceOptions {
@@ -74,20 +60,17 @@ type NewMeetingHook = (meetingId: string, ownerUserId: string | null, accessLike
  */
 export class RecordingService {
   readonly cloud: CloudCopies
+  readonly unfinished: UnfinishedMeetings
   readonly #options: RecordingServiceOptions
   readonly #register: MeetingRegister
-  readonly #partials: PartialTranscripts
   readonly #corrections = new KeyedLock()
-  #isRecovering = false
-  /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
-  readonly #meetingOwners = new Map<string, string | null>()
   #beforeNewMeeting: NewMeetingHook = async () => {}
 
   constructor(options: RecordingServiceOptions) {
     this.#options = options
     this.#register = new MeetingRegister(options.userData, () => this.getSavePath())
     this.cloud = new CloudCopies(this.#register, () => this.ensureSaveDirectory())
-    this.#partials = new PartialTranscripts(options.userData)
+    this.unfinished = new UnfinishedMeetings(options, this.#register, this)
   }
 
   setLibraryUser(userId: string | null): void {
@@ -109,8 +92,12 @@ export class RecordingService {
   }
 
   /** For whoever adds a meeting in another way than `saveMeeting`, and before one goes up that the backend lacks. */
-  announceNewMeeting(meetingId: string, accessLike: string[] = []): Promise<void> {
-    return this.#beforeNewMeeting(meetingId, this.#register.userId, accessLike)
+  announceNewMeeting(
+    meetingId: string,
+    accessLike: string[] = [],
+    ownerUserId = this.#register.userId,
+  ): Promise<void> {
+    return this.#beforeNewMeeting(meetingId, ownerUserId, accessLike)
   }
 
   getSavePath(): string {
@@ -138,9 +125,8 @@ export class RecordingService {
     const { saveDir, folderName = getMeetingFolderName(metadata.date) } = options
     const wanted = join(saveDir ?? (await this.ensureSaveDirectory()), folderName)
     return this.#register.withMeetingLock(meetingId, async () => {
-      const owner = this.#meetingOwners.get(meetingId)
-      const ownerUserId = owner === undefined ? this.#register.userId : owner
-      const isSaved = options.onlyNew && (await this.#savedFolder(meetingId, ownerUserId))
+      const ownerUserId = this.unfinished.ownerOf(meetingId)
+      const isSaved = options.onlyNew && (await this.#register.savedFolder(meetingId, ownerUserId))
       if (isSaved) return isSaved
       const saved = { ...metadata, meeting_id: meetingId, speakers: metadata.speakers ?? [] }
       const video = await this.#acceptedVideo(options.videoTempPath)
@@ -216,22 +202,6 @@ export class RecordingService {
   }
 
   // Edits
-
-  /** For everybody who keeps a field there: no two edits can lose one another. */
-  async updateMetadata(
-    meetingId: string,
-    edit: (metadata: MeetingMetadata) => MeetingMetadata,
-  ): Promise<void> {
-    await this.#register.edit(meetingId, async folder => {
-      let parts: string[] = []
-      const file = await editedMetadata(folder, before => {
-        const after = edit(structuredClone(before))
-        parts = changedParts(before, after)
-        return after
-      })
-      return { files: [file], isLocalOnly: parts.length === 0, changed: { parts } }
-    })
-  }
 
   /** This and the next ones return false, and change nothing, when the meeting is gone. */
   async updateMeetingTitle(
@@ -428,101 +398,6 @@ export class RecordingService {
       }),
       () => Promise.reject(new Error(mainText('errors.meetingNotFound'))),
     )
-  }
-
-  // While a meeting is recorded; none of these may disturb it
-
-  async beginPartialTranscript(meetingId: string, startedAt: string, inPerson = false): Promise<void> {
-    try {
-      checkMeetingId(meetingId)
-      const { userId } = this.#register
-      this.#meetingOwners.set(meetingId, userId)
-      this.#options.active.begin(meetingId)
-      await this.#partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
-      await this.#beforeNewMeeting(meetingId, userId, [])
-    } catch (error) {
-      console.warn('[Recovery] Failed to begin partial transcript:', error)
-    }
-  }
-
-  appendPartialUtterance(meetingId: string, line: Utterance): Promise<void> {
-    return this.#partials.appendPartialUtterance(meetingId, line)
-  }
-
-  keepPartialSpeakers(meetingId: string, speakers: MeetingSpeaker[]): Promise<void> {
-    return this.#partials.keepPartialSpeakers(meetingId, speakers)
-  }
-
-  writeLiveInterim(meetingId: string, line: Utterance): void {
-    this.#partials.writeLiveInterim(meetingId, line)
-  }
-
-  /** The meeting is saved, or thrown away. */
-  async discardPartialTranscript(meetingId: string): Promise<void> {
-    this.#meetingOwners.delete(meetingId)
-    await this.#partials.discardPartialTranscript(meetingId).catch(() => {})
-  }
-
-  /**
-   * Turns what a crash left of recordings into saved meetings, and ends the changes it interrupted. What can't
-   * be recovered now, because the disk is full, stays for the next pass.
-   */
-  async recoverOrphanedPartials(): Promise<void> {
-    if (this.#isRecovering) {
-      console.log('[Recovery] already running — skipping overlapping pass')
-      return
-    }
-    this.#isRecovering = true
-    try {
-      const { active, temp, userData } = this.#options
-      const ownFolders = ['', 'partial-meetings', 'partial-chats', 'partial-notes']
-      for (const folder of ownFolders) await removeLeftovers(join(userData, folder))
-      await this.#register.settleInterruptedChanges()
-      const isUnderWay = (meetingId: string) => active.isUnderWay(meetingId)
-      const orphans = new Set([...(await this.#partials.orphans(isUnderWay)), ...(await temp.meetingIds())])
-      for (const meetingId of orphans) {
-        if (isUnderWay(meetingId)) {
-          console.log(`[Recovery] skipping ${meetingId} — still actively recording`)
-          continue
-        }
-        await this.#recover(meetingId).catch(error =>
-          console.error('[Recovery] Failed to recover', meetingId, error),
-        )
-      }
-    } finally {
-      this.#isRecovering = false
-    }
-  }
-
-  async #recover(meetingId: string): Promise<void> {
-    const { temp } = this.#options
-    const unfinished = await this.#partials.unfinishedLines(meetingId)
-    const journal = await readJournal(this.#partials.partialPath(meetingId), unfinished)
-    const { ownerUserId: begunBy = null } = journal
-    const ownerUserId = begunBy ?? this.#register.userId
-    // the crash may have come between the save and the end of these files
-    const isSaved =
-      (await this.#savedFolder(meetingId, ownerUserId)) ?? (await this.#savedFolder(meetingId, begunBy))
-    if (!isSaved) {
-      const audioBytes = await temp.readTempAudioForSave(meetingId)
-      const videoTempPath = await temp.findTempVideo(meetingId)
-      if (journal.lines.length || audioBytes || videoTempPath) {
-        this.#meetingOwners.set(meetingId, ownerUserId)
-        const metadata = recoveredMetadata(meetingId, journal, audioBytes, new Date())
-        const options = { audioBytes, videoTempPath, onlyNew: true }
-        await this.saveMeeting(meetingId, metadata, journal.lines, options)
-        const found = `${journal.lines.length} utterances, audio=${!!audioBytes}, video=${!!videoTempPath}`
-        console.log(`[Recovery] Recovered meeting ${meetingId} — ${found}`)
-      }
-    }
-    await this.discardPartialTranscript(meetingId)
-    await temp.discardTemp(meetingId)
-  }
-
-  /** Null unless the meeting is in that account's list and has its transcript. */
-  async #savedFolder(meetingId: string, userId: string | null): Promise<string | null> {
-    const folder = (await this.#register.find(meetingId, userId))?.folder_path
-    return folder && (await exists(join(folder, 'transcript.json'))) ? folder : null
   }
 
   async #acceptedVideo(path: string | null | undefined): Promise<string | null> {

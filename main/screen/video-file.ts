@@ -6,10 +6,10 @@ import {
   webmLengthMs,
   webmStartWithDuration,
 } from '../../common/webm-duration.ts'
-import type { ActiveRecording } from '../library/active-recording.ts'
-import { GrowingFile } from '../library/growing-file.ts'
+import type { ActiveRecording } from '../library/recording/active-recording.ts'
+import { GrowingFile } from '../library/recording/growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from '../library/meeting-id.ts'
-import type { RecordingTemp } from '../library/recording-temp.ts'
+import type { RecordingTemp } from '../library/recording/recording-temp.ts'
 
 const HEADER_BYTES = 1000
 /** Holds the last cluster, which is at most half a minute long. */

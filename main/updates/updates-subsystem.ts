@@ -4,7 +4,7 @@ import { startUpdateWatchdog } from '../../platform/updates/watchdog.ts'
 import { root, version } from '../basics/build.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
-import type { ActiveRecording } from '../library/active-recording.ts'
+import type { ActiveRecording } from '../library/recording/active-recording.ts'
 import { AppUpdater } from './app-updater.ts'
 
 /** On top of the second after which deferred work starts. */

@@ -22,14 +22,14 @@ const metadata = (id: string, fields: Partial<MeetingMetadata> = {}): MeetingMet
 
 const ways: Record<string, (library: Library) => Promise<unknown>> = {
   recorded: async ({ recordings }) => {
-    await recordings.beginPartialTranscript(NEW, '2030-01-02T03:04:05.000Z')
+    await recordings.unfinished.beginPartialTranscript(NEW, '2030-01-02T03:04:05.000Z')
     await recordings.saveMeeting(NEW, metadata(NEW), [line])
   },
   recovered: async ({ recordings, active }) => {
-    await recordings.beginPartialTranscript(NEW, '2030-01-02T03:04:05.000Z')
-    await recordings.appendPartialUtterance(NEW, line)
+    await recordings.unfinished.beginPartialTranscript(NEW, '2030-01-02T03:04:05.000Z')
+    await recordings.unfinished.appendPartialUtterance(NEW, line)
     active.clearActiveRecordingId()
-    await recordings.recoverOrphanedPartials()
+    await recordings.unfinished.recoverOrphanedPartials()
   },
   imported: async ({ recordings, userData }) => {
     const filePath = join(userData, 'budget.mp3')

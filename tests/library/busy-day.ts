@@ -66,16 +66,16 @@ async function record(): Promise<void> {
   const id = recordings.generateMeetingId()
   // all of them begin in one minute and want one folder name
   const date = '2026-03-01T09:30:00.000Z'
-  await recordings.beginPartialTranscript(id, date)
+  await recordings.unfinished.beginPartialTranscript(id, date)
   await temp.startTemp(id)
   const lines: Utterance[] = []
   const slices = 2 + random(12)
   for (let n = 0; n < slices; n++) {
     await temp.writeChunk(slice(n))
     report(n === 0 ? { step: 'recording', id } : { step: 'slice', id, n })
-    recordings.writeLiveInterim(id, line(n, 'still speaking'))
+    recordings.unfinished.writeLiveInterim(id, line(n, 'still speaking'))
     lines.push(line(n))
-    await recordings.appendPartialUtterance(id, line(n))
+    await recordings.unfinished.appendPartialUtterance(id, line(n))
     report({ step: 'line', id, n })
     await wait(random(4))
   }
@@ -91,7 +91,7 @@ async function record(): Promise<void> {
   }
   await recordings.saveMeeting(id, metadata, lines, { audioBytes: await temp.readTempAudioForSave(id) })
   report({ step: 'saved', id })
-  await recordings.discardPartialTranscript(id)
+  await recordings.unfinished.discardPartialTranscript(id)
   await temp.discardTemp(id)
 }
 
@@ -143,7 +143,7 @@ async function editAll(edits: Edit[]): Promise<void> {
 }
 
 console.log = console.warn = () => {}
-await recordings.recoverOrphanedPartials()
+await recordings.unfinished.recoverOrphanedPartials()
 await trash.list()
 report({ step: 'ready' })
 await Promise.all([recordAll(), editAll(corrections), editAll(others)])

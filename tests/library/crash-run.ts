@@ -32,7 +32,7 @@ export async function crashRun(profile: string, kills: number): Promise<string[]
   for (let kill = 1; kill <= kills; kill++) {
     for (const step of await runAndKill(profile)) take(step, meetings)
     const library = openLibrary(profile)
-    await library.recordings.recoverOrphanedPartials()
+    await library.recordings.unfinished.recoverOrphanedPartials()
     await library.trash.list()
     for (const problem of await inspect(library, meetings)) problems.push(`kill ${kill}: ${problem}`)
     if (problems.length) break

@@ -53,12 +53,12 @@ test.runIf(canLimit)('a full disk costs nothing that was there, nor what is bein
   const { recordings, temp } = library
   for (const id of ['m1', 'm3', 'm4', 'm5']) await save(id, 20)
   const before = await everything()
-  await recordings.beginPartialTranscript('m2', START)
+  await recordings.unfinished.beginPartialTranscript('m2', START)
   await temp.startTemp('m2')
   try {
     limitFiles(5000)
     for (const n of [1, 2, 3]) await temp.writeChunk(Buffer.alloc(2000, n))
-    for (const line of lines(3)) await recordings.appendPartialUtterance('m2', line)
+    for (const line of lines(3)) await recordings.unfinished.appendPartialUtterance('m2', line)
     await temp.finalize()
     await expect(save('m2', 200)).rejects.toThrow('EFBIG')
     await expect(recordings.updateTranscript('m1', lines(200), [])).rejects.toThrow('EFBIG')
@@ -78,7 +78,7 @@ test.runIf(canLimit)('a full disk costs nothing that was there, nor what is bein
   expect(Object.keys(after).filter(path => !(path in before))).toHaveLength(2)
 
   library.active.clearActiveRecordingId()
-  await recordings.recoverOrphanedPartials()
+  await recordings.unfinished.recoverOrphanedPartials()
   const recovered = await recordings.getMeetingData('m2')
   expect(recovered?.utterances).toHaveLength(3)
   // the third slice didn't fit, and left no half of itself

@@ -38,7 +38,7 @@ const unreliableFetch: typeof fetch = async (url, init) => {
 
 const device = openDevice(folder, Number(port), { fetch: unreliableFetch })
 const { recordings, trash, db, vault, memory, sync } = device
-await recordings.recoverOrphanedPartials()
+await recordings.unfinished.recoverOrphanedPartials()
 await trash.list()
 
 const pick = <T>(list: T[]): T | undefined => list[Math.floor(random() * list.length)]

@@ -45,7 +45,7 @@ test('a meeting arrives with its recording and its later edits, and then nothing
   expect(await a.recordings.loadChat('m1')).toHaveLength(1)
   expect(a.events).toContainEqual(['sync:updated', { ids: ['m1'] }])
 
-  await a.recordings.updateMetadata('m1', metadata => ({ ...metadata, rediarize_attempts: 1 }))
+  await a.recordings.cloud.setGhostCheckedAt('m1', new Date().toISOString())
   router.requests.length = 0
   await a.syncMeetings()
   await b.syncMeetings()

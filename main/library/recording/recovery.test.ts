@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Utterance } from '../../common/meeting.ts'
-import { type Library, openLibrary } from '../../tests/support/library.ts'
+import type { Utterance } from '../../../common/meeting.ts'
+import { type Library, openLibrary } from '../../../tests/support/library.ts'
 
 let profile: string
 let library: Library
@@ -22,8 +22,8 @@ function line(id: string, start: number, text: string, speaker_id = 0): Utteranc
 }
 
 async function record(id: string, lines: Utterance[], audioBytes = 0): Promise<void> {
-  await library.recordings.beginPartialTranscript(id, START)
-  for (const each of lines) await library.recordings.appendPartialUtterance(id, each)
+  await library.recordings.unfinished.beginPartialTranscript(id, START)
+  for (const each of lines) await library.recordings.unfinished.appendPartialUtterance(id, each)
   if (audioBytes === 0) return
   await library.temp.startTemp(id)
   await library.temp.writeChunk(Buffer.alloc(audioBytes, 1))
@@ -33,12 +33,12 @@ async function record(id: string, lines: Utterance[], audioBytes = 0): Promise<v
 async function restart(userId = 'anna'): Promise<Library['recordings']> {
   await cp(profile, `${profile}-crashed`, { recursive: true })
   // the old process is really this one, and has files open
-  await library.recordings.discardPartialTranscript('m1')
+  await library.recordings.unfinished.discardPartialTranscript('m1')
   await library.temp.discardTemp('m1')
   await rm(profile, { recursive: true })
   await rename(`${profile}-crashed`, profile)
   library = openLibrary(profile, userId)
-  await library.recordings.recoverOrphanedPartials()
+  await library.recordings.unfinished.recoverOrphanedPartials()
   return library.recordings
 }
 
@@ -56,8 +56,8 @@ test('a journal gives each line once, in the order of the talk, and survives dam
     { ...line('a', 0, 'One two three four five six seven'), translation: '一' },
   ])
   const voices = [0, 1, 2].map(id => ({ id, label: `Speaker ${id + 1}` }))
-  await library.recordings.keepPartialSpeakers('m1', voices)
-  await library.recordings.keepPartialSpeakers('m1', voices.with(2, { id: 2, label: 'Bob' }))
+  await library.recordings.unfinished.keepPartialSpeakers('m1', voices)
+  await library.recordings.unfinished.keepPartialSpeakers('m1', voices.with(2, { id: 2, label: 'Bob' }))
   const journal = join(library.userData, 'partial-meetings', 'm1.jsonl')
   await appendFile(journal, 'not JSON\n\n"text"\n{"type":"utterance","id":"d","te')
   const recordings = await restart()
@@ -78,9 +78,9 @@ test('a journal gives each line once, in the order of the talk, and survives dam
 })
 
 test('whoever spoke first in one room is not taken for the user', async () => {
-  await library.recordings.beginPartialTranscript('m1', START, true)
+  await library.recordings.unfinished.beginPartialTranscript('m1', START, true)
   for (const each of [line('a', 0, 'Hello'), line('b', 1, 'Hi', 1)])
-    await library.recordings.appendPartialUtterance('m1', each)
+    await library.recordings.unfinished.appendPartialUtterance('m1', each)
   const recordings = await restart()
   expect((await recordings.getMeetingData('m1'))?.metadata).toMatchObject({
     in_person: true,
@@ -90,8 +90,8 @@ test('whoever spoke first in one room is not taken for the user', async () => {
 
 test('what was still being said at the crash is kept, unless its line had become final', async () => {
   await record('m1', [line('a', 0, 'First.')])
-  library.recordings.writeLiveInterim('m1', line('b', 5, 'and then we', 1))
-  library.recordings.writeLiveInterim('m1', line('c', 3, 'Secon'))
+  library.recordings.unfinished.writeLiveInterim('m1', line('b', 5, 'and then we', 1))
+  library.recordings.unfinished.writeLiveInterim('m1', line('c', 3, 'Secon'))
   await vi.waitFor(async () => expect(await leftovers()).toContain('m1.live.json'))
   const journal = join(library.userData, 'partial-meetings', 'm1.jsonl')
   await appendFile(journal, `${JSON.stringify({ type: 'utterance', ...line('c', 3, 'Second.') })}\n`)
@@ -132,13 +132,13 @@ test('a recording goes to who made it, and stays alone while it runs', async () 
 
   // begun, but its sound doesn't run yet
   await record('m2', [line('a', 0, 'Hello')])
-  await Promise.all([recordings.recoverOrphanedPartials(), recordings.recoverOrphanedPartials()])
+  await Promise.all([recordings.unfinished.recoverOrphanedPartials(), recordings.unfinished.recoverOrphanedPartials()])
   expect(await recordings.getMeetingsList()).toHaveLength(1)
   // its page is gone, while the sound still comes in
   await library.temp.startTemp('m2')
   for (let n = 0; n < 50; n++) void library.temp.writeChunk(Buffer.alloc(1000, n))
   library.active.clearActiveRecordingId()
-  await recordings.recoverOrphanedPartials()
+  await recordings.unfinished.recoverOrphanedPartials()
   const path = (await recordings.getMeetingData('m2'))?.audio_path
   expect(await readFile(path!)).toHaveLength(50_000)
 })
@@ -147,18 +147,18 @@ test('the words that may still change are kept for each speaker until they are f
   const { recordings } = library
   await record('m1', [])
   const file = join(library.userData, 'partial-meetings', 'm1.live.json')
-  recordings.writeLiveInterim('m1', line('b', 5, 'well', 1))
-  recordings.writeLiveInterim('m1', line('a', 4, 'good mor', 0))
+  recordings.unfinished.writeLiveInterim('m1', line('b', 5, 'well', 1))
+  recordings.unfinished.writeLiveInterim('m1', line('a', 4, 'good mor', 0))
   await vi.waitFor(async () => {
     const { interims } = JSON.parse(await readFile(file, 'utf8'))
     expect(interims.map(({ text }: Utterance) => text)).toEqual(['good mor', 'well'])
   })
-  await recordings.appendPartialUtterance('m1', line('a', 4, 'Good morning', 0))
+  await recordings.unfinished.appendPartialUtterance('m1', line('a', 4, 'Good morning', 0))
   await vi.waitFor(async () => expect(JSON.parse(await readFile(file, 'utf8')).interims).toHaveLength(1))
-  await recordings.appendPartialUtterance('m1', { ...line('b', 5, '', 2), end: 5 })
+  await recordings.unfinished.appendPartialUtterance('m1', { ...line('b', 5, '', 2), end: 5 })
   await vi.waitFor(async () => expect(JSON.parse(await readFile(file, 'utf8')).interims).toEqual([]))
-  recordings.writeLiveInterim('m1', line('c', 6, 'so', 0))
-  await recordings.discardPartialTranscript('m1')
+  recordings.unfinished.writeLiveInterim('m1', line('c', 6, 'so', 0))
+  await recordings.unfinished.discardPartialTranscript('m1')
   await wait(200)
   expect(await leftovers()).toEqual([])
 })

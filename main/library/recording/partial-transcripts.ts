@@ -1,10 +1,10 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
-import { isRecord, parseJson } from '../../common/values.ts'
-import { replaceFile } from '../basics/atomic-file.ts'
+import type { MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { replaceFile } from '../../basics/atomic-file.ts'
 import { GrowingFile } from './growing-file.ts'
-import { checkMeetingId, isValidMeetingId } from './meeting-id.ts'
+import { checkMeetingId, isValidMeetingId } from '../meeting-id.ts'
 
 const LIVE_INTERIM_FLUSH_MS = 150
 

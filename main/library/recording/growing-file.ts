@@ -1,6 +1,6 @@
 import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { writeWhole } from '../basics/atomic-file.ts'
+import { writeWhole } from '../../basics/atomic-file.ts'
 
 /** What was written reaches the disk itself at least this often, so that a power cut costs no more. */
 const FLUSH_MS = 5000

@@ -1,9 +1,9 @@
 import { open } from 'node:fs/promises'
-import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
-import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
-import { isRecord, parseJson } from '../../common/values.ts'
-import { webmLengthMs } from '../../common/webm-duration.ts'
-import { mainText } from '../texts/main-text.ts'
+import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../../common/meeting.ts'
+import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { webmLengthMs } from '../../../common/webm-duration.ts'
+import { mainText } from '../../texts/main-text.ts'
 import type { JournalFacts } from './partial-transcripts.ts'
 
 interface Journal extends Partial<JournalFacts> {

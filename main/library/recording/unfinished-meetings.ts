@@ -1,0 +1,131 @@
+import { join } from 'node:path'
+import type { MeetingSpeaker, Utterance } from '../../../common/meeting.ts'
+import { removeLeftovers } from '../../basics/atomic-file.ts'
+import type { ActiveRecording } from './active-recording.ts'
+import { checkMeetingId } from '../meeting-id.ts'
+import type { MeetingRegister } from '../meeting-register.ts'
+import { PartialTranscripts } from './partial-transcripts.ts'
+import type { RecordingService } from '../recording-service.ts'
+import type { RecordingTemp } from './recording-temp.ts'
+import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
+
+interface Recorder {
+  userData: string
+  active: ActiveRecording
+  temp: RecordingTemp
+}
+
+/** Meetings from their first second until they are saved, also by the recovery after a crash. */
+export class UnfinishedMeetings {
+  readonly #recorder: Recorder
+  readonly #register: MeetingRegister
+  readonly #library: Pick<RecordingService, 'saveMeeting' | 'announceNewMeeting'>
+  readonly #partials: PartialTranscripts
+  /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
+  readonly #owners = new Map<string, string | null>()
+  #isRecovering = false
+
+  constructor(
+    recorder: Recorder,
+    register: MeetingRegister,
+    library: Pick<RecordingService, 'saveMeeting' | 'announceNewMeeting'>,
+  ) {
+    this.#recorder = recorder
+    this.#register = register
+    this.#library = library
+    this.#partials = new PartialTranscripts(recorder.userData)
+  }
+
+  ownerOf(meetingId: string): string | null {
+    const owner = this.#owners.get(meetingId)
+    return owner === undefined ? this.#register.userId : owner
+  }
+
+  /** This and the next ones never disturb the recording. */
+  async beginPartialTranscript(meetingId: string, startedAt: string, inPerson = false): Promise<void> {
+    try {
+      checkMeetingId(meetingId)
+      const { userId } = this.#register
+      this.#owners.set(meetingId, userId)
+      this.#recorder.active.begin(meetingId)
+      await this.#partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
+      await this.#library.announceNewMeeting(meetingId, [], userId)
+    } catch (error) {
+      console.warn('[Recovery] Failed to begin partial transcript:', error)
+    }
+  }
+
+  appendPartialUtterance(meetingId: string, line: Utterance): Promise<void> {
+    return this.#partials.appendPartialUtterance(meetingId, line)
+  }
+
+  keepPartialSpeakers(meetingId: string, speakers: MeetingSpeaker[]): Promise<void> {
+    return this.#partials.keepPartialSpeakers(meetingId, speakers)
+  }
+
+  writeLiveInterim(meetingId: string, line: Utterance): void {
+    this.#partials.writeLiveInterim(meetingId, line)
+  }
+
+  /** The meeting is saved, or thrown away. */
+  async discardPartialTranscript(meetingId: string): Promise<void> {
+    this.#owners.delete(meetingId)
+    await this.#partials.discardPartialTranscript(meetingId).catch(() => {})
+  }
+
+  /**
+   * Turns what a crash left of recordings into saved meetings, and ends the changes it interrupted. What can't
+   * be recovered now, because the disk is full, stays for the next pass.
+   */
+  async recoverOrphanedPartials(): Promise<void> {
+    if (this.#isRecovering) {
+      console.log('[Recovery] already running — skipping overlapping pass')
+      return
+    }
+    this.#isRecovering = true
+    try {
+      const { active, temp, userData } = this.#recorder
+      const ownFolders = ['', 'partial-meetings', 'partial-chats', 'partial-notes']
+      for (const folder of ownFolders) await removeLeftovers(join(userData, folder))
+      await this.#register.settleInterruptedChanges()
+      const isUnderWay = (meetingId: string) => active.isUnderWay(meetingId)
+      const orphans = new Set([...(await this.#partials.orphans(isUnderWay)), ...(await temp.meetingIds())])
+      for (const meetingId of orphans) {
+        if (isUnderWay(meetingId)) {
+          console.log(`[Recovery] skipping ${meetingId} — still actively recording`)
+          continue
+        }
+        await this.#recover(meetingId).catch(error =>
+          console.error('[Recovery] Failed to recover', meetingId, error),
+        )
+      }
+    } finally {
+      this.#isRecovering = false
+    }
+  }
+
+  async #recover(meetingId: string): Promise<void> {
+    const { temp } = this.#recorder
+    const unfinished = await this.#partials.unfinishedLines(meetingId)
+    const journal = await readJournal(this.#partials.partialPath(meetingId), unfinished)
+    const { ownerUserId: begunBy = null } = journal
+    const ownerUserId = begunBy ?? this.#register.userId
+    // the crash may have come between the save and the end of these files
+    const isSaved =
+      (await this.#register.savedFolder(meetingId, ownerUserId)) ?? (await this.#register.savedFolder(meetingId, begunBy))
+    if (!isSaved) {
+      const audioBytes = await temp.readTempAudioForSave(meetingId)
+      const videoTempPath = await temp.findTempVideo(meetingId)
+      if (journal.lines.length || audioBytes || videoTempPath) {
+        this.#owners.set(meetingId, ownerUserId)
+        const metadata = recoveredMetadata(meetingId, journal, audioBytes, new Date())
+        const options = { audioBytes, videoTempPath, onlyNew: true }
+        await this.#library.saveMeeting(meetingId, metadata, journal.lines, options)
+        const found = `${journal.lines.length} utterances, audio=${!!audioBytes}, video=${!!videoTempPath}`
+        console.log(`[Recovery] Recovered meeting ${meetingId} — ${found}`)
+      }
+    }
+    await this.discardPartialTranscript(meetingId)
+    await temp.discardTemp(meetingId)
+  }
+}
