@@ -1,4 +1,4 @@
-import { isRecord } from './values.ts'
+import { isRecord, fieldsOf } from './values.ts'
 
 /** A whole reply of a language model, or one event of a stream. */
 interface Completion {
@@ -17,8 +17,8 @@ function endOf(reason: string): string {
 
 export function readCompletion(reply: Record<string, unknown>): Completion {
   const choice = [reply.choices].flat()[0]
-  const { finish_reason, message, delta, error } = isRecord(choice) ? choice : {}
-  const { content } = isRecord(delta) ? delta : isRecord(message) ? message : {}
+  const { finish_reason, message, delta, error } = fieldsOf(choice)
+  const { content } = isRecord(delta) ? delta : fieldsOf(message)
   return {
     text: typeof content === 'string' ? content : '',
     finish: typeof finish_reason === 'string' && finish_reason ? endOf(finish_reason) : null,

@@ -1,4 +1,5 @@
-export const DAY_MS = 86_400_000
+export const HOUR_MS = 3_600_000
+export const DAY_MS = 24 * HOUR_MS
 
 /** A length or a moment of a recording: "05:07", and from one hour on "1:05:07". */
 export function formatElapsed(seconds: number): string {

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../common/values.ts'
+import { isRecord, fieldsOf } from '../common/values.ts'
 
 interface Preferences {
   [name: string]: unknown
@@ -52,7 +52,7 @@ function merged(given: Preferences, over: Preferences): Preferences {
   const result = { ...given }
   for (const [name, value] of Object.entries(over)) {
     const old = result[name]
-    result[name] = isRecord(value) ? merged(isRecord(old) ? old : {}, value) : value
+    result[name] = isRecord(value) ? merged(fieldsOf(old), value) : value
   }
   return result
 }

@@ -1,3 +1,5 @@
+import { toPcm16 } from '../pcm.ts'
+
 // Dictation audio is 16-bit little-endian mono PCM everywhere.
 
 export const DICTATION_SAMPLE_RATE = 16_000
@@ -22,7 +24,7 @@ export function speechSeconds(bytes: number): number {
 const clamp = (sample: number) => Math.max(-1, Math.min(1, sample))
 
 export function floatToInt16(samples: ArrayLike<number>): Int16Array {
-  return Int16Array.from(samples, sample => clamp(sample) * (sample < 0 ? 32768 : 32767))
+  return Int16Array.from(samples, toPcm16)
 }
 
 function frameRms(samples: Float32Array): number {

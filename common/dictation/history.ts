@@ -1,3 +1,4 @@
+import { DAY_MS } from '../clock.ts'
 import type { AppCategory, DictationMode, DictationOutcome } from './types.ts'
 
 export interface DictationHistoryEntry {
@@ -73,7 +74,7 @@ export function searchHistory(
 }
 
 export function retentionCutoff(now: number, days: number | null): number | null {
-  return days === null ? null : now - days * 86_400_000
+  return days === null ? null : now - days * DAY_MS
 }
 
 /** Local midnight of that day, or of one before it: by the calendar, since not every day has 24 hours. */

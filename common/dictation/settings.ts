@@ -1,4 +1,4 @@
-import { isRecord } from '../values.ts'
+import { fieldsOf } from '../values.ts'
 import { defaultBindings, type HotkeyBinding, mergeBindings } from './keys/bindings.ts'
 import {
   APP_CATEGORIES,
@@ -55,7 +55,7 @@ export function styleFor(category: AppCategory, styles?: Partial<CategoryStyles>
 
 /** Complete, valid settings out of anything: a field that is missing or wrong takes its default. */
 export function normalizeDictationSettings(value: unknown, keyLayout: KeyLayout): DictationSettings {
-  const given = isRecord(value) ? value : {}
+  const given = fieldsOf(value)
   const flag = (name: keyof DictationSettings, fallback: boolean) => {
     const stored = given[name]
     return typeof stored === 'boolean' ? stored : fallback
@@ -104,7 +104,7 @@ function normalizeHints(value: unknown): string[] {
 }
 
 function normalizeStyles(value: unknown): CategoryStyles {
-  const given = isRecord(value) ? value : {}
+  const given = fieldsOf(value)
   const styles = { ...DEFAULT_CATEGORY_STYLES }
   for (const category of APP_CATEGORIES)
     styles[category] = oneOf(WRITING_STYLES, given[category], styles[category])

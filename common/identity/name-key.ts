@@ -1,14 +1,16 @@
+import { toHiragana } from '../scripts.ts'
+
 const HONORIFIC = /(?<!\s)\s*(?:さん|さま|ちゃん|くん|氏|先生)$/
 
 /** The one form in which names are compared and ids are made: "JOSÉ さん" and "jose" are the same person.
  * Stored and synchronised, so it must not depend on the computer's locale. */
 export function normalizeNameKey(name: string): string {
-  return name
+  const letters = name
     .normalize('NFKC')
     .toLowerCase()
     .normalize('NFKD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
-    .replace(/[\u30a1-\u30f6]/g, katakana => String.fromCharCode(katakana.charCodeAt(0) - 0x60))
+  return toHiragana(letters)
     .normalize('NFC')
     .replace(/\s+/g, ' ')
     .trim()

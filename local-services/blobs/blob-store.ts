@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../common/clock.ts'
 import { randomBytes, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { rm, stat, writeFile } from 'node:fs/promises'
@@ -10,7 +11,7 @@ const SCHEMA = `
     pathname TEXT PRIMARY KEY, user_id TEXT NOT NULL, file TEXT NOT NULL, size INTEGER NOT NULL
   );
 `
-const GRANT_LIFETIME_MS = 6 * 3_600_000
+const GRANT_LIFETIME_MS = 6 * HOUR_MS
 const URL_PREFIX = '/blobs/'
 
 export interface StoredBlob {

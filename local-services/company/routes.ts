@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../common/values.ts'
+import { parseJson, fieldsOf } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import { json, type Route } from '../router.ts'
 import { answerEndpoints } from './answer-endpoints.ts'
@@ -43,7 +43,7 @@ export function companyRoutes(accounts: Accounts): Route[] {
           usesZeroAccess,
           url,
           id: params.id ?? '',
-          body: isRecord(given) ? given : {},
+          body: fieldsOf(given),
         })
         document.write(company)
         return result instanceof Response ? result : json(result ?? {})

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { isRecord, messageOf, parseJson } from '../../common/values.ts'
+import { messageOf, parseJson, fieldsOf } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { BlobStore, StoredBlob } from '../blobs/blob-store.ts'
 import { uploadGrantRoute } from '../blobs/routes.ts'
@@ -45,7 +45,7 @@ export function importRoutes(
   const answer: Route['answer'] = async request => {
     const userId = accounts.requireAccount(request).id
     const body = parseJson(await request.text())
-    const { action, blobUrl, locale, job: jobId } = isRecord(body) ? body : {}
+    const { action, blobUrl, locale, job: jobId } = fieldsOf(body)
     if (action === 'poll') {
       const job = jobs.get(String(jobId))
       return job?.userId === userId ? json(job.state) : json({ error: 'unknown_job' }, 400)

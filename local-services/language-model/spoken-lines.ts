@@ -72,7 +72,3 @@ export function isCjk(text: string): boolean {
 export function withoutEnd(sentence: string): string {
   return sentence.replace(/(?<![.。!！?？,、\s])[.。!！?？,、\s]+$/, '')
 }
-
-export function capitalised(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1)
-}

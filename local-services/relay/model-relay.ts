@@ -1,6 +1,6 @@
 import { readCompletion } from '../../common/chat-completion.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
-import { isRecord, parseJson } from '../../common/values.ts'
+import { parseJson, fieldsOf } from '../../common/values.ts'
 import { HttpError } from '../router.ts'
 import { jsonPost, providerRequest } from './provider-request.ts'
 
@@ -52,7 +52,7 @@ export class ModelRelay {
     ]
     const reply = await this.chat({ messages }, '', signal)
     const answer = parseJson(await reply.text())
-    const { text, finish, error } = readCompletion(isRecord(answer) ? answer : {})
+    const { text, finish, error } = readCompletion(fieldsOf(answer))
     if (error || !text.trim() || finish === 'length' || finish === 'content_filter')
       throw new HttpError(502, JSON.stringify({ error: 'The model gave no complete answer.' }))
     return text

@@ -1,9 +1,10 @@
+import { DAY_MS } from '../../common/clock.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { Relay } from '../relay/relay.ts'
 import { HttpError, json, type Route, type SocketRoute } from '../router.ts'
 
 /** Longer than a meeting, since a client that can't get a new key reconnects with the last one. */
-const KEY_LIFETIME_MS = 24 * 3_600_000
+const KEY_LIFETIME_MS = DAY_MS
 const PURPOSE = 'speech'
 
 /** A key for a speech socket: the real provider's with a relay, else one that opens the local sockets. */

@@ -1,4 +1,5 @@
-import { isRecord } from '../../common/values.ts'
+import { DAY_MS } from '../../common/clock.ts'
+import { isRecord, fieldsOf } from '../../common/values.ts'
 import { logError } from '../basics/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'
@@ -29,7 +30,7 @@ const USUAL_LIFETIME_S = 3600
 const FRESH_PART = 0.9
 const CLOCK_TOLERANCE_MS = 60_000
 const MIN_REFRESH_WAIT_MS = 10_000
-const MAX_REFRESH_WAIT_MS = 24 * 60 * 60_000
+const MAX_REFRESH_WAIT_MS = DAY_MS
 const REFRESH_RETRY_MS = 30_000
 
 /**
@@ -227,7 +228,7 @@ export class AuthClient {
   }
 
   #sessionFrom(answer: unknown): Session {
-    const fields = isRecord(answer) ? answer : {}
+    const fields = fieldsOf(answer)
     const { access_token, refresh_token, expires_in, user } = fields
     if (typeof access_token !== 'string' || typeof refresh_token !== 'string') throw badAnswer()
     if (!isRecord(user) || typeof user.id !== 'string' || !user.id) throw badAnswer()

@@ -1,6 +1,6 @@
 import type { SupportRequest } from '../../bridge/support.ts'
 import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
-import { isRecord } from '../../common/values.ts'
+import { isRecord, fieldsOf } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import { timeoutSignal } from '../basics/timeout-signal.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
@@ -179,7 +179,7 @@ export class BackendApi {
     }
     const response = await this.request('/api/support/ticket', { body, timeoutMs: TIMEOUT_MS })
     const answer = await jsonOf(response)
-    const reply = isRecord(answer) ? answer : {}
+    const reply = fieldsOf(answer)
     if (!response.ok || reply.ok !== true) {
       return {
         ok: false,
@@ -192,7 +192,7 @@ export class BackendApi {
 
 /** What the backend's reply to an account deletion means; only a clear "deleted" counts as done. */
 export function accountDeletionOutcome(status: number, reply: unknown): AccountDeletionOutcome {
-  const { ok, status: state, reason } = isRecord(reply) ? reply : {}
+  const { ok, status: state, reason } = fieldsOf(reply)
   if (status === 200 && ok === true && state === 'deleted') return 'deleted'
   if (status === 401) return 'expired'
   if (status === 404 || status === 405) return 'unavailable'

@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type HandoffEvent, sameAddress } from '../../common/auth.ts'
 import { AAD_HANDOFF_PREFIX } from '../../common/key-labels.ts'
-import { isRecord } from '../../common/values.ts'
+import { isRecord, isText } from '../../common/values.ts'
 import { isSameSecret } from '../../platform/same-secret.ts'
 import { logError } from '../basics/error-log.ts'
 import type { AuthClient, Session } from './auth-client.ts'
@@ -245,8 +245,4 @@ function storedHandoff(file: string): PendingHandoff | null {
   } catch {
     return null
   }
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== ''
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { sameAddress } from '../../common/auth.ts'
-import { parseJson } from '../../common/values.ts'
+import { parseJson, listOf } from '../../common/values.ts'
 import { writePrivateFile } from './private-file.ts'
 
 /** The addresses, as hashes, for which the backend is known to have the derived password and must never get the typed one. */
@@ -28,7 +28,7 @@ export class DerivedSignIns {
   #read(): unknown[] {
     try {
       const stored = parseJson(readFileSync(this.#file, 'utf8'))
-      return Array.isArray(stored) ? stored : []
+      return listOf(stored)
     } catch {
       return []
     }

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../common/values.ts'
+import { isRecord, parseJson, fieldsOf } from '../../common/values.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'
 
@@ -59,7 +59,7 @@ export function badAnswer(status = 0): BackendError {
 }
 
 export function refusal(status: number, answer: unknown): BackendError {
-  const fields = isRecord(answer) ? answer : {}
+  const fields = fieldsOf(answer)
   const text = (...names: string[]) =>
     names
       .map(name => fields[name])

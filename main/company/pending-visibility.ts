@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isCategoryId } from '../../common/company/ids.ts'
 import { count, list, text } from '../../common/company/readers.ts'
 import { normalizeVisibilityChoice, type VisibilityChoice } from '../../common/company/visibility.ts'
-import { isRecord, parseJson } from '../../common/values.ts'
+import { isRecord, parseJson, fieldsOf } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { logError } from '../basics/error-log.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
@@ -87,7 +87,7 @@ export class PendingVisibilityFile {
 function parseEntries(json: string): Map<string, PendingVisibilityEntry> {
   const stored = parseJson(json)
   const entries = new Map<string, PendingVisibilityEntry>()
-  for (const [meetingId, entry] of Object.entries(isRecord(stored) ? stored : {})) {
+  for (const [meetingId, entry] of Object.entries(fieldsOf(stored))) {
     if (!isRecord(entry)) continue
     const choice = normalizeVisibilityChoice(entry.choice)
     if (!choice) continue

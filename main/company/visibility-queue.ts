@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../common/clock.ts'
 import { findCategory } from '../../common/company/categories.ts'
 import { type CompanyFailure, type CompanyResult, failed, succeeded } from '../../common/company/errors.ts'
 import type { MemberMe } from '../../common/company/identity.ts'
@@ -22,7 +23,7 @@ import type { PendingVisibilityEntry, PendingVisibilityFile } from './pending-vi
 import { done } from './transport.ts'
 
 /** For a meeting that isn't in the library: longer than the trash keeps one, and than a crashed recording waits. */
-const KEEP_UNKNOWN_MS = 60 * 86_400_000
+const KEEP_UNKNOWN_MS = 60 * DAY_MS
 const RETRY_AFTER_MS = 30_000
 
 type Code = CompanyFailure['error']

@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../common/clock.ts'
 import { join } from 'node:path'
 import type { DictationHelperEvent, HelperPermissions } from '../../common/dictation/helper-protocol.ts'
 import type { DictationHistoryEntry } from '../../common/dictation/history.ts'
@@ -26,7 +27,7 @@ import { AutoLearner } from './lexicon/auto-learner.ts'
 import { linkMemory } from './memory-link.ts'
 import { PillWindow } from './pill-window.ts'
 
-const PURGE_EVERY_MS = 3_600_000
+const PURGE_EVERY_MS = HOUR_MS
 const MODEL_POLL_MS = 600_000
 
 /** Owns dictation's pieces and keeps them in step with the settings and the account. */

@@ -1,7 +1,7 @@
 import { asBytes } from '../../bridge/contract.ts'
 import { isSyncVaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
-import { isRecord } from '../../common/values.ts'
+import { isRecord, listOf } from '../../common/values.ts'
 import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
 import { type Handle, textOf } from '../basics/requests.ts'
@@ -53,7 +53,7 @@ export function registerVaultHandlers(handle: Handle, services: VaultServices): 
     createFromText: text => projected(createFromText(context, textOf(text))),
     smartNote: (entity, note) => projected(smartNote(context, textOf(entity), textOf(note))),
     cleanupScan: () => cleanupScan(context),
-    cleanupApply: ids => projected(cleanupApply(context, Array.isArray(ids) ? ids : [])),
+    cleanupApply: ids => projected(cleanupApply(context, listOf(ids))),
     undoLast: async () => {
       const store = await vault.undoLast()
       return store && vault.project(store)

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { ImportProgress, ImportTranscript } from '../../bridge/import.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
-import { isRecord, parseJson } from '../../common/values.ts'
+import { isRecord, parseJson, fieldsOf, listOf } from '../../common/values.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import { relayedRefusal } from '../accounts/speech-refusal.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
@@ -96,11 +96,11 @@ async function postImportRequest(backend: ImportBackend['backend'], body: object
   })
   const text = await response.text().catch(() => '')
   const reply = parseJson(text)
-  return { ok: response.ok, status: response.status, text, reply: isRecord(reply) ? reply : {} }
+  return { ok: response.ok, status: response.status, text, reply: fieldsOf(reply) }
 }
 
 export function importTranscriptOf(lines: unknown): ImportTranscript {
-  const utterances = (Array.isArray(lines) ? lines : [])
+  const utterances = listOf(lines)
     .filter(isRecord)
     .map(toUtterance)
     .filter(({ text }) => text)

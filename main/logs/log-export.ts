@@ -1,7 +1,8 @@
+import { DAY_MS } from '../../common/clock.ts'
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-const KEPT_MS = 7 * 24 * 60 * 60 * 1000
+const KEPT_MS = 7 * DAY_MS
 
 /** Both logs of the last seven days as one text that a user can send to support. */
 async function collectLogs(logFolder: string, errorLogFolder: string, now = Date.now()): Promise<string> {

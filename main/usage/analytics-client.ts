@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parseJson } from '../../common/values.ts'
+import { parseJson, listOf } from '../../common/values.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { DeviceContext } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
@@ -48,7 +48,7 @@ export class AnalyticsClient {
     const marker = `${metric}:${options.once}`
     return this.#markerLock.run(file, async () => {
       const stored = parseJson(await readFile(file, 'utf8').catch(() => ''))
-      const markers = Array.isArray(stored) ? stored : []
+      const markers = listOf(stored)
       if (markers.includes(marker) || !(await this.#send(scope, metric, options))) return
       await writeFile(file, JSON.stringify([...markers, marker]))
     })

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../common/clock.ts'
 import { execFile } from 'node:child_process'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -13,7 +14,7 @@ export interface RecoveredDownloadId {
 
 const INSTALLER = /^Tavrine-\d+\.\d+\.\d+-x64-setup(?: \(\d+\))?\.exe$/i
 const DISK_IMAGE = /\/Tavrine-\d+\.\d+\.\d+-(?:arm64|x64)(?: \(\d+\))?\.dmg$/i
-const MAX_AGE_MS = 14 * 86_400_000
+const MAX_AGE_MS = 14 * DAY_MS
 const CLOCK_SKEW_MS = 60_000
 
 export function isDownloadId(value: unknown): value is string {

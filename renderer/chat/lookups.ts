@@ -1,3 +1,4 @@
+import { JAPANESE } from '../../common/scripts.ts'
 import { linkedParticipantIds, type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import type { LookupRequest, LookupUpdate } from '../../common/memory/lookup.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -63,7 +64,7 @@ function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatCont
       startSec: startSec ?? 0,
       text,
     })),
-    language: /[\u3040-\u30ff\u3400-\u9fff]/.test(asked.question) ? 'Japanese' : 'English',
+    language: JAPANESE.test(asked.question) ? 'Japanese' : 'English',
   }
 }
 

@@ -1,10 +1,10 @@
 /** Small preferences of this computer. Storage may be full or switched off, which must never break a page. */
 
-export function readStored(key: string): string | null {
+export function readStored(key: string, whenUnusable: string | null = null): string | null {
   try {
     return localStorage.getItem(key)
   } catch {
-    return null
+    return whenUnusable
   }
 }
 

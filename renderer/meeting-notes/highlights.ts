@@ -1,3 +1,4 @@
+import { capitalised } from '../../common/values.ts'
 import { formatElapsed } from '../../common/clock.ts'
 import type { NotesSection } from '../../common/meeting.ts'
 import type { ContextLine } from '../../common/meeting-chat.ts'
@@ -33,7 +34,7 @@ export function buildFallbackSections(
       bullets: [],
     }
     sections.set(from, section)
-    const highlight = capitalizeFirst(clipWithEllipsis(longestSentence(text)))
+    const highlight = capitalised(clipWithEllipsis(longestSentence(text)))
     section.bullets.push({
       id: `b-${cite}`,
       speakerId: speaker_id,
@@ -55,8 +56,4 @@ function longestSentence(text: string): string {
 
 function clipWithEllipsis(text: string): string {
   return text.length <= MAX_HIGHLIGHT_CHARS ? text : `${clipAtWord(text, MAX_HIGHLIGHT_CHARS - 1)}…`
-}
-
-function capitalizeFirst(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1)
 }

@@ -1,3 +1,5 @@
+import { toHiragana } from '../../common/scripts.ts'
+
 export const paletteKinds = ['person', 'meeting', 'action'] as const
 
 export interface PaletteItem {
@@ -27,12 +29,7 @@ const LITERAL_MATCH = 740 - KEYWORD_PENALTY
 
 /** Ignores width, case, the choice of kana and extra white space. */
 export function normalizePaletteText(text: string): string {
-  return text
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[\u30a1-\u30f6]/g, katakana => String.fromCharCode(katakana.charCodeAt(0) - 0x60))
-    .replace(/\s+/g, ' ')
-    .trim()
+  return toHiragana(text.normalize('NFKC').toLowerCase()).replace(/\s+/g, ' ').trim()
 }
 
 const textsCache = new WeakMap<PaletteItem, { label: string; keywords: string[] }>()

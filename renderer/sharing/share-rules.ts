@@ -1,10 +1,11 @@
+import { DAY_MS } from '../../common/clock.ts'
 import type { ShareInfo } from '../../common/meeting.ts'
 import type { ShareOptions } from '../../common/share.ts'
 
 /** Lifetimes in milliseconds. */
 const shareExpiryChoices = {
   never: null,
-  '1d': 86_400_000,
+  '1d': DAY_MS,
   '1w': 604_800_000,
   '1m': 2_592_000_000,
 } as const

@@ -6,33 +6,38 @@ const COMPANY_KEY = 'tavrine.tour.enterprise.v1'
 const SKIPPED_KEY = 'tavrine.tour.enterprise.skippedThisLaunch'
 const COMPANY_TOUR_MAX_SKIPS = 3
 
-function withStorage<T>(work: () => T, whenUnusable: T): T {
-  try {
-    return work()
-  } catch {
-    return whenUnusable
-  }
-}
-
 /** Without storage it would come back at every start, so it stays away. */
-export const isDictationTourDone = () => withStorage(() => localStorage.getItem(DICTATION_KEY) === '1', true)
+export const isDictationTourDone = () => readStored(DICTATION_KEY, '1') === '1'
 export const markDictationTourDone = () => writeStored(DICTATION_KEY, '1')
 
 function progressOfAll(): Record<string, unknown> {
-  const stored = withStorage(() => parseJson(localStorage.getItem(COMPANY_KEY) ?? ''), undefined)
-  return isRecord(stored) ? stored : {}
+  return fieldsOf(parseJson(readStored(COMPANY_KEY) ?? ''))
 }
 
 function companyTourProgress(userId: string): { done: boolean; skips: number } {
-  const stored = progressOfAll()[userId]
-  const { done, skips } = isRecord(stored) ? stored : {}
+  const { done, skips } = fieldsOf(progressOfAll()[userId])
   return { done: done === true, skips: Number.isInteger(skips) ? Number(skips) : 0 }
+}
+
+function wasSkippedThisLaunch(): boolean {
+  try {
+    return sessionStorage.getItem(SKIPPED_KEY) === '1'
+  } catch {
+    return false
+  }
+}
+
+function wasSkippedThisLaunch(): boolean {
+  try {
+    return sessionStorage.getItem(SKIPPED_KEY) === '1'
+  } catch {
+    return false
+  }
 }
 
 export function isCompanyTourDue(userId: string): boolean {
   const { done, skips } = companyTourProgress(userId)
-  const skippedThisLaunch = withStorage(() => sessionStorage.getItem(SKIPPED_KEY) === '1', false)
-  return !done && skips < COMPANY_TOUR_MAX_SKIPS && !skippedThisLaunch
+  return !done && skips < COMPANY_TOUR_MAX_SKIPS && !wasSkippedThisLaunch()
 }
 
 export function recordCompanyTourEnd(userId: string, how: 'done' | 'skipped'): void {

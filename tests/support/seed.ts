@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../common/clock.ts'
 import type { Page } from 'playwright-core'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
@@ -40,7 +41,7 @@ export async function saveMeeting(
     meeting_id: id,
     title,
     title_source: 'user' as const,
-    date: new Date(Date.now() - daysAgo * 86_400_000).toISOString(),
+    date: new Date(Date.now() - daysAgo * DAY_MS).toISOString(),
     duration_seconds: 1800,
     languages_detected: ['en'],
     speakers: labels.map((label, id) => ({ id, label })),

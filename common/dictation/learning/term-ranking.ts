@@ -1,5 +1,5 @@
 // Recognition takes only a few hint words; these rules choose them.
-import { isRecord } from '../../values.ts'
+import { isRecord, fieldsOf } from '../../values.ts'
 import { type Lexicon, termKey } from '../lexicon.ts'
 import { JAPANESE } from '../text/japanese.ts'
 import type { AppCategory } from '../types.ts'
@@ -36,7 +36,7 @@ export function recordTermUse(
 
 export function normalizeTermUse(value: unknown): TermUseMap {
   const isCount = (count: unknown) => typeof count === 'number' && count > 0
-  const entries = Object.entries(isRecord(value) ? value : {}).flatMap(([term, use]) => {
+  const entries = Object.entries(fieldsOf(value)).flatMap(([term, use]) => {
     if (!isRecord(use)) return []
     const apps = Object.fromEntries(
       Object.entries(isRecord(use.apps) ? use.apps : {}).filter(([, n]) => isCount(n)),

@@ -1,8 +1,9 @@
 // Recognition writes Japanese names in Japanese script, also in the middle of an English sentence.
+import { toHiragana } from '../../scripts.ts'
 import type { CleanupTerm } from '../lexicon.ts'
 import { HAN_OR_KANA, hasHan, hasLatinPhrase, JAPANESE } from './japanese.ts'
 import { COMMON_JAPANESE_WORDS, PLACE_NAMES } from './japanese-words.ts'
-import { normalizeRomaji, romanizeKana, toHiragana } from './romaji.ts'
+import { normalizeRomaji, romanizeKana } from './romaji.ts'
 import { anyOf, pattern } from './word-lists.ts'
 
 interface NameCandidate {

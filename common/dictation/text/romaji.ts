@@ -9,9 +9,8 @@ const HEPBURN =
 const SMALL_Y: Record<string, string> = { ャ: 'a', ュ: 'u', ョ: 'o' }
 const SMALL_VOWELS: Record<string, string> = { ァ: 'a', ィ: 'i', ゥ: 'u', ェ: 'e', ォ: 'o' }
 
-const shifted = (by: number) => (kana: string) => String.fromCharCode(kana.charCodeAt(0) + by)
-export const toHiragana = (text: string): string => text.replace(/[\u30A1-\u30F6]/g, shifted(-0x60))
-const toKatakana = (text: string) => text.replace(/[\u3041-\u3096]/g, shifted(0x60))
+const toKatakana = (text: string) =>
+  text.replace(/[\u3041-\u3096]/g, hiragana => String.fromCharCode(hiragana.charCodeAt(0) + 0x60))
 
 /** Modified Hepburn without long-vowel marks; undefined when a character is no kana. */
 export function romanizeKana(kana: string): string | undefined {

@@ -16,8 +16,6 @@ export const pattern =
   (source: TemplateStringsArray, ...pieces: string[]): RegExp =>
     new RegExp(String.raw(source, ...pieces), `${flags}u`)
 
-export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
-
 /** Lower case, with a straight apostrophe. */
 export const wordKey = (word: string): string => word.toLowerCase().replaceAll('’', "'")
 

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import { wordsOf } from '../embeddings.ts'
 import { DEEDS, withoutEnd } from '../spoken-lines.ts'
 
@@ -127,5 +128,5 @@ function dueDate({ text, day }: Sentence): string | null {
   const date = new Date(day)
   const weekday = WEEKDAYS.findIndex(names => new RegExp(names, 'i').test(text))
   const days = weekday >= 0 ? ((weekday - date.getUTCDay() + 6) % 7) + 1 : /tomorrow|明日/i.test(text) ? 1 : 0
-  return days ? new Date(date.getTime() + days * 86_400_000).toISOString().slice(0, 10) : null
+  return days ? new Date(date.getTime() + days * DAY_MS).toISOString().slice(0, 10) : null
 }

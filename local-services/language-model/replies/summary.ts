@@ -1,13 +1,6 @@
+import { capitalised } from '../../../common/values.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import {
-  capitalised,
-  DEEDS,
-  isCjk,
-  type SpokenLine,
-  spokenLines,
-  tellingSentences,
-  withoutEnd,
-} from '../spoken-lines.ts'
+import { DEEDS, isCjk, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 
 /** The first sentences as the overview; decisions, tasks and questions by the words that usually mark them. */
 export const summary: ReplyForm = {

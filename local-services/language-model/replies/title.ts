@@ -1,5 +1,6 @@
+import { capitalised } from '../../../common/values.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import { capitalised, isCjk, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
+import { isCjk, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 
 /** The subject of the first sentence that has one. */
 export const title: ReplyForm = {

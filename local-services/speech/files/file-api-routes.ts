@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../../common/clock.ts'
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '../../../common/values.ts'
 import { HttpError, json, type Route } from '../../router.ts'
@@ -5,7 +6,7 @@ import type { Token } from '../recognition.ts'
 import type { FileTranscriber } from './transcribe-file.ts'
 
 /** What a client that crashed never deleted. */
-const KEPT_MS = 3_600_000
+const KEPT_MS = HOUR_MS
 
 interface Job {
   status: 'processing' | 'completed' | 'error'

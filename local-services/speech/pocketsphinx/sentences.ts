@@ -1,3 +1,4 @@
+import { capitalised } from '../../../common/values.ts'
 import type { Token } from '../recognition.ts'
 import type { SpokenWord } from './words.ts'
 
@@ -64,8 +65,4 @@ function endsSentence({ text, pauseMs }: VoicedWord): boolean {
 
 function hasCapital(text: string): boolean {
   return CAPITALS.has(text.replace(/'.*$/, ''))
-}
-
-function capitalised(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1)
 }

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { parseJson, fieldsOf } from '../../../common/values.ts'
 import type { BackendApi, BackendRequest } from '../backend-api.ts'
 import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
 import { KEY_BYTES } from '../sealing/key-derivation.ts'
@@ -55,14 +55,14 @@ export class KeyEscrowApi {
     if (!reply) throw new Error('signup mode unreachable')
     if (reply.status === 404) return 'unsupported'
     if (!isOk(reply)) throw new Error(`signup mode ${reply.status}`)
-    const mode = fieldsOf(reply).mode
+    const { mode } = fieldsOf(reply.answer)
     if (mode !== 'standard' && mode !== 'e2ee') throw new Error('signup mode unreadable')
     return mode
   }
 
   async withdraw(): Promise<EscrowKey> {
     const reply = await this.#ask('GET', '/api/keys/escrow')
-    if (reply && isOk(reply)) return readKey(fieldsOf(reply))
+    if (reply && isOk(reply)) return readKey(fieldsOf(reply.answer))
     // a backend without the route answers with a page
     if (reply?.status === 404 && !reply.isJson) return { error: 'no_escrow' }
     return { error: escrowErrorCode(reply) }
@@ -72,7 +72,7 @@ export class KeyEscrowApi {
     const body = { mk: base64UrlEncode(masterKey), mkFp: fingerprint, client: this.#options.clientId }
     const reply = await this.#ask('POST', '/api/keys/escrow', body)
     if (!reply || !isOk(reply)) return { error: escrowErrorCode(reply) }
-    return { ok: true, kekVersion: versionOf(fieldsOf(reply)) }
+    return { ok: true, kekVersion: versionOf(fieldsOf(reply.answer)) }
   }
 
   /** The backend deletes its copy only when the account's row holds this recovery wrap. */
@@ -84,7 +84,7 @@ export class KeyEscrowApi {
       client: this.#options.clientId,
     })
     if (!reply || !isOk(reply)) return { error: escrowErrorCode(reply) }
-    return fieldsOf(reply).replay === true ? { ok: true, replay: true } : { ok: true }
+    return fieldsOf(reply.answer).replay === true ? { ok: true, replay: true } : { ok: true }
   }
 
   /** "drop": the backend will never take these events. */
@@ -133,7 +133,7 @@ export function escrowClientId(version: string): string {
 
 function escrowErrorCode(reply: Reply | null): EscrowErrorCode {
   if (!reply) return 'escrow_unavailable'
-  const named = ESCROW_ERROR_CODES.find(code => code === fieldsOf(reply).error)
+  const named = ESCROW_ERROR_CODES.find(code => code === fieldsOf(reply.answer).error)
   if (named) return named
   const byStatus: Record<number, EscrowErrorCode> = {
     401: 'unauthorized',
@@ -158,6 +158,5 @@ function readKey(fields: Record<string, unknown>): EscrowKey {
 }
 
 const isOk = ({ status }: Reply) => status >= 200 && status < 300
-const fieldsOf = ({ answer }: Reply) => (isRecord(answer) ? answer : {})
 const versionOf = ({ kekVersion }: Record<string, unknown>) =>
   typeof kekVersion === 'number' ? kekVersion : 0

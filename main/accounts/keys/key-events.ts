@@ -1,3 +1,4 @@
+import { listOf } from '../../../common/values.ts'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { KeyMode } from '../../../bridge/e2ee.ts'
@@ -94,7 +95,7 @@ export class KeyEventQueue {
   async #read(): Promise<KeyEvent[]> {
     try {
       const events: unknown = JSON.parse(await readFile(this.#file, 'utf8'))
-      return Array.isArray(events) ? events : []
+      return listOf(events)
     } catch {
       return []
     }

@@ -1,7 +1,7 @@
 import { languageName } from '../../../common/languages.ts'
 import type { TranslationItem } from '../../../common/meeting-notes/renderings.ts'
 import { parseLlmList } from '../../../common/model-json.ts'
-import { isRecord } from '../../../common/values.ts'
+import { fieldsOf } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { AskChatModel } from '../meeting-model.ts'
 
@@ -43,7 +43,7 @@ ${JSON.stringify(items)}`,
 export function parseTranslationItems(reply: string): Map<string, string> {
   const translations = new Map<string, string>()
   for (const item of parseLlmList(reply)) {
-    const { id, text } = isRecord(item) ? item : {}
+    const { id, text } = fieldsOf(item)
     // models return an id like "0" as a number
     const key = typeof id === 'number' ? String(id) : id
     if (typeof key === 'string' && key && typeof text === 'string' && text.trim())

@@ -1,6 +1,6 @@
 import type { CleanRequest } from '../../../common/dictation/text/model-cleanup.ts'
 import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
-import { isRecord } from '../../../common/values.ts'
+import { fieldsOf } from '../../../common/values.ts'
 import { type BackendApi, type BackendRequest, SignInEndedError } from '../../accounts/backend-api.ts'
 import { isSttModelName } from '../session/stt-config.ts'
 
@@ -104,7 +104,7 @@ export class DictationApi {
   /** An answer that is no JSON fails: a captive portal's page must not count as silence. */
   async #call(path: string, body?: object, signal?: AbortSignal): Promise<Record<string, unknown>> {
     const answer = await (await this.#send(path, body, signal)).json()
-    return isRecord(answer) ? answer : {}
+    return fieldsOf(answer)
   }
 
   async #send(path: string, body?: object, signal?: AbortSignal): Promise<Response> {

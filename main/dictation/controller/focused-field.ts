@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../../common/clock.ts'
 import { appCategoryOf } from '../../../common/dictation/context/app-category.ts'
 import { surroundingTextToSend } from '../../../common/dictation/context/sensitive-text.ts'
 import { BEFORE_CARET_CHARS, type FocusedContext } from '../../../common/dictation/helper-protocol.ts'
@@ -9,7 +10,7 @@ import { isTechnical } from '../../../common/dictation/text/word-lists.ts'
 import type { AppCategory, DictationMode } from '../../../common/dictation/types.ts'
 
 const REMEMBERED_FIELDS = 32
-const OWN_PASTE_MS = 6 * 3_600_000
+const OWN_PASTE_MS = 6 * HOUR_MS
 
 export function cleanupContextFor(
   category: AppCategory,

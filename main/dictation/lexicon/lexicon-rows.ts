@@ -40,11 +40,11 @@ function encodeEntryVariants(variants: string[], reading: string[] = []): string
 }
 
 const membersOf = (encoded: string | null) => listOf(parseJson(encoded ?? ''))
-const isText = (value: unknown): value is string => typeof value === 'string'
+const isString = (value: unknown): value is string => typeof value === 'string'
 
-const parseEntryVariants = (encoded: string | null): string[] => membersOf(encoded).filter(isText)
+const parseEntryVariants = (encoded: string | null): string[] => membersOf(encoded).filter(isString)
 const parseEntryReadings = (encoded: string | null): string[] =>
-  membersOf(encoded).flatMap(member => listOf(fieldsOf(member).reading).filter(isText))
+  membersOf(encoded).flatMap(member => listOf(fieldsOf(member).reading).filter(isString))
 
 function lexiconToRows({ entries, snippets }: Lexicon): DictionaryRow[] {
   return [
@@ -101,7 +101,7 @@ const storedRows = (db: MemoryDb) =>
 export const loadStoredLexicon = (db: MemoryDb): Lexicon => rowsToLexicon(storedRows(db))
 
 /** The ids that this table has held. One that it lacks now was deleted, whatever the dictionary's file says. */
-const seenIds = (db: MemoryDb) => new Set(membersOf(getMeta(db, SEEN_IDS_KEY)).filter(isText))
+const seenIds = (db: MemoryDb) => new Set(membersOf(getMeta(db, SEEN_IDS_KEY)).filter(isString))
 
 export function rememberStoredIds(db: MemoryDb): void {
   const ids = new Set([...seenIds(db), ...db.column('SELECT id FROM dictionary_entries')])

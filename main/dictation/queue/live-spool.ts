@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { BYTES_PER_SECOND } from '../../../common/dictation/audio.ts'
 import type { DictationMode } from '../../../common/dictation/types.ts'
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { parseJson, fieldsOf } from '../../../common/values.ts'
 import { fileId, idsIn, readOrNull } from '../file-names.ts'
 
 export interface LiveSpoolMeta {
@@ -57,7 +57,7 @@ export class LiveSpool {
       .filter(id => !this.#open.has(id))
       .map(id => {
         const stored = parseJson(String(readOrNull(this.#file(id, 'json'))))
-        const { mode, at } = isRecord(stored) ? stored : {}
+        const { mode, at } = fieldsOf(stored)
         const meta: LiveSpoolMeta = {
           id,
           mode: mode === 'note' || mode === 'command' ? mode : 'dictate',

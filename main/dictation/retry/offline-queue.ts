@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../../common/clock.ts'
 import { KEEP_AUDIO_MIN_BYTES, speechSeconds } from '../../../common/dictation/audio.ts'
 import type { PillNotice } from '../../../common/dictation/pill-view.ts'
 import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
@@ -10,7 +11,7 @@ import type { LiveSpoolMeta } from '../queue/live-spool.ts'
 import type { OfflineQueueItem, OfflineQueueStore } from '../queue/offline-queue-store.ts'
 
 const RETRY_MS = 10_000
-const REFUSED_RETRY_MS = 3_600_000
+const REFUSED_RETRY_MS = HOUR_MS
 
 export interface QueuePorts extends Pick<ControllerPorts, 'api' | 'settings' | 'encodeClip'> {
   notice: (kind: PillNotice) => void

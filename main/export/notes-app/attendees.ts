@@ -1,3 +1,4 @@
+import { escapeRegExp } from '../../../common/values.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
 import { isPlaceholderSpeakerLabel } from '../../../common/speaker-labels.ts'
 
@@ -51,7 +52,7 @@ const SEPARATOR = String.raw`\s*[-–—&/,]\s*`
 const NO_NAMES = ['meeting', 'call', 'sync', 'demo', 'testing', 'test', 'me', 'team']
 
 function attendeesFromTitle(title: string, { givenName }: Owner): string[] {
-  const owner = String.raw`\b${givenName.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}\b`
+  const owner = String.raw`\b${escapeRegExp(givenName)}\b`
   const besideOwner = [
     `(${NAME})${SEPARATOR}${owner}`,
     String.raw`${owner}${SEPARATOR}(${NAME})\b`,

@@ -1,4 +1,4 @@
-import { formatClock } from '../../../common/clock.ts'
+import { formatClock, localDay } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
 import { parseJson } from '../../../common/values.ts'
 import type { AttendeeInfo } from './attendees.ts'
@@ -11,11 +11,6 @@ interface NoteLabels {
 }
 
 const two = (value: number) => String(value).padStart(2, '0')
-
-export function localDay(date: string): string {
-  const day = new Date(date)
-  return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`
-}
 
 export function durationText(seconds: number): string {
   return formatClock(seconds) || '0:00'

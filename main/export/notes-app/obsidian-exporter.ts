@@ -1,3 +1,4 @@
+import { localDay } from '../../../common/clock.ts'
 import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NeedyMeeting, ObsidianStatus, ObsidianSyncAllResult } from '../../../bridge/obsidian.ts'
@@ -13,7 +14,7 @@ import { mainText } from '../../texts/main-text.ts'
 import { titleInFileName } from '../file-names.ts'
 import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
 import { ExportRecord, NoteName } from './export-record.ts'
-import { durationText, localDay, meetingIdOf, renderObsidianNote, titleOf } from './meeting-note.ts'
+import { durationText, meetingIdOf, renderObsidianNote, titleOf } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 
 const DEFAULT_MIN_SECONDS = 180

@@ -1,4 +1,4 @@
-import { isRecord, messageOf, parseJson } from '../../../common/values.ts'
+import { messageOf, parseJson, fieldsOf } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { yieldToEventLoop } from '../db/time-slices.ts'
@@ -251,7 +251,7 @@ export class JobQueue {
 
 function readPayload(json: string): Record<string, unknown> {
   const payload = parseJson(json)
-  return isRecord(payload) ? payload : {}
+  return fieldsOf(payload)
 }
 
 function jobOf({ kind, payload_json }: JobRow): Job {

@@ -1,7 +1,6 @@
 /** The briefing's sentences, in the interface's two languages. Months arrive as labels, empty when unknown. */
+import { capitalised } from '../../../common/values.ts'
 import type { MemoryLanguage, RelationType } from '../../../common/memory/records.ts'
-
-const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 interface Period {
   from: string

@@ -1,5 +1,5 @@
 import { DEFAULT_MEMORY_SETTINGS, type MemoryServiceSettings } from '../../../common/memory/status.ts'
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { parseJson, fieldsOf } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -7,7 +7,7 @@ import { getMeta, setMeta } from '../db/meta.ts'
 
 export function loadSettings(db: MemoryDb): MemoryServiceSettings {
   const stored = parseJson(getMeta(db, 'settings') ?? '')
-  return patched(DEFAULT_MEMORY_SETTINGS, isRecord(stored) ? stored : {})
+  return patched(DEFAULT_MEMORY_SETTINGS, fieldsOf(stored))
 }
 
 export function setSettings(

@@ -1,3 +1,4 @@
+import { isText } from '../../../common/values.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { canonicalRelationType } from '../../../common/identity/relations.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
@@ -208,10 +209,6 @@ function factStatement(predicate: string, object: string): string {
 }
 
 /** Operations also come from the language model, so a field may be missing. */
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== ''
-}
-
 function entityOf({ store }: Run, name: string): string | null {
   if (!isText(name)) return null
   return normalizeNameKey(name) === 'self' ? SELF_ID : resolveEntityId(store, name)

@@ -15,7 +15,7 @@ export interface RelayLine {
 
 /** The lines that wait to be relayed: each id once, bounded, and taken in batches that the backend accepts. */
 export class LineQueue {
-  dropped = 0
+  #dropped = 0
   #lines: RelayLine[] = []
   readonly #seen = new Set<string>()
   readonly #log: (message: string) => void
@@ -39,7 +39,7 @@ export class LineQueue {
       this.#seen.delete(this.#seen.values().next().value as string)
     if (this.size >= RELAY_LIMITS.MAX_QUEUE) {
       this.#lines.shift()
-      if (this.dropped++ % 100 === 0) this.#log(`queue full, dropped ${this.dropped} lines so far`)
+      if (this.#dropped++ % 100 === 0) this.#log(`queue full, dropped ${this.#dropped} lines so far`)
     }
     this.#lines.push({ ...line, text, speakerId: clampSpeakerId(line.speakerId) })
     return true

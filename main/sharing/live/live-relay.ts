@@ -84,9 +84,6 @@ export class LiveRelay {
     if (!this.#busy) void this.#finish()
   }
 
-  getState = (): RelayPhase => this.#phase
-  queueSize = (): number => this.#queue.size
-  droppedCount = (): number => this.#queue.dropped
   isPaused = (): boolean => this.#failures >= LIMITS.PAUSED_AFTER_FAILURES
 
   #isLive(): boolean {

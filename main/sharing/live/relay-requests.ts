@@ -1,5 +1,5 @@
 import { withTimeout } from '../../../common/timers.ts'
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { parseJson, fieldsOf } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
 import { RELAY_LIMITS } from './relay-limits.ts'
 
@@ -37,7 +37,7 @@ export async function postToRelay(
       Math.max(0, Number(response.headers.get('retry-after')) || 0) * 1000,
       RELAY_LIMITS.MAX_RELAY_AGE_MS,
     )
-    return { status: response.status, body: isRecord(answer) ? answer : {}, retryAfterMs }
+    return { status: response.status, body: fieldsOf(answer), retryAfterMs }
   }
   try {
     const reply = await send()

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isRecord } from '../../../common/values.ts'
+import { isRecord, fieldsOf } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
 import { relayedRefusal } from '../../accounts/speech-refusal.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
@@ -53,7 +53,7 @@ export async function recordOf(response: Response, failure: string): Promise<Rec
       relayedRefusal(response.status, await response.text()) ?? new Error(`${failure} (${response.status})`)
     )
   const body: unknown = await response.json()
-  return isRecord(body) ? body : {}
+  return fieldsOf(body)
 }
 
 export function recordsIn(list: unknown): Record<string, unknown>[] {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { isGenericSpeakerLabel } from '../../../common/speaker-labels.ts'
 import type { RosterEntry, Transcription } from '../../../common/speakers/diarization.ts'
-import { isRecord } from '../../../common/values.ts'
+import { isRecord, fieldsOf } from '../../../common/values.ts'
 import { recordsIn } from '../batch/backend-requests.ts'
 import { earlierSpeakers } from '../lines/merge-chunk-speakers.ts'
 import { keyWithLargestTotal } from '../ranking.ts'
@@ -23,7 +23,7 @@ export function assignLaneNames(
   roster: readonly RosterEntry[],
 ): string[] {
   const laneNames = new Map<string, string>()
-  for (const [lane, entry] of Object.entries(isRecord(lanes) ? lanes : {})) {
+  for (const [lane, entry] of Object.entries(fieldsOf(lanes))) {
     if (isRecord(entry) && typeof entry.name === 'string' && entry.name) laneNames.set(lane, entry.name)
   }
   const known = () => new Set([...laneNames.values(), ...roster.map(({ name }) => name)])

@@ -1,6 +1,6 @@
 import { SAMPLE_RATE } from '../../../common/pcm.ts'
 import type { UltraDiarizeResult, UltraOptions, UltraProgress } from '../../../common/speakers/diarization.ts'
-import { isRecord, messageOf, parseJson } from '../../../common/values.ts'
+import { isRecord, messageOf, parseJson, fieldsOf } from '../../../common/values.ts'
 import { LlmReplyError } from '../../ai/llm-gateway.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { mainText } from '../../texts/main-text.ts'
@@ -118,7 +118,7 @@ async function passRequired(post: BackendPost, request: PassRequest): Promise<Pa
   const response = await post('/api/ultra-diarize/attribute', 'application/json', JSON.stringify(request))
   if (!response.ok) throw await refusedPass(response)
   const { result } = await recordOf(response, 'Attribution pass failed')
-  return isRecord(result) ? result : {}
+  return fieldsOf(result)
 }
 
 async function refusedPass(response: Response): Promise<CodedError> {

@@ -1,10 +1,11 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { type CloudMeeting, isUntitled } from '../../library/cloud-copies.ts'
 import type { ListedRow } from './meeting-table.ts'
 
 export const PUSH_DEBOUNCE_MS = 2000
 export const PUSH_ATTEMPTS = 3
-const STRANDED_WINDOW_MS = 14 * 86_400_000
+const STRANDED_WINDOW_MS = 14 * DAY_MS
 const STRANDED_MAX_PER_PASS = 20
 
 type Time = string | null | undefined

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { parseJson, fieldsOf } from '../../../common/values.ts'
 import type { LeasePort, LeaseResult } from '../../memory/context/context.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
@@ -51,7 +51,7 @@ export class ExtractionLeases implements LeasePort {
 
   #notices(): Record<string, unknown> {
     const stored = parseJson(getMeta(this.#db, 'sync_lease_done') ?? '{}')
-    return isRecord(stored) ? stored : {}
+    return fieldsOf(stored)
   }
 
   #store(notices: Record<string, unknown>): void {

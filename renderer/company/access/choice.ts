@@ -7,7 +7,7 @@ import {
   type VisibilityChoice,
   visibilityChoicesForRole,
 } from '../../../common/company/visibility.ts'
-import { writeStored } from '../../kit/page-storage.ts'
+import { writeStored, readStored } from '../../kit/page-storage.ts'
 import { askCompany } from '../company-api.ts'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
 
@@ -54,12 +54,8 @@ export async function applyAccessChoice(
 }
 
 function accessPromptCount(userId: string): number {
-  try {
-    return Number(localStorage.getItem(PROMPT_COUNT_KEY + userId)) || 0
-  } catch {
-    // it could never be counted, and would ask for ever
-    return MAX_PROMPTS
-  }
+  // without storage it could never be counted, and would ask for ever
+  return Number(readStored(PROMPT_COUNT_KEY + userId, String(MAX_PROMPTS))) || 0
 }
 
 export function recordAccessPromptConfirmed(userId: string): void {

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import { useEffect, useState } from 'react'
 import { withAltName } from '../../../common/company/deals.ts'
 import { type CompanyMeetingSummary, MAX_LISTED_MEETINGS } from '../../../common/company/meetings.ts'
@@ -20,7 +21,7 @@ const SEARCH_AFTER_MS = 300
 const emptyMeetingsFilter = { q: '', person: '', team: '', account: '', range: '', visibility: '' }
 
 const sinceForRange = (days: string) =>
-  days ? new Date(Date.now() - Number(days) * 86_400_000).toISOString() : null
+  days ? new Date(Date.now() - Number(days) * DAY_MS).toISOString() : null
 
 /** The company meetings that the member may open. It scrolls with the page around it. */
 export function CompanyMeetingsBrowser() {

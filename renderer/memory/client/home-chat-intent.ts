@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../../common/clock.ts'
 import { onAccountChange } from '../../bridge/account.ts'
 
 type HomeChatIntent = { mode: 'new' } | { mode: 'restore'; convId: string }
@@ -5,7 +6,7 @@ type HomeChatIntent = { mode: 'new' } | { mode: 'restore'; convId: string }
 /** A window event whose detail is the id of the home conversation to show. */
 export const openHomeChatEvent = 'tavrine:open-home-chat'
 
-const RESUME_WITHIN_MS = 3_600_000
+const RESUME_WITHIN_MS = HOUR_MS
 
 let intent: HomeChatIntent | null = null
 onAccountChange(() => {

@@ -1,6 +1,6 @@
 import { parseLlmJson, trimClip } from '../../../../common/model-json.ts'
 import { isValidIsoDate } from '../../../../common/notes/note-markup.ts'
-import { isRecord } from '../../../../common/values.ts'
+import { isRecord, listOf } from '../../../../common/values.ts'
 
 export type NoteSuggestionReply = NonNullable<ReturnType<typeof parseNoteSuggestionReply>>
 
@@ -8,7 +8,7 @@ export type NoteSuggestionReply = NonNullable<ReturnType<typeof parseNoteSuggest
 export function parseNoteSuggestionReply(text: string) {
   const reply = parseLlmJson(text)
   if (!reply) return null
-  const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+  const list = (value: unknown): unknown[] => listOf(value)
   const records = (value: unknown) => list(value).filter(isRecord)
   return {
     title: trimClip(reply.title, 120),

@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../../../common/clock.ts'
 import type {
   ResearchStartRequest,
   ResearchStatus,
@@ -10,7 +11,7 @@ import { deviceId } from '../../db/meta.ts'
 import { utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
 import { insertRow } from '../../rows/write-row.ts'
-import { HOUR_MS, RateLimitError } from '../tasks/rate-limit.ts'
+import { RateLimitError } from '../tasks/rate-limit.ts'
 import type { ResearchAnchor } from './prompts.ts'
 import { ResearchRun, type RunDeps } from './research-run.ts'
 import {

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../../common/clock.ts'
 import type { NameVerdict, PersonCandidate } from '../../../../common/memory/search.ts'
 import { newestFirst } from '../../db/times.ts'
 
@@ -19,7 +20,7 @@ export interface CandidateEvidence {
   voiceScore: number | null
 }
 
-const RECENT_MS = 90 * 86_400_000
+const RECENT_MS = 90 * DAY_MS
 const CLEAR_LEAD = 0.35
 
 export const roundScore = (score: number) => Math.round(score * 1000) / 1000
