@@ -6,7 +6,7 @@ import type {
   StoredLine,
   Utterance,
 } from '../common/meeting.ts'
-import type { MeetingText } from '../common/meeting-text.ts'
+import type { MeetingText } from '../common/transcript/meeting-text.ts'
 import { request, send } from './contract.ts'
 
 /** Without a recording the crash-safe copy on disk is taken; the video is a file of the same place. */

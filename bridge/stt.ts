@@ -1,6 +1,6 @@
 import type { FailureCode } from '../common/failure-codes.ts'
 import type { Utterance } from '../common/meeting.ts'
-import type { AudioBatch } from '../common/pcm.ts'
+import type { AudioBatch } from '../common/sound/pcm.ts'
 import { asBytes, type ByteSource, listener, request, send, signal } from './contract.ts'
 
 export interface TranscriptEvent {

@@ -1,6 +1,6 @@
 import { formatClock } from './clock.ts'
 import type { ChatMessage, MeetingSpeaker } from './meeting.ts'
-import { defaultSpeakerLabel } from './speaker-labels.ts'
+import { defaultSpeakerLabel } from './speakers/speaker-labels.ts'
 
 export interface ContextLine {
   speaker_id: number

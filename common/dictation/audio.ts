@@ -1,4 +1,4 @@
-import { toPcm16 } from '../pcm.ts'
+import { toPcm16 } from '../sound/pcm.ts'
 
 // Dictation audio is 16-bit little-endian mono PCM everywhere.
 

@@ -1,5 +1,5 @@
 import type { MeetingSpeaker } from '../meeting.ts'
-import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from '../speaker-labels.ts'
+import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from '../speakers/speaker-labels.ts'
 import { resolveEntityId } from './resolve-entity.ts'
 import { SELF_ID, type VaultStore } from './vault-store.ts'
 

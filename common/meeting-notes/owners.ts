@@ -1,5 +1,5 @@
 import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
-import { defaultSpeakerLabel, isOwnLabel } from '../speaker-labels.ts'
+import { defaultSpeakerLabel, isOwnLabel } from '../speakers/speaker-labels.ts'
 
 const NOBODY = ['', 'unassigned', 'nobody', 'none']
 const MAX_OWNER_CHARS = 40

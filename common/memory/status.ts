@@ -1,4 +1,4 @@
-import type { LlmTask } from '../llm-task.ts'
+import type { LlmTask } from '../language-model/llm-task.ts'
 
 export interface MemoryStatus {
   ready: boolean

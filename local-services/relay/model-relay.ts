@@ -1,4 +1,4 @@
-import { readCompletion } from '../../common/chat-completion.ts'
+import { readCompletion } from '../../common/language-model/chat-completion.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { parseJson, fieldsOf } from '../../common/values.ts'
 import { HttpError } from '../router.ts'

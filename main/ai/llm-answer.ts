@@ -1,6 +1,6 @@
-import { readCompletion } from '../../common/chat-completion.ts'
+import { readCompletion } from '../../common/language-model/chat-completion.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
-import { splitSseLines } from '../../common/sse.ts'
+import { splitSseLines } from '../../common/language-model/sse.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'

@@ -1,4 +1,4 @@
-import type { LlmTask } from '../../common/llm-task.ts'
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import { CodedError } from '../basics/requests.ts'
 import { askModel, incomplete } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'

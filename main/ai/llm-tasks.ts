@@ -1,4 +1,4 @@
-import type { LlmTask } from '../../common/llm-task.ts'
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 
 export type LlmTier = 'live' | 'background' | 'memory' | 'research' | 'embed'

@@ -1,4 +1,4 @@
-import type { LlmTask } from '../../common/llm-task.ts'
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import { isRecord } from '../../common/values.ts'
 import type { LlmTier } from './llm-tasks.ts'
 

@@ -1,6 +1,6 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
 import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
-import { withUserAsMe } from '../../common/speaker-labels.ts'
+import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'

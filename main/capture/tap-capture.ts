@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { CHUNK_MS, type OpenCapture } from './capture-program.ts'
 

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecentMeetingGist } from '../../common/company/meetings.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { withNamedOwners } from '../../common/summary-owners.ts'
+import { withNamedOwners } from '../../common/summary/summary-owners.ts'
 import { readMetadata } from '../library/meeting-folder.ts'
 import { summaryFollowUps, summaryGist } from './summary-gist.ts'
 

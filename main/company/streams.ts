@@ -5,7 +5,7 @@ import {
   recentMessages,
 } from '../../common/company/chat-events.ts'
 import { normalizeChatScope } from '../../common/company/ids.ts'
-import { splitSseLines } from '../../common/sse.ts'
+import { splitSseLines } from '../../common/language-model/sse.ts'
 import type { Push } from '../basics/push.ts'
 import { requestIdOf } from './arguments.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'

@@ -1,5 +1,5 @@
 import { DAY_MS } from '../../common/clock.ts'
-import { parseLlmList } from '../../common/model-json.ts'
+import { parseLlmList } from '../../common/language-model/model-json.ts'
 import { distinctValues } from '../../common/values.ts'
 import { newestFirst, type VaultMeetingSummary } from './meeting-summaries.ts'
 

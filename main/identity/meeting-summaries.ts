@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingData } from '../../common/meeting.ts'
-import { hasSummaryPlaceholder } from '../../common/summary-placeholder.ts'
+import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 
 export type MeetingSource = Pick<RecordingService, 'getMeetingsList' | 'getMeetingData'>

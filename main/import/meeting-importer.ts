@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { ImportInput, ImportProgress } from '../../bridge/import.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { distinctValues } from '../../common/values.ts'
 import type { SummaryGenerator } from '../ai/summary-generator.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'

@@ -1,7 +1,7 @@
 import { copyFile, realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
-import { meetingText, withStoredWords } from '../../common/meeting-text.ts'
+import { meetingText, withStoredWords } from '../../common/transcript/meeting-text.ts'
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { logError } from '../basics/error-log.ts'

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { namedParticipants } from '../../common/speaker-labels.ts'
+import { namedParticipants } from '../../common/speakers/speaker-labels.ts'
 import { readMetadata } from './meeting-folder.ts'
 import { inBatches } from './meeting-index.ts'
 

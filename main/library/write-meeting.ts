@@ -1,7 +1,7 @@
 import { chmod, copyFile, link, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
-import { SUMMARY_PLACEHOLDER } from '../../common/summary-placeholder.ts'
+import { SUMMARY_PLACEHOLDER } from '../../common/summary/summary-placeholder.ts'
 import { replaceFile, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { detectAudioFormat, detectAudioFormatFromFile, detectVideoFormatFromFile } from './media-format.ts'

@@ -1,4 +1,4 @@
-import type { LlmTask } from '../../common/llm-task.ts'
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
 import { askModel } from '../ai/llm-answer.ts'
 import { type LlmGateway, relayHeaders } from '../ai/llm-gateway.ts'

@@ -5,7 +5,7 @@ import {
   webmDurationElement,
   webmLengthMs,
   webmStartWithDuration,
-} from '../../common/webm-duration.ts'
+} from '../../common/sound/webm-duration.ts'
 import type { ActiveRecording } from '../library/recording/active-recording.ts'
 import { GrowingFile } from '../library/recording/growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from '../library/meeting-id.ts'

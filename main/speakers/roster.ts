@@ -1,5 +1,5 @@
 import type { MeetingSpeaker } from '../../common/meeting.ts'
-import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 
 type Lines = readonly { speaker_id: number }[]
 

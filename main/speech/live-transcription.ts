@@ -1,6 +1,6 @@
 import { baseLanguage } from '../../common/languages.ts'
 import type { Utterance } from '../../common/meeting.ts'
-import type { AudioBatch } from '../../common/pcm.ts'
+import type { AudioBatch } from '../../common/sound/pcm.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { LlmClient } from '../ai/llm-client.ts'
 import { inBackground } from '../basics/in-background.ts'

@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 
 /** Of one lane, 16 bits a sample. */
 export const BYTES_PER_SECOND = SAMPLE_RATE * 2

@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { PRODUCT_NAME } from '../../common/product.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import type { SttToken } from './tokens.ts'

@@ -1,5 +1,5 @@
 import type { Utterance } from '../../common/meeting.ts'
-import type { AudioBatch } from '../../common/pcm.ts'
+import type { AudioBatch } from '../../common/sound/pcm.ts'
 
 export type EngineState = 'off' | 'starting' | 'on' | 'failed'
 

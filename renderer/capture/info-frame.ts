@@ -1,5 +1,5 @@
 import { joinBytes } from '../../common/bytes.ts'
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 
 /** At 128 kbit/s and 16,000 samples a second every frame is this long, and holds 36 ms. */
 const FRAME_BYTES = 576

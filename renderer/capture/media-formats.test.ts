@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { joinBytes } from '../../common/bytes.ts'
-import { wavHeader } from '../../common/wav.ts'
+import { wavHeader } from '../../common/sound/wav.ts'
 import { fileOf, openInput, packetsOf } from './media-formats.ts'
 
 test('a telephone recording can be cut into files', async () => {

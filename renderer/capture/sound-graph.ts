@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 
 /**
  * What is heard comes together here. The microphone and the system sound each have a lane, which is metered; the

@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { analyserLevel } from './sound-graph.ts'
 

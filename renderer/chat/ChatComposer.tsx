@@ -1,6 +1,6 @@
 import { ArrowUp, Square } from 'lucide-react'
 import type { Ref } from 'react'
-import { isComposing } from '../kit/composing.ts'
+import { isComposing } from '../kit/behaviour/composing.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { ResearchNoteLine } from '../memory/display/Badges.tsx'
 import { ResearchToggle } from '../research/ResearchToggle.tsx'

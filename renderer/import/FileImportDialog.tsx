@@ -47,7 +47,7 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
       const transcript = await dataOf(bridge()?.import.transcribe(path))
       setProgress({ stage: 'saving', percent: 66 })
       // the last word may be long before the end
-      const { recordingSeconds } = await import('../capture/decode-in-pieces.ts')
+      const { recordingSeconds } = await import('../capture/sound-files/decode-in-pieces.ts')
       const seconds = Math.max(transcript.durationSec, (await recordingSeconds(localFileAddress(path))) ?? 0)
       const input = { ...transcript, filePath: path, durationSec: seconds || 1 }
       const { meetingId } = await dataOf(

@@ -1,8 +1,8 @@
 import { Popover } from 'radix-ui'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
-import { scrollIntoView } from './active-option.ts'
+import { scrollIntoView } from './behaviour/active-option.ts'
 import { classNames } from './class-names.ts'
-import { isComposing } from './composing.ts'
+import { isComposing } from './behaviour/composing.ts'
 import { inputClass } from './fields.ts'
 import styles from './floating.module.css'
 

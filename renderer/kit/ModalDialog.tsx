@@ -3,10 +3,10 @@ import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, 
 import { createPortal } from 'react-dom'
 import { Button } from './Button.tsx'
 import { classNames } from './class-names.ts'
-import { isComposing } from './composing.ts'
-import { focusableElements, wrapTab } from './focus.ts'
+import { isComposing } from './behaviour/composing.ts'
+import { focusableElements, wrapTab } from './behaviour/focus.ts'
 import styles from './ModalDialog.module.css'
-import { lockBodyScroll } from './scroll-lock.ts'
+import { lockBodyScroll } from './behaviour/scroll-lock.ts'
 
 type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
 

@@ -1,6 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { Fragment, type ReactNode, useCallback, useRef } from 'react'
-import { indexesInUse, observeListOffset, scrollParent } from './virtual-list-dom.ts'
+import { indexesInUse, observeListOffset, scrollParent } from './behaviour/virtual-list-dom.ts'
 
 interface VirtualListProps<Item> {
   items: readonly Item[]

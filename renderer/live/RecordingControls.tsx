@@ -1,6 +1,6 @@
 import { Pause, Play, Square } from 'lucide-react'
 import { formatElapsed } from '../../common/clock.ts'
-import { LevelBars } from '../capture/LevelBars.tsx'
+import { LevelBars } from '../capture/levels/LevelBars.tsx'
 import { Button, type ButtonSize } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { useMeetingSession } from '../session/meeting-session.ts'

@@ -1,7 +1,7 @@
 import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
-import { isCorrected } from '../../common/transcript-edit.ts'
+import { isCorrected } from '../../common/transcript/transcript-edit.ts'
 import { classNames } from '../kit/class-names.ts'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'

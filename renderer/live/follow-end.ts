@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef } from 'react'
-import { usePrefersReducedMotion } from '../kit/reduced-motion.ts'
+import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 
 const NEAR_END = 50

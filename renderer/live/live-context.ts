@@ -1,5 +1,5 @@
 import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.ts'
-import { isFinalLine } from '../review/line-numbers.ts'
+import { isFinalLine } from '../review/transcript/line-numbers.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
 

@@ -1,5 +1,5 @@
 import type { Utterance } from '../../common/meeting.ts'
-import { groupTranscriptParagraphs } from '../../common/transcript-paragraphs.ts'
+import { groupTranscriptParagraphs } from '../../common/transcript/transcript-paragraphs.ts'
 
 export interface Paragraph {
   key: string

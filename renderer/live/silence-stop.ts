@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { lastSpeechAt } from '../capture/speech-clock.ts'
+import { lastSpeechAt } from '../capture/levels/speech-clock.ts'
 import { showToast } from '../kit/toast.ts'
 import { stopMeeting } from '../session/meeting-session.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'

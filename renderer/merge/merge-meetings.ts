@@ -1,10 +1,10 @@
 import type { MeetingData, MeetingMetadata } from '../../common/meeting.ts'
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { accountGuard } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
-import { decodeInPieces } from '../capture/decode-in-pieces.ts'
-import { StreamingMp3Encoder } from '../capture/mp3.ts'
+import { decodeInPieces } from '../capture/sound-files/decode-in-pieces.ts'
+import { StreamingMp3Encoder } from '../capture/sound-files/mp3.ts'
 import { loadMeetingData, meetingAudioUrl } from '../review/meeting-audio.ts'
 import { buildMergedTranscript, earliestFirst, type MergePart } from './merged-transcript.ts'
 

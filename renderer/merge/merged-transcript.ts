@@ -1,6 +1,6 @@
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../common/meeting.ts'
-import { isGenericSpeakerLabel, isUserSpeaker, type OwnNames } from '../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel, isUserSpeaker, type OwnNames } from '../../common/speakers/speaker-labels.ts'
 import { distinctValues } from '../../common/values.ts'
 
 export interface MergePart {

@@ -1,6 +1,6 @@
 import { CalendarDays, ChevronRight, type LucideIcon, User, UserPlus } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { useActiveOption } from '../kit/active-option.ts'
+import { useActiveOption } from '../kit/behaviour/active-option.ts'
 import { inputClass } from '../kit/fields.ts'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { VirtualList } from '../kit/VirtualList.tsx'

@@ -1,6 +1,6 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { NotesSection } from '../../common/meeting.ts'
-import type { MeetingText } from '../../common/meeting-text.ts'
+import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'

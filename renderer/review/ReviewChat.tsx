@@ -1,10 +1,10 @@
 import { useCallback } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.ts'
-import { isSummaryFinished } from '../../common/summary-text.ts'
+import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import { isFinalLine } from './line-numbers.ts'
+import { isFinalLine } from './transcript/line-numbers.ts'
 
 interface ReviewChatProps {
   meetingId: string

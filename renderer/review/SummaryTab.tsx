@@ -1,5 +1,5 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
-import { isSummaryFinished, localizeSummaryJa, withoutTitle } from '../../common/summary-text.ts'
+import { isSummaryFinished, localizeSummaryJa, withoutTitle } from '../../common/summary/summary-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { Message } from '../kit/Message.tsx'

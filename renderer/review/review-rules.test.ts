@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StoredLine } from '../../common/meeting.ts'
-import { isSummaryFinished, localizeSummaryJa } from '../../common/summary-text.ts'
-import { lineNumbers, lineToShow } from './line-numbers.ts'
+import { isSummaryFinished, localizeSummaryJa } from '../../common/summary/summary-text.ts'
+import { lineNumbers, lineToShow } from './transcript/line-numbers.ts'
 import { isCutShort, recordingFileName } from './recordings.ts'
 
 const line = (start: number, text: string, more: Partial<StoredLine> = {}): StoredLine => ({

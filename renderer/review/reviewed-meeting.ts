@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { MeetingData } from '../../common/meeting.ts'
-import type { MeetingText } from '../../common/meeting-text.ts'
+import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { resetOnAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'

@@ -1,6 +1,6 @@
 import type { Utterance } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { currentLaneEnergyRing, laneVote, newestLaneFrameTime } from '../capture/lane-energy.ts'
+import { currentLaneEnergyRing, laneVote, newestLaneFrameTime } from '../capture/levels/lane-energy.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { failureReason } from '../texts/refusal.ts'

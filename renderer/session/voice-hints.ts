@@ -1,7 +1,7 @@
 import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
-import { decodeWhole } from '../capture/decode-in-pieces.ts'
+import { decodeWhole } from '../capture/sound-files/decode-in-pieces.ts'
 
 /** In a second or less nobody is recognised. */
 const MIN_SAMPLES = 16_000

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
-import { isComposing } from '../kit/composing.ts'
+import { isComposing } from '../kit/behaviour/composing.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './LineEditor.module.css'

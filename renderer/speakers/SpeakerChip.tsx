@@ -1,5 +1,5 @@
 import { type CSSProperties, useCallback, useState } from 'react'
-import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
+import { isPlaceholderSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { useLiveSpeaker } from './live-speaker.ts'

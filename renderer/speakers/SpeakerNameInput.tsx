@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { isGenericSpeakerLabel } from '../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { Combobox } from '../kit/Combobox.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { SpeakerResolution } from '../../common/memory/live.ts'
-import { isPlaceholderSpeakerLabel } from '../../common/speaker-labels.ts'
+import { isPlaceholderSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { speakerColor } from './speaker-color.ts'
 

@@ -2,7 +2,7 @@ import { entityById } from '../../common/identity/resolve-entity.ts'
 import { applySpeakerPlan, planSpeakerResolution } from '../../common/identity/speaker-plan.ts'
 import { SELF_ID, type VaultStore } from '../../common/identity/vault-store.ts'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
-import { defaultSpeakerLabel } from '../../common/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import type { ResolvedParticipant } from '../store/meeting-store.ts'
 
 export interface NamedSpeakers {

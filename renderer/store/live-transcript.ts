@@ -1,6 +1,6 @@
 import type { MeetingSpeaker, Utterance } from '../../common/meeting.ts'
-import { defaultSpeakerLabel, nextSpeakerLabel } from '../../common/speaker-labels.ts'
-import { assignedByHand, correctLine, type LineCorrection } from '../../common/transcript-edit.ts'
+import { defaultSpeakerLabel, nextSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
+import { assignedByHand, correctLine, type LineCorrection } from '../../common/transcript/transcript-edit.ts'
 
 /** Language code to line id to the translation and the text it was made from. */
 type Translations = ReadonlyMap<string, ReadonlyMap<string, { source: string; text: string }>>

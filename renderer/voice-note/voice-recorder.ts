@@ -1,7 +1,7 @@
-import { SAMPLE_RATE } from '../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf } from '../bridge/result.ts'
-import { decodeSound } from '../capture/decode.ts'
+import { decodeSound } from '../capture/sound-files/decode.ts'
 
 export type VoiceState = 'idle' | 'preparing' | 'recording' | 'transcribing'
 export type VoiceFailure = 'microphone' | 'empty' | 'tooShort' | 'failed'

@@ -1,4 +1,4 @@
-import { toPcm16 } from '../../common/pcm.ts'
+import { toPcm16 } from '../../common/sound/pcm.ts'
 
 /** 128 ms of sound at 16,000 samples a second. */
 const BATCH_FRAMES = 2048

@@ -11,7 +11,7 @@ import {
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { encodeWav } from '../../common/wav.ts'
+import { encodeWav } from '../../common/sound/wav.ts'
 import { encodeMp3 } from '../../main/speakers/batch/encode-mp3.ts'
 import { fakeFileDialog } from '../support/file-dialog.ts'
 import { type App, launchApp } from '../support/launch.ts'

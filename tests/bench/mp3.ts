@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Mp3Reply, Mp3Task } from '../../renderer/capture/mp3.wasm-worker.ts'
+import type { Mp3Reply, Mp3Task } from '../../renderer/capture/sound-files/mp3.wasm-worker.ts'
 import { launchApp, root } from '../support/launch.ts'
 import { type Measure, middle, milliseconds } from './measure.ts'
 

@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { cosineSimilarity } from '../../common/speaker-continuity.ts'
+import { cosineSimilarity } from '../../common/speakers/speaker-continuity.ts'
 import { ModelWorker } from '../../main/speakers/models/model-worker.ts'
 import { SpeakerModels } from '../../main/speakers/models/speaker-models.ts'
 import { rebuildSpeakers } from '../../main/speakers/reprocess/rebuild.ts'

@@ -1,6 +1,6 @@
 /** A language model whose replies the test writes, by task. */
 
-import type { LlmTask } from '../../common/llm-task.ts'
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import type { LlmRequest, LlmResult } from '../../main/ai/llm-client.ts'
 
 export type Script = Partial<Record<LlmTask, (request: LlmRequest) => string | Promise<string>>>

@@ -1,4 +1,4 @@
-import { parseLlmJson } from '../../../common/model-json.ts'
+import { parseLlmJson } from '../../../common/language-model/model-json.ts'
 import { isRecord, ownValue } from '../../../common/values.ts'
 import type { ModelRelay } from '../../relay/model-relay.ts'
 import { HttpError } from '../../router.ts'

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { open, readFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
-import { wavHeader } from '../../../common/wav.ts'
+import { wavHeader } from '../../../common/sound/wav.ts'
 import { HttpError } from '../../router.ts'
 import type { AudioFile } from './transcribe-file.ts'
 

@@ -1,7 +1,7 @@
 import { openAsBlob } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { DEFAULT_MODELS } from '../../../common/providers.ts'
-import { wavHeader } from '../../../common/wav.ts'
+import { wavHeader } from '../../../common/sound/wav.ts'
 import { jsonPost } from '../../relay/provider-request.ts'
 import type { SpeechRelay } from '../../relay/speech-relay.ts'
 import { HttpError } from '../../router.ts'

@@ -9,7 +9,7 @@ import {
 } from '../../../common/meeting-notes/language-mix.ts'
 import { applyNotesReply } from '../../../common/meeting-notes/merge.ts'
 import { NOTES_LIMITS, NOTES_MIN_CHARS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
-import { withUserAsMe } from '../../../common/speaker-labels.ts'
+import { withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { SingleFlight } from '../../basics/single-flight.ts'

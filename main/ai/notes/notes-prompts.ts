@@ -2,7 +2,7 @@ import type { NotesLine, RollingNotesRequest } from '../../../bridge/notes.ts'
 import type { MeetingSpeaker, NotesBullet, NotesSection } from '../../../common/meeting.ts'
 import { notesSpeakerName } from '../../../common/meeting-notes/owners.ts'
 import { NOTES_LIMITS } from '../../../common/meeting-notes/reply.ts'
-import { isOwnLabel } from '../../../common/speaker-labels.ts'
+import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
 
 const OVER_BUDGET_FACTOR = 1.25
 

@@ -1,7 +1,7 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
-import { parseLlmJson } from '../../../common/model-json.ts'
+import { parseLlmJson } from '../../../common/language-model/model-json.ts'
 import { distinctValues, isRecord, listOf } from '../../../common/values.ts'
 import { attributeText, outgoingLinks, ownerProfileBlock } from '../model/vault-digest.ts'
 

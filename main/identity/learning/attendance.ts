@@ -4,7 +4,7 @@ import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
-import { isNamedSpeaker, isUserSpeaker, type SoundSource } from '../../../common/speaker-labels.ts'
+import { isNamedSpeaker, isUserSpeaker, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
 import { distinctValues } from '../../../common/values.ts'
 
 /** What a meeting's metadata says about who took part. */

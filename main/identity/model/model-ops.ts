@@ -1,5 +1,5 @@
 import { normalizeVaultOp, type VaultOp } from '../../../common/identity/vault-op.ts'
-import { parseLlmList } from '../../../common/model-json.ts'
+import { parseLlmList } from '../../../common/language-model/model-json.ts'
 import { isRecord, ownValue } from '../../../common/values.ts'
 
 type Check = (value: unknown) => boolean

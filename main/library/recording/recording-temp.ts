@@ -1,6 +1,6 @@
 import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { webmLengthMs, webmStartWithDuration } from '../../../common/webm-duration.ts'
+import { webmLengthMs, webmStartWithDuration } from '../../../common/sound/webm-duration.ts'
 import { isInside } from '../../basics/inside.ts'
 import type { ActiveRecording } from './active-recording.ts'
 import { GrowingFile } from './growing-file.ts'

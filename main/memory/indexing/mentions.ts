@@ -1,6 +1,6 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { isOwnLabel } from '../../../common/speaker-labels.ts'
+import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { withoutNamesakeProjects } from '../rows/entities.ts'
 import { countWrittenName, isSearchableKey } from '../rules/name-in-text.ts'

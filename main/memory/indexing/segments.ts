@@ -1,7 +1,7 @@
 import { formatElapsed } from '../../../common/clock.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { cjkRatio } from '../../../common/memory/token-budget.ts'
-import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { sha256Hex } from '../db/digests.ts'
 
 /** A final line of a transcript, as the memory reads it. */

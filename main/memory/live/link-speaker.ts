@@ -1,5 +1,5 @@
 import type { SpeakerLink, SpeakerLinkResult } from '../../../common/memory/live.ts'
-import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'

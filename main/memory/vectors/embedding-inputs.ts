@@ -1,4 +1,4 @@
-import { hasSummaryPlaceholder } from '../../../common/summary-placeholder.ts'
+import { hasSummaryPlaceholder } from '../../../common/summary/summary-placeholder.ts'
 
 interface EmbeddingBatch<Item> {
   items: Item[]

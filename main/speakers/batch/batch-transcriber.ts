@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Utterance } from '../../../common/meeting.ts'
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import { AUDIO_TOO_LARGE, type Transcription } from '../../../common/speakers/diarization.ts'
 import { CodedError } from '../../basics/requests.ts'
 import type { ServiceEndpoints } from '../../settings/service-endpoints.ts'

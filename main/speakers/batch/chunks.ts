@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { SttToken } from '../../speech/tokens.ts'
 
 export const RELAY_KBPS = 32

@@ -1,6 +1,6 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
-import { SAMPLE_RATE, toPcm16 } from '../../../common/pcm.ts'
-import { wavHeader } from '../../../common/wav.ts'
+import { SAMPLE_RATE, toPcm16 } from '../../../common/sound/pcm.ts'
+import { wavHeader } from '../../../common/sound/wav.ts'
 import { STT_CONTEXT_TERMS } from '../../speech/service-protocol.ts'
 import { recordOf, requestSignal } from './backend-requests.ts'
 

@@ -1,4 +1,4 @@
-import { cosineSimilarity } from '../../../common/speaker-continuity.ts'
+import { cosineSimilarity } from '../../../common/speakers/speaker-continuity.ts'
 
 /** Square and symmetric. */
 export type Matrix = number[][]

@@ -1,5 +1,5 @@
 import type { StoredLine } from '../../../common/meeting.ts'
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import { messageOf } from '../../../common/values.ts'
 import { distinctSpeakerCount } from '../../library/replacement-guard.ts'
 import { samplesOf, type VoiceModels } from '../models/speaker-models.ts'

@@ -1,6 +1,6 @@
 import type { MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
-import { cosineSimilarity, sharedSeconds } from '../../../common/speaker-continuity.ts'
-import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { cosineSimilarity, sharedSeconds } from '../../../common/speakers/speaker-continuity.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { Transcription } from '../../../common/speakers/diarization.ts'
 import { chunkOfSpeaker } from '../batch/chunks.ts'
 import { maxBy, totals } from '../ranking.ts'

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { AudioBatch } from '../../../common/pcm.ts'
+import type { AudioBatch } from '../../../common/sound/pcm.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { BYTES_PER_SECOND, downmixToMono } from '../../speech/pcm.ts'
 import { percentile } from '../../speech/percentile.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { StoredLine } from '../../../common/meeting.ts'
-import { isGenericSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { RosterEntry, Transcription } from '../../../common/speakers/diarization.ts'
 import { isRecord, fieldsOf } from '../../../common/values.ts'
 import { recordsIn } from '../batch/backend-requests.ts'

@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { UltraDiarizeResult, UltraOptions, UltraProgress } from '../../../common/speakers/diarization.ts'
 import { isRecord, messageOf, parseJson, fieldsOf } from '../../../common/values.ts'
 import { LlmReplyError } from '../../ai/llm-gateway.ts'

@@ -1,5 +1,5 @@
 import type { StoredLine, TranscriptWord, Utterance } from '../../../common/meeting.ts'
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { DiarizationResult, TimeSpan } from '../../../common/speakers/diarization.ts'
 import { distinctSpeakerCount } from '../../library/replacement-guard.ts'
 import { attributeChannels } from '../channels/attribute-channels.ts'

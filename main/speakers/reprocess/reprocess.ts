@@ -1,5 +1,5 @@
 import type { StoredLine, Utterance } from '../../../common/meeting.ts'
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { DiarizationResult, Transcription } from '../../../common/speakers/diarization.ts'
 import { logError } from '../../basics/error-log.ts'
 import { CodedError } from '../../basics/requests.ts'

@@ -1,5 +1,5 @@
 import type { SplitRemotesRequest } from '../../../bridge/diarize.ts'
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { Transcription } from '../../../common/speakers/diarization.ts'
 import { replacementGuard } from '../../library/replacement-guard.ts'
 import { mergeMeAndRemoteWords, wordsOf, wordsToSegmentUtterances } from '../lines/word-groups.ts'

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { SAMPLE_RATE } from '../../../common/pcm.ts'
+import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { TimeSpan } from '../../../common/speakers/diarization.ts'
 import { minBy } from '../ranking.ts'
 import { centre, duration, gap, type SpeakerSegment, sortedByStart } from './segment.ts'

@@ -1,7 +1,7 @@
 import type { VoiceprintSummary } from '../../../bridge/voiceprint.ts'
 import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
-import { cosineSimilarity } from '../../../common/speaker-continuity.ts'
+import { cosineSimilarity } from '../../../common/speakers/speaker-continuity.ts'
 
 const MAX_VECTORS = 6
 const DUPLICATE_SIMILARITY = 0.97

@@ -1,7 +1,7 @@
 import type { IdentifiedVoices, VoiceprintMatch } from '../../../bridge/voiceprint.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
-import { cosineSimilarity, isDefaultLabelOf } from '../../../common/speaker-continuity.ts'
-import { defaultSpeakerLabel } from '../../../common/speaker-labels.ts'
+import { cosineSimilarity, isDefaultLabelOf } from '../../../common/speakers/speaker-continuity.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { matchThreshold } from '../match-thresholds.ts'
 import { isOwnVoice, type Voiceprint, voiceDisplayName } from './gallery.ts'
 

@@ -5,7 +5,7 @@ import type {
   MeetingSpeaker,
   PartVersions,
 } from '../../../common/meeting.ts'
-import { haveSameWording } from '../../../common/meeting-text.ts'
+import { haveSameWording } from '../../../common/transcript/meeting-text.ts'
 import type { CloudMeeting } from '../../library/cloud-copies.ts'
 import { detailsOf } from '../../library/edit-meeting.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'

@@ -1,5 +1,5 @@
 import { type ComponentProps, Fragment, type KeyboardEvent, useEffect, useState } from 'react'
-import { useActiveOption } from '../../kit/active-option.ts'
+import { useActiveOption } from '../../kit/behaviour/active-option.ts'
 import { classNames } from '../../kit/class-names.ts'
 import floating from '../../kit/floating.module.css'
 import layout from '../../kit/layout.module.css'

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
-import { isComposing } from '../../kit/composing.ts'
+import { isComposing } from '../../kit/behaviour/composing.ts'
 import { inputClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
 import { useTranslate } from '../../texts/language.tsx'

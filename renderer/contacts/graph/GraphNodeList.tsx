@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { scrollIntoView, useActiveOption } from '../../kit/active-option.ts'
+import { scrollIntoView, useActiveOption } from '../../kit/behaviour/active-option.ts'
 import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'

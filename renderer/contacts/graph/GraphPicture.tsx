@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { usePrefersReducedMotion } from '../../kit/reduced-motion.ts'
+import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
 import type { VaultGraphModel } from '../model/graph.ts'
 import type { Point } from './engine-data.ts'
 import { GraphCanvas, type GraphCanvasOptions } from './graph-canvas.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { usePrefersReducedMotion } from '../../kit/reduced-motion.ts'
+import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
 import type { GraphFrame } from '../model/subgraphs.ts'
 
 export interface TimeLapse {

@@ -1,4 +1,4 @@
-import { isSummaryFinished } from '../../../common/summary-text.ts'
+import { isSummaryFinished } from '../../../common/summary/summary-text.ts'
 
 /** Stands for a summary that is still being written; no readable text equals it. */
 export const SUMMARY_PENDING = '\0summary-pending'

@@ -9,7 +9,7 @@ import {
   speakerEntityLinks,
 } from '../../memory/display/live-context.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
-import { isFinalLine } from '../../review/line-numbers.ts'
+import { isFinalLine } from '../../review/transcript/line-numbers.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 
 /** Outlives the pane, whose last request may answer after the next pane's first. */

@@ -1,5 +1,5 @@
 import { Button } from '../../kit/Button.tsx'
-import { isComposing } from '../../kit/composing.ts'
+import { isComposing } from '../../kit/behaviour/composing.ts'
 import { Form } from '../../kit/Form.tsx'
 import { textareaClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'

@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useId } from 'react'
 import { createPortal } from 'react-dom'
 import { useStore } from 'zustand'
-import { scrollIntoView } from '../../kit/active-option.ts'
+import { scrollIntoView } from '../../kit/behaviour/active-option.ts'
 import floating from '../../kit/floating.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './NoteEditor.module.css'

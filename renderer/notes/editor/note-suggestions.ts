@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
 import { Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 import { createStore, type StoreApi } from 'zustand'
-import { isComposing } from '../../kit/composing.ts'
+import { isComposing } from '../../kit/behaviour/composing.ts'
 import type { SuggestionItem, SuggestionSources } from './menu-items.ts'
 
 interface SuggestionMenuState {

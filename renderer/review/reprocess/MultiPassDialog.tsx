@@ -1,6 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
-import { isCorrected } from '../../../common/transcript-edit.ts'
+import { isCorrected } from '../../../common/transcript/transcript-edit.ts'
 import { Button } from '../../kit/Button.tsx'
 import { inputClass, labelClass, textareaClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'

@@ -1,7 +1,7 @@
 import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
-import { isGenericSpeakerLabel } from '../../../../common/speaker-labels.ts'
+import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-labels.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'

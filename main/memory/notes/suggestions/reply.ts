@@ -1,4 +1,4 @@
-import { parseLlmJson, trimClip } from '../../../../common/model-json.ts'
+import { parseLlmJson, trimClip } from '../../../../common/language-model/model-json.ts'
 import { isValidIsoDate } from '../../../../common/notes/note-markup.ts'
 import { isRecord, listOf } from '../../../../common/values.ts'
 

@@ -1,4 +1,4 @@
-import { parseLlmJson } from '../../../../common/model-json.ts'
+import { parseLlmJson } from '../../../../common/language-model/model-json.ts'
 
 /** One reply of the model. An answer of null says that the quick answer was complete. */
 export type LookupAction =

@@ -3,7 +3,7 @@ import type { DeletionPreview, DeletionResult } from '../../../../common/memory/
 import type { EntityMeeting } from '../../../../common/memory/views.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { useBusy } from '../../../kit/busy.ts'
-import { isComposing } from '../../../kit/composing.ts'
+import { isComposing } from '../../../kit/behaviour/composing.ts'
 import { inputClass, labelClass } from '../../../kit/fields.ts'
 import layout from '../../../kit/layout.module.css'
 import { Message } from '../../../kit/Message.tsx'

@@ -1,0 +1,203 @@
+import { normalizeNameKey } from '../identity/name-key.ts'
+import type { MeetingData, MeetingSpeaker, StoredLine } from '../meeting.ts'
+import {
+  defaultSpeakerLabel,
+  hasOwnMicrophone,
+  isGenericSpeakerLabel,
+  isOwnLabel,
+  isUserSpeaker,
+} from './speaker-labels.ts'
+import type { Transcription } from './diarization.ts'
+
+/** From this similarity on, two voices are one person's. */
+const SAME_VOICE = 0.75
+
+interface ContinuityResult {
+  /** The new speakers, with the old names where the voices match. */
+  speakers: MeetingSpeaker[]
+  /** Somebody whom the user had named wasn't found again. */
+  uncertain: boolean
+  belowThreshold: Array<{ label: string; bestSimilarity: number }>
+}
+
+type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end'>[]
+
+/**
+ * Makes the speakers of a new separation those that the meeting had: whoever talks when somebody did before keeps
+ * their id, name and contact. A name that the separation found itself holds, but never for the user, who stays
+ * speaker 0 in a call.
+ */
+export function carrySpeakersOver(
+  { metadata, utterances: before }: Pick<MeetingData, 'metadata' | 'utterances'>,
+  found: Transcription,
+): Transcription & { uncertain: boolean } {
+  const isUser = (speaker: MeetingSpeaker) => isUserSpeaker(speaker, metadata)
+  const earlier = earlierSpeakers(metadata.speakers ?? [], before, found, isUser)
+  const kept = new Set(earlier.values())
+  const lost = (metadata.speakers ?? []).filter(speaker => !kept.has(speaker))
+  const isCall = hasOwnMicrophone(metadata)
+  // the user may only have listened, and nobody else may become speaker 0
+  const silent = isCall ? lost.filter(({ id }) => id === 0).filter(isUser) : []
+  const speakers = [...silent]
+  const carried = new Map<number, MeetingSpeaker>()
+  const carry = (speaker: MeetingSpeaker, as: MeetingSpeaker) => {
+    const { embedding } = speaker
+    speakers.push({ ...as, ...(embedding && { embedding }) })
+    carried.set(speaker.id, as)
+  }
+  for (const [speaker, old] of earlier) {
+    const isNewlyNamed = isNamed(speaker) && !isNamed(old) && !isUser(old)
+    carry(speaker, isNewlyNamed ? { id: old.id, label: speaker.label } : old)
+  }
+  for (const speaker of found.speakers.filter(each => !earlier.has(each))) {
+    let id = isCall ? 1 : 0
+    while (speakers.some(other => other.id === id || other.label === defaultSpeakerLabel(id))) id += 1
+    carry(speaker, { ...speaker, id, label: isNamed(speaker) ? speaker.label : defaultSpeakerLabel(id) })
+  }
+  const spoke = new Set(before.map(line => line.speaker_id))
+  return {
+    utterances: found.utterances.map(line => withSpeakerId(line, carried.get(line.speaker_id)?.id)),
+    speakers: speakers.sort((a, b) => a.id - b.id),
+    uncertain: lost.some(old => spoke.has(old.id) && (isNamed(old) || isUser(old))),
+  }
+}
+
+const isNamed = ({ label }: MeetingSpeaker) => !isGenericSpeakerLabel(label) && !isOwnLabel(label)
+
+/** Who each new speaker was before, as far as that can be told. */
+function earlierSpeakers(
+  speakers: readonly MeetingSpeaker[],
+  before: Lines,
+  found: Transcription,
+  isUser: (speaker: MeetingSpeaker) => boolean,
+): Map<MeetingSpeaker, MeetingSpeaker> {
+  const shared = sharedSeconds(before, found.utterances)
+  const voices = mapSpeakerContinuity(speakers, found.speakers).speakers
+  const sounding = (old: MeetingSpeaker) =>
+    found.speakers.filter((_, i) => isNamed(old) && voices[i]?.label === old.label)
+  const talkingWith = (old: MeetingSpeaker) =>
+    mostlyWith(shared, old.id).flatMap(id => found.speakers.find(speaker => speaker.id === id) ?? [])
+  const likely = (old: MeetingSpeaker) => (shared.size > 0 ? talkingWith(old) : sounding(old))
+  const called = ({ label }: MeetingSpeaker) =>
+    found.speakers.filter(speaker => normalizeNameKey(speaker.label) === normalizeNameKey(label))
+
+  const earlier = new Map<MeetingSpeaker, MeetingSpeaker>()
+  const match = (old: MeetingSpeaker, candidates: MeetingSpeaker[]) => {
+    const closest = candidates.find(speaker => !earlier.has(speaker))
+    if (closest) earlier.set(closest, old)
+    return closest !== undefined
+  }
+  const others = speakers.filter(old => !(isUser(old) && match(old, likely(old))))
+  const unplaced = others.filter(old => !(isNamed(old) && match(old, called(old))))
+  for (const old of unplaced.filter(each => !isUser(each))) {
+    match(
+      old,
+      likely(old).filter(speaker => !(isNamed(old) && isNamed(speaker))),
+    )
+  }
+  return earlier
+}
+
+function withSpeakerId(line: StoredLine, id = line.speaker_id): StoredLine {
+  const words = line.words?.map(word => ({ ...word, speaker: id }))
+  return { ...line, speaker_id: id, ...(words && { words }) }
+}
+
+/** For how long each speaker of one separation talks while each of another does; empty when no lines coincide. */
+export function sharedSeconds(before: Lines, after: Lines): Map<number, Map<number, number>> {
+  const shared = new Map<number, Map<number, number>>()
+  const earlier = before.toSorted((a, b) => a.start - b.start)
+  let first = 0
+  for (const line of after.toSorted((a, b) => a.start - b.start)) {
+    while (first < earlier.length && earlier[first]!.end <= line.start) first += 1
+    for (let i = first; i < earlier.length && earlier[i]!.start < line.end; i += 1) {
+      const { speaker_id, start, end } = earlier[i]!
+      const seconds = Math.min(end, line.end) - Math.max(start, line.start)
+      if (!(seconds > 0)) continue
+      const withOld = shared.get(line.speaker_id) ?? new Map<number, number>()
+      shared.set(line.speaker_id, withOld.set(speaker_id, (withOld.get(speaker_id) ?? 0) + seconds))
+    }
+  }
+  return shared
+}
+
+/** The new speakers who talk mostly when that old one did, the one with the most time first. */
+function mostlyWith(shared: ReturnType<typeof sharedSeconds>, oldId: number): number[] {
+  return [...shared]
+    .map(([id, withOld]) => ({
+      id,
+      seconds: withOld.get(oldId) ?? 0,
+      all: [...withOld.values()].reduce((a, b) => a + b, 0),
+    }))
+    .filter(({ seconds, all }) => seconds > all / 2)
+    .sort((a, b) => b.seconds - a.seconds)
+    .map(({ id }) => id)
+}
+
+/**
+ * Carries names over to the speakers of a new separation by their voices. Each new speaker gets one name at most,
+ * the closest voices first; a name without a match is reported rather than guessed. Where there are no voices to
+ * compare, the ids decide.
+ */
+export function mapSpeakerContinuity(
+  oldSpeakers: readonly MeetingSpeaker[] | null | undefined,
+  newSpeakers: readonly MeetingSpeaker[] | null | undefined,
+): ContinuityResult {
+  const found = [...(newSpeakers ?? [])]
+  const named = (oldSpeakers ?? []).filter(({ id, label }) => !isDefaultLabelOf(label, id))
+  const certain = (speakers: MeetingSpeaker[]) => ({ speakers, uncertain: false, belowThreshold: [] })
+  if (named.length === 0) return certain(found)
+  if (!named.some(hasVoice) || !found.some(hasVoice)) return certain(carryLabelsById(named, found))
+
+  const pairs = named
+    .filter(hasVoice)
+    .flatMap(old =>
+      found.filter(hasVoice).map(speaker => ({
+        old,
+        speaker,
+        similarity: cosineSimilarity(old.embedding, speaker.embedding),
+      })),
+    )
+    .sort((a, b) => b.similarity - a.similarity)
+  const placed = new Set<MeetingSpeaker>()
+  const carried = new Map<MeetingSpeaker, string>()
+  const best = new Map<MeetingSpeaker, number>()
+  for (const { old, speaker, similarity } of pairs) {
+    if (placed.has(old) || carried.has(speaker)) continue
+    best.set(old, Math.max(similarity, best.get(old) ?? similarity))
+    if (similarity < SAME_VOICE) continue
+    placed.add(old)
+    carried.set(speaker, old.label)
+  }
+  const belowThreshold = named
+    .filter(old => !placed.has(old))
+    .map(old => ({ label: old.label, bestSimilarity: best.get(old) ?? 0 }))
+  return {
+    speakers: found.map(speaker => ({ ...speaker, label: carried.get(speaker) ?? speaker.label })),
+    uncertain: belowThreshold.length > 0,
+    belowThreshold,
+  }
+}
+
+/** Recognisers have numbered their speakers from 0 and from 1. "Me" is nobody's name here either. */
+export function isDefaultLabelOf(label: string, id: number): boolean {
+  return ['', 'Me', `Speaker ${id}`, `Speaker ${id + 1}`].includes(label.trim())
+}
+
+/** From -1 to 1; 0 where there is nothing to compare. */
+export function cosineSimilarity(a: readonly number[] | undefined, b: readonly number[] | undefined): number {
+  if (!a?.length || a.length !== b?.length) return 0
+  const dot = (x: readonly number[], y: readonly number[]) =>
+    x.reduce((sum, v, i) => sum + v * (y[i] ?? 0), 0)
+  const norms = Math.sqrt(dot(a, a)) * Math.sqrt(dot(b, b))
+  return norms === 0 ? 0 : dot(a, b) / norms
+}
+
+function carryLabelsById(named: MeetingSpeaker[], found: MeetingSpeaker[]): MeetingSpeaker[] {
+  const labels = new Map(named.map(({ id, label }) => [id, label]))
+  return found.map(speaker => ({ ...speaker, label: labels.get(speaker.id) ?? speaker.label }))
+}
+
+function hasVoice({ embedding }: MeetingSpeaker): boolean {
+  return Boolean(embedding?.length)
+}

@@ -1,0 +1,103 @@
+import { normalizeNameKey } from '../identity/name-key.ts'
+import { SELF_ID } from '../identity/vault-store.ts'
+import type { MeetingMetadata, MeetingSpeaker } from '../meeting.ts'
+
+/** The name a speaker has until somebody gives a better one. */
+export function defaultSpeakerLabel(id: number): string {
+  return `Speaker ${id + 1}`
+}
+
+/** Speakers that the user adds by hand start here, far from those the recogniser finds. */
+const FIRST_ADDED_SPEAKER = 1000
+
+export function nextSpeakerId(roster: readonly MeetingSpeaker[]): number {
+  return Math.max(FIRST_ADDED_SPEAKER - 1, ...roster.map(speaker => speaker.id)) + 1
+}
+
+/** The first "Speaker N" that nobody has, counting on from the size of the roster. */
+export function nextSpeakerLabel(roster: readonly MeetingSpeaker[]): string {
+  const taken = new Set(roster.map(speaker => speaker.label))
+  let n = roster.length + 1
+  while (taken.has(`Speaker ${n}`)) n += 1
+  return `Speaker ${n}`
+}
+
+/** "Speaker 3", "Remote Speaker 3", "Guest", nothing: the label of somebody nobody has named yet. */
+export function isGenericSpeakerLabel(label: string): boolean {
+  const text = label.trim()
+  return text === '' || /^(?:(?:[a-z.]+\s+){0,2}speaker\s*\d+|speaker|unknown|guest)$/i.test(text)
+}
+
+/** The looser test: a speaker's number anywhere makes a label no name, as in "Speaker 3 (left early)". */
+export function isPlaceholderSpeakerLabel(label: string): boolean {
+  const text = label.trim()
+  return text === '' || /speaker\s*\d/i.test(text) || /^(?:speaker|unknown|guest)$/i.test(text)
+}
+
+/** What a meeting's metadata tells about where its sound came from. */
+export type SoundSource = Pick<MeetingMetadata, 'in_person' | 'origin' | 'source'>
+
+/** What the user is called, as far as that is known. */
+export interface OwnNames {
+  name?: string | null
+  aliases?: readonly string[]
+}
+
+type Speaker = Pick<MeetingSpeaker, 'id' | 'label' | 'entityId'>
+
+/** Whether speaker 0 is the user's own microphone. In one room and in a file from elsewhere, 0 is anybody. */
+export function hasOwnMicrophone({ in_person, origin, source }: SoundSource): boolean {
+  return !in_person && origin !== 'uploaded' && source !== 'mobile'
+}
+
+/** Whether a label says "Me", in either language. */
+export function isOwnLabel(label: string | undefined): boolean {
+  return ['me', 'myself', 'you', '自分', '私'].includes(normalizeNameKey(label ?? ''))
+}
+
+/** The one answer to whether a speaker is the user. */
+export function isUserSpeaker(
+  { id, label, entityId }: Speaker,
+  meeting: SoundSource,
+  { name, aliases = [] }: OwnNames = {},
+): boolean {
+  const key = normalizeNameKey(label ?? '')
+  const ownKeys = [name ?? '', ...aliases].map(normalizeNameKey)
+  if (entityId === SELF_ID || isOwnLabel(label) || (key && ownKeys.includes(key))) return true
+  if (id !== 0 || !hasOwnMicrophone(meeting)) return false
+  if (isGenericSpeakerLabel(label ?? '')) return true
+  if (entityId) return false
+  // somebody else may have sat there, but at this microphone a first name is enough
+  const [called = '', first = ''] = [key, ownKeys[0] ?? ''].map(each => each.split(' ', 1)[0])
+  return first.length < 2 || called === first || (called.length >= 3 && first.startsWith(called))
+}
+
+export function isNamedSpeaker(speaker: Speaker, meeting: SoundSource, own?: OwnNames): boolean {
+  return !isUserSpeaker(speaker, meeting, own) && !isGenericSpeakerLabel(speaker.label)
+}
+
+export function hasUnnamedSpeakers(roster: readonly Speaker[], meeting: SoundSource): boolean {
+  return roster.some(speaker => !isUserSpeaker(speaker, meeting) && isGenericSpeakerLabel(speaker.label))
+}
+
+/** The speakers with the user as "Me", for whoever has only the labels to go by. */
+export function withUserAsMe(
+  speakers: readonly MeetingSpeaker[],
+  meeting: SoundSource,
+  own?: OwnNames,
+): MeetingSpeaker[] {
+  return speakers.map(speaker =>
+    isUserSpeaker(speaker, meeting, own) ? { ...speaker, label: 'Me' } : speaker,
+  )
+}
+
+/** The names that a meeting is listed with, each once whatever its letter case; "Me" is one of them. */
+export function namedParticipants(roster: readonly MeetingSpeaker[] | undefined): string[] {
+  const names = new Map<string, string>()
+  for (const speaker of roster ?? []) {
+    const name = String(speaker.label ?? '').trim()
+    const key = name.toLowerCase()
+    if (!isPlaceholderSpeakerLabel(name) && !names.has(key)) names.set(key, name)
+  }
+  return [...names.values()]
+}

@@ -1,0 +1,142 @@
+import type { MeetingSpeaker, StoredLine } from '../meeting.ts'
+import { nextSpeakerId, nextSpeakerLabel } from '../speakers/speaker-labels.ts'
+import { escapeRegExp } from '../values.ts'
+
+/** Whether the user corrected the line, so that no run may replace it unasked. */
+export function isCorrected({ textEdited, speakerEdited }: StoredLine): boolean {
+  return Boolean(textEdited || speakerEdited)
+}
+
+/** The same list when there is no such line. */
+export function setLineText<Line extends StoredLine>(lines: Line[], index: number, text: string): Line[] {
+  const line = lines[index]
+  if (!line) return lines
+  // it was made from the old text
+  const { translation: _outdated, ...plain } = line
+  return lines.with(index, { ...plain, text, textEdited: true } as Line)
+}
+
+/** The same list when the line is that speaker's already. */
+export function setLineSpeaker<Line extends StoredLine>(
+  lines: Line[],
+  index: number,
+  speakerId: number,
+): Line[] {
+  const line = lines[index]
+  if (!line || line.speaker_id === speakerId) return lines
+  return lines.with(index, assignedByHand(line, speakerId))
+}
+
+export function assignedByHand<Line extends StoredLine>(line: Line, speakerId: number): Line {
+  const assigned = { ...line, speaker_id: speakerId, speakerEdited: true }
+  return line.words
+    ? { ...assigned, words: line.words.map(word => ({ ...word, speaker: speakerId })) }
+    : assigned
+}
+
+export interface LineCorrection {
+  text?: string
+  /** Absent when the line stays with its speaker. */
+  speakerId?: number | 'new'
+}
+
+/** What the user's correction of a line changes; an emptied line keeps its text. Null when nothing is different. */
+export function correctLine<Line extends StoredLine>(
+  lines: Line[],
+  speakers: MeetingSpeaker[],
+  index: number,
+  { text, speakerId }: LineCorrection,
+): { lines: Line[]; speakers: MeetingSpeaker[] } | null {
+  const wished = text?.trim()
+  const worded = wished && wished !== lines[index]?.text ? setLineText(lines, index, wished) : lines
+  if (speakerId === 'new' && lines[index]) {
+    const added = { id: nextSpeakerId(speakers), label: nextSpeakerLabel(speakers) }
+    return { lines: setLineSpeaker(worded, index, added.id), speakers: [...speakers, added] }
+  }
+  const corrected = typeof speakerId === 'number' ? setLineSpeaker(worded, index, speakerId) : worded
+  return corrected === lines ? null : { lines: corrected, speakers }
+}
+
+export interface FindOptions {
+  caseSensitive?: boolean
+  wholeWord?: boolean
+}
+
+/** Whether a text can be looked for as a whole word: only Latin script has such edges. */
+export function hasWordEdges(text: string): boolean {
+  return /^\w(?:.*\w)?$/s.test(text)
+}
+
+/** Finds the query as it is written, not as a pattern. */
+function buildFindPattern(
+  query: string,
+  { caseSensitive = false, wholeWord = false }: FindOptions = {},
+): RegExp | null {
+  if (query === '') return null
+  const literal = escapeRegExp(query)
+  const source = wholeWord && hasWordEdges(query) ? `\\b${literal}\\b` : literal
+  return new RegExp(source, caseSensitive ? 'g' : 'gi')
+}
+
+function countMatches(text: string | undefined, pattern: RegExp): number {
+  return text?.match(pattern)?.length ?? 0
+}
+
+export function countTranscriptMatches(
+  lines: readonly StoredLine[],
+  query: string,
+  options?: FindOptions,
+): number {
+  const pattern = buildFindPattern(query, options)
+  return pattern ? lines.reduce((sum, { text }) => sum + countMatches(text, pattern), 0) : 0
+}
+
+interface ReplacePreview {
+  utteranceId: string | undefined
+  speakerId: number
+  before: string
+  after: string
+  matches: number
+}
+
+/** The first lines that a replacement would change. In the replacement, "$&" stands for what was found. */
+export function previewTranscriptReplace(
+  lines: readonly StoredLine[],
+  query: string,
+  replacement: string,
+  options?: FindOptions,
+  limit = 8,
+): ReplacePreview[] {
+  const previews: ReplacePreview[] = []
+  const pattern = buildFindPattern(query, options)
+  if (!pattern) return previews
+  for (const { id, speaker_id, text } of lines) {
+    if (previews.length >= limit) break
+    const matches = countMatches(text, pattern)
+    if (matches === 0) continue
+    const after = text.replace(pattern, replacement)
+    previews.push({ utteranceId: id, speakerId: speaker_id, before: text, after, matches })
+  }
+  return previews
+}
+
+/** `changed` counts lines, `replacements` every place. */
+export function replaceInTranscript<Line extends StoredLine>(
+  lines: Line[],
+  query: string,
+  replacement: string,
+  options?: FindOptions,
+): { utterances: Line[]; replacements: number; changed: number } {
+  const pattern = buildFindPattern(query, options)
+  let replacements = 0
+  let changed = 0
+  if (!pattern) return { utterances: lines, replacements, changed }
+  const utterances = lines.map(line => {
+    const matches = countMatches(line.text, pattern)
+    if (matches === 0) return line
+    replacements += matches
+    changed += 1
+    return { ...line, text: line.text.replace(pattern, replacement), textEdited: true }
+  })
+  return { utterances, replacements, changed }
+}

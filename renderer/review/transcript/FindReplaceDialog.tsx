@@ -1,0 +1,153 @@
+import { useId, useRef, useState } from 'react'
+import type { StoredLine } from '../../../common/meeting.ts'
+import {
+  countTranscriptMatches,
+  type FindOptions,
+  hasWordEdges,
+  previewTranscriptReplace,
+  replaceInTranscript,
+} from '../../../common/transcript/transcript-edit.ts'
+import { Button } from '../../kit/Button.tsx'
+import { isComposing } from '../../kit/behaviour/composing.ts'
+import { inputClass, labelClass } from '../../kit/fields.ts'
+import { ModalDialog } from '../../kit/ModalDialog.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { saveTranscriptEdits } from './corrections.ts'
+import styles from './FindReplaceDialog.module.css'
+import { showOutcome, useReview } from '../reviewed-meeting.ts'
+
+const PREVIEWED_LINES = 5
+
+interface FindReplaceDialogProps {
+  open: boolean
+  lines: StoredLine[]
+  onClose: () => void
+}
+
+/** Corrects a word that was misheard throughout the meeting. */
+export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogProps) {
+  const t = useTranslate()
+  const id = useId()
+  const findField = useRef<HTMLInputElement>(null)
+  const [query, setQuery] = useState('')
+  const [replacement, setReplacement] = useState('')
+  const [options, setOptions] = useState<Required<FindOptions>>({ caseSensitive: false, wholeWord: false })
+  const [replacing, setReplacing] = useState(false)
+  const count = open ? countTranscriptMatches(lines, query, options) : 0
+  const canBeWord = query === '' || hasWordEdges(query)
+
+  const replace = async () => {
+    const { meetingId } = useReview.getState()
+    if (!meetingId || count === 0 || replacing) return
+    setReplacing(true)
+    const { utterances, replacements } = replaceInTranscript(lines, query, replacement, options)
+    if (await saveTranscriptEdits(utterances)) {
+      showOutcome(meetingId, { text: t('review.replacedNote', { count: replacements }), failed: false })
+    }
+    setReplacing(false)
+    setQuery('')
+    setReplacement('')
+    onClose()
+  }
+
+  return (
+    <ModalDialog
+      open={open}
+      title={t('review.findReplace')}
+      description={t('review.findReplaceHint')}
+      closeLabel={t('memory.common.close')}
+      onClose={onClose}
+      initialFocusRef={findField}
+      panelClassName={styles.panel}
+      contentClassName={styles.content}
+    >
+      <div className={styles.fields}>
+        <div>
+          <label className={labelClass} htmlFor={`${id}-find`}>
+            {t('review.find')}
+          </label>
+          <input
+            id={`${id}-find`}
+            ref={findField}
+            className={inputClass}
+            placeholder={t('review.findPlaceholder')}
+            value={query}
+            onChange={event => setQuery(event.target.value)}
+          />
+        </div>
+        <div>
+          <label className={labelClass} htmlFor={`${id}-replace`}>
+            {t('review.replaceWith')}
+          </label>
+          <input
+            id={`${id}-replace`}
+            className={inputClass}
+            placeholder={t('review.replacePlaceholder')}
+            value={replacement}
+            onChange={event => setReplacement(event.target.value)}
+            onKeyDown={event => {
+              if (event.key === 'Enter' && !isComposing(event)) void replace()
+            }}
+          />
+        </div>
+      </div>
+      <div className={styles.options}>
+        <label>
+          <input
+            type="checkbox"
+            checked={options.caseSensitive}
+            onChange={event => setOptions({ ...options, caseSensitive: event.target.checked })}
+          />
+          {t('review.caseSensitive')}
+        </label>
+        <label title={canBeWord ? undefined : t('review.wholeWordUnavailable')}>
+          <input
+            type="checkbox"
+            disabled={!canBeWord}
+            checked={canBeWord && options.wholeWord}
+            onChange={event => setOptions({ ...options, wholeWord: event.target.checked })}
+          />
+          {t('review.wholeWord')}
+        </label>
+      </div>
+      <p role="status" className={styles.count}>
+        {query === ''
+          ? t('review.findEmpty')
+          : count === 0
+            ? t('review.noMatches')
+            : `${count} ${t(count === 1 ? 'review.matchOne' : 'review.matchMany')}`}
+      </p>
+      {count > 0 && <Preview {...{ lines, query, replacement, options }} />}
+      <div className={styles.buttons}>
+        <Button variant="ghost" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button disabled={count === 0 || replacing} onClick={() => void replace()}>
+          {t('review.replaceAll')}
+        </Button>
+      </div>
+    </ModalDialog>
+  )
+}
+
+interface PreviewProps {
+  lines: StoredLine[]
+  query: string
+  replacement: string
+  options: FindOptions
+}
+
+function Preview({ lines, query, replacement, options }: PreviewProps) {
+  return (
+    <ul className={styles.preview}>
+      {previewTranscriptReplace(lines, query, replacement, options, PREVIEWED_LINES).map(
+        ({ before, after }, i) => (
+          <li key={i}>
+            <del>{before}</del>
+            <ins>{after}</ins>
+          </li>
+        ),
+      )}
+    </ul>
+  )
+}

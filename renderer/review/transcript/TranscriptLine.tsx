@@ -1,0 +1,125 @@
+import { memo, useState } from 'react'
+import { formatElapsed } from '../../../common/clock.ts'
+import type { StoredLine } from '../../../common/meeting.ts'
+import { correctLine, type LineCorrection } from '../../../common/transcript/transcript-edit.ts'
+import { classNames } from '../../kit/class-names.ts'
+import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
+import { LineEditor } from '../../speakers/LineEditor.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { translateNow } from '../../texts/translate.ts'
+import { saveTranscriptEdits } from './corrections.ts'
+import { showOutcome, useReview } from '../reviewed-meeting.ts'
+import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
+import styles from './TranscriptLines.module.css'
+
+/** Citations find their line by this. */
+export function lineElementId(number: number): string {
+  return `rev-utt-${number}`
+}
+
+interface TranscriptLineProps extends SpeakerLook {
+  line: StoredLine
+  number: number | null
+  cited: boolean
+  /** Shown in place of the text. */
+  translation: string | null
+  isLocked: boolean
+}
+
+export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLineProps) {
+  const t = useTranslate()
+  const { line, number, label, color, cited, translation, isLocked } = props
+  const [corrected, setCorrected] = useState<StoredLine | null>(null)
+  const edit = () => setCorrected(line)
+  const focusBack = useFocusBack()
+  const time = `[${formatElapsed(line.start)}]`
+  return (
+    <>
+      <Gap seconds={line.gapBefore} />
+      <div
+        id={number === null ? undefined : lineElementId(number)}
+        className={classNames(styles.line, cited && styles.cited)}
+      >
+        <time className={styles.time}>{time}</time>
+        <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
+        {corrected ? (
+          <div ref={focusBack.field}>
+            <Corrector line={corrected} onEnd={() => setCorrected(null)} />
+          </div>
+        ) : translation ? (
+          <span title={t('review.editOriginal')} className={styles.translation}>
+            {translation}
+          </span>
+        ) : isLocked ? (
+          <span title={t('review.editLocked')} lang={line.language}>
+            {line.text}
+          </span>
+        ) : (
+          // biome-ignore lint/a11y/useSemanticElements: the text of a real button can't be selected and copied
+          <span
+            ref={focusBack.text}
+            role="button"
+            tabIndex={0}
+            title={t('review.editLine')}
+            lang={line.language}
+            className={styles.text}
+            onClick={() => {
+              // who marks text to copy it ends with a click, too
+              if (getSelection()?.isCollapsed !== false) edit()
+            }}
+            onKeyDown={event => {
+              if (event.key !== 'Enter' && event.key !== ' ') return
+              event.preventDefault()
+              edit()
+            }}
+          >
+            {line.text}
+          </span>
+        )}
+      </div>
+      <Gap seconds={line.gapAfter} />
+    </>
+  )
+})
+
+function Gap({ seconds }: { seconds: number | undefined }) {
+  const t = useTranslate()
+  if (!seconds) return null
+  return <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(seconds) })}</p>
+}
+
+function Corrector({ line, onEnd }: { line: StoredLine; onEnd: () => void }) {
+  const speakers = useReview(review => review.meeting?.metadata.speakers)
+  return (
+    <div ref={bringIntoView} className={styles.editor}>
+      <LineEditor
+        text={line.text}
+        speakerId={line.speaker_id}
+        speakers={speakers ?? []}
+        onSave={correction => {
+          onEnd()
+          saveLine(line, correction)
+        }}
+        onCancel={onEnd}
+      />
+    </div>
+  )
+}
+
+/** With its buttons, which the focus alone doesn't reach. */
+function bringIntoView(editor: HTMLElement | null): void {
+  editor?.scrollIntoView({ block: 'nearest' })
+}
+
+/** The line is looked for by what it says: the transcript may have been replaced while the user typed. */
+function saveLine(line: StoredLine, correction: LineCorrection): void {
+  const { meetingId, meeting } = useReview.getState()
+  if (!meetingId || !meeting) return
+  const index = meeting.utterances.findIndex(
+    ({ start, text, speaker_id }) =>
+      start === line.start && text === line.text && speaker_id === line.speaker_id,
+  )
+  if (index < 0) return showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
+  const corrected = correctLine(meeting.utterances, meeting.metadata.speakers, index, correction)
+  if (corrected) void saveTranscriptEdits(corrected.lines, corrected.speakers)
+}

@@ -1,0 +1,99 @@
+import { useEffect, useMemo } from 'react'
+import type { StoredLine } from '../../../common/meeting.ts'
+import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
+import { VirtualList } from '../../kit/VirtualList.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { lineNumbers } from './line-numbers.ts'
+import type { SpeakerLook } from './SpeakerName.tsx'
+import { lineElementId, TranscriptLine } from './TranscriptLine.tsx'
+import styles from './TranscriptLines.module.css'
+
+const LINES_A_BLOCK = 10
+/** A guess for lines that were not drawn yet. */
+const LINE_HEIGHT = 36
+/** A marked line is drawn first and scrolled to then. */
+const JUMP_AFTER_MS = 80
+
+interface TranscriptLinesProps {
+  lines: StoredLine[]
+  lookOf: (speakerId: number) => SpeakerLook
+  search: string
+  /** The number of the marked line. */
+  cited: number | null
+  translated: boolean
+  /** A run will replace the lines. */
+  isLocked: boolean
+}
+
+export function TranscriptLines({
+  lines,
+  lookOf,
+  search,
+  cited,
+  translated,
+  isLocked,
+}: TranscriptLinesProps) {
+  const t = useTranslate()
+  const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
+  useJump(cited)
+
+  if (blocks.length === 0) {
+    return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : 'review.noTranscript')}</p>
+  }
+  return (
+    <VirtualList
+      items={blocks}
+      itemKey={(_, n) => n}
+      height={block => block.length * LINE_HEIGHT}
+      overscan={1}
+      keepMounted={(block, n) => n === 0 || (cited !== null && block.some(({ number }) => number === cited))}
+    >
+      {block =>
+        block.map(({ line, index, number }) => (
+          <TranscriptLine
+            key={index}
+            line={line}
+            number={number}
+            {...lookOf(line.speaker_id)}
+            cited={number !== null && number === cited}
+            translation={(translated && line.translation) || null}
+            isLocked={isLocked}
+          />
+        ))
+      }
+    </VirtualList>
+  )
+}
+
+interface ShownLine {
+  line: StoredLine
+  index: number
+  number: number | null
+}
+
+function matchingLines(lines: StoredLine[], search: string): ShownLine[] {
+  const numbers = lineNumbers(lines)
+  const all = lines.map((line, index) => ({ line, index, number: numbers[index] ?? null }))
+  const wanted = search.toLowerCase()
+  return wanted.trim() ? all.filter(({ line }) => line.text.toLowerCase().includes(wanted)) : all
+}
+
+function inBlocks(lines: ShownLine[]): ShownLine[][] {
+  const count = Math.ceil(lines.length / LINES_A_BLOCK)
+  return Array.from({ length: count }, (_, n) => lines.slice(n * LINES_A_BLOCK, (n + 1) * LINES_A_BLOCK))
+}
+
+function useJump(cited: number | null): void {
+  const still = usePrefersReducedMotion()
+  useEffect(() => {
+    if (cited === null) return
+    const timer = setTimeout(() => {
+      const element = document.getElementById(lineElementId(cited))
+      if (!element) return
+      // on a long way the lines between would have to be drawn
+      const isFar = Math.abs(element.getBoundingClientRect().top) > 2 * innerHeight
+      element.scrollIntoView({ block: 'center', behavior: still || isFar ? 'instant' : 'smooth' })
+    }, JUMP_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [cited, still])
+}

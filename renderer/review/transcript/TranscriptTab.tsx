@@ -1,0 +1,143 @@
+import { Check, Copy, Replace } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { MeetingData } from '../../../common/meeting.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Message } from '../../kit/Message.tsx'
+import { SearchField } from '../../kit/SearchField.tsx'
+import { shownName } from '../../speakers/shown-name.ts'
+import { speakerColor } from '../../speakers/speaker-color.ts'
+import { useTranslate } from '../../texts/language.tsx'
+import { FindReplaceDialog } from './FindReplaceDialog.tsx'
+import { ReprocessButtons } from '../reprocess/ReprocessButtons.tsx'
+import { RefusedRun, RunProgress } from '../reprocess/RunProgress.tsx'
+import { useSpeakerRuns } from '../reprocess/speaker-runs.ts'
+import { useReview } from '../reviewed-meeting.ts'
+import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
+import { TranscriptLines } from './TranscriptLines.tsx'
+import styles from './TranscriptTab.module.css'
+import { TranslationSwitch } from './TranslationSwitch.tsx'
+
+const COPIED_MS = 2000
+
+interface TranscriptTabProps {
+  meetingId: string
+  meeting: MeetingData
+  /** The line to jump to, marked for a moment. */
+  cited: { line: number } | null
+}
+
+export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps) {
+  const { metadata, utterances } = meeting
+  const t = useTranslate()
+  const outcome = useReview(review => review.outcome)
+  // what is corrected during a run would be gone after it
+  const isLocked = useSpeakerRuns(runs => runs[meetingId] !== undefined)
+  const [search, setSearch] = useState('')
+  const [finding, setFinding] = useState(false)
+  const [translated, setTranslated] = useState(false)
+  const { speakers } = metadata
+  const lookOf = (id: number): SpeakerLook => ({
+    label: speakers.find(speaker => speaker.id === id)?.label || t('citations.speakerN', { n: id }),
+    color: speakerColor(id, speakers),
+  })
+  useEffect(() => {
+    if (cited) setSearch('')
+  }, [cited])
+
+  return (
+    <section>
+      <TranslationSwitch meeting={meeting} translated={translated} onChange={setTranslated} />
+      {speakers.length > 0 && (
+        <div className={styles.speakers}>
+          <h2 className={styles.hint}>{t('review.speakersHint')}</h2>
+          {speakers.map(({ id, label }) => (
+            <SpeakerName
+              key={id}
+              speakerId={id}
+              {...lookOf(id)}
+              className={label === 'Me' ? `${styles.chip} ${styles.me}` : styles.chip}
+            />
+          ))}
+        </div>
+      )}
+      <div className={styles.tools}>
+        {outcome && (
+          <div className={styles.outcome}>
+            <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>
+          </div>
+        )}
+        <RunProgress meetingId={meetingId} />
+        <RefusedRun meetingId={meetingId} />
+        <SearchField
+          label={t('review.searchTranscript')}
+          value={search}
+          onChange={setSearch}
+          className={styles.search}
+        />
+        <Button
+          variant="ghost"
+          title={t('review.findReplaceTooltip')}
+          disabled={isLocked || utterances.length === 0}
+          onClick={() => setFinding(true)}
+        >
+          <Replace size={16} aria-hidden />
+          {t('review.findReplace')}
+        </Button>
+        <ReprocessButtons meetingId={meetingId} meeting={meeting} />
+        <CopyButton
+          meetingId={metadata.meeting_id}
+          disabled={utterances.length === 0}
+          text={() =>
+            utterances
+              .map(({ speaker_id, text }) => `${shownName(lookOf(speaker_id).label, t)}: ${text}`)
+              .join('\n')
+          }
+        />
+      </div>
+      <TranscriptLines
+        lines={utterances}
+        lookOf={lookOf}
+        search={search}
+        cited={cited?.line ?? null}
+        translated={translated}
+        isLocked={isLocked}
+      />
+      <FindReplaceDialog open={finding} lines={utterances} onClose={() => setFinding(false)} />
+    </section>
+  )
+}
+
+interface CopyButtonProps {
+  meetingId: string
+  disabled: boolean
+  text: () => string
+}
+
+function CopyButton({ meetingId, disabled, text }: CopyButtonProps) {
+  const t = useTranslate()
+  const [copied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [copied])
+  const copy = async () => {
+    await navigator.clipboard.writeText(text())
+    const what = { kind: 'transcript', format: 'copy' }
+    bridge()?.analytics.track('Export Used', { surface: 'desktop', ...what, meeting_id: meetingId })
+    setCopied(true)
+  }
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      aria-label={t('review.copyTranscript')}
+      title={t('review.copyTranscript')}
+      disabled={disabled}
+      onClick={() => void copy().catch(() => {})}
+    >
+      {copied ? <Check size={16} /> : <Copy size={16} />}
+    </Button>
+  )
+}

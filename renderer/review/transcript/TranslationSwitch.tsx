@@ -1,0 +1,68 @@
+import { useState } from 'react'
+import type { MeetingData } from '../../../common/meeting.ts'
+import { translationLanguage } from '../../../common/transcript/translation-language.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { ToggleButtons } from '../../kit/ToggleButtons.tsx'
+import { useTranslate } from '../../texts/language.tsx'
+import { refusalText } from '../../texts/refusal.ts'
+import { loadReviewMeeting } from '../reviewed-meeting.ts'
+import styles from './TranscriptTab.module.css'
+
+interface TranslationSwitchProps {
+  meeting: MeetingData
+  translated: boolean
+  onChange: (translated: boolean) => void
+}
+
+/** Shows the lines' translations, and has those written that are still missing. */
+export function TranslationSwitch({
+  meeting: { metadata, utterances },
+  translated,
+  onChange,
+}: TranslationSwitchProps) {
+  const t = useTranslate()
+  const [translating, setTranslating] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  async function translateTranscriptView() {
+    setError(null)
+    const isComplete = utterances.every(line => line.translation || !line.text?.trim())
+    if (isComplete || utterances.some(line => line.translation)) onChange(true)
+    if (isComplete) return
+    setTranslating(true)
+    const result = await resultOf(
+      bridge()?.notes.translateTranscript(metadata.meeting_id, translationLanguage(utterances)),
+    )
+    if (result.success) {
+      // read again rather than taken from the result, which may predate a correction
+      await loadReviewMeeting(metadata.meeting_id)
+      onChange(true)
+    } else setError(refusalText('failures.translate', result))
+    setTranslating(false)
+  }
+
+  return (
+    <div className={styles.translation}>
+      <ToggleButtons
+        data-testid="review-translate"
+        label={t('meeting.translated')}
+        disabled={translating}
+        value={translated ? 'translated' : 'original'}
+        options={[
+          { value: 'original', label: t('meeting.original') },
+          { value: 'translated', label: t('meeting.translated') },
+        ]}
+        onChange={value => (value === 'original' ? onChange(false) : void translateTranscriptView())}
+      />
+      {translating && (
+        <p role="status">
+          <Spinner size={14} />
+          {t('review.translating')}
+        </p>
+      )}
+      {error && <p role="alert">{error}</p>}
+    </div>
+  )
+}

@@ -1,0 +1,69 @@
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import {
+  hasUnnamedSpeakers,
+  isGenericSpeakerLabel,
+  isOwnLabel,
+  isUserSpeaker,
+  type SoundSource,
+} from '../../../common/speakers/speaker-labels.ts'
+import { accountGuard } from '../../bridge/account.ts'
+import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOrNull } from '../../bridge/result.ts'
+import { reloadMeetings } from '../../store/meeting-list.ts'
+import { useMeetingStore } from '../../store/meeting-store.ts'
+import { saveSpeakerLabel } from './corrections.ts'
+import { rememberVoice } from './remember-voice.ts'
+import { useReview } from '../reviewed-meeting.ts'
+import { refreshSummaryAfterChange } from '../summary-writing.ts'
+
+/** Whoever names one speaker soon names the next; the summary is written once for all of them. */
+const SUMMARY_REFRESH_DELAY_MS = 20_000
+let summaryRefresh: ReturnType<typeof setTimeout> | undefined
+
+export function cancelSummaryRefresh(): void {
+  clearTimeout(summaryRefresh)
+}
+
+/** Gives a speaker a name, in the meeting and wherever people are remembered. */
+export async function renameSpeaker(speakerId: number, name: string, ownName = ''): Promise<void> {
+  const { meetingId, meeting } = useReview.getState()
+  const label = name.trim()
+  const speaker = meeting?.metadata.speakers.find(({ id }) => id === speakerId)
+  if (!meetingId || !meeting || !label || !speaker || speaker.label === label) return
+  if (!(await saveSpeakerLabel(speakerId, label))) return
+
+  void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
+  void useMeetingStore.getState().refreshNeedsSpeakers()
+  void reloadMeetings()
+  const isSameAccount = accountGuard()
+  void linkPerson(meeting.metadata, speakerId, label, ownName).then(async entityId => {
+    if (isSameAccount()) await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
+  })
+
+  if (useReview.getState().meetingId !== meetingId) return
+  cancelSummaryRefresh()
+  const speakers = useReview.getState().meeting?.metadata.speakers ?? []
+  const delay = hasUnnamedSpeakers(speakers, meeting.metadata) ? SUMMARY_REFRESH_DELAY_MS : 0
+  summaryRefresh = setTimeout(() => void refreshSummaryAfterChange(meetingId), delay)
+}
+
+/** Notifies the memory who the speaker is: the user, somebody known, somebody new, or nobody. */
+async function linkPerson(
+  meeting: SoundSource & { meeting_id: string },
+  speakerId: number,
+  label: string,
+  ownName: string,
+): Promise<string | null> {
+  const isUser = isUserSpeaker({ id: speakerId, label }, meeting, { name: ownName })
+  const meetingId = meeting.meeting_id
+  // without an own name to compare, speaker 0 of a call is only probably the user
+  let entityId = isUser && (ownName.trim() || isOwnLabel(label)) ? SELF_ID : null
+  if (!isUser && !isGenericSpeakerLabel(label)) {
+    const person = { op: 'upsertEntity' as const, kind: 'person' as const, name: label, meetingId }
+    const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
+    if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId
+  }
+  await resultOrNull(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: false }))
+  return entityId
+}
