@@ -1,4 +1,4 @@
-import type { ChatConversation, ChatSummary } from '../common/memory/home-chat.ts'
+import type { ChatConversation, ChatSummary } from '../common/home-chat.ts'
 import { request } from './contract.ts'
 
 /** The home chat's conversations. Lists come newest change first. */

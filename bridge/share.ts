@@ -1,5 +1,4 @@
-import type { ShareInfo } from '../common/meeting.ts'
-import type { ShareImportResult, ShareOptions } from '../common/share.ts'
+import type { ShareImportResult, ShareOptions, ShareInfo } from '../common/share.ts'
 import { request } from './contract.ts'
 
 export const share = {

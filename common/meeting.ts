@@ -1,8 +1,7 @@
-import type { AnswerExtras } from './memory/home-chat.ts'
+import type { AnswerExtras } from './memory/answer-extras.ts'
 import type { LookupSource } from './memory/lookup.ts'
 import type { ResearchStatus } from './memory/research.ts'
 import type { Citation, SearchCoverage, SearchStatus } from './memory/search.ts'
-import type { SharePasswordWrap } from './share.ts'
 
 /** The records of a meeting that files, pages and services exchange. Times inside a transcript are seconds
  * from the start of the recording, fractional; dates are ISO 8601 in UTC. */
@@ -184,23 +183,6 @@ export interface MeetingChatFile {
   meeting_id: string
   updated_at: string
   messages: ChatMessage[]
-}
-
-/** "share.json" of a meeting folder. The copy that a pull writes has only the first three fields. */
-export interface ShareInfo {
-  share_id: string
-  url: string
-  shared_at?: string
-  share_key?: string
-  /** The shared object, and the size of the local file that it was made from. */
-  audio_url?: string
-  audio_size?: number
-  video_url?: string
-  video_size?: number
-  /** Absent until the share has been published from this device. */
-  password_protected?: boolean
-  share_pw?: SharePasswordWrap
-  expires_at?: string | null
 }
 
 /** What the review page loads for one meeting. */

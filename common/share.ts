@@ -1,4 +1,3 @@
-import type { ShareInfo } from './meeting.ts'
 import { isRecord } from './values.ts'
 
 const MAX_NAME_CHARS = 500
@@ -10,6 +9,23 @@ export interface SharePasswordWrap {
   salt: string
   iter: number
   wrapped_sk: string
+}
+
+/** "share.json" of a meeting folder. The copy that a pull writes has only the first three fields. */
+export interface ShareInfo {
+  share_id: string
+  url: string
+  shared_at?: string
+  share_key?: string
+  /** The shared object, and the size of the local file that it was made from. */
+  audio_url?: string
+  audio_size?: number
+  video_url?: string
+  video_size?: number
+  /** Absent until the share has been published from this device. */
+  password_protected?: boolean
+  share_pw?: SharePasswordWrap
+  expires_at?: string | null
 }
 
 /** What the backend stores and serves for a share. */

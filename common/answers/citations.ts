@@ -1,5 +1,5 @@
 /** Returns cite passages by key: [S1] is a search result, [H1] a passage of an earlier meeting, [N1] a note. */
-import { stemTokens } from '../memory/full-text.ts'
+import { stemTokens } from '../search/full-text.ts'
 import { tokenOverlap } from '../search/tokenize.ts'
 import { type CitedClaim, claimScorer, type SpokenLine, secondsOfClock, spokenLines } from './cited-line.ts'
 

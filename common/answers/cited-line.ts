@@ -1,5 +1,5 @@
 /** Which line of a passage an answer's claim rests on. A passage may be a whole meeting. */
-import { stemTokens } from '../memory/full-text.ts'
+import { stemTokens } from '../search/full-text.ts'
 
 export interface SpokenLine {
   startSec: number

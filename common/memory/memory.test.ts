@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ftsOrQuery, ftsPhraseQuery, lightStem } from './full-text.ts'
+import { ftsOrQuery, ftsPhraseQuery, lightStem } from '../search/full-text.ts'
 import { hash64 } from './hash64.ts'
 import { itemDedupeKey, normalizeStatement } from './keys.ts'
 import { combineConfidence, isSingleValuedPredicate, validityDate } from './predicates.ts'

@@ -1,6 +1,7 @@
+import type { ShareInfo } from '../../common/share.ts'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ChatMessage, MeetingChatFile, MeetingData, MeetingEvent, MeetingIndexEntry, MeetingMetadata, MeetingNotes, MeetingSpeaker, ShareInfo, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import type { ChatMessage, MeetingChatFile, MeetingData, MeetingEvent, MeetingIndexEntry, MeetingMetadata, MeetingNotes, MeetingSpeaker, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'

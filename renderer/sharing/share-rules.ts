@@ -1,6 +1,5 @@
 import { DAY_MS } from '../../common/clock.ts'
-import type { ShareInfo } from '../../common/meeting.ts'
-import type { ShareOptions } from '../../common/share.ts'
+import type { ShareOptions, ShareInfo } from '../../common/share.ts'
 
 /** Lifetimes in milliseconds. */
 const shareExpiryChoices = {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { ChatConversation, ChatSummary } from '../../../common/memory/home-chat.ts'
+import type { ChatConversation, ChatSummary } from '../../../common/home-chat.ts'
 import { isRecord } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'

@@ -1,4 +1,4 @@
-import type { HomeAnswer, VaultAskRequest } from '../../../common/memory/home-chat.ts'
+import type { HomeAnswer, VaultAskRequest } from '../../../common/home-chat.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts'
 import { splitVaultOps } from '../model/model-ops.ts'

@@ -1,5 +1,5 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
+import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import { distinctValues } from '../../../common/values.ts'
 import {
   meetingSummaries,

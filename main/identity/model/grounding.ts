@@ -1,7 +1,7 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
-import { lightStem } from '../../../common/memory/full-text.ts'
+import { lightStem } from '../../../common/search/full-text.ts'
 import { isRecord } from '../../../common/values.ts'
 
 /** Sharing one of these says nothing about whom or what an operation concerns. */

@@ -1,4 +1,4 @@
-import { ftsOrQuery, stemTokens } from '../../../common/memory/full-text.ts'
+import { ftsOrQuery, stemTokens } from '../../../common/search/full-text.ts'
 import type { NoteCitation } from '../../../common/memory/search.ts'
 import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
 import type { MemoryDb } from '../db/memory-db.ts'

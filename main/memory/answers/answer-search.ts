@@ -1,4 +1,4 @@
-import type { VaultAskRequest } from '../../../common/memory/home-chat.ts'
+import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { queryText } from '../../identity/home-chat/conversation.ts'
 import type { MemoryContext } from '../context/context.ts'

@@ -1,7 +1,7 @@
 /** What the contacts tell: the user recorded it, so no meeting needs to hold it. */
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity } from '../../../common/identity/vault-store.ts'
-import { stemTokens } from '../../../common/memory/full-text.ts'
+import { stemTokens } from '../../../common/search/full-text.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { attributeText } from '../../identity/model/vault-digest.ts'
 import type { MemoryContext } from '../context/context.ts'

@@ -1,6 +1,6 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
-import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { ftsTokenText } from '../../../common/search/full-text.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { timeSlices, yieldToEventLoop } from '../db/time-slices.ts'
 import { getMeetingRow } from '../rows/meetings.ts'

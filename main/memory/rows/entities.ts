@@ -5,7 +5,7 @@ import {
   type VaultEntityKind,
   type VaultStore,
 } from '../../../common/identity/vault-store.ts'
-import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'

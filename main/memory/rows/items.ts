@@ -1,5 +1,5 @@
 import type { ItemPatch } from '../../../common/memory/edits.ts'
-import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { itemDedupeKey } from '../../../common/memory/keys.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { ItemStatus, MemoryOrigin } from '../../../common/memory/records.ts'

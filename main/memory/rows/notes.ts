@@ -1,4 +1,4 @@
-import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { ftsTokenText } from '../../../common/search/full-text.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'

@@ -2,7 +2,7 @@ import {
   applySpeakerPlan,
   planSpeakerResolution,
   type SpeakerResolution,
-} from '../../../common/identity/speaker-plan.ts'
+} from '../../../common/speakers/speaker-plan.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { SharePayload } from '../../../common/share.ts'

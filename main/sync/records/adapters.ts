@@ -1,4 +1,4 @@
-import { ftsTokenText } from '../../../common/memory/full-text.ts'
+import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { parseJson, fieldsOf } from '../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'

@@ -1,4 +1,4 @@
-import type { HomeAnswer } from '../../../common/memory/home-chat.ts'
+import type { HomeAnswer } from '../../../common/home-chat.ts'
 import { recordedTexts } from '../../memory/display/recorded-texts.ts'
 import type { Translate } from '../../texts/language.tsx'
 

@@ -1,4 +1,4 @@
-import type { ChatConversation, ChatSummary } from '../../../common/memory/home-chat.ts'
+import type { ChatConversation, ChatSummary } from '../../../common/home-chat.ts'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { setQueryData, useBridgeQuery } from '../../bridge/query.ts'

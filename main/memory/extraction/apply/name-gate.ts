@@ -1,4 +1,4 @@
-import { ftsPhraseQuery } from '../../../../common/memory/full-text.ts'
+import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import type { EntityKind } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues, parseJson } from '../../../../common/values.ts'

@@ -1,4 +1,4 @@
-import { planSpeakerResolution } from '../../../../common/identity/speaker-plan.ts'
+import { planSpeakerResolution } from '../../../../common/speakers/speaker-plan.ts'
 import type { VaultStore } from '../../../../common/identity/vault-store.ts'
 import type { NoteSuggestionChip } from '../../../../common/memory/notes.ts'
 import type { SuggestedNote } from '../../../../common/notes/apply-suggestion.ts'

@@ -1,4 +1,4 @@
-import { ftsPhraseQuery } from '../../../../common/memory/full-text.ts'
+import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import type { SearchCoverage } from '../../../../common/memory/search.ts'
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
 import { distinctValues } from '../../../../common/values.ts'

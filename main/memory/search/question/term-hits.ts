@@ -1,4 +1,4 @@
-import { lightStem, stemTokens } from '../../../../common/memory/full-text.ts'
+import { lightStem, stemTokens } from '../../../../common/search/full-text.ts'
 import { DEADLINE_PATTERN } from '../../rules/word-lists.ts'
 import { foldQuestionText, synonymGroupOf, synonymsOf } from './terms.ts'
 

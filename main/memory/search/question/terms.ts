@@ -1,4 +1,4 @@
-import { lightStem, stemTokens } from '../../../../common/memory/full-text.ts'
+import { lightStem, stemTokens } from '../../../../common/search/full-text.ts'
 import { cjkRatio } from '../../../../common/memory/token-budget.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
 import {

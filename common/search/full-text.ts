@@ -1,5 +1,5 @@
 /** What the full-text tables hold and how they are asked: both sides use the same stemmed tokens. */
-import { tokenize } from '../search/tokenize.ts'
+import { tokenize } from './tokenize.ts'
 
 const SUFFIXES = ['ing', 'ed', 'es', 's', 'e']
 const SHORTEST_STEM = 4

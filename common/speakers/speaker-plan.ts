@@ -1,7 +1,7 @@
 import type { MeetingSpeaker } from '../meeting.ts'
-import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from '../speakers/speaker-labels.ts'
-import { resolveEntityId } from './resolve-entity.ts'
-import { SELF_ID, type VaultStore } from './vault-store.ts'
+import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from './speaker-labels.ts'
+import { resolveEntityId } from '../identity/resolve-entity.ts'
+import { SELF_ID, type VaultStore } from '../identity/vault-store.ts'
 
 interface VaultPerson {
   id: string

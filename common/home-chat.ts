@@ -1,6 +1,6 @@
-import type { VaultOp } from '../identity/vault-op.ts'
-import type { ChatMessage } from '../meeting.ts'
-import type { Citation, NoteCitation, SearchCoverage, SearchStatus } from './search.ts'
+import type { VaultOp } from './identity/vault-op.ts'
+import type { ChatMessage } from './meeting.ts'
+import type { HomeAnswerExtras } from './memory/answer-extras.ts'
 
 /** A conversation of the home chat. Fields that the page adds, here or on a message, are stored with it. */
 export interface ChatConversation {
@@ -27,22 +27,7 @@ export interface VaultAskRequest {
   forceResearch?: boolean
 }
 
-/** What an answer from the memory brings besides its text. */
-export interface HomeAnswerExtras {
-  citations: Citation[]
-  noteCitations: NoteCitation[]
-  coverage: SearchCoverage
-  resultStatus: SearchStatus
-  researchTaskId: string | null
-  researchSuggestion: string | null
-  /** The same question about another person of the name that was asked about. */
-  otherPerson: { name: string; detail: string | null; question: string } | null
-}
-
 /** The extras are missing while the memory database isn't ready. */
-/** What the page shows with an answer for as long as the conversation is kept. */
-export type AnswerExtras = Partial<Omit<HomeAnswerExtras, 'researchTaskId'>>
-
 export interface HomeAnswer extends Partial<HomeAnswerExtras> {
   display: string
   appliedOps: number
