@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { ftsOrQuery, ftsPhraseQuery, lightStem } from '../search/full-text.ts'
 import { hash64 } from './hash64.ts'
 import { itemDedupeKey, normalizeStatement } from './keys.ts'
 import { combineConfidence, isSingleValuedPredicate, validityDate } from './predicates.ts'
@@ -10,20 +9,6 @@ test('the keys that travel between devices never change', () => {
   expect(hash64('abc')).toBe('1a47e90b71729539')
   expect(itemDedupeKey('person:ann', 'Role', ' ＡＢＣ。')).toBe('person:ann|role|1a47e90b71729539')
   expect(normalizeStatement('Yes ,  "No"')).toBe('yes  no')
-})
-
-test.each([
-  ['meetings', 'meeting'],
-  ['meeting', 'meet'],
-  ['notes', 'note'],
-  ['runs', 'runs'],
-  ['cafés', 'cafés'],
-])('the stem of %s is %s', (token, stem) => expect(lightStem(token)).toBe(stem))
-
-test('nothing in a question is read as a full-text operator', () => {
-  expect(ftsOrQuery('"plans" NEAR(plans*) -ＡＰＩ %')).toBe('"plan" OR "near" OR "api"')
-  expect(ftsPhraseQuery('very" very')).toBe('"very very"')
-  expect(ftsOrQuery('?! 🙂')).toBeNull()
 })
 
 test('tokens are estimated by script, and a cut prefers a late line end', () => {

@@ -1,11 +1,10 @@
 import { join } from 'node:path'
-import type { MeetingSpeaker, Utterance } from '../../../common/meeting.ts'
+import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
 import { removeLeftovers } from '../../basics/atomic-file.ts'
 import type { ActiveRecording } from './active-recording.ts'
 import { checkMeetingId } from '../meeting-id.ts'
 import type { MeetingRegister } from '../meeting-register.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
-import type { RecordingService } from '../recording-service.ts'
 import type { RecordingTemp } from './recording-temp.ts'
 import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
 
@@ -15,11 +14,21 @@ interface Recorder {
   temp: RecordingTemp
 }
 
+interface Library {
+  saveMeeting: (
+    meetingId: string,
+    metadata: MeetingMetadata,
+    lines: readonly StoredLine[],
+    recorded: { audioBytes: Uint8Array | null; videoTempPath: string | null; onlyNew: true },
+  ) => Promise<unknown>
+  announceNewMeeting: (meetingId: string, accessLike: string[], ownerUserId: string | null) => Promise<void>
+}
+
 /** Meetings from their first second until they are saved, also by the recovery after a crash. */
 export class UnfinishedMeetings {
   readonly #recorder: Recorder
   readonly #register: MeetingRegister
-  readonly #library: Pick<RecordingService, 'saveMeeting' | 'announceNewMeeting'>
+  readonly #library: Library
   readonly #partials: PartialTranscripts
   /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
   readonly #owners = new Map<string, string | null>()
@@ -28,7 +37,7 @@ export class UnfinishedMeetings {
   constructor(
     recorder: Recorder,
     register: MeetingRegister,
-    library: Pick<RecordingService, 'saveMeeting' | 'announceNewMeeting'>,
+    library: Library,
   ) {
     this.#recorder = recorder
     this.#register = register
@@ -119,7 +128,7 @@ export class UnfinishedMeetings {
       if (journal.lines.length || audioBytes || videoTempPath) {
         this.#owners.set(meetingId, ownerUserId)
         const metadata = recoveredMetadata(meetingId, journal, audioBytes, new Date())
-        const options = { audioBytes, videoTempPath, onlyNew: true }
+        const options = { audioBytes, videoTempPath, onlyNew: true } as const
         await this.#library.saveMeeting(meetingId, metadata, journal.lines, options)
         const found = `${journal.lines.length} utterances, audio=${!!audioBytes}, video=${!!videoTempPath}`
         console.log(`[Recovery] Recovered meeting ${meetingId} — ${found}`)

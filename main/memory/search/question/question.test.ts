@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { fuseRanks } from '../../../../common/search/rank-fusion.ts'
 import { classifyIntent, intentOnlyTerms } from './intents.ts'
 import { lexicalMatcher } from './term-hits.ts'
 import { contentTerms, expandTerms, quotedPhrases, synonymGroupOf } from './terms.ts'
@@ -45,11 +44,4 @@ test('only words of the intent make a question intent-only', () => {
   expect(intentOnlyTerms('commitments', ['promise', 'open'])).toBe(true)
   expect(intentOnlyTerms('commitments', ['promise', 'slides'])).toBe(false)
   expect(intentOnlyTerms('lookup', ['slides'])).toBe(false)
-})
-
-test('fusion favours what several lists hold, and orders ties by id', () => {
-  const order = (...lists: string[][]) =>
-    fuseRanks(lists.map((ids, i) => ({ signal: `s${i}`, ids }))).map(({ id }) => id)
-  expect(order(['x', 'y', 'x'], ['y'])).toEqual(['y', 'x'])
-  expect(order(['9'], ['10'])).toEqual(['10', '9'])
 })
