@@ -1,4 +1,5 @@
 /** Item and relation rows as the records that pages and prompts work with. */
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { CommitmentState, MemoryItem, MemoryRelation } from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
@@ -21,16 +22,12 @@ export function commitmentStateOf(
   return (due.length === 7 ? `${due}-28` : due) < dayOf(nowIso) ? 'overdue' : 'open'
 }
 
-export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver, nowIso: string): MemoryItem {
-  const likelyDone = row.kind === 'commitment' && pendingCompletionIds(db).has(row.id)
+/** What an item says, without its name, its history and its state. */
+export function proposedItemOf(row: ItemRow) {
   return {
-    id: row.id,
     kind: row.kind,
     epistemic: row.epistemic,
-    origin: row.origin,
-    status: row.status,
     subjectId: row.subject_id,
-    subjectName: names.name(row.subject_id),
     predicate: row.predicate,
     statement: row.statement,
     objectText: row.object_text,
@@ -38,15 +35,26 @@ export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver, nowIso
     contextProjectId: row.context_project_id,
     contextOrgId: row.context_org_id,
     validFrom: row.valid_from,
+    ownerId: row.owner_id,
+    counterpartyId: row.counterparty_id,
+    confidence: row.confidence,
+  } satisfies ProposedItem
+}
+
+export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver, nowIso: string): MemoryItem {
+  const likelyDone = row.kind === 'commitment' && pendingCompletionIds(db).has(row.id)
+  return {
+    ...proposedItemOf(row),
+    id: row.id,
+    origin: row.origin,
+    status: row.status,
+    subjectName: names.name(row.subject_id),
     validTo: row.valid_to,
     observedAt: row.observed_at,
     supersededBy: row.superseded_by,
     supersedes: row.supersedes,
     conflictGroup: row.conflict_group,
-    confidence: row.confidence,
     sticky: Boolean(row.sticky),
-    ownerId: row.owner_id,
-    counterpartyId: row.counterparty_id,
     ownerName: row.owner_id ? names.name(row.owner_id) : null,
     counterpartyName: row.counterparty_id ? names.name(row.counterparty_id) : null,
     dueDate: row.due_date,

@@ -1,5 +1,5 @@
+import { proposedItemOf } from '../../rows/record-views.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import type { ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
@@ -176,24 +176,6 @@ export function moveDueDate(
       evidence: [...evidence],
     }),
   )
-}
-
-function proposedItemOf(row: ItemRow): ProposedItem {
-  return {
-    kind: row.kind,
-    epistemic: row.epistemic,
-    subjectId: row.subject_id,
-    predicate: row.predicate,
-    statement: row.statement,
-    objectText: row.object_text,
-    objectEntityId: row.object_entity_id,
-    contextProjectId: row.context_project_id,
-    contextOrgId: row.context_org_id,
-    validFrom: row.valid_from,
-    ownerId: row.owner_id,
-    counterpartyId: row.counterparty_id,
-    confidence: row.confidence,
-  }
 }
 
 /** When an older meeting is read after newer ones, what they say of its promise until it was kept becomes its evidence. */
