@@ -1,4 +1,4 @@
-import type { ShareImportResult, ShareOptions, ShareInfo } from '../common/share.ts'
+import type { ShareImportResult, ShareInfo, ShareOptions } from '../common/share.ts'
 import { request } from './contract.ts'
 
 export const share = {

@@ -1,7 +1,7 @@
+import type { HomeAnswer, VaultAskRequest } from '../common/home-chat.ts'
 import type { MergeSuggestion } from '../common/identity/merge-candidates.ts'
 import type { VaultOp } from '../common/identity/vault-op.ts'
 import type { VaultEntityKind, VaultStore } from '../common/identity/vault-store.ts'
-import type { HomeAnswer, VaultAskRequest } from '../common/home-chat.ts'
 import { type ByteSource, listener, request } from './contract.ts'
 
 export interface RemovalCandidate {

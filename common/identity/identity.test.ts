@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { applySpeakerPlan, planSpeakerResolution, type SpeakerPlanInput } from '../speakers/speaker-plan.ts'
 import { normalizeNameKey } from './name-key.ts'
 import { resolveEntityId } from './resolve-entity.ts'
-import { applySpeakerPlan, planSpeakerResolution, type SpeakerPlanInput } from '../speakers/speaker-plan.ts'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from './vault-store.ts'
 
 function storeOf(...entities: Array<Partial<VaultEntity> & { id: string; name: string }>): VaultStore {

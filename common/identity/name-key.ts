@@ -10,12 +10,7 @@ export function normalizeNameKey(name: string): string {
     .toLowerCase()
     .normalize('NFKD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
-  return toHiragana(letters)
-    .normalize('NFC')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .replace(HONORIFIC, '')
-    .trim()
+  return toHiragana(letters).normalize('NFC').replace(/\s+/g, ' ').trim().replace(HONORIFIC, '').trim()
 }
 
 /** As a contact is called: without the honorific of its mention. */

@@ -1,4 +1,4 @@
-import { isRecord, fieldsOf } from '../values.ts'
+import { fieldsOf, isRecord } from '../values.ts'
 
 /** A whole reply of a language model, or one event of a stream. */
 interface Completion {

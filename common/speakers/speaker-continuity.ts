@@ -1,5 +1,6 @@
 import { normalizeNameKey } from '../identity/name-key.ts'
 import type { MeetingData, MeetingSpeaker, StoredLine } from '../meeting.ts'
+import type { Transcription } from './diarization.ts'
 import {
   defaultSpeakerLabel,
   hasOwnMicrophone,
@@ -7,7 +8,6 @@ import {
   isOwnLabel,
   isUserSpeaker,
 } from './speaker-labels.ts'
-import type { Transcription } from './diarization.ts'
 
 /** From this similarity on, two voices are one person's. */
 const SAME_VOICE = 0.75

@@ -1,7 +1,7 @@
-import type { MeetingSpeaker } from '../meeting.ts'
-import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from './speaker-labels.ts'
 import { resolveEntityId } from '../identity/resolve-entity.ts'
 import { SELF_ID, type VaultStore } from '../identity/vault-store.ts'
+import type { MeetingSpeaker } from '../meeting.ts'
+import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from './speaker-labels.ts'
 
 interface VaultPerson {
   id: string

@@ -1,5 +1,5 @@
-import { hasSummaryPlaceholder } from './summary-placeholder.ts'
 import type { UiLanguage } from '../text-lookup.ts'
+import { hasSummaryPlaceholder } from './summary-placeholder.ts'
 
 /**
  * A saved meeting's file says "_Generating summary..._" until there is one. Older ones promise it for "Phase 2";

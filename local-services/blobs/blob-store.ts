@@ -1,9 +1,9 @@
-import { HOUR_MS } from '../../common/clock.ts'
 import { randomBytes, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { HOUR_MS } from '../../common/clock.ts'
 import type { TableAccess } from '../database/tables.ts'
 
 const SCHEMA = `

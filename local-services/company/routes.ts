@@ -1,4 +1,4 @@
-import { parseJson, fieldsOf } from '../../common/values.ts'
+import { fieldsOf, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import { json, type Route } from '../router.ts'
 import { answerEndpoints } from './answer-endpoints.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { messageOf, parseJson, fieldsOf } from '../../common/values.ts'
+import { fieldsOf, messageOf, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { BlobStore, StoredBlob } from '../blobs/blob-store.ts'
 import { uploadGrantRoute } from '../blobs/routes.ts'

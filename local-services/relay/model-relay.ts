@@ -1,6 +1,6 @@
 import { readCompletion } from '../../common/language-model/chat-completion.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
-import { parseJson, fieldsOf } from '../../common/values.ts'
+import { fieldsOf, parseJson } from '../../common/values.ts'
 import { HttpError } from '../router.ts'
 import { jsonPost, providerRequest } from './provider-request.ts'
 

@@ -1,5 +1,5 @@
 import { DAY_MS } from '../../common/clock.ts'
-import { isRecord, fieldsOf } from '../../common/values.ts'
+import { fieldsOf, isRecord } from '../../common/values.ts'
 import { logError } from '../basics/error-log.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'

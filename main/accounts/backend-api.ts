@@ -1,6 +1,6 @@
 import type { SupportRequest } from '../../bridge/support.ts'
 import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
-import { isRecord, fieldsOf } from '../../common/values.ts'
+import { fieldsOf, isRecord } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import { timeoutSignal } from '../basics/timeout-signal.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'

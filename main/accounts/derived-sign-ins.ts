@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { sameAddress } from '../../common/auth.ts'
-import { parseJson, listOf } from '../../common/values.ts'
+import { listOf, parseJson } from '../../common/values.ts'
 import { writePrivateFile } from './private-file.ts'
 
 /** The addresses, as hashes, for which the backend is known to have the derived password and must never get the typed one. */

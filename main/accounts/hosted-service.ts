@@ -1,4 +1,4 @@
-import { isRecord, parseJson, fieldsOf } from '../../common/values.ts'
+import { fieldsOf, isRecord, parseJson } from '../../common/values.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'
 

@@ -1,5 +1,5 @@
-import { readCompletion } from '../../common/language-model/chat-completion.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
+import { readCompletion } from '../../common/language-model/chat-completion.ts'
 import { splitSseLines } from '../../common/language-model/sse.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'

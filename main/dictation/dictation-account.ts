@@ -7,16 +7,16 @@ import { inBackground } from '../basics/in-background.ts'
 import type { DictationUsageItem } from './backend/dictation-api.ts'
 import { UsageBatcher } from './backend/usage-batcher.ts'
 import type { AccountPorts } from './controller/ports.ts'
+import { fileId } from './file-names.ts'
 import type { HistoryCipher } from './history/history-cipher.ts'
 import { mirrorHistory, reconcileHistory } from './history/history-mirror.ts'
 import { DictationHistoryStore, type HistoryChange } from './history/history-store.ts'
 import { LexiconStore } from './lexicon/lexicon-store.ts'
 import type { MemoryLink, OpenMemory } from './memory-link.ts'
 import { NotesInbox } from './notes-inbox.ts'
-import { fileId } from './file-names.ts'
 import { LiveSpool } from './queue/live-spool.ts'
-import { OfflineQueue, type QueuePorts } from './retry/offline-queue.ts'
 import { type OfflineQueueItem, OfflineQueueStore } from './queue/offline-queue-store.ts'
+import { OfflineQueue, type QueuePorts } from './retry/offline-queue.ts'
 
 interface AccountSetup extends QueuePorts {
   /** Holds a folder for each account. */

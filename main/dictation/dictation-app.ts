@@ -1,5 +1,5 @@
-import { HOUR_MS } from '../../common/clock.ts'
 import { join } from 'node:path'
+import { HOUR_MS } from '../../common/clock.ts'
 import type { DictationHelperEvent, HelperPermissions } from '../../common/dictation/helper-protocol.ts'
 import type { DictationHistoryEntry } from '../../common/dictation/history.ts'
 import type { DictationSettings } from '../../common/dictation/settings.ts'
@@ -22,10 +22,10 @@ import { helperCommand, spawnHelper } from './helper/helper-program.ts'
 import { HelperSupervisor } from './helper/supervisor.ts'
 import { encodeDictationClip } from './history/clip-encoder.ts'
 import { type HistoryCipher, loadHistoryCipher } from './history/history-cipher.ts'
-import { transcribeAgain } from './retry/transcribe-again.ts'
 import { AutoLearner } from './lexicon/auto-learner.ts'
 import { linkMemory } from './memory-link.ts'
 import { PillWindow } from './pill-window.ts'
+import { transcribeAgain } from './retry/transcribe-again.ts'
 
 const PURGE_EVERY_MS = HOUR_MS
 const MODEL_POLL_MS = 600_000

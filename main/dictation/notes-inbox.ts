@@ -4,8 +4,8 @@ import { isRecord, parseJson } from '../../common/values.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { logError } from '../basics/error-log.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import type { OpenMemory } from './memory-link.ts'
 import { readOrNull } from './file-names.ts'
+import type { OpenMemory } from './memory-link.ts'
 
 const lock = new KeyedLock()
 

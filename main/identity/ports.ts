@@ -1,7 +1,7 @@
-import type { HomeAnswerExtras } from '../../common/memory/answer-extras.ts'
+import type { VaultAskRequest } from '../../common/home-chat.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
-import type { VaultAskRequest } from '../../common/home-chat.ts'
+import type { HomeAnswerExtras } from '../../common/memory/answer-extras.ts'
 
 /** One account's identity store, for the memory and for record sync. Fails once that account is no longer active. */
 export interface IdentityStore {

@@ -1,6 +1,14 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ChatMessage, MeetingMetadata, MeetingNotes, MeetingSpeaker, PartVersions, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import type {
+  ChatMessage,
+  MeetingMetadata,
+  MeetingNotes,
+  MeetingSpeaker,
+  PartVersions,
+  StoredLine,
+  TranscriptFile,
+} from '../../common/meeting.ts'
 import { isPublishedHere, type ShareInfo } from '../../common/share.ts'
 import { listOf, messageOf } from '../../common/values.ts'
 import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.ts'

@@ -6,8 +6,8 @@ import type {
   StoredLine,
   TranscriptFile,
 } from '../../common/meeting.ts'
-import { haveSameWording } from '../../common/transcript/meeting-text.ts'
 import { namedParticipants } from '../../common/speakers/speaker-labels.ts'
+import { haveSameWording } from '../../common/transcript/meeting-text.ts'
 import { generatePlainTextTranscript } from '../../common/transcript/transcript-text.ts'
 import { isRecord, jsonEqual } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'

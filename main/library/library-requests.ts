@@ -12,8 +12,8 @@ import { CodedError, type Handle, textOf } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import { findAudioFile, isMediaFileName } from './meeting-folder.ts'
 import type { MeetingTrash } from './meeting-trash.ts'
-import type { RecordingService, SaveOptions } from './recording-service.ts'
 import type { RecordingTemp } from './recording/recording-temp.ts'
+import type { RecordingService, SaveOptions } from './recording-service.ts'
 import { distinctSpeakerCount, dominantSpeakerShare, replacementGuard } from './replacement-guard.ts'
 
 /**
@@ -175,7 +175,8 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       void recordings.unfinished.appendPartialUtterance(meetingId, line)
       liveRelay.pushUtterance(meetingId, line)
     },
-    keepPartialSpeakers: (meetingId, speakers) => void recordings.unfinished.keepPartialSpeakers(meetingId, speakers),
+    keepPartialSpeakers: (meetingId, speakers) =>
+      void recordings.unfinished.keepPartialSpeakers(meetingId, speakers),
     writeLiveInterim: (meetingId, line) => recordings.unfinished.writeLiveInterim(meetingId, line),
     discardPartialTranscript: async meetingId => {
       await recordings.unfinished.discardPartialTranscript(meetingId)

@@ -2,7 +2,6 @@ import { captureAccess } from '../../platform/capture-access.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
-import { ActiveRecording } from './recording/active-recording.ts'
 import {
   type LibraryServices,
   registerAudioChunkHandlers,
@@ -10,8 +9,9 @@ import {
   registerFilesHandlers,
 } from './library-requests.ts'
 import { MeetingTrash } from './meeting-trash.ts'
-import { RecordingService } from './recording-service.ts'
+import { ActiveRecording } from './recording/active-recording.ts'
 import { RecordingTemp } from './recording/recording-temp.ts'
+import { RecordingService } from './recording-service.ts'
 
 /** Created ahead of the subsystem, because the services that its requests call are built on these. */
 export function createLibrary(

@@ -1,13 +1,23 @@
-import type { ShareInfo } from '../../common/share.ts'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ChatMessage, MeetingChatFile, MeetingData, MeetingEvent, MeetingIndexEntry, MeetingMetadata, MeetingNotes, MeetingSpeaker, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import type {
+  ChatMessage,
+  MeetingChatFile,
+  MeetingData,
+  MeetingEvent,
+  MeetingIndexEntry,
+  MeetingMetadata,
+  MeetingNotes,
+  MeetingSpeaker,
+  StoredLine,
+  TranscriptFile,
+} from '../../common/meeting.ts'
+import type { ShareInfo } from '../../common/share.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
-import type { ActiveRecording } from './recording/active-recording.ts'
 import { CloudCopies } from './cloud-copies.ts'
 import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
@@ -22,9 +32,10 @@ import {
 import { checkMeetingId, generateMeetingId } from './meeting-id.ts'
 import { type Edit, MeetingRegister } from './meeting-register.ts'
 import { backfilled, isFromOlderBuild } from './older-entries.ts'
+import type { ActiveRecording } from './recording/active-recording.ts'
 import type { RecordingTemp } from './recording/recording-temp.ts'
-import { readChat, readNotes, withNewMessages } from './side-files.ts'
 import { UnfinishedMeetings } from './recording/unfinished-meetings.ts'
+import { readChat, readNotes, withNewMessages } from './side-files.ts'
 import { writeMeeting } from './write-meeting.ts'
 
 interface RecordingServiceOptions {

@@ -1,6 +1,6 @@
-import { DAY_MS } from '../../common/clock.ts'
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DAY_MS } from '../../common/clock.ts'
 
 const KEPT_MS = 7 * DAY_MS
 

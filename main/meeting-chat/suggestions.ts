@@ -1,5 +1,5 @@
-import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { parseLlmList } from '../../common/language-model/model-json.ts'
+import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { paragraphs } from './chat-prompt.ts'
 import { formatAgo, speakerLabels } from './numbered-transcript.ts'
 import { headed, unfinishedSpeech } from './present-moment.ts'

@@ -6,9 +6,9 @@ import {
   webmLengthMs,
   webmStartWithDuration,
 } from '../../common/sound/webm-duration.ts'
+import { checkMeetingId, isValidMeetingId } from '../library/meeting-id.ts'
 import type { ActiveRecording } from '../library/recording/active-recording.ts'
 import { GrowingFile } from '../library/recording/growing-file.ts'
-import { checkMeetingId, isValidMeetingId } from '../library/meeting-id.ts'
 import type { RecordingTemp } from '../library/recording/recording-temp.ts'
 
 const HEADER_BYTES = 1000

@@ -1,5 +1,5 @@
-import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { PRODUCT_NAME } from '../../common/product.ts'
+import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import type { SttToken } from './tokens.ts'
 

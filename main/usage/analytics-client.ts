@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parseJson, listOf } from '../../common/values.ts'
+import { listOf, parseJson } from '../../common/values.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { DeviceContext } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'

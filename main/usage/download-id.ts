@@ -1,8 +1,8 @@
-import { DAY_MS } from '../../common/clock.ts'
 import { execFile } from 'node:child_process'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { DAY_MS } from '../../common/clock.ts'
 
 // A download id says which download page an installer came from. The system keeps the address with the file.
 

@@ -1,14 +1,14 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
-import { withTimeout } from '../../common/timers.ts'
 import { encodeWav } from '../../common/sound/wav.ts'
 import { webmStartWithDuration } from '../../common/sound/webm-duration.ts'
+import { withTimeout } from '../../common/timers.ts'
 import { readSetting } from '../bridge/setting.ts'
 import { NO_VIDEO, type RecordedVideo, VideoRecorder } from '../screen/video-recorder.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import { decodeSound } from './sound-files/decode.ts'
-import { encodeBlobToMp3 } from './sound-files/mp3.ts'
 import { RunningCapture } from './running-capture.ts'
 import { planAudioSave } from './save-plan.ts'
+import { decodeSound } from './sound-files/decode.ts'
+import { encodeBlobToMp3 } from './sound-files/mp3.ts'
 
 export interface CaptureResult {
   /** The sound to save; null when the copy on disk is to be taken. */

@@ -2,8 +2,8 @@ import { bridge } from '../bridge/pellwyn.ts'
 import processorAddress from '../worklets/capture-processor.ts?worker&url'
 import type { InterleaverCommand, InterleaverMessage } from '../worklets/pcm-interleaver.ts'
 import { dropLaneEnergyRing, recordLaneEnergy, startLaneEnergyRing } from './levels/lane-energy.ts'
-import type { SoundGraph } from './sound-graph.ts'
 import { stampSpeech } from './levels/speech-clock.ts'
+import type { SoundGraph } from './sound-graph.ts'
 
 /** Samples of each lane since the start, and how often the lanes had lost step. */
 interface LaneCounts {

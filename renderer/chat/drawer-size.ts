@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useState } from 'react'
-import { readStored, writeStored } from '../kit/page-storage.ts'
 import { useResizablePanel } from '../kit/behaviour/resizable-panel.ts'
+import { readStored, writeStored } from '../kit/page-storage.ts'
 
 const CHAT_DRAWER_MIN_HEIGHT = 180
 const DEFAULT_HEIGHT = 420

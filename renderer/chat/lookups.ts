@@ -1,6 +1,6 @@
-import { JAPANESE } from '../../common/scripts.ts'
 import { linkedParticipantIds, type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import type { LookupRequest, LookupUpdate } from '../../common/memory/lookup.ts'
+import { JAPANESE } from '../../common/scripts.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'

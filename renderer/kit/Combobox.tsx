@@ -1,8 +1,8 @@
 import { Popover } from 'radix-ui'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import { scrollIntoView } from './behaviour/active-option.ts'
-import { classNames } from './class-names.ts'
 import { isComposing } from './behaviour/composing.ts'
+import { classNames } from './class-names.ts'
 import { inputClass } from './fields.ts'
 import styles from './floating.module.css'
 

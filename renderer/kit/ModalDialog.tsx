@@ -2,11 +2,11 @@ import { X } from 'lucide-react'
 import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from './Button.tsx'
-import { classNames } from './class-names.ts'
 import { isComposing } from './behaviour/composing.ts'
 import { focusableElements, wrapTab } from './behaviour/focus.ts'
-import styles from './ModalDialog.module.css'
 import { lockBodyScroll } from './behaviour/scroll-lock.ts'
+import { classNames } from './class-names.ts'
+import styles from './ModalDialog.module.css'
 
 type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
 

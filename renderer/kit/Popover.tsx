@@ -1,7 +1,7 @@
 import { Popover as Radix } from 'radix-ui'
 import type { ComponentProps, ReactElement } from 'react'
-import { classNames } from './class-names.ts'
 import { isComposing } from './behaviour/composing.ts'
+import { classNames } from './class-names.ts'
 import styles from './floating.module.css'
 
 interface PopoverProps extends ComponentProps<typeof Radix.Content> {

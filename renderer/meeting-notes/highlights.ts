@@ -1,9 +1,9 @@
-import { capitalised } from '../../common/values.ts'
 import { formatElapsed } from '../../common/clock.ts'
 import type { NotesSection } from '../../common/meeting.ts'
 import type { ContextLine } from '../../common/meeting-chat.ts'
 import { clipAtWord, squeezeSpaces } from '../../common/meeting-notes/reply.ts'
 import { groupTranscriptParagraphs } from '../../common/transcript/transcript-paragraphs.ts'
+import { capitalised } from '../../common/values.ts'
 
 const WINDOW_SEC = 600
 const MIN_PARAGRAPH_CHARS = 60

@@ -7,16 +7,16 @@ import { isExportableLine } from '../../common/minutes.ts'
 import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/behaviour/composing.ts'
-import { inputClass } from '../kit/fields.ts'
 import { useFocusBack } from '../kit/behaviour/focus-back.ts'
+import { inputClass } from '../kit/fields.ts'
 import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatListDate } from '../texts/meeting-dates.ts'
-import { saveTitle } from './transcript/corrections.ts'
 import styles from './ReviewHeader.module.css'
 import { useReview } from './reviewed-meeting.ts'
+import { saveTitle } from './transcript/corrections.ts'
 
 interface ReviewHeaderProps {
   metadata: MeetingMetadata

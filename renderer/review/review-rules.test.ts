@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { StoredLine } from '../../common/meeting.ts'
 import { isSummaryFinished, localizeSummaryJa } from '../../common/summary/summary-text.ts'
-import { lineNumbers, lineToShow } from './transcript/line-numbers.ts'
 import { isCutShort, recordingFileName } from './recordings.ts'
+import { lineNumbers, lineToShow } from './transcript/line-numbers.ts'
 
 const line = (start: number, text: string, more: Partial<StoredLine> = {}): StoredLine => ({
   speaker_id: 0,

@@ -1,13 +1,13 @@
 import { useEffect, useRef } from 'react'
-import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { isSummaryFinished } from '../../common/summary/summary-text.ts'
+import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { generateMeetingNotes, lacksNotes } from './notes-writing.ts'
-import { cancelSummaryRefresh } from './transcript/rename-speaker.ts'
 import { autoRediarizeMobile } from './reprocess/auto-rediarize.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
 import { forgetSummaryError, writeSummary } from './summary-writing.ts'
+import { cancelSummaryRefresh } from './transcript/rename-speaker.ts'
 
 /** The meeting as the library has it, read again whenever something changed it. */
 export function useReviewedMeeting(meetingId: string | null): {

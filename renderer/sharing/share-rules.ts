@@ -1,5 +1,5 @@
 import { DAY_MS } from '../../common/clock.ts'
-import type { ShareOptions, ShareInfo } from '../../common/share.ts'
+import type { ShareInfo, ShareOptions } from '../../common/share.ts'
 
 /** Lifetimes in milliseconds. */
 const shareExpiryChoices = {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ShareOptions, ShareInfo } from '../../common/share.ts'
+import type { ShareInfo, ShareOptions } from '../../common/share.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'

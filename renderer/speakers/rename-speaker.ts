@@ -1,8 +1,8 @@
 import { entityById } from '../../common/identity/resolve-entity.ts'
-import { applySpeakerPlan, planSpeakerResolution } from '../../common/speakers/speaker-plan.ts'
 import { SELF_ID, type VaultStore } from '../../common/identity/vault-store.ts'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { defaultSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
+import { applySpeakerPlan, planSpeakerResolution } from '../../common/speakers/speaker-plan.ts'
 import type { ResolvedParticipant } from '../store/meeting-store.ts'
 
 export interface NamedSpeakers {

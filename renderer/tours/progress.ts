@@ -1,5 +1,5 @@
-import { isRecord, parseJson } from '../../common/values.ts'
-import { writeStored } from '../kit/page-storage.ts'
+import { fieldsOf, parseJson } from '../../common/values.ts'
+import { readStored, writeStored } from '../kit/page-storage.ts'
 
 const DICTATION_KEY = 'tavrine.tour.dictation.v1'
 const COMPANY_KEY = 'tavrine.tour.enterprise.v1'
@@ -27,11 +27,11 @@ function wasSkippedThisLaunch(): boolean {
   }
 }
 
-function wasSkippedThisLaunch(): boolean {
+function skipThisLaunch(): void {
   try {
-    return sessionStorage.getItem(SKIPPED_KEY) === '1'
+    sessionStorage.setItem(SKIPPED_KEY, '1')
   } catch {
-    return false
+    // then it may come back in this launch
   }
 }
 
@@ -45,7 +45,7 @@ export function recordCompanyTourEnd(userId: string, how: 'done' | 'skipped'): v
   if (how === 'done') progress.done = true
   else {
     progress.skips++
-    withStorage(() => sessionStorage.setItem(SKIPPED_KEY, '1'), undefined)
+    skipThisLaunch()
   }
   writeStored(COMPANY_KEY, JSON.stringify({ ...progressOfAll(), [userId]: progress }))
 }

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Settings } from '../../common/settings.ts'
-import { ActiveRecording } from '../../main/library/recording/active-recording.ts'
 import { MeetingTrash } from '../../main/library/meeting-trash.ts'
-import { RecordingService } from '../../main/library/recording-service.ts'
+import { ActiveRecording } from '../../main/library/recording/active-recording.ts'
 import { RecordingTemp } from '../../main/library/recording/recording-temp.ts'
+import { RecordingService } from '../../main/library/recording-service.ts'
 
 /** A whole meeting library in one folder, as the application has it after a start. */
 export function openLibrary(profile: string, userId: string | null = 'anna') {

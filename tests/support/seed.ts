@@ -1,7 +1,7 @@
-import { DAY_MS } from '../../common/clock.ts'
 import type { Page } from 'playwright-core'
 import type { IpcResult } from '../../bridge/contract.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { DAY_MS } from '../../common/clock.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 

@@ -1,5 +1,5 @@
 // Recognition takes only a few hint words; these rules choose them.
-import { isRecord, fieldsOf } from '../../values.ts'
+import { fieldsOf, isRecord } from '../../values.ts'
 import { type Lexicon, termKey } from '../lexicon.ts'
 import { JAPANESE } from '../text/japanese.ts'
 import type { AppCategory } from '../types.ts'

@@ -1,5 +1,5 @@
-import { HOUR_MS } from '../../../common/clock.ts'
 import { randomUUID } from 'node:crypto'
+import { HOUR_MS } from '../../../common/clock.ts'
 import { messageOf } from '../../../common/values.ts'
 import { HttpError, json, type Route } from '../../router.ts'
 import type { Token } from '../recognition.ts'

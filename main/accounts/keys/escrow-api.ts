@@ -1,4 +1,4 @@
-import { parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { BackendApi, BackendRequest } from '../backend-api.ts'
 import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
 import { KEY_BYTES } from '../sealing/key-derivation.ts'

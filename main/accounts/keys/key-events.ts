@@ -1,4 +1,3 @@
-import { listOf } from '../../../common/values.ts'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { KeyMode } from '../../../bridge/e2ee.ts'
@@ -95,7 +94,7 @@ export class KeyEventQueue {
   async #read(): Promise<KeyEvent[]> {
     try {
       const events: unknown = JSON.parse(await readFile(this.#file, 'utf8'))
-      return listOf(events)
+      return Array.isArray(events) ? events : []
     } catch {
       return []
     }

@@ -1,6 +1,6 @@
+import { parseLlmList } from '../../../common/language-model/model-json.ts'
 import { languageName } from '../../../common/languages.ts'
 import type { TranslationItem } from '../../../common/meeting-notes/renderings.ts'
-import { parseLlmList } from '../../../common/language-model/model-json.ts'
 import { fieldsOf } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { AskChatModel } from '../meeting-model.ts'

@@ -13,8 +13,8 @@ import { parseJson } from '../../../common/values.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import type { OpenMemory } from '../memory-link.ts'
 import { readOrNull } from '../file-names.ts'
+import type { OpenMemory } from '../memory-link.ts'
 import {
   adoptLexicon,
   loadStoredLexicon,

@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { BYTES_PER_SECOND } from '../../../common/dictation/audio.ts'
 import type { DictationMode } from '../../../common/dictation/types.ts'
-import { parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import { fileId, idsIn, readOrNull } from '../file-names.ts'
 
 export interface LiveSpoolMeta {

@@ -1,6 +1,6 @@
-import { escapeRegExp } from '../../../common/values.ts'
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
 import { isPlaceholderSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
+import { escapeRegExp } from '../../../common/values.ts'
 
 export interface AttendeeInfo {
   /** Everybody with a name, the user included. */

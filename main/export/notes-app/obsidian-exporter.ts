@@ -1,7 +1,7 @@
-import { localDay } from '../../../common/clock.ts'
 import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NeedyMeeting, ObsidianStatus, ObsidianSyncAllResult } from '../../../bridge/obsidian.ts'
+import { localDay } from '../../../common/clock.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
 import type { Dialogs } from '../../../platform/dialogs.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'

@@ -1,6 +1,6 @@
 import { localDay, weekdayOf } from '../../../common/clock.ts'
-import type { ChatMessage } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
+import type { ChatMessage } from '../../../common/meeting.ts'
 
 export const HISTORY_LENGTH = 16
 

@@ -1,6 +1,7 @@
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { meetingSelectionPrompt, parseMeetingSelection, scoreMeetingRelevance } from '../meeting-selection.ts'
 import {
   meetingSummaries,
   mergeDistinctById,
@@ -11,7 +12,6 @@ import {
 import { mentionedEntities } from '../people/person-brief.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { conversationKey, HISTORY_LENGTH, lastTurns, queryText, todayLabel } from './conversation.ts'
-import { meetingSelectionPrompt, parseMeetingSelection, scoreMeetingRelevance } from '../meeting-selection.ts'
 import { matchOpenRequests, openRequestHolder, parseOpenRequest } from './open-request.ts'
 import { RetrievalIndex, type RetrievedChunk } from './retrieval-index.ts'
 import { homeChatSystemPrompt, type OpenedMeeting } from './transcript-prompt.ts'

@@ -1,6 +1,6 @@
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
-import type { StoredLine } from '../../../common/meeting.ts'
 import { parseLlmJson, trimClip } from '../../../common/language-model/model-json.ts'
+import type { StoredLine } from '../../../common/meeting.ts'
 import { attributeText } from '../model/vault-digest.ts'
 
 interface DisambiguationInput {

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
-import { GrowingFile } from './growing-file.ts'
 import { checkMeetingId, isValidMeetingId } from '../meeting-id.ts'
+import { GrowingFile } from './growing-file.ts'
 
 const LIVE_INTERIM_FLUSH_MS = 150
 

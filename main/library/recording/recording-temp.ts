@@ -2,9 +2,9 @@ import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { webmLengthMs, webmStartWithDuration } from '../../../common/sound/webm-duration.ts'
 import { isInside } from '../../basics/inside.ts'
+import { checkMeetingId, isValidMeetingId } from '../meeting-id.ts'
 import type { ActiveRecording } from './active-recording.ts'
 import { GrowingFile } from './growing-file.ts'
-import { checkMeetingId, isValidMeetingId } from '../meeting-id.ts'
 
 /** A recording of at most this many bytes is a header without sound. */
 const MIN_TEMP_MEDIA_BYTES = 2048

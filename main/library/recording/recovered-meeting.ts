@@ -1,8 +1,8 @@
 import { open } from 'node:fs/promises'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine } from '../../../common/meeting.ts'
+import { webmLengthMs } from '../../../common/sound/webm-duration.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
-import { webmLengthMs } from '../../../common/sound/webm-duration.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { JournalFacts } from './partial-transcripts.ts'
 

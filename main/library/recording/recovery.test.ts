@@ -132,7 +132,10 @@ test('a recording goes to who made it, and stays alone while it runs', async () 
 
   // begun, but its sound doesn't run yet
   await record('m2', [line('a', 0, 'Hello')])
-  await Promise.all([recordings.unfinished.recoverOrphanedPartials(), recordings.unfinished.recoverOrphanedPartials()])
+  await Promise.all([
+    recordings.unfinished.recoverOrphanedPartials(),
+    recordings.unfinished.recoverOrphanedPartials(),
+  ])
   expect(await recordings.getMeetingsList()).toHaveLength(1)
   // its page is gone, while the sound still comes in
   await library.temp.startTemp('m2')

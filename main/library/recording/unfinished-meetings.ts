@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
 import { removeLeftovers } from '../../basics/atomic-file.ts'
-import type { ActiveRecording } from './active-recording.ts'
 import { checkMeetingId } from '../meeting-id.ts'
 import type { MeetingRegister } from '../meeting-register.ts'
+import type { ActiveRecording } from './active-recording.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
 import type { RecordingTemp } from './recording-temp.ts'
 import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
@@ -34,11 +34,7 @@ export class UnfinishedMeetings {
   readonly #owners = new Map<string, string | null>()
   #isRecovering = false
 
-  constructor(
-    recorder: Recorder,
-    register: MeetingRegister,
-    library: Library,
-  ) {
+  constructor(recorder: Recorder, register: MeetingRegister, library: Library) {
     this.#recorder = recorder
     this.#register = register
     this.#library = library
@@ -121,7 +117,8 @@ export class UnfinishedMeetings {
     const ownerUserId = begunBy ?? this.#register.userId
     // the crash may have come between the save and the end of these files
     const isSaved =
-      (await this.#register.savedFolder(meetingId, ownerUserId)) ?? (await this.#register.savedFolder(meetingId, begunBy))
+      (await this.#register.savedFolder(meetingId, ownerUserId)) ??
+      (await this.#register.savedFolder(meetingId, begunBy))
     if (!isSaved) {
       const audioBytes = await temp.readTempAudioForSave(meetingId)
       const videoTempPath = await temp.findTempVideo(meetingId)

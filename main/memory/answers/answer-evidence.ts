@@ -1,5 +1,5 @@
-import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
+import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, QueryEntity, SearchResult } from '../../../common/memory/search.ts'
 import { trimToTokens } from '../../../common/memory/token-budget.ts'

@@ -1,6 +1,6 @@
-import { ftsOrQuery, stemTokens } from '../../../common/search/full-text.ts'
 import type { NoteCitation } from '../../../common/memory/search.ts'
 import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
+import { ftsOrQuery, stemTokens } from '../../../common/search/full-text.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'

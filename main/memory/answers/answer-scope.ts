@@ -102,7 +102,9 @@ export function ambiguityNote({ name, candidates }: QueryEntity): string {
 
 /** The same question about somebody else of that name. */
 export function swapQuestionName(question: string, name: string, otherName: string): string {
-  const found = new RegExp(String.raw`(?<![\p{L}\p{N}])${escapeRegExp(name)}(?![\p{L}\p{N}])`, 'iu').exec(question)
+  const found = new RegExp(String.raw`(?<![\p{L}\p{N}])${escapeRegExp(name)}(?![\p{L}\p{N}])`, 'iu').exec(
+    question,
+  )
   if (!found || question.slice(found.index).toLowerCase().startsWith(otherName.toLowerCase())) return question
   return question.slice(0, found.index) + otherName + question.slice(found.index + found[0].length)
 }

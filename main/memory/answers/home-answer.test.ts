@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { MeetingNotes } from '../../../common/meeting.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
+import type { MeetingNotes } from '../../../common/meeting.ts'
 import type { Passage, PersonCandidate, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
 import { openTestMemory } from '../../../tests/support/memory.ts'

@@ -1,4 +1,4 @@
-import { messageOf, parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, messageOf, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { yieldToEventLoop } from '../db/time-slices.ts'

@@ -1,6 +1,7 @@
 /** The briefing's sentences, in the interface's two languages. Months arrive as labels, empty when unknown. */
-import { capitalised } from '../../../common/values.ts'
+
 import type { MemoryLanguage, RelationType } from '../../../common/memory/records.ts'
+import { capitalised } from '../../../common/values.ts'
 
 interface Period {
   from: string

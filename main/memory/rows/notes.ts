@@ -1,5 +1,5 @@
-import { ftsTokenText } from '../../../common/search/full-text.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
+import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'

@@ -1,5 +1,5 @@
 import type { MemoryProposal, ProposalChange, ProposalSource } from '../../../common/memory/proposals.ts'
-import { parseJson, listOf } from '../../../common/values.ts'
+import { parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
@@ -46,7 +46,7 @@ export function insertProposal(db: MemoryDb, proposal: NewProposal): ProposalRow
 /** None when the stored text is no list. */
 export function changesOf(row: Pick<ProposalRow, 'changes_json'>): ProposalChange[] {
   const changes = parseJson(row.changes_json)
-  return listOf(changes)
+  return Array.isArray(changes) ? changes : []
 }
 
 export function isUndecided(change: ProposalChange): boolean {

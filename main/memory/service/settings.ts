@@ -1,5 +1,5 @@
 import { DEFAULT_MEMORY_SETTINGS, type MemoryServiceSettings } from '../../../common/memory/status.ts'
-import { parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'

@@ -1,4 +1,3 @@
-import { isText } from '../../../common/values.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { canonicalRelationType } from '../../../common/identity/relations.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
@@ -7,6 +6,7 @@ import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.t
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { itemDedupeKey, relationKey } from '../../../common/memory/keys.ts'
 import { predicateLabel } from '../../../common/memory/predicates.ts'
+import { isText } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'

@@ -1,11 +1,11 @@
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { SharePayload } from '../../../common/share.ts'
 import {
   applySpeakerPlan,
   planSpeakerResolution,
   type SpeakerResolution,
 } from '../../../common/speakers/speaker-plan.ts'
-import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
-import type { SharePayload } from '../../../common/share.ts'
 import {
   disambiguationPrompt,
   parseDisambiguationReply,

@@ -1,7 +1,7 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { aadSharePassword, PBKDF2_ITERATIONS } from '../../../common/key-labels.ts'
 import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
-import type { SharePasswordWrap, SharePayload, ShareInfo } from '../../../common/share.ts'
+import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
 import { wrapKey } from '../../accounts/sealing/sealed.ts'

@@ -2,7 +2,12 @@ import { createHash, randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { aadShare, type MediaKind } from '../../../common/key-labels.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
-import { isPublishedHere, isSealedEnvelope, type ShareOptions, type ShareInfo } from '../../../common/share.ts'
+import {
+  isPublishedHere,
+  isSealedEnvelope,
+  type ShareInfo,
+  type ShareOptions,
+} from '../../../common/share.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveShareMediaKey, newShareKey } from '../../accounts/sealing/key-derivation.ts'
 import { openSealedJson, sealJson } from '../../accounts/sealing/sealed.ts'

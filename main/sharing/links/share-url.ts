@@ -1,5 +1,5 @@
-import type { ShareInfo } from '../../../common/share.ts'
 import { WEB_BASE } from '../../../common/product.ts'
+import type { ShareInfo } from '../../../common/share.ts'
 import { base64UrlDecode, base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { KEY_BYTES } from '../../accounts/sealing/key-derivation.ts'
 

@@ -1,5 +1,5 @@
 import { withTimeout } from '../../../common/timers.ts'
-import { parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
 import { RELAY_LIMITS } from './relay-limits.ts'
 

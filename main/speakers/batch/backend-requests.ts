@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isRecord, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, isRecord } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
 import { relayedRefusal } from '../../accounts/speech-refusal.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'

@@ -1,7 +1,7 @@
 import type { MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
+import type { Transcription } from '../../../common/speakers/diarization.ts'
 import { cosineSimilarity, sharedSeconds } from '../../../common/speakers/speaker-continuity.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
-import type { Transcription } from '../../../common/speakers/diarization.ts'
 import { chunkOfSpeaker } from '../batch/chunks.ts'
 import { maxBy, totals } from '../ranking.ts'
 import { sortedByStart } from '../segments/segment.ts'

@@ -1,6 +1,6 @@
 import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import type { UltraDiarizeResult, UltraOptions, UltraProgress } from '../../../common/speakers/diarization.ts'
-import { isRecord, messageOf, parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, isRecord, messageOf, parseJson } from '../../../common/values.ts'
 import { LlmReplyError } from '../../ai/llm-gateway.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { mainText } from '../../texts/main-text.ts'

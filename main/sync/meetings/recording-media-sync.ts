@@ -6,10 +6,10 @@ import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { contentKeyForFolder } from '../../library/cloud-copies.ts'
 import { encryptedMediaName, urlExtension } from '../../library/media-url.ts'
 import { findAudioFile, findVideoFile } from '../../library/meeting-folder.ts'
-import type { MediaRow } from './meeting-table.ts'
-import type { SyncSession } from './session.ts'
 import { decideMediaTransfer, mediaExtension, PROBE_SIZE_BELOW_BYTES } from '../media/rules.ts'
 import { type Download, downloadMedia, uploadEncryptedFile } from '../media/transfer.ts'
+import type { MediaRow } from './meeting-table.ts'
+import type { SyncSession } from './session.ts'
 
 const SMALLEST_DOWNLOAD_BYTES = 2049
 const PARALLEL_DOWNLOADS = 3

@@ -3,10 +3,10 @@ import type { MigrationFailure, MigrationProgress } from '../../../bridge/e2ee.t
 import { messageOf } from '../../../common/values.ts'
 import { readJson, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { isEncryptedMediaUrl } from '../../library/media-url.ts'
-import { findMediaFile, MEDIA_KINDS } from '../meetings/recording-media-sync.ts'
 import type { ActiveSync, MeetingCloudSync } from '../meetings/meeting-cloud-sync.ts'
 import type { MigrationRow } from '../meetings/meeting-table.ts'
 import { withoutTranslations } from '../meetings/merge-row.ts'
+import { findMediaFile, MEDIA_KINDS } from '../meetings/recording-media-sync.ts'
 import { isEncryptedRow, openMeetingRow } from '../meetings/rows.ts'
 import type { SyncSession } from '../meetings/session.ts'
 import {

@@ -1,5 +1,5 @@
 import { ftsTokenText } from '../../../common/search/full-text.ts'
-import { parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'
 import type { ItemRow } from '../../memory/db/row-types.ts'
@@ -76,7 +76,7 @@ function tableRecordAdapter({ kind, table, keys, whereSql }: TableKind): TableAd
       const extras = parseJson(
         db.scalar<string>('SELECT extra_json FROM sync_extra WHERE kind = ? AND id = ?', kind, id) ?? '{}',
       )
-      return { ...(fieldsOf(extras)), ...row }
+      return { ...fieldsOf(extras), ...row }
     },
     write(db, id, { rid: _, ...payload }) {
       const row: Payload = {

@@ -1,4 +1,4 @@
-import { parseJson, fieldsOf } from '../../../common/values.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { LeasePort, LeaseResult } from '../../memory/context/context.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'

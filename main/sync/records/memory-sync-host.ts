@@ -1,5 +1,5 @@
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { ChatConversation } from '../../../common/home-chat.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import type { MemorySyncStatus } from '../../../common/memory/status.ts'
 import type { Tables } from '../../accounts/backend-client.ts'

@@ -1,7 +1,7 @@
-import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import { NotebookText, UserSearch } from 'lucide-react'
 import { memo } from 'react'
 import { citationTarget, passageKeysInOrder } from '../../../common/answers/citations.ts'
+import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import { CitationRow } from '../../answers/CitationRow.tsx'
 import { citationTooltip, dotted } from '../../answers/passage-preview.ts'
 import { Chip } from '../../kit/Chip.tsx'

@@ -1,5 +1,5 @@
-import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import type { HomeAnswer } from '../../../common/home-chat.ts'
+import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { waitForDispatch } from '../../memory/research-tasks.ts'

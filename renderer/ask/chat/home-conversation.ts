@@ -1,6 +1,6 @@
 import { create } from 'zustand'
-import type { ChatMessage } from '../../../common/meeting.ts'
 import type { ChatConversation } from '../../../common/home-chat.ts'
+import type { ChatMessage } from '../../../common/meeting.ts'
 import { accountGuard, dataForAccount, onAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'

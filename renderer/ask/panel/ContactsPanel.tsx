@@ -15,11 +15,11 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contact-list.ts'
 import { openContact } from '../navigation.ts'
 import type { Cleanup } from '../upkeep/use-cleanup.ts'
 import type { Rebuild } from '../upkeep/use-rebuild.ts'
 import styles from './ContactsPanel.module.css'
-import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contact-list.ts'
 
 const NO_STORE = emptyVaultStore()
 const ROW_HEIGHT = 30

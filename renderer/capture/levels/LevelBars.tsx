@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import { classNames } from '../../kit/class-names.ts'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
+import { classNames } from '../../kit/class-names.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { barOffsets, isHeard, stillOffsets, WEIGHTS } from './bar-offsets.ts'
 import styles from './LevelBars.module.css'

@@ -1,7 +1,7 @@
 import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
 import { withTimeout } from '../../../common/timers.ts'
-import { StreamingMp3Encoder } from './mp3.ts'
 import { LONG_MS } from '../save-plan.ts'
+import { StreamingMp3Encoder } from './mp3.ts'
 
 const FINISH_MS = 5000
 

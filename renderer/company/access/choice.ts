@@ -7,7 +7,7 @@ import {
   type VisibilityChoice,
   visibilityChoicesForRole,
 } from '../../../common/company/visibility.ts'
-import { writeStored, readStored } from '../../kit/page-storage.ts'
+import { readStored, writeStored } from '../../kit/page-storage.ts'
 import { askCompany } from '../company-api.ts'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
 

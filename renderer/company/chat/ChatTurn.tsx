@@ -1,8 +1,8 @@
 import { useTranslate } from '../../texts/language.tsx'
+import type { CompanyChatTurn } from '../chat-turns.ts'
 import { companyErrorText } from '../controls/texts.ts'
 import { CitationSources, CitedAnswer } from './CitedAnswer.tsx'
 import { FailedAnswer, Question, TypingIndicator } from './Conversation.tsx'
-import type { CompanyChatTurn } from '../chat-turns.ts'
 
 interface ChatTurnProps {
   turn: CompanyChatTurn

@@ -9,11 +9,11 @@ import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { Chip } from '../../kit/Chip.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { formatMonthDay } from '../../texts/short-date.ts'
+import type { Answer } from '../chat-turns.ts'
 import { useCompanyStore } from '../company-store.ts'
 import layout from '../controls/layout.module.css'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import styles from './chat.module.css'
-import type { Answer } from '../chat-turns.ts'
 
 type Moment = Pick<CompanyCitation, 'meetingId' | 'line' | 'start'>
 

@@ -1,9 +1,9 @@
+import { askAgain } from '../chat-turns.ts'
 import { useCompanyStore } from '../company-store.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { ChatTurn } from './ChatTurn.tsx'
 import { SearchedCount } from './CitedAnswer.tsx'
 import { Conversation, Welcome } from './Conversation.tsx'
-import { askAgain } from '../chat-turns.ts'
 
 const companyChatStarters = ['starter1', 'starter2', 'starter3', 'starter4', 'starter5'] as const
 

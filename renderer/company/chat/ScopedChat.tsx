@@ -3,12 +3,6 @@ import type { CompanyChatPush } from '../../../common/company/chat-events.ts'
 import type { CompanySubjectRef } from '../../../common/company/ids.ts'
 import { Card } from '../../kit/Card.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { companyApi, newCompanyRequestId } from '../company-api.ts'
-import { Note } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
-import { ChatTurn } from './ChatTurn.tsx'
-import { Conversation } from './Conversation.tsx'
-import styles from './chat.module.css'
 import {
   askAgain,
   type CompanyChatTurn,
@@ -18,6 +12,12 @@ import {
   historyOf,
   withQuestion,
 } from '../chat-turns.ts'
+import { companyApi, newCompanyRequestId } from '../company-api.ts'
+import { Note } from '../controls/Blocks.tsx'
+import layout from '../controls/layout.module.css'
+import { ChatTurn } from './ChatTurn.tsx'
+import { Conversation } from './Conversation.tsx'
+import styles from './chat.module.css'
 
 interface ScopedChatProps {
   scope: CompanySubjectRef

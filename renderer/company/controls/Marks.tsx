@@ -6,8 +6,8 @@ import { Tag } from '../../kit/Chip.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import layout from './layout.module.css'
-import { useCompanyTexts } from './texts.ts'
 import styles from './Marks.module.css'
+import { useCompanyTexts } from './texts.ts'
 
 export function InitialsAvatar({
   name,

@@ -9,9 +9,9 @@ import { useCompanyStore } from '../company-store.ts'
 import { Facts, Note, Section } from '../controls/Blocks.tsx'
 import { LabelledField } from '../controls/Fields.tsx'
 import layout from '../controls/layout.module.css'
+import { AccountStatusChip, BothNames } from '../controls/Marks.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
-import { AccountStatusChip, BothNames } from '../controls/Marks.tsx'
 import {
   HiddenNote,
   MeetingRefList,

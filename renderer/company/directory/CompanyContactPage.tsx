@@ -3,9 +3,9 @@ import { ScopedChat } from '../chat/ScopedChat.tsx'
 import { Section } from '../controls/Blocks.tsx'
 import { LabelledField } from '../controls/Fields.tsx'
 import { formatDate } from '../controls/formatters.ts'
+import { BothNames, InitialsAvatar, RoleChips, StrengthBars, SubjectLink } from '../controls/Marks.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
-import { BothNames, InitialsAvatar, RoleChips, StrengthBars, SubjectLink } from '../controls/Marks.tsx'
 import {
   MeetingRefList,
   ownerLink,

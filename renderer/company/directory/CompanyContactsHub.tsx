@@ -13,10 +13,10 @@ import { contactsTabs, useCompanyStore } from '../company-store.ts'
 import { Facts, ListRow } from '../controls/Blocks.tsx'
 import { optionsOf, Select } from '../controls/Fields.tsx'
 import layout from '../controls/layout.module.css'
+import { AccountStatusChip, BothNames, InitialsAvatar, RoleChips, StrengthBars } from '../controls/Marks.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { DirectoryList, distinctOptions } from './DirectoryList.tsx'
-import { AccountStatusChip, BothNames, InitialsAvatar, RoleChips, StrengthBars } from '../controls/Marks.tsx'
 
 /** The contacts of a company member: `personal` is the browser of their own memory. */
 export function CompanyContactsHub({ personal }: { personal: ReactNode }) {

@@ -10,10 +10,10 @@ import { employeesTabs, useCompanyMember, useCompanyStore } from '../company-sto
 import { ErrorLine, Facts, ListRow, Note, PageHeader } from '../controls/Blocks.tsx'
 import { Select } from '../controls/Fields.tsx'
 import layout from '../controls/layout.module.css'
+import { BothNames, InitialsAvatar } from '../controls/Marks.tsx'
 import { type CompanyQuery, useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { DirectoryList, distinctOptions } from './DirectoryList.tsx'
-import { BothNames, InitialsAvatar } from '../controls/Marks.tsx'
 import { OrgChart } from './OrgChart.tsx'
 
 export function CompanyEmployees() {

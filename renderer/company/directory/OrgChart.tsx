@@ -6,9 +6,9 @@ import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { Facts, ListRow } from '../controls/Blocks.tsx'
 import { toggled } from '../controls/Fields.tsx'
+import { InitialsAvatar } from '../controls/Marks.tsx'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import styles from './directory.module.css'
-import { InitialsAvatar } from '../controls/Marks.tsx'
 
 const LEVELS_OPEN_AT_FIRST = 2
 

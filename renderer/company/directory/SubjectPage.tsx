@@ -5,14 +5,14 @@ import type { SubjectKind } from '../../../common/company/ids.ts'
 import type { CompanyMeetingSummary } from '../../../common/company/meetings.ts'
 import { Card } from '../../kit/Card.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { MeetingTitle } from '../access/MeetingTitle.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { BackHeader } from '../controls/BackHeader.tsx'
 import { ErrorLine, Facts, ListRow, Note, Progress } from '../controls/Blocks.tsx'
 import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
 import layout from '../controls/layout.module.css'
-import { MeetingTitle } from '../access/MeetingTitle.tsx'
-import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import { InitialsAvatar, RoleChips, SubjectLink } from '../controls/Marks.tsx'
+import { dotted, useCompanyTexts } from '../controls/texts.ts'
 
 /** The id of the open subject, or an empty one when it is of another kind. */
 export function useSubjectId(kind: SubjectKind): string {

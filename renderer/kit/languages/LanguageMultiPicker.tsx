@@ -2,9 +2,9 @@ import { X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { Button } from '../Button.tsx'
+import { SearchField } from '../SearchField.tsx'
 import styles from './LanguageMultiPicker.module.css'
 import { type LanguageOption, languageOptions } from './language-names.ts'
-import { SearchField } from '../SearchField.tsx'
 
 interface LanguageMultiPickerProps {
   /** Codes in the order in which they were picked. */

@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
+import { keepFocus } from '../../kit/behaviour/keep-focus.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { pageClass } from '../../kit/fields.ts'
-import { keepFocus } from '../../kit/behaviour/keep-focus.ts'
 import layout from '../../kit/layout.module.css'
 
 /** A memory screen. All views share one scroller, so it starts by scrolling that to the top. */

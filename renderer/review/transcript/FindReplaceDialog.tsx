@@ -12,9 +12,9 @@ import { isComposing } from '../../kit/behaviour/composing.ts'
 import { inputClass, labelClass } from '../../kit/fields.ts'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { showOutcome, useReview } from '../reviewed-meeting.ts'
 import { saveTranscriptEdits } from './corrections.ts'
 import styles from './FindReplaceDialog.module.css'
-import { showOutcome, useReview } from '../reviewed-meeting.ts'
 
 const PREVIEWED_LINES = 5
 

@@ -4,8 +4,8 @@ import { SpeakerNameInput } from '../../speakers/SpeakerNameInput.tsx'
 import { shownName } from '../../speakers/shown-name.ts'
 import { useSpeakerDirectory } from '../../speakers/speaker-directory.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { renameSpeaker } from './rename-speaker.ts'
 import { useReview } from '../reviewed-meeting.ts'
+import { renameSpeaker } from './rename-speaker.ts'
 import { playSpeakerSample } from './speaker-sample.ts'
 
 export interface SpeakerLook {

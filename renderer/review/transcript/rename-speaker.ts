@@ -12,10 +12,10 @@ import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOrNull } from '../../bridge/result.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
-import { saveSpeakerLabel } from './corrections.ts'
-import { rememberVoice } from './remember-voice.ts'
 import { useReview } from '../reviewed-meeting.ts'
 import { refreshSummaryAfterChange } from '../summary-writing.ts'
+import { saveSpeakerLabel } from './corrections.ts'
+import { rememberVoice } from './remember-voice.ts'
 
 /** Whoever names one speaker soon names the next; the summary is written once for all of them. */
 const SUMMARY_REFRESH_DELAY_MS = 20_000

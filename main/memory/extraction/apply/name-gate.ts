@@ -1,6 +1,6 @@
-import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import type { EntityKind } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import { distinctValues, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { SegmentRow } from '../../db/row-types.ts'

@@ -1,5 +1,5 @@
-import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
 import { parseLlmJson, trimClip } from '../../../../common/language-model/model-json.ts'
+import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
 import { isRecord } from '../../../../common/values.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import {

@@ -8,12 +8,11 @@ export type NoteSuggestionReply = NonNullable<ReturnType<typeof parseNoteSuggest
 export function parseNoteSuggestionReply(text: string) {
   const reply = parseLlmJson(text)
   if (!reply) return null
-  const list = (value: unknown): unknown[] => listOf(value)
-  const records = (value: unknown) => list(value).filter(isRecord)
+  const records = (value: unknown) => listOf(value).filter(isRecord)
   return {
     title: trimClip(reply.title, 120),
     project: trimClip(reply.project),
-    tags: list(reply.tags).flatMap(tag => trimClip(tag) ?? []),
+    tags: listOf(reply.tags).flatMap(tag => trimClip(tag) ?? []),
     people: records(reply.people)
       .map(({ key, name, text }) => ({ key: trimClip(key), name: trimClip(name), text: trimClip(text) }))
       .filter(({ key, name }) => key || name),

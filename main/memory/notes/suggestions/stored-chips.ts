@@ -1,6 +1,6 @@
 /** A note's suggestions are one proposal row, which the review queue never lists. */
 import type { NoteSuggestionChip } from '../../../../common/memory/notes.ts'
-import { parseJson, listOf } from '../../../../common/values.ts'
+import { parseJson } from '../../../../common/values.ts'
 import type { MemoryContext } from '../../context/context.ts'
 import { newId } from '../../db/ids.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
@@ -83,7 +83,7 @@ function suggestionRow(db: MemoryDb, noteId: string): ProposalRow | undefined {
 
 function chipsOf(row: ProposalRow | undefined): NoteSuggestionChip[] {
   const chips = parseJson(row?.changes_json ?? '')
-  return listOf(chips)
+  return Array.isArray(chips) ? chips : []
 }
 
 function isPending({ status }: { status: string }): boolean {

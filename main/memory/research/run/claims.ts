@@ -1,5 +1,5 @@
-import type { Passage } from '../../../../common/memory/search.ts'
 import { parseLlmJson, trimClip } from '../../../../common/language-model/model-json.ts'
+import type { Passage } from '../../../../common/memory/search.ts'
 import { isRecord, listOf } from '../../../../common/values.ts'
 import { passageTokens } from '../../prompts/evidence-blocks.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'

@@ -1,5 +1,5 @@
-import type { QueryIntent, TimeRange } from '../../../../common/memory/search.ts'
 import { trimClip } from '../../../../common/language-model/model-json.ts'
+import type { QueryIntent, TimeRange } from '../../../../common/memory/search.ts'
 import { distinctValues, isRecord, listOf } from '../../../../common/values.ts'
 import { classifyIntent } from '../../search/question/intents.ts'
 import { quotedPhrases } from '../../search/question/terms.ts'

@@ -12,8 +12,6 @@ import { utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
 import { insertRow } from '../../rows/write-row.ts'
 import { RateLimitError } from '../tasks/rate-limit.ts'
-import type { ResearchAnchor } from './prompts.ts'
-import { ResearchRun, type RunDeps } from './research-run.ts'
 import {
   getTaskRow,
   listResearch,
@@ -28,6 +26,8 @@ import {
   taskColumns,
   updateTaskRow,
 } from '../tasks/task-rows.ts'
+import type { ResearchAnchor } from './prompts.ts'
+import { ResearchRun, type RunDeps } from './research-run.ts'
 
 const RESEARCH_MAX_RUNNING = 3
 const RESEARCH_MAX_PER_HOUR = 12

@@ -6,7 +6,7 @@ import type {
   ResearchTask,
 } from '../../../../common/memory/research.ts'
 import type { SearchStatus, TimeRange } from '../../../../common/memory/search.ts'
-import { isRecord, parseJson, listOf } from '../../../../common/values.ts'
+import { isRecord, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'
 import type { Flag } from '../../db/row-types.ts'
 import { NO_COST } from './model-cost.ts'
@@ -137,7 +137,7 @@ export function researchTaskView(row: TaskRow): ResearchTask {
     startedAt: row.started_at,
     finishedAt: row.finished_at,
     answer: row.redacted ? null : row.answer,
-    citations: listOf(citations),
+    citations: Array.isArray(citations) ? citations : [],
     coverage: recordIn(row.coverage_json),
     resultStatus: row.result_status,
     cost: { ...NO_RESEARCH_COST, ...recordIn<ResearchCost>(row.cost_json) },

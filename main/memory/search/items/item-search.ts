@@ -1,6 +1,7 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
 import type { QueryIntent, TimeRange } from '../../../../common/memory/search.ts'
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
+import { fuseRanks, type RankList } from '../../../../common/search/rank-fusion.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
@@ -13,7 +14,6 @@ import { getItemRow } from '../../rows/items.ts'
 import { intentItemKinds } from '../question/intents.ts'
 import { coreSatisfied, countTermHits, reachesTerms } from '../question/term-hits.ts'
 import { coreTerms, foldQuestionText, isCjkText, queryStems, quotedOrQuery } from '../question/terms.ts'
-import { fuseRanks, type RankList } from '../../../../common/search/rank-fusion.ts'
 
 interface ItemSearchRequest {
   query: string

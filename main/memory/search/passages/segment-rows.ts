@@ -1,5 +1,5 @@
 import type { Passage, SearchSignal } from '../../../../common/memory/search.ts'
-import { parseJson, listOf } from '../../../../common/values.ts'
+import { parseJson } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'
 import type { MeetingRow, SegmentRow } from '../../db/row-types.ts'
@@ -62,7 +62,7 @@ export function passageFromSegment(
     endUtteranceId: segment.end_utterance_id,
     startSec: segment.start_sec,
     endSec: segment.end_sec,
-    speakerLabels: listOf(labels),
+    speakerLabels: Array.isArray(labels) ? labels : [],
     speakerEntityIds: segmentSpeakerIds(db, segment.rid),
     text: segment.text,
     score: Math.round(score * 10_000) / 10_000,

@@ -1,6 +1,6 @@
-import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import type { SearchCoverage } from '../../../../common/memory/search.ts'
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
+import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'

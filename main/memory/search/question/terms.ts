@@ -1,5 +1,5 @@
-import { lightStem, stemTokens } from '../../../../common/search/full-text.ts'
 import { cjkRatio } from '../../../../common/memory/token-budget.ts'
+import { lightStem, stemTokens } from '../../../../common/search/full-text.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
 import {
   GENERIC_VERBS,
