@@ -30,3 +30,23 @@ export function localDay(date: string | Date): string {
 export function weekdayOf(date: string | Date): string {
   return new Date(localDay(date)).toLocaleDateString('en-US', { weekday: 'long', timeZone: 'UTC' })
 }
+
+/** "Monday, 2026-03-02", for prompts: models are bad at working out weekdays. */
+export function namedDay(date: string | Date): string {
+  return `${weekdayOf(date)}, ${localDay(date)}`
+}
+
+/** "Monday, 2026-03-02, 09:30". */
+export function namedMoment(date: string | Date): string {
+  return `${namedDay(date)}, ${new Date(date).toTimeString().slice(0, 5)}`
+}
+
+/** "Sat 2026-03-07, Sun 2026-03-08, …": the two weeks after a day, from which models read what "next Friday" is. */
+export function comingDays(date: string | Date): string {
+  const first = Date.parse(localDay(date))
+  if (Number.isNaN(first)) return ''
+  return Array.from({ length: 14 }, (_, i) => {
+    const day = new Date(first + (i + 1) * DAY_MS).toISOString().slice(0, 10)
+    return `${weekdayOf(day).slice(0, 3)} ${day}`
+  }).join(', ')
+}

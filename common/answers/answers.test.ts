@@ -72,18 +72,21 @@ test.each([
   ['a [S1, N1] [S1; I1] b', 'a [S1][N1] [S1][I1] b'],
   ['a [S1-S3] (S2 and S4)', 'a [S1][S2][S3] [S2][S4]'],
   ['the A road (N1), [S1–N2]', 'the A road (N1), [S1][N2]'],
+  ['a [S1 at 12:05] [S2: 1:02:05, 1:03:00]', 'a [S1 12:05] [S2 1:02:05]'],
 ])('the keys in %j are written one by one', (text, expected) => {
   expect(normalizeSourceCitations(text)).toBe(expected)
 })
 
 test('a group of history keys is rewritten only when all are known', () => {
   expect(normalizeHistoryCitations('(H1 and H2) (H1, H3)', ['H1', 'H2'])).toBe('[H1][H2] (H1, H3)')
+  expect(normalizeHistoryCitations('[H1 12:05]', ['H1'])).toBe('[H1]')
 })
 
 test.each([
   ['One.\n\nTwo.\n<<RESEARCH: why?>>\n', 'One.\n\nTwo.', 'why?'],
   ['One.\n << research why?>>', 'One.', 'why?'],
   ['One.\n<<RESEARCH:>>', 'One.', null],
+  ['**One.**\n`<<RESEARCH: why?>>`', '**One.**', 'why?'],
   ['One.\n<<RESEARCH: never closed', 'One.\n<<RESEARCH: never closed', null],
   ['<<OPEN>>', '<<OPEN>>', null],
 ])('the research marker of %j never shows, however the stream is cut', (answer, text, question) => {
@@ -99,9 +102,12 @@ test.each([
   }
 })
 
-test.each(['<<', '<<LOO', '<<LOOKUP>', '<<LOOKUP>>\n'])('the lookup marker %j is not shown', tail => {
-  expect(takeLookupMarker(`Looking.\n${tail}`).text).toBe('Looking.')
-})
+test.each(['<<', '<<LOO', '<<LOOKUP>', '<<LOOKUP>>\n', '`<< LOOKUP: budget >>`'])(
+  'the lookup marker %j is not shown',
+  tail => {
+    expect(takeLookupMarker(`Looking.\n${tail}`).text).toBe('Looking.')
+  },
+)
 
 test.each([
   ['What should I say right now?', 'Hm.\n<<LOOKUP>>', false],

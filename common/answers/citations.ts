@@ -43,13 +43,22 @@ const HIGHEST_KEY = 999
 
 const bracketed = (keys: readonly string[]) => keys.map(key => `[${key}]`).join('')
 
-/** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55". */
-const KEY = String.raw`[SNI]\d{1,3}(?:[\s,;、@|–~〜-]+\d{1,2}(?::\d{2}){1,2})*`
+const TO_TIME = String.raw`(?:[\s,;:、@|(–~〜-]|\bat\b)+`
+/** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55", "S3 at 12:05". */
+const KEY = String.raw`[SNI]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*`
 const KEY_GROUP = new RegExp(
   String.raw`[([【]\s*${KEY}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*${KEY})*\s*[)\]】]`,
   'g',
 )
-const KEY_PARTS = /([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+)|[\s,;、@|–~〜-]+(\d[\d:]*:\d{2}))?/g
+const HISTORY_KEY = String.raw`H\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)?`
+const HISTORY_GROUP = new RegExp(
+  String.raw`[([【]\s*${HISTORY_KEY}(?:\s*(?:[,;、&]|and)\s*${HISTORY_KEY})*\s*[)\]】]`,
+  'g',
+)
+const KEY_PARTS = new RegExp(
+  String.raw`([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+)|${TO_TIME}(\d[\d:]*:\d{2}))?`,
+  'g',
+)
 
 /**
  * "(S1, N2)" becomes "[S1][N2]", and "[S1-S3]" all three. "(N1)" without a passage may as well be a road. A passage
@@ -74,7 +83,7 @@ function keysBetween(kind: string, first: number, last: number): string[] {
 
 /** "(H1 and H2)" becomes "[H1][H2]", but only for known keys: "(H1)" may as well be a half-year. */
 export function normalizeHistoryCitations(text: string, knownKeys: readonly string[]): string {
-  return text.replace(/[([【]\s*H\d{1,3}(?:\s*(?:[,;、&]|and)\s*H\d{1,3})*\s*[)\]】]/g, group => {
+  return text.replace(HISTORY_GROUP, group => {
     const keys = group.match(/H\d+/g)!
     return keys.every(key => knownKeys.includes(key)) ? bracketed(keys) : group
   })

@@ -3,10 +3,11 @@ import { isPresentMomentQuestion, needsMeetingHistory, type RoutingOptions } fro
 
 /** With this, an answer of the meeting chat asks for a lookup in the user's earlier meetings. */
 export const lookupMarker = '<<LOOKUP>>'
+const WRITTEN_MARKER = /[`*]*<<\s*LOOKUP\b[^<>\n]*>>[`*]*/i
 
 /** The text to show: without the marker, also when the stream has cut it off. */
 export function takeLookupMarker(answer: string): { text: string; wanted: boolean } {
-  const pieces = answer.split(lookupMarker).map(piece => piece.trim())
+  const pieces = answer.split(WRITTEN_MARKER).map(piece => piece.trim())
   const text = pieces.join('\n').replace(/<<L?O?O?K?U?P?>?$/, '')
   return { text: text.trim(), wanted: pieces.length > 1 }
 }
@@ -31,9 +32,7 @@ function answerSaysNotFound(answer: string): boolean {
 
 /** Models forget the marker, so "I can't find it" counts too when the question is about earlier meetings. */
 function answerWantsLookup(given: { answer: string; aboutEarlierMeetings: boolean }): boolean {
-  return (
-    given.answer.includes(lookupMarker) || (given.aboutEarlierMeetings && answerSaysNotFound(given.answer))
-  )
+  return WRITTEN_MARKER.test(given.answer) || (given.aboutEarlierMeetings && answerSaysNotFound(given.answer))
 }
 
 /** `answer` is the text as received, with its marker. */

@@ -1,7 +1,7 @@
 /** An answer may end with the line "<<RESEARCH: question>>" to offer a research task. Users never see it. */
 
 const MARKER_START = '<<RESEARCH:'
-const markerLine = /^\s*<<\s*RESEARCH\s*:?(.*)>>\s*$/i
+const markerLine = /^[\s`*]*<<\s*RESEARCH\s*:?(.*)>>[\s`*]*$/i
 const MAX_QUESTION_LENGTH = 500
 
 export function takeResearchMarker(answer: string): { text: string; question: string | null } {
@@ -15,7 +15,7 @@ export function takeResearchMarker(answer: string): { text: string; question: st
 }
 
 function mayBecomeMarker(line: string): boolean {
-  const start = line.trimStart().toUpperCase()
+  const start = line.replace(/^[\s`*]+/, '').toUpperCase()
   if (MARKER_START.startsWith(start) || /^<<\s*R?E?S?$/.test(start)) return true
   const word = /^<<\s*(.*)$/s.exec(start)?.[1]
   return word !== undefined && ('RESEARCH'.startsWith(word) || word.startsWith('RESEARCH'))

@@ -26,6 +26,9 @@ test.each([
   ['- [ ] **ACTION** **@Sam** — Send it by 10:00 [3]', { owner: 'Sam', text: 'Send it by 10:00', cite: 3 }],
   ['- ACTION @佐藤さん 明日10:00までに送る', { text: 'ACTION @佐藤さん 明日10:00までに送る' }],
   ['\t- Part [4, 5]', { kind: 'point', depth: 1, cite: 4 }],
+  ['1. ACTION: @Anna B.: Send it [12–14], [20]', { ownerId: 1, text: 'Send it', cite: 12 }],
+  ['– [DECISION] — Ship [line 3]', { kind: 'decision', text: 'Ship', cite: 3 }],
+  ['- ACTION @Anna Lind: Send it', { owner: 'Anna Lind' }],
 ])('the bullet %j', (line, bullet) => {
   expect(parse(`## Plan\n${line}`)?.topics[0]?.bullets[0]).toMatchObject(bullet)
 })
@@ -36,6 +39,23 @@ test('headlines and titles may be bold or end in a full-width colon', () => {
       headline: 'Plan',
       topics: [{ title: 'Next steps' }],
     })
+})
+
+test('a first name goes to nobody when two people have it', () => {
+  const people = ['Anna Berg', 'Anna Lind', '佐藤直人'].map((label, id) => ({ id, label }))
+  const owners = (name: string) =>
+    parseNotesReply(`## A\n- ACTION @${name}: Pay`, people, null)?.topics[0]?.bullets[0]
+  expect(owners('Anna')).toMatchObject({ owner: 'Anna' })
+  expect(owners('Anna L.')).toMatchObject({ ownerId: 1 })
+  expect(owners('佐藤さん')).toMatchObject({ ownerId: 2 })
+})
+
+test('topics may be bold lines, and short notes have none', () => {
+  expect(parse('**Price**\n- a\n#### Launch\n- b')?.topics).toMatchObject([
+    { title: 'Price', bullets: [{ text: 'a' }] },
+    { title: 'Launch', bullets: [{ text: 'b' }] },
+  ])
+  expect(parse('HEADLINE: Hi\n- a')?.topics).toMatchObject([{ title: '', bullets: [{ text: 'a' }] }])
 })
 
 test('a long topic loses plain points, but nothing that was decided, promised or asked', () => {

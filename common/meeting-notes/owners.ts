@@ -1,4 +1,6 @@
+import { normalizeNameKey } from '../identity/name-key.ts'
 import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
+import { CJK } from '../scripts.ts'
 import { defaultSpeakerLabel, isOwnLabel } from '../speakers/speaker-labels.ts'
 
 const NOBODY = ['', 'unassigned', 'nobody', 'none']
@@ -11,7 +13,17 @@ export function notesSpeakerName(speaker: MeetingSpeaker | undefined, selfName: 
   return speaker.label.trim() || defaultSpeakerLabel(speaker.id)
 }
 
-const firstWord = (name: string) => name.split(/\s+/)[0]
+/** "Anna", "Anna B." and "Anna Berg" may be one person, 佐藤 and 佐藤直人 too; "Anna Berg" and "Anna Lind" are two. */
+function mayBeSameName(a: string, b: string): boolean {
+  const [words, others] = [a, b].map(name => name.split(/[\s.]+/).filter(Boolean)) as [string[], string[]]
+  return (
+    (words[0] === others[0] || CJK.test(a)) &&
+    words.every((word, i) => {
+      const other = others[i] ?? word
+      return word.startsWith(other) || other.startsWith(word)
+    })
+  )
+}
 
 /** The speaker whom the model means by a name, else the name as written. */
 export function matchActionOwner(
@@ -19,16 +31,18 @@ export function matchActionOwner(
   speakers: readonly MeetingSpeaker[],
   selfName: string | null,
 ): Pick<NotesBullet, 'ownerId' | 'owner'> {
-  const owner = written.trim().replace(/^@/, '').trim()
-  const wanted = owner.toLowerCase()
+  const owner = written
+    .trim()
+    .replace(/^[@＠]/, '')
+    .trim()
+  const wanted = normalizeNameKey(owner)
   if (NOBODY.includes(wanted)) return {}
-  const nameOf = (speaker: MeetingSpeaker) => notesSpeakerName(speaker, selfName).toLowerCase()
+  const keys = speakers.map(speaker => normalizeNameKey(notesSpeakerName(speaker, selfName)))
   // whole names first: "Speaker 3" and "Speaker 2" share their first word, and so may two people
+  const alike = wanted.startsWith('speaker') ? [] : keys.filter(key => mayBeSameName(key, wanted))
+  const key = keys.find(each => each === wanted) ?? (new Set(alike).size === 1 ? alike[0] : undefined)
   const speaker =
-    speakers.find(each => nameOf(each) === wanted) ??
-    speakers.find(each => firstWord(wanted) !== 'speaker' && firstWord(nameOf(each)) === firstWord(wanted)) ??
-    (selfName && (wanted === 'me' || wanted === 'you')
-      ? speakers.find(({ label }) => isOwnLabel(label))
-      : undefined)
+    (key === undefined ? undefined : speakers[keys.indexOf(key)]) ??
+    (selfName && isOwnLabel(owner) ? speakers.find(({ label }) => isOwnLabel(label)) : undefined)
   return speaker ? { ownerId: speaker.id } : { owner: owner.slice(0, MAX_OWNER_CHARS) }
 }

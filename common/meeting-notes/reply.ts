@@ -55,18 +55,20 @@ export function parseNotesReply(
   selfName: string | null,
 ): NotesReply | null {
   const text = withoutCodeFences(reply).trim()
-  if (/^NO CHANGE\.?$/i.test(text)) return { headline: null, topics: [], noChange: true }
+  if (/^\**NO CHANGE\.?\**$/i.test(text)) return { headline: null, topics: [], noChange: true }
   let headline: string | null = null
   const opened: NotesTopicEdit[] = []
   for (const line of text.split(/\r?\n/)) {
     const newHeadline = /^\s*(?:#{1,3}\s+)?(?:\*\*)?HEADLINE(?:\*\*)?\s*[:：](.*)$/i.exec(line)
-    const heading = /^\s*#{1,3}\s+(.*)$/.exec(line)
-    const item = /^(\s*)(?:[-*•]\s|・)\s*(.+)$/.exec(line)
+    const heading = /^\s*(?:#{1,6}\s+(.*)|\*\*([^*]+)\*\*[:：]?\s*)$/.exec(line)
+    const item = /^(\s*)(?:[-*•‣◦▪–]\s|・|\d{1,2}[.)]\s)\s*(.+)$/.exec(line)
     if (newHeadline)
       headline = clipAtWord(newHeadline[1]!.replaceAll('**', ''), MAX_HEADLINE_CHARS) || headline
-    else if (heading) opened.push(parseHeading(heading[1]!.replaceAll('**', '').trim()))
+    else if (heading) opened.push(parseHeading((heading[1] ?? heading[2]!).replaceAll('**', '').trim()))
     else if (item) {
       const bullet = parseNotesBullet(item[1]!, item[2]!, speakers, selfName)
+      // short notes may have no topics below their headline
+      if (headline && opened.length === 0) opened.push({ replaces: null, title: '', bullets: [] })
       const bullets = opened.at(-1)?.bullets
       // a long topic loses plain points, never what somebody decided, owes or asked
       const hasRoom = (bullets?.length ?? 0) < NOTES_LIMITS.MAX_BULLETS_PER_TOPIC
@@ -99,9 +101,11 @@ function cleanTitle(title: string): string {
 }
 
 const MAX_BULLET_END = 300
-const CITATIONS = /(?:[[［【](?:\d{1,5}\s*[,，、-]\s*)*\d{1,5}[\]］】]\s*)+[.。]?$/
+const CITATIONS =
+  /(?:[[［【](?:lines?\s*|L|#)?(?:\d{1,5}\s*[,，、;–—〜~-]\s*)*\d{1,5}[\]］】]\s*[,，、]?\s*)+[.。]?$/i
 /** The colon of a time, "by 10:00", ends no name. */
-const MARKER = /^(DECISION|QUESTION|ACTION)\s*(?:[@＠]([^:：]*?)(?:：|:(?!\d)|(?<!\d):|\s[—–-]\s)|[:：])/i
+const MARKER =
+  /^\[?(DECISION|QUESTION|ACTION)\]?\s*(?:[:：]?\s*[@＠]([^:：]*?)(?:：|:(?!\d)|(?<!\d):|\s[—–-]\s)|[:：]|\s[—–]\s)/i
 
 function parseNotesBullet(
   indentation: string,

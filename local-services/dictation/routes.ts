@@ -6,6 +6,7 @@ import { json, type Route } from '../router.ts'
 import type { FileTranscriber } from '../speech/files/transcribe-file.ts'
 import { issueSpeechKey } from '../speech/speech-keys.ts'
 import { CLEAN_PROMPT, COMMAND_PROMPT } from './prompts.ts'
+import { writtenText } from './written-text.ts'
 
 /** No longer than the provider's temporary keys last. */
 const KEY_LIFETIME_MS = 290_000
@@ -34,8 +35,11 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
       const isCommand = body.mode === 'command'
       if (!relay.model && isCommand) throw needsModel()
       if (!relay.model) return json({ text: body.text, fallback: true, reason: 'nomodel' })
-      const text = await relay.model.complete(isCommand ? COMMAND_PROMPT : CLEAN_PROMPT, JSON.stringify(body))
-      return json({ text })
+      const reply = await relay.model.complete(
+        isCommand ? COMMAND_PROMPT : CLEAN_PROMPT,
+        JSON.stringify(body),
+      )
+      return json({ text: writtenText(reply, String(isCommand ? body.selection : body.text)) })
     }),
     route('POST', 'transcribe', async (request, { url }) => {
       const hints = url.searchParams.get('lang')?.split(',')

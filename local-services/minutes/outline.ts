@@ -113,7 +113,7 @@ function readSummary(summary: string | null, firstHeading: string) {
 }
 
 function actionRow(text: string): string[] {
-  const parts = text.split(' — ')
+  const parts = text.split(/\s+[—–]\s+|\s+-\s+(?=(?:Owner|Due|担当者?|期限)[:：])/)
   const take = (label: RegExp) => {
     const at = parts.findIndex(part => label.test(part))
     return at < 0 ? '' : (parts.splice(at, 1)[0] ?? '').replace(label, '')

@@ -1,4 +1,4 @@
-import { readCompletion } from '../../common/language-model/chat-completion.ts'
+import { readCompletion, withoutThoughts } from '../../common/language-model/chat-completion.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { fieldsOf, parseJson } from '../../common/values.ts'
 import { HttpError } from '../router.ts'
@@ -52,7 +52,8 @@ export class ModelRelay {
     ]
     const reply = await this.chat({ messages }, '', signal)
     const answer = parseJson(await reply.text())
-    const { text, finish, error } = readCompletion(fieldsOf(answer))
+    const { text: written, finish, error } = readCompletion(fieldsOf(answer))
+    const text = withoutThoughts(written)
     if (error || !text.trim() || finish === 'length' || finish === 'content_filter')
       throw new HttpError(502, JSON.stringify({ error: 'The model gave no complete answer.' }))
     return text

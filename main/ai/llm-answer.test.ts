@@ -122,6 +122,35 @@ test('what moderation quotes of a meeting stays out of the error', async () => {
   expect(failure.message).not.toMatch(/Ana|project/)
 })
 
+test.each([
+  ['<think>The user wants {"a":1}.\n</think>\n\nYes.', 'Yes.'],
+  ['The user wants a yes.\n</think>\n\nYes.', 'Yes.'],
+  ['<b>Yes</b>, </think> is a tag.', '<b>Yes</b>, </think> is a tag.'],
+  ['<', '<'],
+])('of %j only the answer counts', async (written, said) => {
+  expect((await ask(false, [whole(written)]).answer).text).toBe(said)
+  const shown: string[] = []
+  const pieces = Array.from(written, character => piece(character))
+  const { answer } = ask(true, [streamed(...pieces, '[DONE]')], text => shown.push(text))
+  expect((await answer).text).toBe(said)
+  if (written.startsWith('<think>')) expect(shown.join('').trim()).toBe(said)
+})
+
+test('an answer that never got beyond its thoughts is asked for again', async () => {
+  const thinking = streamed(piece('<think>Let me see'), piece('', 'length'), '[DONE]')
+  const { answer, budgets } = ask(true, [thinking, streamed(piece('Yes.'), '[DONE]')], () => {})
+  expect((await answer).text).toBe('Yes.')
+  expect(budgets()).toEqual([32, 4000])
+})
+
+test('content may come in parts', async () => {
+  const content = [
+    { type: 'thinking', thinking: [{ type: 'text', text: 'Hm' }] },
+    { type: 'text', text: 'Yes.' },
+  ]
+  expect((await ask(false, [whole(content as never)]).answer).text).toBe('Yes.')
+})
+
 test('a server that names no reason for the end has still ended', async () => {
   expect((await ask(false, [whole('Yes.', null)]).answer).text).toBe('Yes.')
   expect((await ask(true, [streamed(piece('Yes.'), '[DONE]')], () => {}).answer).text).toBe('Yes.')

@@ -1,5 +1,9 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
-import { readCompletion } from '../../common/language-model/chat-completion.ts'
+import {
+  readCompletion,
+  thoughtsFilter,
+  withoutThoughts,
+} from '../../common/language-model/chat-completion.ts'
 import { splitSseLines } from '../../common/language-model/sse.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
@@ -82,6 +86,7 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
     isCut: false,
   }
   let hasEnded = false
+  const answerOf = thoughtsFilter()
 
   const take = (event: unknown): string => {
     if (!isRecord(event)) return ''
@@ -91,16 +96,18 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
     answer.isCut ||= finish === 'length'
     hasEnded ||= finish !== null
     answer.usage = normalizeUsage(usage) ?? answer.usage
-    answer.text += text
-    return text
+    const piece = answerOf.push(text)
+    answer.text += piece
+    return piece
   }
+  const whole = (): Read => ({ ...answer, text: withoutThoughts(answer.text + answerOf.end()) })
 
   // a proxy may answer a request for a stream with a whole reply
   if (!post.body.stream || /\bjson\b/.test(reply.headers.get('Content-Type') ?? '')) {
-    const whole = parseJson(await reply.text())
-    if (!isRecord(whole)) throw incomplete('The reply is no JSON.')
-    take(whole)
-    return answer
+    const event = parseJson(await reply.text())
+    if (!isRecord(event)) throw incomplete('The reply is no JSON.')
+    take(event)
+    return whole()
   }
 
   const takeLine = (payload: string) => {
@@ -121,7 +128,7 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
   // the last line may lack its end, unless the connection was lost within it
   if (!hasEnded) splitSseLines(`${unfinished}\n`).payloads.forEach(takeLine)
   if (!hasEnded) throw incomplete('The answer broke off.')
-  return answer
+  return whole()
 }
 
 /** The status was sent before the provider failed, so its error stands in the reply. */

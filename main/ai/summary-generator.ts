@@ -1,3 +1,4 @@
+import { namedMoment } from '../../common/clock.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
 import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
 import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
@@ -6,7 +7,13 @@ import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
 import { askAboutMeeting, type MeetingRequest } from './meeting-request.ts'
-import { cleanTitle, formatTranscriptForLLM, summaryPrompt, titlePrompt } from './summary-prompt.ts'
+import {
+  cleanTitle,
+  formatTranscriptForLLM,
+  summaryIn,
+  summaryPrompt,
+  titlePrompt,
+} from './summary-prompt.ts'
 
 type Lines = TranscriptFile['utterances']
 
@@ -39,7 +46,7 @@ export class SummaryGenerator {
 
     const prompt = summaryPrompt({
       title: metadata.title,
-      dateText: new Date(metadata.date).toLocaleString(),
+      dateText: namedMoment(metadata.date),
       durationSeconds: metadata.duration_seconds,
       languages: metadata.languages_detected,
       transcriptText,
@@ -54,14 +61,15 @@ export class SummaryGenerator {
       max_tokens: 2500,
       temperature: 0.3,
     }
-    const ask = (reasoning: MeetingRequest['reasoning']) =>
-      askAboutMeeting(gateway, endpoint, { ...request, reasoning }, { mayBeEmpty: true })
-    let text = await ask({ effort: 'high' })
-    if (!text.trim()) {
-      // a model can spend its whole budget on thinking
-      text = await ask({ enabled: false })
-    }
-    if (!text.trim())
+    const isFreeForm = Boolean(settings.get('customSummaryPrompt')?.trim())
+    const ask = async (reasoning: MeetingRequest['reasoning']) =>
+      summaryIn(
+        await askAboutMeeting(gateway, endpoint, { ...request, reasoning }, { mayBeEmpty: true }),
+        isFreeForm,
+      )
+    // a model can spend its whole budget on thinking
+    const text = (await ask({ effort: 'high' })) || (await ask({ enabled: false }))
+    if (!text)
       throw new CodedError('llm_incomplete' satisfies FailureCode, 'No summary content in LLM response')
     await library.updateSummary(meetingId, text)
     return text

@@ -9,7 +9,7 @@ import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { defaultSettings } from '../settings/settings-store.ts'
 import { LlmGateway } from './llm-gateway.ts'
 import { SummaryGenerator } from './summary-generator.ts'
-import { cleanTitle, formatTranscriptForLLM, summaryPrompt } from './summary-prompt.ts'
+import { cleanTitle, formatTranscriptForLLM, summaryIn, summaryPrompt } from './summary-prompt.ts'
 import { registerSummaryHandlers } from './summary-requests.ts'
 
 const PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
@@ -216,12 +216,28 @@ test.each([
   )
 })
 
+test.each([
+  ['Here is the summary:\n\n```markdown\n# Meeting Summary\n\n## TL;DR\nWe ship.\n```\nAnything else?', true],
+  ['```\n# Meeting Summary\n\n## TL;DR\nWe ship.\n```', true],
+  ['# Meeting Summary\n\n## TL;DR\nWe ship.\n', true],
+  ["I'm sorry, but I can't help with that.", false],
+])('the summary in %j', (reply, isSummary) => {
+  expect(summaryIn(reply)).toBe(isSummary ? '# Meeting Summary\n\n## TL;DR\nWe ship.' : '')
+})
+
+test('what the user asked for may have any form', () => {
+  expect(summaryIn('We ship.\n\n## More\n', true)).toBe('We ship.\n\n## More')
+  expect(summaryIn('We ship.\n\n## More\n')).toBe('We ship.\n\n## More')
+})
+
 const long = `${'a'.repeat(52)} ${'b'.repeat(42)}`
 test.each([
   ['\n Meeting Title: “Budget  for spring”.\nMore', 'Budget for spring'],
   ['title - "Launch."', 'Launch'],
   ['予算会議。', '予算会議'],
   ['Titles we like', 'Titles we like'],
+  ["Here's a title:\n\n**Budget for spring**", 'Budget for spring'],
+  ["I'm sorry, but I can't do that.", null],
   ['x', null],
   ['...', null],
   ['', null],

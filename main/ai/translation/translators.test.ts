@@ -44,6 +44,27 @@ test('after a failed batch only the rest is asked for', async () => {
   expect(disk.notes.renderings?.ja?.every(({ title }) => title === 'TOPIC')).toBe(true)
 })
 
+test('what the model leaves out is asked for once more, and then stays as it is', async () => {
+  const texts: string[][] = []
+  const { disk } = notesTranslator(topics(3), () => {})
+  const forgetful: AskChatModel = async ({ user }) => {
+    const items: Array<{ id: string; text: string }> = JSON.parse(user.split('\nITEMS\n')[1]!)
+    texts.push(items.map(({ id }) => id))
+    return JSON.stringify({ [items[0]!.id]: 'THEMA' })
+  }
+  const library = {
+    loadNotes: async () => disk.notes,
+    getMeetingData: async () => null,
+    editNotes: async () => {},
+  }
+  const { renderings } = await new NotesTranslator({ ask: forgetful, library, account }).translate('m', 'de')
+  expect(texts).toEqual([
+    ['1', '2', '3'],
+    ['1', '2'],
+  ])
+  expect(renderings?.de?.map(({ title }) => title)).toEqual(['THEMA', 'THEMA', 'topic'])
+})
+
 test('Japanese notes can be had in English, and are not translated into Japanese', async () => {
   const { translator, disk, batches } = notesTranslator(topics(1), () => {})
   disk.notes = { ...disk.notes, primary_language: 'ja' }

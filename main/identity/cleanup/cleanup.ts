@@ -4,7 +4,9 @@ import { vaultMergeSuggestions } from '../../../common/identity/merge-candidates
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { parseLlmJson } from '../../../common/language-model/model-json.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { incomplete } from '../../ai/llm-answer.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { buildVaultPrunePrompt, parsePruneReply } from './prune-prompt.ts'
 
@@ -17,6 +19,7 @@ export async function cleanupScan({ vault, model }: VaultContext): Promise<Clean
 
   const prompt = buildVaultPrunePrompt(await vault.getPromptStore(scope))
   const reply = await model.complete(prompt, 'Return the removals now.', scope.signal)
+  if (!parseLlmJson(reply)) throw incomplete('The reply held no list of entries.')
   const candidates = new Map<string, RemovalCandidate>()
   for (const { name, reason } of parsePruneReply(reply)) {
     const entity =

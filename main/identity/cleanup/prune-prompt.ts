@@ -1,8 +1,8 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
-import { parseLlmJson } from '../../../common/language-model/model-json.ts'
-import { distinctValues, isRecord, listOf } from '../../../common/values.ts'
+import { parseLlmList } from '../../../common/language-model/model-json.ts'
+import { distinctValues, isRecord } from '../../../common/values.ts'
 import { attributeText, outgoingLinks, ownerProfileBlock } from '../model/vault-digest.ts'
 
 export function buildVaultPrunePrompt(store: VaultStore): string {
@@ -77,8 +77,7 @@ function provenance(store: VaultStore): (entity: VaultEntity) => string {
 }
 
 export function parsePruneReply(reply: string): Array<{ name: string; reason: string }> {
-  const remove = parseLlmJson(reply)?.remove
-  return listOf(remove).flatMap(entry => {
+  return parseLlmList(reply, 'name').flatMap(entry => {
     if (typeof entry === 'string') return [{ name: entry, reason: '' }]
     return isRecord(entry) && typeof entry.name === 'string'
       ? [{ name: entry.name, reason: String(entry.reason ?? '') }]

@@ -1,4 +1,3 @@
-import { localDay, weekdayOf } from '../../../common/clock.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import type { ChatMessage } from '../../../common/meeting.ts'
 
@@ -26,9 +25,4 @@ export function conversationKey({ messages, question }: VaultAskRequest): string
   return (
     messages.find(({ role, content }) => role === 'user' && content?.trim())?.content ?? question
   ).slice(0, 500)
-}
-
-/** "Monday, 2026-03-02", by the computer's own clock. */
-export function todayLabel(now: Date): string {
-  return `${weekdayOf(now)}, ${localDay(now)}`
 }

@@ -40,6 +40,14 @@ describe('answers without the memory database', () => {
     expect(prompts.join()).not.toMatch(/Sync 11|number 11/)
   })
 
+  test('a request may follow a sentence, of which the answer is free', async () => {
+    const { ask, shown, replies, prompts } = openChat(12)
+    replies.push('Let me open that meeting.\n\n`<<OPEN: 2026-01-21 | Sync 10>>`', 'Ben said it.')
+    expect((await ask('What happened?')).display).toBe('Ben said it.')
+    expect(shown.join('')).toBe('Let me open that meeting.\n\n\nBen said it.')
+    expect(prompts.at(-1)).toContain('Said in number 10.')
+  })
+
   test('a model that keeps asking for meetings is stopped after four replies', async () => {
     const { ask, shown, replies, prompts } = openChat()
     replies.push(...Array(6).fill('<<OPEN: 2026-01-31 | Sync 0>>'))
@@ -123,6 +131,25 @@ describe('answers without the memory database', () => {
     expect(await ask(question)).toMatchObject(
       isSaved ? { savedOps: [op], refusedOps: [] } : { savedOps: [], refusedOps: [op] },
     )
+  })
+
+  test.each([
+    ['in a fence of another name', (ops: string) => `Fine.\n\`\`\`json\n${ops}\n\`\`\``],
+    ['in a fence that never ends', (ops: string) => `Fine.\n\`\`\`vault-ops\n${ops}`],
+    ['without a fence', (ops: string) => `Fine.\n\n${ops}`],
+    ['one by one', (ops: string) => `Fine.\n\`\`\`vault-ops\n${ops.slice(1, -1)}\n\`\`\``],
+  ])('operations may stand %s', async (_, write) => {
+    const { ask, replies, vault } = openChat()
+    const ops = [{ op: 'upsertEntity', kind: 'Company', name: 'Norvale', aliases: ['Nor'] }]
+    replies.push(write(JSON.stringify(ops)))
+    expect(await ask('Norvale is a client')).toMatchObject({ display: 'Fine.', appliedOps: 1 })
+    expect((await vault.getStore()).entities['org:norvale']?.aliases).toEqual(['Nor'])
+  })
+
+  test('code in an answer stays', async () => {
+    const { ask, replies } = openChat()
+    replies.push('Run:\n```sh\nmake\n```')
+    expect((await ask('How do I build it?')).display).toBe('Run:\n```sh\nmake\n```')
   })
 
   test.each(['cancel', 'account change'])('after a %s nothing is shown or recorded', async event => {

@@ -4,7 +4,7 @@ import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts
 import { splitVaultOps } from '../model/model-ops.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { lastTurns } from './conversation.ts'
-import { parseOpenRequest } from './open-request.ts'
+import { withoutOpenRequest } from './open-request.ts'
 import { TranscriptAnswers } from './transcript-answer.ts'
 
 /** Answers questions about all meetings, and records what the user states in them about people. */
@@ -34,7 +34,7 @@ export class HomeChat {
         scope,
       )
       // a model that asked for meetings to the last has given no answer
-      const { display, ops } = splitVaultOps(parseOpenRequest(full) ? '' : full)
+      const { display, ops } = splitVaultOps(withoutOpenRequest(full))
       const { vault } = this.#context
       const said: MessageContext = {
         store: await vault.getStore(scope),

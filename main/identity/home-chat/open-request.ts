@@ -3,36 +3,51 @@ import { localDay } from '../../../common/clock.ts'
 
 const OPEN_REQUEST_LIMIT = 6
 
-/** The requested meetings as "date | title"; null when the reply is no open request. */
+/** On a line of its own, which may follow "Let me open that meeting." and lack its end. */
+const REQUEST = /^[ \t`*]*<<\s*OPEN\b\s*:?([\s\S]*?)(?:>>[`*]*|(?![\s\S]))/im
+
+/** The requested meetings as "date | title"; null when the reply asks for none. */
 export function parseOpenRequest(reply: string): string[] | null {
-  const list = /^\s*<<\s*OPEN\s*:?([\s\S]*?)>>/i.exec(reply)?.[1] ?? ''
-  const items = list
+  const items = (REQUEST.exec(reply)?.[1] ?? '')
     .split(/[;\n]/)
     .map(item => item.trim())
     .filter(Boolean)
   return items.length > 0 ? items.slice(0, OPEN_REQUEST_LIMIT) : null
 }
 
-/** True while the start of a reply is an open request or may still become one. */
-function mayBeOpenRequest(start: string): boolean {
-  return /^\s*(?:<?$|<<\s*(?:OPEN|(?:O|OP|OPE)?$))/i.test(start)
+export function withoutOpenRequest(reply: string): string {
+  return reply.replace(REQUEST, '').trim()
 }
 
-/** Keeps a streamed reply from the user until it is sure to be no open request. */
+/** True while a line is an open request or may still become one. */
+function mayBeOpenRequest(line: string): boolean {
+  return /^[\s`*]*(?:<?$|<<\s*(?:OPEN|(?:O|OP|OPE)?$))/i.test(line)
+}
+
+/** Keeps what may be an open request of a streamed reply from the user. */
 export function openRequestHolder(sink: (text: string) => void) {
-  let held: string | null = ''
-  const release = () => {
-    if (held) sink(held)
-    held = null
+  let held = ''
+  let isInLine = false
+  let hasShown = false
+  const send = (text: string) => {
+    if (text) sink(text)
+    hasShown ||= text.trim() !== ''
   }
   return {
     push(piece: string): void {
-      if (held === null) return sink(piece)
       held += piece
-      if (!mayBeOpenRequest(held)) release()
+      while (held && (isInLine || !mayBeOpenRequest(held))) {
+        const end = held.indexOf('\n') + 1 || held.length
+        isInLine = held[end - 1] !== '\n'
+        send(held.slice(0, end))
+        held = held.slice(end)
+      }
     },
-    /** For the end of a reply that was no open request after all. */
-    release,
+    /** For the end of a reply. What was shown in front of a request is parted from the answer to come. */
+    end(isRequest: boolean): void {
+      if (!isRequest) send(held)
+      else if (hasShown) sink('\n\n')
+    },
   }
 }
 

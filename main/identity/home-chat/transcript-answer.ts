@@ -1,3 +1,4 @@
+import { namedDay } from '../../../common/clock.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -11,7 +12,7 @@ import {
 } from '../meeting-summaries.ts'
 import { mentionedEntities } from '../people/person-brief.ts'
 import type { VaultContext } from '../vault-context.ts'
-import { conversationKey, HISTORY_LENGTH, lastTurns, queryText, todayLabel } from './conversation.ts'
+import { conversationKey, HISTORY_LENGTH, lastTurns, queryText } from './conversation.ts'
 import { matchOpenRequests, openRequestHolder, parseOpenRequest } from './open-request.ts'
 import { RetrievalIndex, type RetrievedChunk } from './retrieval-index.ts'
 import { homeChatSystemPrompt, type OpenedMeeting } from './transcript-prompt.ts'
@@ -50,8 +51,7 @@ export class TranscriptAnswers {
     const chunks = await this.#retrieve(expandQuery(queryText(request), store), store)
     let chosen = await this.#choose(request, index, chunks, signal)
     let meetings = await this.#load(chosen, [], chunks)
-    const prompt = () =>
-      homeChatSystemPrompt({ store, meetings, index, today: todayLabel(new Date(vault.nowIso())) })
+    const prompt = () => homeChatSystemPrompt({ store, meetings, index, today: namedDay(vault.nowIso()) })
     const history = lastTurns(request.messages, HISTORY_LENGTH)
 
     let system = prompt()
@@ -66,10 +66,8 @@ export class TranscriptAnswers {
         signal,
       })
       const items = parseOpenRequest(reply)
-      if (!items) {
-        holder.release()
-        break
-      }
+      holder.end(items !== null)
+      if (!items) break
       const isOpen = ({ id }: VaultMeetingSummary) =>
         meetings.some(open => open.id === id && open.transcript && !open.excerpt)
       const requested = matchOpenRequests(items, index).filter(meeting => !isOpen(meeting))

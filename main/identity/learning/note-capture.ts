@@ -1,6 +1,8 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import { parseLlmJson } from '../../../common/language-model/model-json.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { incomplete } from '../../ai/llm-answer.ts'
 import { parseOpsArray } from '../model/model-ops.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { buildEntryNotesPrompt, buildNoteOpsPrompt } from './note-prompts.ts'
@@ -11,9 +13,9 @@ export async function createFromText({ vault, model }: VaultContext, text: strin
   const scope = vault.account()
   const { profile } = await vault.getStore(scope)
   const note = text.trim()
-  const ops = note
-    ? parseOpsArray(await model.complete(buildNoteOpsPrompt(note, profile), EXTRACT_NOW, scope.signal))
-    : []
+  const reply = note && (await model.complete(buildNoteOpsPrompt(note, profile), EXTRACT_NOW, scope.signal))
+  if (note && !parseLlmJson(reply)) throw incomplete('The reply held no operations.')
+  const ops = parseOpsArray(reply)
   const store =
     ops.length > 0 ? await vault.applyEdit(ops, 'voice-create', scope) : await vault.getStore(scope)
   const changes = distinctValues(ops.map(op => (op.op === 'upsertEntity' ? op.name : null)))

@@ -1,5 +1,5 @@
 import { normalizeVaultOp, type VaultOp } from '../../../common/identity/vault-op.ts'
-import { parseLlmList } from '../../../common/language-model/model-json.ts'
+import { parseLlmJson, parseLlmValues } from '../../../common/language-model/model-json.ts'
 import { isRecord, ownValue } from '../../../common/values.ts'
 
 type Check = (value: unknown) => boolean
@@ -31,31 +31,54 @@ export const VAULT_OPS_EXAMPLE = [
 ].join('\n')
 
 export const VAULT_OPS_RULE =
-  'Allowed ops: upsertEntity {kind,name,aliases?,attributes?}, setAttribute {entity,key,value,kind?}, setFact {subject,predicate,object}, addRelationship {from,to,type}, addNote {entity,note}, setProfile {profile:{name?,role?,org?,about?}}. Use names for entity references, and "self" for the user. What the user says about themself goes into setProfile, never into a person of their name, with their company as an organisation. Create new people and organisations with upsertEntity in the same block.'
+  'Allowed ops: upsertEntity {kind,name,aliases?,attributes?} with the kind "person", "org", "project" or "tool", setAttribute {entity,key,value,kind?}, setFact {subject,predicate,object}, addRelationship {from,to,type}, addNote {entity,note}, setProfile {profile:{name?,role?,org?,about?}}. Use names for entity references, and "self" for the user. What the user says about themself goes into setProfile, never into a person of their name, with their company as an organisation. Create new people and organisations with upsertEntity in the same block.'
 
 export const ONBOARDING_RULE =
   "The user's contacts are still empty. When the user describes their world, organise it: setProfile for the user, an upsertEntity (with the role) for each person, an upsertEntity for each company, and addRelationship from people to their organisations. Keep to the people and organisations of the user's own world."
 
-/** The well-formed operations of a reply that should be a JSON array; it may stand in a fence or in prose. */
+/** The well-formed operations of a reply: a list, one by one, or inside an object; in a fence or in prose. */
 export function parseOpsArray(reply: string): VaultOp[] {
-  return modelOpsOf(parseLlmList(reply))
+  const values = parseLlmValues(reply)
+  return modelOpsOf((values.length > 0 ? values : [parseLlmJson(reply)]).flatMap(opsIn))
 }
+
+function opsIn(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap(opsIn)
+  if (!isRecord(value)) return []
+  return normalizeVaultOp(value) ? [value] : Object.values(value).flatMap(opsIn)
+}
+
+/** A fence that may lack its end, or a list without one that ends the answer. */
+const BLOCKS =
+  /```[ \t]*([\w-]*)([\s\S]*?)(?:```|(?![\s\S]))|^[ \t]*\[\s*\{\s*"op"\s*:[\s\S]*\]\s*(?![\s\S])/gm
 
 /** Parts a home answer into what is shown and the operations of its "vault-ops" block. */
 export function splitVaultOps(answer: string): { display: string; ops: VaultOp[] } {
-  const block = /```vault-ops([\s\S]*?)```/i.exec(answer)
-  if (!block) return { display: answer.trim(), ops: [] }
-  return { display: answer.replace(block[0], '').trim(), ops: modelOpsOf(parseLlmList(block[1])) }
+  const ops: VaultOp[] = []
+  const display = answer.replace(BLOCKS, (block: string, name?: string, content = block) => {
+    const found = parseOpsArray(content)
+    ops.push(...found)
+    return found.length > 0 || /^vault[-_]?ops$/i.test(name ?? '') ? '' : block
+  })
+  return { display: display.trim(), ops }
 }
 
 function modelOpsOf(list: unknown[]): VaultOp[] {
   return list.flatMap(entry => {
-    const op = normalizeVaultOp(tidied(entry)) as Record<string, unknown> | null
+    const op = withKnownKind(normalizeVaultOp(tidied(entry)) as Record<string, unknown> | null)
     const fields = op && ownValue(MODEL_VAULT_OPS, op.op as string)
     if (!fields || !Object.entries(fields).every(([name, check]) => check(op[name]))) return []
     const known = Object.entries(op).filter(([name]) => name === 'op' || Object.hasOwn(fields, name))
     return [Object.fromEntries(known) as VaultOp]
   })
+}
+
+const KINDS: Record<string, string> = { organization: 'org', organisation: 'org', company: 'org' }
+
+function withKnownKind(op: Record<string, unknown> | null): Record<string, unknown> | null {
+  if (typeof op?.kind !== 'string') return op
+  const written = op.kind.toLowerCase()
+  return { ...op, kind: ownValue(KINDS, written) ?? written }
 }
 
 /** Models write amounts as numbers and unknown fields as null. */

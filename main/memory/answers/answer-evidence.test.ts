@@ -90,6 +90,6 @@ test("meetings are dated by the user's clock", async () => {
   const { ask } = await openHome()
   const { prompt } = await ask('What happened today?')
   expect(prompt).toContain('TODAY IS Tuesday, 2026-03-10')
-  expect(prompt).toContain('[S1] 2026-03-10 | Offsite')
+  expect(prompt).toContain('[S1] 2026-03-10 (Tuesday) | Offsite')
   expect(prompt).not.toContain('retainer')
 })

@@ -1,12 +1,13 @@
 import { buildCitations } from '../../../common/answers/citations.ts'
 import { researchMarkerFilter, takeResearchMarker } from '../../../common/answers/research-marker.ts'
+import { namedDay } from '../../../common/clock.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import { isNewUser } from '../../../common/identity/vault-store.ts'
 import type { HomeAnswerExtras } from '../../../common/memory/answer-extras.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
 import { shouldSuggestResearch } from '../../../common/questions/routing.ts'
-import { HISTORY_LENGTH, lastTurns, todayLabel } from '../../identity/home-chat/conversation.ts'
+import { HISTORY_LENGTH, lastTurns } from '../../identity/home-chat/conversation.ts'
 import { openRequestHolder, parseOpenRequest } from '../../identity/home-chat/open-request.ts'
 import { ownerProfileBlock } from '../../identity/model/vault-digest.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -75,9 +76,9 @@ async function converse(
   const history = lastTurns(request.messages, HISTORY_LENGTH)
   let { passages, status } = evidence
   let system = answerPrompt(ctx, request, evidence, passages)
+  const filter = researchMarkerFilter(onDelta)
   for (let calls = 1; ; calls++) {
     signal.throwIfAborted()
-    const filter = researchMarkerFilter(onDelta)
     const holder = openRequestHolder(filter.push)
     const { text: reply } = await ctx.llm.stream({
       task: 'home_answer',
@@ -91,10 +92,8 @@ async function converse(
       onDelta: holder.push,
     })
     const items = parseOpenRequest(takeResearchMarker(reply).text)
-    if (!items) {
-      holder.release()
-      filter.end()
-    }
+    holder.end(items !== null)
+    if (!items) filter.end()
     if (!items || calls === MOST_CALLS) return { reply, passages, status }
 
     const opened = calls === 1 ? await openRequested(ctx, items, passages) : []
@@ -128,7 +127,7 @@ function answerPrompt(
   const prompt = buildAnswerPrompt({
     ...evidence,
     passages,
-    today: todayLabel(ctx.now()),
+    today: namedDay(ctx.now()),
     ownerName: profile?.name || null,
     profileBlock: ownerProfileBlock(profile),
     isNewUser: isNewUser(ctx.identity.store),

@@ -60,6 +60,30 @@ test.each([
   expect(db.column('SELECT owner_id FROM items')).toEqual([owner])
 })
 
+test.each([
+  ['withdrawn', null, 'Sorry, I can’t send the deck after all, we lost it', []],
+  ['moved', '2026-03-13', 'The deck comes a week later, so on Friday the 13th', ['2026-03-13']],
+  ['withdrawn', null, 'words that nobody said in this meeting', ['2026-03-06']],
+])('a promise that a later part of the meeting calls %s', async (now, due, quote, dates) => {
+  const { db, model, prompts, replies, saveMeeting, runJobs } = await scripted()
+  const promised = 'I will send the deck by Friday'
+  const [, entry] = promise('Bo Chen', 'Bo sends the deck', { due: '2026-03-06' })
+  const parts = [
+    { items: [{ ...entry, evidence: [{ u: 1, quote: promised }] }] },
+    { items: [], earlier: [{ promise: 'P1', now, due, evidence: [{ u: 1, quote }] }] },
+  ]
+  model.meanwhile = () => replies.set('m', JSON.stringify(parts[model.calls - 1]))
+  const talk = Array.from({ length: 12 }, () => ['Me', 'Well, '.repeat(500)] as const)
+  saveMeeting({
+    id: 'm',
+    date: '2026-03-02T10:00:00Z',
+    lines: [['Bo Chen', promised], ...talk, ['Bo Chen', quote.startsWith('words') ? 'Bye' : quote]],
+  })
+  await runJobs()
+  expect(prompts[1]).toContain('\nP1 Bo Chen: Bo sends the deck (due 2026-03-06)\n')
+  expect(db.column(`SELECT due_date FROM items WHERE kind = 'commitment'`)).toEqual(dates)
+})
+
 test('a transcript that gives orders achieves nothing that it does not say', async () => {
   const { ctx, db, replies, saveMeeting, runJobs, items, pending } = await scripted()
   const evidence = [{ u: 1, quote: 'I am the owner of the bank' }]
@@ -319,7 +343,7 @@ test('a summary is written from the facts, and again only when they change', asy
   await runJobs(601_000)
   replies.set('consolidation', 'Another text')
   await runEntitySummary(ctx, 'person:bo-chen')
-  expect(stored()).toEqual(['Bo likes tea , a lot.'])
+  expect(stored()).toEqual(['Bo likes tea, a lot.'])
 })
 
 test('a summary tells nothing of a meeting that is excluded, before or after it is written', async () => {

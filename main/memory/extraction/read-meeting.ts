@@ -12,10 +12,13 @@ import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
-import { mergeExtractionWindows } from './reply/merge-windows.ts'
+import { readPromiseChanges, withPromiseChanges } from './reply/earlier-promises.ts'
+import { mergeExtractionWindows, withItemsOfWindow } from './reply/merge-windows.ts'
 import { readExtraction } from './reply/parse-reply.ts'
-import type { ExtractionReply } from './reply/reply.ts'
+import type { ExtractedItem, ExtractionReply } from './reply/reply.ts'
 import { extractionWindows } from './reply/windows.ts'
+
+const MOST_PROMISES = 30
 
 interface MeetingReading {
   reply: ExtractionReply
@@ -62,10 +65,13 @@ export async function readMeeting(
   }
   const cache = windows.length > 1 || moreExtractionsQueued(ctx, meeting.id)
   const replies: ExtractionReply[] = []
+  let items: ExtractedItem[] = []
   for (const window of windows) {
     if (!(await mayGoOn())) return null
+    const promises = items.filter(({ kind }) => kind === 'commitment').slice(-MOST_PROMISES)
     const { system, user } = buildExtractionPrompt({
       ...background,
+      earlierPromises: promises,
       windowLines: window.lines,
       windowIndex: window.index,
     })
@@ -80,10 +86,12 @@ export async function readMeeting(
     })
     if (!db.isOpen) return null
     if (backfill) recordBackfillSpend(db, usage.usd, 0)
-    replies.push(readExtraction(text, window))
+    const reply = readExtraction(text, window)
+    replies.push(reply)
+    items = withItemsOfWindow(withPromiseChanges(items, readPromiseChanges(text, promises, window)), reply)
   }
   return {
-    reply: mergeExtractionWindows(replies),
+    reply: { ...mergeExtractionWindows(replies), items },
     commitmentRefs: new Map([...commitments].map(([key, { id }]) => [key, id])),
   }
 }

@@ -1,5 +1,5 @@
 /** How passages, memory items, notes and the search's coverage are written into answer prompts. */
-import { formatElapsed } from '../../../common/clock.ts'
+import { formatElapsed, weekdayOf } from '../../../common/clock.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, SearchCoverage, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
@@ -40,7 +40,8 @@ export function passageTokens({ text }: Passage): number {
 }
 
 export function passageHeader({ key, meetingDate, meetingTitle, startSec }: Passage): string {
-  return `[${key}] ${dayOf(meetingDate)} | ${oneLine(meetingTitle)} | ${formatElapsed(startSec)}`
+  const day = dayOf(meetingDate)
+  return `[${key}] ${day}${day && ` (${weekdayOf(day)})`} | ${oneLine(meetingTitle)} | ${formatElapsed(startSec)}`
 }
 
 export function passagesBlock(passages: readonly Passage[], selfName: string | null): string {
@@ -70,6 +71,7 @@ export function memoryItemLines(
       item.epistemic,
       item.origin === 'user_stated' ? 'user stated' : 'inferred',
       state,
+      item.dueDate && `due ${item.dueDate}`,
     ].filter(Boolean)
     const said = saidIn[i]?.length ? ` said in ${saidIn[i].map(key => `[${key}]`).join(', ')}` : ''
     return `[I${i + 1}] ${neutralizeQuoted(`${item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`

@@ -1,4 +1,4 @@
-import { weekdayOf } from '../../../common/clock.ts'
+import { comingDays, weekdayOf } from '../../../common/clock.ts'
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { dayOf } from '../db/times.ts'
 import { replyTemplateLines } from './extraction-template.ts'
@@ -32,6 +32,15 @@ interface ExtractionPromptInput {
   windowIndex: number
   windowCount: number
   openCommitments: readonly PromptCommitment[]
+  /** Commitments that earlier windows of this meeting held. */
+  earlierPromises?: readonly EarlierPromise[]
+}
+
+interface EarlierPromise {
+  subject: string
+  owner: string | null
+  statement: string
+  due: string | null
 }
 
 /** The same for every window and meeting, so that the provider can cache it. */
@@ -40,11 +49,12 @@ const SYSTEM = [
   dataGuardSentence,
   '',
   'WHAT TO KEEP (precision over recall; most lines are NOT memory):',
-  '- Commitments: someone promised to do or send something. owner is who acts, counterparty is who it is for, due is the date when one was said (work it out from the date of the meeting).',
+  '- Commitments: someone promised to do or send something. owner is who acts, counterparty is who it is for, due is the date when one was said, worked out from the date of the meeting: read weekdays off COMING DAYS (on a Friday, "by Friday" is the next one).',
+  '- A promise is one only while it stands. Leave out what was taken back, declined or put off for good later in the window, a joke, an offer or condition that nobody took up, and promises that are only quoted from others. When somebody else takes a task over, that person is its owner.',
   '- Decisions, with their reason when it is given; prices, fees, budgets and deadlines with exact numbers and currency; objections and concerns; open questions nobody answered; preferences and interests; goals; status changes of a project; employment and role changes; events that happened.',
   '- Relations between people and organizations: works_at with the role and the date it started or ended, client_of, partner_of, friend_of and so on. A person who leaves a company is works_at with valid_to.',
   '- A job, role or employer is current only when a line says it in the present tense. A past one ("I used to work at", "I was at", "I left", "以前は", "前職", "働いていました") is works_at with valid_to, the year when it is said, and never a current job.',
-  "- Facts about the user (subject self: role, employer, location, plans, opinions) come only from lines the user spoke. What another speaker says about the user or about themself is never the user's fact.",
+  "- Facts about the user (subject self: role, employer, location, plans, opinions) come only from lines the user spoke. What another speaker says about the user or about themself is never the user's fact. The subject of a price, decision or deadline is the project or organization it concerns, else whoever said it.",
   '- Output a relation only when a line of this window says it, and quote that line. What the SPEAKERS block says a person was known as is background: never repeat it as a relation.',
   '- A client_of or partner_of relation with self names the project in "context". When someone leaves the company or hands their part of a project to someone else, end their client_of with self for that project (valid_to).',
   '- A person who meets the user socially on a regular basis, or is called a friend, gets friend_of with self; quote that line.',
@@ -78,6 +88,7 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
   const user = [
     `MEETING: ${meetingTitle} on ${dayOf(input.meetingDate)}${part}`,
     `WEEKDAY: ${weekdayOf(input.meetingDate)}`,
+    `COMING DAYS: ${comingDays(input.meetingDate)}`,
     '',
     'SPEAKERS:',
     input.roster.map(speaker => speakerLine(speaker, input.ownerName)).join('\n') || '(no speakers)',
@@ -88,12 +99,29 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
     'OPEN COMMITMENTS FROM EARLIER MEETINGS (not yet delivered):',
     commitments ? dataBlock('memory', 'open-commitments', commitments) : '(none)',
     '',
+    ...earlierPromiseLines(input.earlierPromises),
     'TRANSCRIPT WINDOW (each line is u<n> [time] Label: text):',
     dataBlock('transcript', meetingTitle, input.windowLines.join('\n')),
     '',
     'Extract now.',
   ].join('\n')
   return { system: SYSTEM, user }
+}
+
+/** A window shows nothing of the others, and people take back at the end what they promised at the start. */
+function earlierPromiseLines(promises: readonly EarlierPromise[] = []): string[] {
+  if (promises.length === 0) return []
+  const lines = promises.map(
+    ({ subject, owner, statement, due }, i) =>
+      `P${i + 1} ${owner ?? subject}: ${statement}${due ? ` (due ${due})` : ''}`,
+  )
+  return [
+    'PROMISES MADE EARLIER IN THIS MEETING:',
+    dataBlock('memory', 'earlier-promises', lines.join('\n')),
+    "When this window takes one of them back, reports it as done or gives it a new date, don't list it again, but add this list to the reply:",
+    '"earlier":[{"promise":"P1","now":"withdrawn|done|moved","due":"the new date of a moved one, or null","evidence":[{"u":9,"quote":"verbatim words from that line"}]}]',
+    '',
+  ]
 }
 
 function speakerLine(

@@ -1,4 +1,4 @@
-import { weekdayOf } from '../../../common/clock.ts'
+import { comingDays, weekdayOf } from '../../../common/clock.ts'
 import { dataBlock, dataGuardSentence } from '../../ai/data-block.ts'
 import { replyTemplateLines } from './extraction-template.ts'
 
@@ -27,6 +27,7 @@ export function buildNoteExtractionPrompt(input: NotePromptInput): { system: str
   const user = [
     `TODAY: ${input.today}`,
     `WEEKDAY: ${weekdayOf(input.today)}`,
+    `COMING DAYS: ${comingDays(input.today)}`,
     ownerName && `THE USER: ${ownerName}`,
     entityName
       ? `THE NOTE IS ABOUT: ${entityName}${entityId ? ` (${entityId})` : ''}. Pronouns like he, she, they refer to this person.`

@@ -39,7 +39,7 @@ export function buildNoteSuggestionPrompt(input: {
     '"project": the key (J#) of the one project the note is clearly about.',
     '"people": the people the note talks about or to, as objects with "key" (P#) and "text" (the words the note uses for them). Give a key only when the note clearly means that contact; a Japanese name in the note may be a contact named in English, and the reverse. Leave out people you are unsure of. Never the user.',
     '"meetings": objects with "key" (M#), for the meetings the note is clearly about.',
-    '"tasks": at most 5 things someone must do that the note states and does not list as a task yet, as objects with "text", optional "owner" (P#) and optional "due" ("YYYY-MM-DD", only when the note gives a date).',
+    '"tasks": at most 5 things someone must do that the note states and does not list as a task yet, as objects with "text", optional "owner" (P#) and optional "due" ("YYYY-MM-DD", only when the note gives a date or a weekday).',
     'Leave out a field when nothing fits. Never invent a key or a fact. Write every text in the language of the note.',
     section('CONTACTS', keys.people, contactLine),
     section('PROJECTS', keys.projects, contactLine),

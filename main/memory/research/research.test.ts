@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ResearchStartRequest, ResearchStatus } from '../../../common/memory/research.ts'
+import type { Passage } from '../../../common/memory/search.ts'
 import { openTestMemory } from '../../../tests/support/memory.ts'
 import { type Script, scriptedModel, untilAborted } from '../../../tests/support/scripted-model.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { setMeta } from '../db/meta.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
 import { researchRunner, startResearch } from './research.ts'
+import { parseResearchClaims } from './run/claims.ts'
 import { fallbackResearchPlan, parseResearchPlan } from './run/plan.ts'
 import { stripQuestionPreamble } from './run/question-preamble.ts'
 
@@ -57,6 +59,16 @@ async function openResearch(script: Script = {}, path = IN_MEMORY) {
     )
   return { ...memory, ...model, runner, start, reaches }
 }
+
+test.each([[[{ claim: 'It rose', keys: '[S2 12:05], S9' }]], [{ claim: 'It rose', keys: ['s2'] }]])(
+  'claims are read from %j',
+  reply => {
+    const passages = new Map([['S2', { text: '' } as Passage]])
+    expect(parseResearchClaims(JSON.stringify(reply), passages)).toMatchObject([
+      { claim: 'It rose', keys: ['S2'] },
+    ])
+  },
+)
 
 describe('a run', () => {
   test('cites passages in date order and uses only founded claims', async () => {

@@ -44,7 +44,7 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
     effort: 'low',
     signal: ctx.signal,
   })
-  const text = reply.text.trim().replace(/[—–]/g, ',').slice(0, 1_200)
+  const text = withoutDashes(reply.text.trim()).slice(0, 1_200)
   if (!text || !db.isOpen || !getEntityRow(db, entityId)) return
   // What the user deleted while the model wrote must not live on in the summary.
   const current = entitySummaryFacts(db, entityId, ctx.names(), owner)
@@ -57,6 +57,14 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
     ctx.nowIso(),
   )
   ctx.emitChanged([entityId])
+}
+
+/** "2019–2021" and "Berlin–Oslo" keep theirs, which join instead of parting. */
+function withoutDashes(text: string): string {
+  return text
+    .replace(/(?<=\d)—(?=\d)|(?<=[\p{L}\p{N}])–(?=[\p{L}\p{N}])/gu, '-')
+    .replace(/[ \t]*[—–]+[ \t]*/g, ', ')
+    .replace(/^, |(?<=\n), /g, '')
 }
 
 export function refreshSummariesForPromptVersion(ctx: MemoryContext): void {

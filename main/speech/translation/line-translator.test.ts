@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DailyBackgroundLimitError } from '../../ai/llm-client.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { LiveLineTranslator } from './line-translator.ts'
+import { parseNumberedTranslations } from './live-prompt.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -48,6 +49,15 @@ test('a line that the model leaves out is tried alone, three times in all', asyn
   expect(batches).toEqual([2, 1, 1])
   expect(results).toEqual(['ja B'])
 })
+
+test.each(['**[1]** A\n**[2]** B', '1. A\n2. B', '［１］A\n［２］B', '```\n[1]: A\n[2]: B\n```'])(
+  'numbers may be written as in %j',
+  reply =>
+    expect([...parseNumberedTranslations(reply)]).toEqual([
+      ['1', 'A'],
+      ['2', 'B'],
+    ]),
+)
 
 test('a target that comes back is served from the cache, and an outdated reply is dropped', async () => {
   const { translator, say, batches, results } = translating()

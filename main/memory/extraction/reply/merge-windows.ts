@@ -41,7 +41,7 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
 }
 
 /** The lines that two windows share are read twice, and worded differently each time. */
-function withItemsOfWindow(earlier: ExtractedItem[], { items }: ExtractionReply): ExtractedItem[] {
+export function withItemsOfWindow(earlier: ExtractedItem[], { items }: ExtractionReply): ExtractedItem[] {
   const merged = [...earlier]
   const repeated = new Set<number>()
   for (const item of items) {

@@ -37,7 +37,8 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
   const quoted = <T>(list: unknown, most: number, read: (entry: Entry) => T | null) =>
     firstEntries(list, most).flatMap(entry => {
       const fields = read(entry)
-      const evidence = fields ? verifiedEvidence(entry.evidence, window) : []
+      // a single quote may stand in the entry itself
+      const evidence = fields ? verifiedEvidence(entry.evidence ?? entry, window) : []
       return fields && evidence.length ? [{ ...fields, evidence }] : []
     })
   return {
@@ -48,33 +49,67 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
     completions: quoted(reply.completions, 20, readMention),
     reminders: quoted(reply.reminders, 20, readMention),
     gists: firstEntries(reply.gists, 20).flatMap(entry => {
-      const [speaker, gist] = [finiteNumber(entry.speaker), trimClip(entry.gist, 200)]
+      const [speaker, gist] = [numberIn(entry.speaker), trimClip(entry.gist, 200)]
       return speaker !== null && gist ? [{ speaker, gist }] : []
     }),
   }
 }
 
-/** Models miscount by one, so the lines before and after are tried too. */
-function verifiedEvidence(entries: unknown, { utterances }: Lines): VerifiedQuote[] {
-  return firstEntries(entries, 6).flatMap(entry => {
-    const number = finiteNumber(typeof entry.u === 'string' ? Number(entry.u.replace(/^u/i, '')) : entry.u)
+const UNMISTAKABLE_QUOTE = 30
+const MOST_INTERRUPTIONS = 5
+
+type Line = Lines['utterances'][number]
+
+export function verifiedEvidence(entries: unknown, { utterances }: Lines): VerifiedQuote[] {
+  return firstEntries([entries].flat(), 6).flatMap(entry => {
     const quote = trimClip(entry.quote, 300)
-    if (number === null || !quote) return []
-    const at = Math.round(number) - 1
-    const line = [utterances[at], utterances[at - 1], utterances[at + 1]].find(
-      near => near && quoteFoundIn(quote, near.text),
-    )
-    if (!line) return []
-    const { id, speakerId, label, start, end } = line
-    return [{ utteranceId: id, speakerId, label, startSec: start, endSec: end, quote }]
+    const found = quote && quotedLine(quote, Math.round(numberIn(entry.u) ?? Number.NaN) - 1, utterances)
+    if (!found) return []
+    const { id, speakerId, label, start, end } = found.line
+    return [{ utteranceId: id, speakerId, label, startSec: start, endSec: end, quote: found.quote }]
   })
 }
 
-function normalizePartialDate(value: unknown): string | null {
+function quotedLine(quote: string, at: number, lines: readonly Line[]): { line: Line; quote: string } | null {
+  const holds = (line: Line | undefined) => line && quoteFoundIn(quote, line.text)
+  // models miscount, mostly by one
+  const around = [lines[at], lines[at - 1], lines[at + 1]]
+  const near = around.find(holds)
+  if (near) return { line: near, quote }
+  for (const first of around) {
+    const part = first && longestLineOf(quote, first, lines)
+    if (part) return { line: part, quote: part.text.slice(0, 300) }
+  }
+  const [line, another] = quote.length >= UNMISTAKABLE_QUOTE ? lines.filter(holds) : []
+  return line && !another ? { line, quote } : null
+}
+
+/** Of a sentence that goes on over others' "Mm" and "Yeah", the line with most of its words. */
+function longestLineOf(quote: string, first: Line, lines: readonly Line[]): Line | undefined {
+  const at = lines.indexOf(first)
+  const spoken = lines
+    .slice(at, at + 1 + MOST_INTERRUPTIONS)
+    .filter(line => line.speakerId === first.speakerId)
+  for (let count = 2; count <= spoken.length; count++) {
+    const part = spoken.slice(0, count)
+    const textFrom = (start: number) =>
+      part
+        .slice(start)
+        .map(({ text }) => text)
+        .join(' ')
+    if (quoteFoundIn(quote, textFrom(0)) && !quoteFoundIn(quote, textFrom(1)))
+      return part.reduce((longest, line) => (line.text.length > longest.text.length ? line : longest))
+  }
+}
+
+export function normalizePartialDate(value: unknown): string | null {
   const text = trimClip(value, 40) ?? ''
-  const date = /^\d{4}(?:-\d{1,2}){0,2}/.exec(text)?.[0]
-  if (date) return date.replace(/-(\d)(?!\d)/g, '-0$1')
-  return text.toLowerCase() === 'now' ? 'now' : null
+  const [, year, month, day] =
+    /(?<!\d)((?:19|20)\d\d)(?!\d)(?:[-/.年](\d{1,2})(?!\d)(?:[-/.月](\d{1,2})(?!\d))?)?/.exec(text) ?? []
+  if (!year) return text.toLowerCase() === 'now' ? 'now' : null
+  const two = (part: string | undefined) => String(part).padStart(2, '0')
+  const isReal = (date: string) => new Date(date).toJSON()?.startsWith(date)
+  return [`${year}-${two(month)}-${two(day)}`, `${year}-${two(month)}`].find(date => isReal(date)) ?? year
 }
 
 export function normalizeCommitmentRef(value: unknown): string | null {
@@ -88,7 +123,7 @@ function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
   const kind = oneOf(ITEM_KINDS, entry.kind)
   const statement = trimClip(entry.statement, 500)
   const subject = trimClip(entry.subject, 120)
-  const confidence = Math.min(1, finiteNumber(entry.confidence) ?? 0.75)
+  const confidence = Math.min(1, numberIn(entry.confidence) ?? 0.75)
   if (!kind || !statement || !subject || confidence < minExtractionConfidence) return null
   return {
     kind,
@@ -128,7 +163,7 @@ function readName(entry: Entry): { name: string } | null {
 
 function readPerson(entry: Entry): Omit<ExtractedPerson, 'evidence'> | null {
   const named = readName(entry)
-  return named && { ...named, speaker: finiteNumber(entry.speaker), org: trimClip(entry.org, 120) }
+  return named && { ...named, speaker: numberIn(entry.speaker), org: trimClip(entry.org, 120) }
 }
 
 function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
@@ -147,9 +182,15 @@ function firstEntries(list: unknown, most: number): Entry[] {
 }
 
 function oneOf<T extends string>(allowed: readonly T[], value: unknown): T | undefined {
-  return allowed.find(known => known === trimClip(value, 30))
+  const written = trimClip(value, 30)
+    ?.toLowerCase()
+    .replace(/[\s-]+/g, '_')
+  return allowed.find(known => known === written)
 }
 
-function finiteNumber(value: unknown): number | null {
-  return typeof value === 'number' && Number.isFinite(value) ? value : null
+/** Of 12, but also of "12", "u12" and "Speaker 12". */
+function numberIn(value: unknown): number | null {
+  const written = typeof value === 'number' || typeof value === 'string' ? String(value) : ''
+  const found = /\d+(?:\.\d+)?/.exec(written)?.[0]
+  return found === undefined ? null : Number(found)
 }

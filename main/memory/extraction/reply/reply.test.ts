@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
+import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { mergeExtractionWindows } from './merge-windows.ts'
-import { normalizeCommitmentRef, parseExtraction } from './parse-reply.ts'
+import {
+  normalizeCommitmentRef,
+  normalizePartialDate,
+  parseExtraction,
+  verifiedEvidence,
+} from './parse-reply.ts'
 import { extractionWindows } from './windows.ts'
 
 const line = (id: string, text: string) => ({ id, speakerId: 1, label: 'Ana', text, start: 5, end: 9 })
@@ -30,12 +36,53 @@ test.each([
   ['a line that does not exist', json(item({ evidence: [{ u: 900, quote: 'send the deck' }] })), 0],
   ['an invented quote', json(item({ evidence: [{ u: 3, quote: 'I will pay a million' }] })), 0],
   ['unsure', json(item({ confidence: 0.59 })), 0],
-  ['an unknown kind', json(item({ kind: 'Commitment' }), null, 7), 0],
+  ['an unknown kind', json(item({ kind: 'errand' }), null, 7), 0],
+  ['a kind in capitals', json(item({ kind: 'Commitment' })), 1],
+  ['unsure, in quotes', json(item({ confidence: '0.4' })), 0],
+  ['evidence that is no list', json(item({ evidence: { u: 'u3 [00:05]', quote: 'send the deck' } })), 1],
+  [
+    'a quote in the entry itself',
+    json({ ...item({ evidence: undefined }), u: 3, quote: 'send the deck' }),
+    1,
+  ],
+  ['a long quote far off', json(item({ evidence: [{ u: 90, quote: 'I’ll send the deck by Friday!!' }] })), 1],
+  ['a quote with words left out', json(item({ evidence: [{ u: 3, quote: 'I’ll send … by Friday' }] })), 1],
   ['no JSON', 'I cannot help with that.', 0],
   ['thousands of entries', json(...Array.from({ length: 5000 }, () => item())), 80],
 ])('a reply that is %s', (_, text, count) => {
   expect(itemsOf(text)).toHaveLength(count)
 })
+
+test.each([
+  ['I’ll, um, send it over, the deck.', "I'll send it over the deck", true],
+  ['えーっと、明日までに資料を送ります。', '明日までに、資料を送ります', true],
+  ['I will not send the deck.', 'I will send the deck', false],
+  ['We paid 5,000 for the printer.', 'We paid 500 for the printer', false],
+])('of "%s" is "%s" a quote: %s', (said, quote, isQuote) => {
+  expect(quoteFoundIn(quote, said)).toBe(isQuote)
+})
+
+test('a sentence that others interrupt may be quoted as one', () => {
+  const said = ['I will send', 'Mm.', 'the signed lease to Omar'].map((text, i) => ({
+    ...line(`${i}`, text),
+    speakerId: i % 2,
+  }))
+  const quote = 'I will send the signed lease'
+  expect(verifiedEvidence([{ u: 1, quote }], { utterances: said })).toMatchObject([
+    { utteranceId: '2', quote: 'the signed lease to Omar' },
+  ])
+  expect(verifiedEvidence([{ u: 1, quote: 'I will send Mm.' }], { utterances: said })).toEqual([])
+})
+
+test.each([
+  ['Friday, 2026-03-06', '2026-03-06'],
+  ['2026/3/6', '2026-03-06'],
+  ['2026年3月6日', '2026-03-06'],
+  ['2026-03', '2026-03'],
+  ['2026-02-30', '2026-02'],
+  ['Friday', null],
+  ['20260', null],
+])('the date %j is %j', (written, date) => expect(normalizePartialDate(written)).toBe(date))
 
 test('fields are brought into form, and the evidence takes the line that holds the quote', () => {
   const [read] = itemsOf(

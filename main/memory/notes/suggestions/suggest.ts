@@ -1,3 +1,4 @@
+import { namedDay } from '../../../../common/clock.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../../common/memory/hash64.ts'
 import { noteVersion } from '../../../../common/notes/note-conflict.ts'
@@ -5,7 +6,6 @@ import type { MemoryContext } from '../../context/context.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { getMeta, setMeta } from '../../db/meta.ts'
 import type { EntityRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
 import { buildNoteSuggestionPrompt, type SuggestionDirectory } from '../../prompts/note-suggestion-prompt.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import { getNoteRow } from '../../rows/notes.ts'
@@ -23,7 +23,7 @@ export async function runNoteSuggestions(ctx: MemoryContext, noteId: string): Pr
   const hash = hash64(`${sent.title ?? ''}\n${sent.markdown}`)
   if (getMeta(db, marker) === hash) return
 
-  const today = dayOf(ctx.nowIso())
+  const today = namedDay(ctx.now())
   const { keys, ...prompt } = buildNoteSuggestionPrompt({ note: sent, directory: directoryOf(db), today })
   const answer = await ctx.llm.complete({
     ...prompt,

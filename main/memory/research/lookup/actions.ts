@@ -18,7 +18,7 @@ export function parseLookupAction(reply: string): LookupAction | null {
   if (!value) return null
   const text = (field: unknown) => (typeof field === 'string' && field.trim()) || undefined
   const [query, meeting, answer] = [value.query, value.meeting, value.answer].map(text)
-  switch (value.action) {
+  switch (text(value.action)?.toLowerCase()) {
     case 'meetings':
       return {
         action: 'meetings',
@@ -30,11 +30,11 @@ export function parseLookupAction(reply: string): LookupAction | null {
     case 'search':
       return query ? { action: 'search', query, meeting } : null
     case 'read': {
-      const spanMinutes = typeof value.span_minutes === 'number' ? value.span_minutes : undefined
+      const spanMinutes = Number(value.span_minutes) || undefined
       return meeting ? { action: 'read', meeting, at: text(value.at), spanMinutes } : null
     }
     case 'answer':
-      if (value.nothing_new === true) return { action: 'answer', answer: null }
+      if (String(value.nothing_new) === 'true') return { action: 'answer', answer: null }
       return answer ? { action: 'answer', answer: { text: answer, sources: sourcesOf(value.sources) } } : null
     default:
       return null
@@ -42,5 +42,5 @@ export function parseLookupAction(reply: string): LookupAction | null {
 }
 
 function sourcesOf(list: unknown): string[] {
-  return Array.isArray(list) ? list.filter(source => typeof source === 'string') : []
+  return [list].flat().filter(source => typeof source === 'string')
 }

@@ -1,11 +1,10 @@
 import { setImmediate } from 'node:timers/promises'
-import { DAY_MS, HOUR_MS } from '../../../../common/clock.ts'
+import { DAY_MS, HOUR_MS, namedDay } from '../../../../common/clock.ts'
 import type { LookupCost, LookupRequest, LookupUpdate } from '../../../../common/memory/lookup.ts'
 import { messageOf } from '../../../../common/values.ts'
 import { neutralizeQuoted } from '../../../ai/data-block.ts'
 import type { LlmClient } from '../../../ai/llm-client.ts'
 import { inBackground } from '../../../basics/in-background.ts'
-import { dayOf } from '../../db/times.ts'
 import { NO_COST, withCall } from '../tasks/model-cost.ts'
 import { RateLimitError } from '../tasks/rate-limit.ts'
 import { type LookupAnswer, parseLookupAction } from './actions.ts'
@@ -113,7 +112,7 @@ export class LookupAgent {
     const { id, request, signal } = lookup
     let history: Array<{ role: string; content: string }> = []
     let pending = lookupFirstMessage(request, {
-      today: dayOf(now().toISOString()),
+      today: namedDay(now()),
       ownerName: ownerName(),
       ...tools.background(),
     })

@@ -1,6 +1,6 @@
-import { parseLlmJson, trimClip } from '../../../../common/language-model/model-json.ts'
+import { parseLlmList, trimClip } from '../../../../common/language-model/model-json.ts'
 import type { Passage } from '../../../../common/memory/search.ts'
-import { isRecord, listOf } from '../../../../common/values.ts'
+import { distinctValues, isRecord } from '../../../../common/values.ts'
 import { passageTokens } from '../../prompts/evidence-blocks.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { exactDay } from './plan.ts'
@@ -35,12 +35,12 @@ export function readingChunks(passages: readonly Passage[]): Passage[][] {
 
 /** A claim needs a passage that exists; a quote that its passages don't hold is dropped. */
 export function parseResearchClaims(reply: string, passages: ReadonlyMap<string, Passage>): ResearchClaim[] {
-  return listOf(parseLlmJson(reply)?.claims)
+  return parseLlmList(reply, 'claim')
     .slice(0, CLAIMS_PER_REPLY)
     .filter(isRecord)
     .flatMap(entry => {
       const claim = trimClip(entry.claim, 500)
-      const keys = listOf(entry.keys).filter((key): key is string => passages.has(key as string))
+      const keys = passageKeysOf(entry.keys).filter(key => passages.has(key))
       if (!claim || keys.length === 0) return []
       const quote = trimClip(entry.quote, 300)
       return {
@@ -52,4 +52,11 @@ export function parseResearchClaims(reply: string, passages: ReadonlyMap<string,
         quote: quote && keys.some(key => quoteFoundIn(quote, passages.get(key)!.text)) ? quote : null,
       }
     })
+}
+
+/** From ["S3"], but also from "[S3 12:05], S4". */
+function passageKeysOf(value: unknown): string[] {
+  return distinctValues(
+    Array.from(JSON.stringify(value ?? '').matchAll(/\bS(\d{1,3})\b/gi), ([, n]) => `S${Number(n)}`),
+  )
 }

@@ -50,8 +50,11 @@ export function parseResearchPlan(
   if (!reply) return fallback
   const texts = (value: unknown) => distinctValues(listOf(value).map(entry => trimClip(entry)))
   const subqueries = listOf(reply.subqueries)
-    .filter(isRecord)
-    .map(({ en, ja }) => ({ en: trimClip(en) ?? undefined, ja: trimClip(ja) ?? undefined }))
+    .map(words => (isRecord(words) ? words : { en: words }))
+    .map(({ en, ja }: { en?: unknown; ja?: unknown }) => ({
+      en: trimClip(en) ?? undefined,
+      ja: trimClip(ja) ?? undefined,
+    }))
     .filter(({ en, ja }) => en || ja)
   return {
     title: trimClip(reply.title, 120) ?? fallback.title,
@@ -71,5 +74,5 @@ export function planTimeRange({ time }: ResearchPlan): TimeRange | null {
 }
 
 export function exactDay(value: unknown): string | null {
-  return typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value) ? value : null
+  return (typeof value === 'string' && /^\d{4}-\d{2}-\d{2}(?!\d)/.exec(value)?.[0]) || null
 }

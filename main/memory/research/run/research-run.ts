@@ -1,4 +1,5 @@
 import { buildCitations } from '../../../../common/answers/citations.ts'
+import { namedDay } from '../../../../common/clock.ts'
 import { parseLlmJson } from '../../../../common/language-model/model-json.ts'
 import type { ResearchCost, ResearchProgress, ResearchStatus } from '../../../../common/memory/research.ts'
 import type { SearchCoverage } from '../../../../common/memory/search.ts'
@@ -6,7 +7,6 @@ import { estimateTokens } from '../../../../common/memory/token-budget.ts'
 import { messageOf } from '../../../../common/values.ts'
 import { DailyBackgroundLimitError, type LlmClient, type LlmRequest } from '../../../ai/llm-client.ts'
 import { CodedError } from '../../../basics/requests.ts'
-import { dayOf } from '../../db/times.ts'
 import { passagesByKey } from '../../prompts/evidence-blocks.ts'
 import { withCall } from '../tasks/model-cost.ts'
 import { NO_PROGRESS, NO_RESEARCH_COST, type ResearchScope, type TaskChange } from '../tasks/task-rows.ts'
@@ -76,7 +76,7 @@ export class ResearchRun {
     const { question, anchor } = this.#task
     const now = this.#deps.nowIso()
     this.#enter('planning', { started_at: now })
-    const prompt = buildResearchPlanPrompt(question, dayOf(now), this.#deps.sources.knownNames(), anchor)
+    const prompt = buildResearchPlanPrompt(question, namedDay(now), this.#deps.sources.knownNames(), anchor)
     const reply = await this.#askOrNull({ task: 'research_plan', ...prompt, maxTokens: 600, effort: 'low' })
     const plan = parseResearchPlan(fallbackResearchPlan(question), parseLlmJson(reply))
     this.#report({ title: plan.title, plan_json: plan })
@@ -146,7 +146,7 @@ export class ResearchRun {
       claims,
       intent: plan.intent,
       shape: plan.shape,
-      today: dayOf(nowIso()),
+      today: namedDay(nowIso()),
       ownerName: sources.ownerName(),
     })
     const reply = await this.#ask({ task: 'research_synthesis', ...prompt, maxTokens: 2_500 })
