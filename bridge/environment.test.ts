@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
 import { pageEnvironment } from './environment.ts'
 
-const facts = { platform: 'linux', appVersion: '1', profileFolder: '', webBase: 'https://built.in' }
+const facts = {
+  platform: 'linux',
+  appVersion: '1',
+  profileFolder: '',
+  webBase: 'https://built.in',
+  dataReceivers: { ownSpeech: 'Soniox', ownModel: 'OpenRouter' },
+}
 
 test.each([
   [[], 'production', 'https://built.in'],

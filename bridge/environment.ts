@@ -1,3 +1,14 @@
+/** Names of the services that get the user's audio and text. */
+export type DataReceivers = {
+  /** With a key from Settings. */
+  ownSpeech: string
+  ownModel: string
+  /** Until the user enters a key, as the local services were told when Tavrine was started. */
+  startSpeech?: string
+  startBackupSpeech?: string
+  startModel?: string
+}
+
 /** The fixed values a page finds beside the namespaces. */
 export interface PageEnvironment {
   platform: string
@@ -6,6 +17,7 @@ export interface PageEnvironment {
   /** A profile for a test or a trial: no tours, no first-run notes, nothing counted. */
   isEphemeralProfile: boolean
   webBase: string
+  dataReceivers: DataReceivers
 }
 
 const TEST_SWITCH = '--tavrine-env=test'
@@ -18,7 +30,9 @@ export function pageSwitches(args: readonly string[]): string[] {
 
 export function pageEnvironment(
   pageArguments: readonly string[],
-  facts: { platform: string; appVersion: string; profileFolder: string | undefined; webBase: string },
+  facts: Pick<PageEnvironment, 'platform' | 'appVersion' | 'webBase' | 'dataReceivers'> & {
+    profileFolder: string | undefined
+  },
 ): PageEnvironment {
   const given = pageArguments.find(arg => arg.startsWith(WEB_BASE_SWITCH))?.slice(WEB_BASE_SWITCH.length)
   return {
@@ -27,5 +41,6 @@ export function pageEnvironment(
     tavrineEnv: pageArguments.includes(TEST_SWITCH) ? 'test' : 'production',
     isEphemeralProfile: Boolean(facts.profileFolder),
     webBase: given || facts.webBase,
+    dataReceivers: facts.dataReceivers,
   }
 }

@@ -22,3 +22,23 @@ export interface OwnKeys {
   speech: { api: string; key: string } | null
   model: { api: string; key: string; model: string } | null
 }
+
+/** The providers that keys and addresses in the environment have the local services use. */
+export function environmentProviders(env: Record<string, string | undefined>) {
+  const { TAVRINE_MODEL_KEY, TAVRINE_MODEL_API, TAVRINE_SPEECH_KEY, TAVRINE_BACKUP_SPEECH_KEY } = env
+  return {
+    model:
+      TAVRINE_MODEL_KEY || TAVRINE_MODEL_API
+        ? { api: TAVRINE_MODEL_API || `${PROVIDER_HOSTS.llmGateway}/api/v1`, key: TAVRINE_MODEL_KEY }
+        : null,
+    speech: TAVRINE_SPEECH_KEY
+      ? { api: env.TAVRINE_SPEECH_API || PROVIDER_HOSTS.sttApi, key: TAVRINE_SPEECH_KEY }
+      : null,
+    backupSpeech: TAVRINE_BACKUP_SPEECH_KEY
+      ? {
+          api: env.TAVRINE_BACKUP_SPEECH_API || PROVIDER_HOSTS.sttBackup.replace(/^ws/, 'http'),
+          key: TAVRINE_BACKUP_SPEECH_KEY,
+        }
+      : null,
+  }
+}

@@ -1,4 +1,4 @@
-import { DEFAULT_MODELS, type OwnKeys, PROVIDER_HOSTS } from '../../common/providers.ts'
+import { DEFAULT_MODELS, environmentProviders, type OwnKeys } from '../../common/providers.ts'
 import { ModelRelay } from './model-relay.ts'
 import { BackupSpeechRelay, SpeechRelay } from './speech-relay.ts'
 
@@ -27,23 +27,11 @@ export function relayWith(own: OwnKeys, env: NodeJS.ProcessEnv): Relay {
 }
 
 export function relayFromEnvironment(env: NodeJS.ProcessEnv): Relay {
-  const { TAVRINE_MODEL_KEY, TAVRINE_MODEL_API, TAVRINE_SPEECH_KEY, TAVRINE_BACKUP_SPEECH_KEY } = env
-  const model = {
-    api: TAVRINE_MODEL_API || `${PROVIDER_HOSTS.llmGateway}/api/v1`,
-    key: TAVRINE_MODEL_KEY,
-    model: env.TAVRINE_MODEL,
-    embedModel: env.TAVRINE_EMBED_MODEL || DEFAULT_MODELS.modelEmbed,
-  }
+  const { model, speech, backupSpeech } = environmentProviders(env)
+  const embedModel = env.TAVRINE_EMBED_MODEL || DEFAULT_MODELS.modelEmbed
   return {
-    model: TAVRINE_MODEL_KEY || TAVRINE_MODEL_API ? new ModelRelay(model) : null,
-    speech: TAVRINE_SPEECH_KEY
-      ? new SpeechRelay(env.TAVRINE_SPEECH_API || PROVIDER_HOSTS.sttApi, TAVRINE_SPEECH_KEY)
-      : null,
-    backupSpeech: TAVRINE_BACKUP_SPEECH_KEY
-      ? new BackupSpeechRelay(
-          env.TAVRINE_BACKUP_SPEECH_API || PROVIDER_HOSTS.sttBackup.replace(/^ws/, 'http'),
-          TAVRINE_BACKUP_SPEECH_KEY,
-        )
-      : null,
+    model: model && new ModelRelay({ ...model, model: env.TAVRINE_MODEL, embedModel }),
+    speech: speech && new SpeechRelay(speech.api, speech.key),
+    backupSpeech: backupSpeech && new BackupSpeechRelay(backupSpeech.api, backupSpeech.key),
   }
 }

@@ -14,6 +14,7 @@ import { inBackground } from '../basics/in-background.ts'
 import { createHandle } from '../basics/requests.ts'
 import { runHook } from '../basics/subsystem.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
+import { dataReceivers } from '../settings/data-receivers.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
 import { setLanguageProvider } from '../texts/main-text.ts'
 import { contentSecurityPolicy } from './content-policy.ts'
@@ -124,7 +125,13 @@ function pageAnswers({
 }: Services): Parameters<Desktop['serve']>[0] {
   const policy = contentSecurityPolicy(hosts, false, endpoints.cspConnectExtra)
   const profileFolder = process.env.PELLWYN_USERDATA_DIR
-  const facts = { platform: process.platform, appVersion: version, profileFolder, webBase: hosts.webBase }
+  const facts = {
+    platform: process.platform,
+    appVersion: version,
+    profileFolder,
+    webBase: hosts.webBase,
+    dataReceivers: dataReceivers(endpoints),
+  }
   return {
     pageHeaders: () => ({ 'Content-Security-Policy': policy }),
     pageEnvironment: window => ({

@@ -6,6 +6,7 @@ import { Button } from '../kit/Button.tsx'
 import { LanguageMultiPicker } from '../kit/languages/LanguageMultiPicker.tsx'
 import { readStored, writeStored } from '../kit/page-storage.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { DataReceiversText } from './DataReceiversText.tsx'
 import styles from './first-run.module.css'
 
 const ACKNOWLEDGED = 'tavrine.privacy.ack.v1'
@@ -59,7 +60,9 @@ function Notice({ onClose }: { onClose: () => void }) {
             <p>{t('privacy.intro')}</p>
             <ul>
               {([1, 2, 3, 4] as const).map(n => (
-                <li key={n}>{t(`privacy.bullet${n}`)}</li>
+                <li key={n}>
+                  {n === 1 ? <DataReceiversText text="privacy.bullet1" /> : t(`privacy.bullet${n}`)}
+                </li>
               ))}
             </ul>
             <Button type="button" size="lg" autoFocus onClick={() => setStep('onboardLang')}>

@@ -3,6 +3,7 @@ import type { SecretSlot } from '../../common/settings.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
+import { DataReceiversText } from '../first-run/DataReceiversText.tsx'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
@@ -15,7 +16,7 @@ export function ServiceKeysSection({ showOutcome }: { showOutcome: ShowOutcome }
   const t = useTranslate()
   return (
     <Section title={t('settings.serviceKeys')}>
-      <SettingsBlock description={t('settings.serviceKeysDesc')} />
+      <SettingsBlock description={<DataReceiversText text="settings.serviceKeysDesc" />} />
       <ServiceKey slot="sttApiKey" title={t('settings.speechKey')} showOutcome={showOutcome} />
       <ServiceKey slot="llmApiKey" title={t('settings.modelKey')} showOutcome={showOutcome} />
     </Section>

@@ -8,7 +8,12 @@ export const privacy = {
   bullet1:
     'Audio is processed by the transcription service. Transcripts and the notes you save are processed by the AI service for summaries, memory and chat. With API keys of your own, those services are the ones you have the keys for.',
   bullet1_local:
-    'For real results, enter a Soniox key (speech) and an OpenRouter key (language model) in Settings, under “Your own API keys”. Your audio then goes to Soniox, and the text of your meetings and notes to OpenRouter. Keys given when Tavrine starts do the same.',
+    'For real results, enter API keys for {ownSpeech} (speech) and {ownModel} (language model) in Settings, under “Your own API keys”. Your audio then goes to {ownSpeech}, and the text of your meetings and notes to {ownModel}.',
+  startSpeech:
+    'Tavrine was started with a speech key: until you enter another, your audio goes to {startSpeech}.',
+  startBackupSpeech: 'Whenever speech recognition fails, your audio goes to {startBackupSpeech}.',
+  startModel:
+    'Tavrine was started with a language model: until you enter a key, the text of your meetings and notes goes to {startModel}.',
   bullet2:
     'Recordings are saved on your computer, with an encrypted copy of the audio in your account; screen recordings are uploaded only if you share them.',
   bullet2_local:

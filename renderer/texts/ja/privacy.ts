@@ -10,7 +10,12 @@ export const privacy: typeof English = {
   bullet1:
     '音声は文字起こしサービスで処理されます。文字起こしと保存したメモは、要約、メモリー、チャットのためにAIサービスで処理されます。自分のAPIキーを使う場合は、そのキーのサービスで処理されます。',
   bullet1_local:
-    '本来の品質で使うには、設定の「自分のAPIキー」に、Soniox（文字起こし）とOpenRouter（AIモデル）のキーを入力してください。その後は、音声がSonioxに、会議とメモのテキストがOpenRouterに送られます。起動時に渡したキーでも同じです。',
+    '本来の品質で使うには、設定の「自分のAPIキー」に、{ownSpeech}（文字起こし）と{ownModel}（AIモデル）のキーを入力してください。その後は、音声が{ownSpeech}に、会議とメモのテキストが{ownModel}に送られます。',
+  startSpeech:
+    'Tavrineは文字起こしのキーを指定して起動されています。別のキーを入力するまで、音声は{startSpeech}に送られます。',
+  startBackupSpeech: '文字起こしがうまくいかないときは、音声が{startBackupSpeech}に送られます。',
+  startModel:
+    'TavrineはAIモデルを指定して起動されています。キーを入力するまで、会議とメモのテキストは{startModel}に送られます。',
   bullet2:
     '録音と画面録画はお使いのパソコンに保存されます。録音は暗号化したコピーがアカウントにも保存され、画面録画は共有したときだけアップロードされます。',
   bullet2_local:
