@@ -13,3 +13,12 @@ const quoted = (argument: string) => `"${argument.replace(/["`$\\]/g, '\\$&')}"`
 
 /** An argument is quoted first, and then escaped once more as a value. */
 const escaped = (argument: string) => argument.replaceAll('\\', '\\\\').replaceAll('%', '%%')
+
+/** The command of an entry that was written with `execLine`. */
+export function commandIn(entry: string): string[] {
+  const [, line = ''] = /^Exec=(.*)$/m.exec(entry) ?? []
+  const value = line.replaceAll('\\\\', '\\').replaceAll('%%', '%')
+  return [...value.matchAll(/"((?:\\.|[^"\\])*)"|\S+/g)].map(
+    ([argument, quoted]) => quoted?.replace(/\\(.)/g, '$1') ?? argument,
+  )
+}

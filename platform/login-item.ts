@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -8,7 +8,11 @@ function itemFile(id: string, env = process.env): string {
   return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', `${id}.desktop`)
 }
 
-export const hasLoginItem = (id: string): boolean => process.platform === 'linux' && existsSync(itemFile(id))
+/** The item as it stands there, or null. */
+export function readLoginItem(id: string): string | null {
+  const file = itemFile(id)
+  return process.platform === 'linux' && existsSync(file) ? readFileSync(file, 'utf8') : null
+}
 
 /** Has a Linux desktop run the command at login; null takes that back. Other systems are left alone. */
 export async function setLoginItem(id: string, name: string, command: string[] | null): Promise<void> {

@@ -5,33 +5,26 @@ import { join } from 'node:path'
 import { messageOf } from '../common/values.ts'
 import { execLine } from './desktop-entry.ts'
 
-/**
- * Makes this application the one that opens links of `scheme`. `command` starts it, the link comes last. An entry
- * that is there already is replaced only when `mayReplace` says so.
- */
-export function registerUrlScheme(
-  scheme: string,
-  name: string,
-  command: string[],
-  mayReplace: (entry: string) => boolean,
-): void {
+/** What starts the application, given the entry that is there already; null leaves that entry alone. */
+type CommandFor = (entry: string | null) => string[] | null
+
+/** Makes this application the one that opens links of `scheme`. The link comes last in the command. */
+export function registerUrlScheme(scheme: string, name: string, commandFor: CommandFor): void {
   try {
-    if (process.platform === 'linux') registerOnLinux(scheme, name, command, mayReplace)
-    else if (process.platform === 'win32') registerOnWindows(scheme, name, command)
+    if (process.platform === 'linux') registerOnLinux(scheme, name, commandFor)
+    else if (process.platform === 'win32') registerOnWindows(scheme, name, commandFor(null) ?? [])
     else console.warn(`[Platform] ${scheme}: links need the packaged application on this system`)
   } catch (error) {
     console.warn(`[Platform] ${scheme}: links could not be registered:`, messageOf(error))
   }
 }
 
-function registerOnLinux(
-  scheme: string,
-  name: string,
-  command: string[],
-  mayReplace: (entry: string) => boolean,
-): void {
+function registerOnLinux(scheme: string, name: string, commandFor: CommandFor): void {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const file = join(folder, `${scheme}-links.desktop`)
+  const present = existsSync(file) ? readFileSync(file, 'utf8') : null
+  const command = commandFor(present)
+  if (!command) return
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
@@ -41,8 +34,7 @@ function registerOnLinux(
     `MimeType=x-scheme-handler/${scheme};`,
     '',
   ].join('\n')
-  const present = existsSync(file) ? readFileSync(file, 'utf8') : null
-  if (present === entry || (present !== null && !mayReplace(present))) return
+  if (present === entry) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, entry)
   execFile('xdg-mime', ['default', `${scheme}-links.desktop`, `x-scheme-handler/${scheme}`], error => {

@@ -2,17 +2,32 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { PRODUCT_NAME } from '../../common/product.ts'
-import { hasLoginItem, setLoginItem } from '../../platform/login-item.ts'
+import { commandIn } from '../../platform/desktop-entry.ts'
+import { readLoginItem, setLoginItem } from '../../platform/login-item.ts'
 import { registerUrlScheme } from '../../platform/url-scheme.ts'
 import { root } from '../basics/build.ts'
 
 /** A test's profile is gone soon, and must leave nothing on the desktop. */
 const isTest = Boolean(process.env.PELLWYN_USERDATA_DIR) && process.argv.includes('--control')
-const PATHS = ['TAVRINE_HOSTS', 'PELLWYN_USERDATA_DIR']
 
-/** How the desktop starts this same application: with the hosts and the profile of this start, and never with a key. */
-function startCommand(env = process.env): string[] {
-  const paths = PATHS.flatMap(name => (env[name] ? [`${name}=${resolve(env[name])}`] : []))
+const pathIn = (entry: string, name: string) =>
+  commandIn(entry)
+    .find(argument => argument.startsWith(`${name}=`))
+    ?.slice(name.length + 1)
+
+/**
+ * How the desktop starts this same application: with the profile and the hosts of this start, and never with a key.
+ * A start that says nothing of hosts leaves those of `earlier`, the desktop's present entry: it may be a mere trial.
+ */
+export function startCommand(earlier: string | null, env = process.env): string[] {
+  const profile = env.PELLWYN_USERDATA_DIR && resolve(env.PELLWYN_USERDATA_DIR)
+  const isOurs = earlier !== null && (pathIn(earlier, 'PELLWYN_USERDATA_DIR') ?? '') === (profile ?? '')
+  const kept = isOurs && pathIn(earlier, 'TAVRINE_HOSTS')
+  const hosts = env.TAVRINE_HOSTS ?? (kept && existsSync(kept) ? kept : '')
+  const paths = [
+    ...(hosts ? [`TAVRINE_HOSTS=${resolve(hosts)}`] : []),
+    ...(profile ? [`PELLWYN_USERDATA_DIR=${profile}`] : []),
+  ]
   const setPaths = paths.length && process.platform !== 'win32' ? ['env', ...paths] : []
   return [...setPaths, process.execPath, join(root, 'scripts', 'run.mjs'), 'start']
 }
@@ -25,21 +40,23 @@ function itemName(profile = process.env.PELLWYN_USERDATA_DIR): string {
 
 export async function startAtLogin(on: boolean): Promise<void> {
   if (isTest) return
-  await setLoginItem(itemName(), PRODUCT_NAME, on ? [...startCommand(), '--background'] : null)
+  const command = on ? [...startCommand(readLoginItem(itemName())), '--background'] : null
+  await setLoginItem(itemName(), PRODUCT_NAME, command)
 }
 
 /** The hosts may be others than last time, and the application may have moved. */
 export async function renewLoginItem(): Promise<void> {
-  if (hasLoginItem(itemName())) await startAtLogin(true)
+  if (readLoginItem(itemName()) !== null) await startAtLogin(true)
 }
 
 /** The usual profile gets the links; another one only where nobody else does. */
 export function openLinks(scheme: string): void {
   if (isTest) return
   const profile = process.env.PELLWYN_USERDATA_DIR
-  const mayReplace = (entry: string) => {
-    const owner = /PELLWYN_USERDATA_DIR=([^\s"]+)/.exec(entry)?.[1]
-    return !profile || (owner !== undefined && (owner === resolve(profile) || !existsSync(owner)))
-  }
-  registerUrlScheme(scheme, PRODUCT_NAME, startCommand(), mayReplace)
+  registerUrlScheme(scheme, PRODUCT_NAME, entry => {
+    const owner = entry === null ? undefined : pathIn(entry, 'PELLWYN_USERDATA_DIR')
+    const isFree =
+      entry === null || (owner !== undefined && (owner === resolve(profile ?? '') || !existsSync(owner)))
+    return !profile || isFree ? startCommand(entry) : null
+  })
 }

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -33,15 +33,18 @@ test('the login item starts with the same hosts and no key, and a start without 
   })
   await first.page.evaluate(() => pellwyn.auth.signUp('ann@example.org', 'a long password'))
   await first.page.evaluate(() => pellwyn.dictation.setSettings({ enabled: true, launchAtLogin: true }))
-  const item = () => readFileSync(join(home, '.config', 'autostart', 'tavrine.desktop'), 'utf8')
+  const itemFile = join(home, '.config', 'autostart', 'tavrine.desktop')
+  const item = () => readFileSync(itemFile, 'utf8')
   await expect.poll(item).toContain(`TAVRINE_HOSTS=${join(home, 'hosts.json')}`)
   expect(item()).not.toContain('a-secret-key')
-  const [, command = ''] = /^Exec=(.*)$/m.exec(item()) ?? []
   await first.quit()
 
+  utimesSync(itemFile, 0, 0)
   const without = await launchApp({ profile, env })
   expect(await without.page.evaluate(signedIn)).toBe(false)
+  await expect.poll(() => statSync(itemFile).mtimeMs).toBeGreaterThan(0)
   await without.quit()
+  const [, command = ''] = /^Exec=(.*)$/m.exec(item()) ?? []
 
   const port = await freePort()
   const options = {
