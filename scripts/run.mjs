@@ -1,7 +1,7 @@
 // Entry point of every npm command. It needs only Node.js 20 and npm, installs what is missing, and hands
 // over to the project's own Node.js, which runs TypeScript directly.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import module from 'node:module'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -14,6 +14,7 @@ const JAPANESE_FONT = 'a Japanese font'
 const [command = 'start', ...args] = process.argv.slice(2)
 
 if (existsSync(at('.update', 'installing'))) {
+  requireWritable('An update of Tavrine was cut off and has to be finished')
   run(ownNode, [at('scripts', 'finish-install.ts')])
   // this file may be a new one now
   await goOnAs(process.execPath, process.argv.slice(1))
@@ -22,6 +23,7 @@ if (
   !existsSync(ownNode) ||
   changed(at('package-lock.json')) > changed(at('node_modules', '.package-lock.json'))
 ) {
+  requireWritable('Packages that Tavrine needs have to be installed')
   console.log('Installing packages…')
   run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'])
 }
@@ -41,6 +43,7 @@ if (
   command === 'build' ||
   Math.max(newest(sources), changed(at('vite.config.ts'))) > changed(at(programs.start))
 ) {
+  requireWritable('Tavrine has to be built')
   console.log('Building…')
   run(ownNode, [at('scripts/build.ts')])
 }
@@ -187,6 +190,15 @@ function run(file, parameters) {
     shell: file.endsWith('.cmd'),
   })
   if (status !== 0) fail(`${[file, ...parameters].join(' ')} did not succeed.`)
+}
+
+/** Whoever may only read the folder can start what is complete there. */
+function requireWritable(task) {
+  try {
+    accessSync(root, constants.W_OK)
+  } catch {
+    fail(`${task}, but you may not change ${root}. Somebody who may must run "npm start" there once.`)
+  }
 }
 
 function fail(message) {
