@@ -23,8 +23,12 @@ export function finishInstall(root: string): void {
   orMissing(() => fs.renameSync(join(files, STARTER), join(root, STARTER)))
   const brought = new Set<string>(JSON.parse(own))
   const isOld = (path: string) => !brought.has(relative(root, path))
-  // an old package could hide a new one
-  forFiles(join(root, 'node_modules'), path => isOld(path) && fs.rmSync(path, { force: true }))
+  const broughtPackages = new Set([...brought].map(packageOf))
+  // what is left of an old package could hide a new one
+  const mustGo = (path: string) => broughtPackages.has(packageOf(relative(root, path)))
+  forFiles(join(root, 'node_modules'), path => {
+    if (isOld(path)) mustGo(path) ? fs.rmSync(path, { force: true }) : orMissing(() => retire(path))
+  })
   forFiles(join(root, 'dist'), path => isOld(path) && orMissing(() => retire(path)))
   const done = join(updateFolder(root), 'done')
   fs.rmSync(done, { recursive: true, force: true })
@@ -57,6 +61,12 @@ function forFiles(folder: string, action: (path: string) => void): void {
     if (entry.isDirectory()) forFiles(path, action)
     else action(path)
   }
+}
+
+/** The outermost package that a file in "node_modules" belongs to. */
+function packageOf(path: string): string {
+  const names = path.split(sep)
+  return names.slice(0, names[1]?.startsWith('@') ? 3 : 2).join(sep)
 }
 
 /** The old version may still run with another profile and load it, so it stays until the update after this one. */

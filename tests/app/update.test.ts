@@ -148,7 +148,7 @@ test('an installation that is cut off anywhere starts, goes on, and leaves what 
   for (let allowed = 0; !finished; allowed++) {
     const { installed, next, publish } = await install()
     write(installed, { ...program('old'), ...users, 'node_modules/a/node_modules/b/index.js': 'old' })
-    write(next, { ...program('new'), 'node_modules/b/index.js': 'new', 'resources/icon.svg': 'new' })
+    write(next, { ...program('new'), 'node_modules/a/index.js': 'new', 'node_modules/b/index.js': 'new' })
     publish()
     const [before, after] = [contentOf(installed), { ...contentOf(next), ...users }]
     const updater = new AutoUpdater(installed, '1.0.0')
@@ -177,23 +177,26 @@ test('an installation that is cut off anywhere starts, goes on, and leaves what 
   }
 })
 
-test('what an old version built stays for one that still runs, until the next update', async () => {
-  const { installed, next, publish } = await install()
-  const built = (folder: string) => join(folder, 'dist', 'main')
-  const update = async (file: string) => {
-    rmSync(built(next), { recursive: true, force: true })
-    mkdirSync(built(next), { recursive: true })
-    writeFileSync(join(built(next), file), '')
-    publish()
-    const updater = new AutoUpdater(installed, '1.0.0')
-    await updater.download((await updater.check())!, new AbortController().signal, () => {})
-    updater.install()
-    return readdirSync(built(installed))
-  }
-  expect(await update('a.js')).toEqual(['a.js'])
-  expect(await update('b.js')).toEqual(['a.js', 'b.js'])
-  expect(await update('c.js')).toEqual(['b.js', 'c.js'])
-})
+test.each(['dist/main/', 'node_modules/', 'node_modules/@someone/'])(
+  'what an old version had in %s stays for one that still runs, until the next update',
+  async place => {
+    const { installed, next, publish } = await install()
+    mkdirSync(join(next, 'node_modules'))
+    const update = async (name: string) => {
+      rmSync(join(next, place), { recursive: true, force: true })
+      mkdirSync(join(next, place, name), { recursive: true })
+      writeFileSync(join(next, place, name, 'index.js'), '')
+      publish()
+      const updater = new AutoUpdater(installed, '1.0.0')
+      await updater.download((await updater.check())!, new AbortController().signal, () => {})
+      updater.install()
+      return ['a', 'b', 'c'].filter(each => existsSync(join(installed, place, each, 'index.js')))
+    }
+    expect(await update('a')).toEqual(['a'])
+    expect(await update('b')).toEqual(['a', 'b'])
+    expect(await update('c')).toEqual(['b', 'c'])
+  },
+)
 
 test('packages that the folder only links to stay as they are', async () => {
   const { home, installed, next, publish } = await install()
