@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -24,4 +24,13 @@ test.each([
   expect(await takeInstanceLock(profile, ['tavrine://auth-callback#x'], () => {})).toBe(false)
   expect(onSecond).toHaveBeenCalledWith(['tavrine://auth-callback#x'])
   if (process.platform === 'linux') expect(readdirSync(shared)).toEqual([])
+})
+
+test.each([-10, 3600])('a start that died %i s from now holds up nobody', async seconds => {
+  const profile = mkdtempSync(join(tmpdir(), 'instance-'))
+  onTestFinished(() => rmSync(profile, { recursive: true }))
+  mkdirSync(join(profile, 'starting'))
+  const at = Date.now() / 1000 + seconds
+  utimesSync(join(profile, 'starting'), at, at)
+  expect(await takeInstanceLock(profile, [], () => {})).toBe(true)
 })

@@ -38,7 +38,9 @@ async function acquireStartLock(startLock: string): Promise<void> {
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       const made = statSync(startLock, { throwIfNoEntry: false })?.mtimeMs ?? 0
-      if (made && Date.now() - made > STALE_LOCK_MS) rmSync(startLock, { recursive: true, force: true })
+      // it may even lie ahead, when the clock was set back
+      if (made && Math.abs(Date.now() - made) > STALE_LOCK_MS)
+        rmSync(startLock, { recursive: true, force: true })
       await sleep(20)
     }
   }

@@ -17,7 +17,7 @@ export class GrowingFile {
   #queue: Promise<void> = Promise.resolve()
   readonly #waiting: Uint8Array[] = []
   #size = 0
-  #flushedAt = Date.now()
+  #flushedAt = performance.now()
 
   constructor(path: string, failed: (error: unknown) => void) {
     this.path = path
@@ -39,8 +39,8 @@ export class GrowingFile {
     this.#waiting.push(typeof piece === 'string' ? Buffer.from(piece) : piece)
     return this.#enqueue(async file => {
       await this.#writeWaiting(file)
-      if (Date.now() - this.#flushedAt < FLUSH_MS) return
-      this.#flushedAt = Date.now()
+      if (performance.now() - this.#flushedAt < FLUSH_MS) return
+      this.#flushedAt = performance.now()
       await file.datasync()
     })
   }
