@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { PRODUCT_NAME } from '../common/product.ts'
+import { messageOf } from '../common/values.ts'
 import { systemFolders } from '../platform/folders.ts'
 import { takeInstanceLock } from '../platform/single-instance.ts'
 import { startServiceHosts } from './shell/local-services.ts'
@@ -14,13 +15,19 @@ if (args.includes('--background') && !existsSync(folders.userData)) {
   console.error(`Nothing to start in the background: there is no ${folders.userData}.`)
   process.exit(1)
 }
-mkdirSync(folders.userData, { recursive: true, mode: 0o700 })
-
 // a second start may knock while the first is still getting ready
 const running = Promise.withResolvers<Running>()
-const isFirst = await takeInstanceLock(folders.userData, args, async second => {
-  const app = await running.promise
-  app.secondStart(second)
+const enterProfile = async () => {
+  mkdirSync(folders.userData, { recursive: true, mode: 0o700 })
+  return takeInstanceLock(folders.userData, args, async second => {
+    const app = await running.promise
+    app.secondStart(second)
+  })
+}
+const isFirst = await enterProfile().catch(error => {
+  const reason = /^[A-Z]+: ([^,]+)/.exec(messageOf(error))?.[1] ?? messageOf(error)
+  console.error(`${PRODUCT_NAME} can't write to its folder ${folders.userData}: ${reason}.`)
+  process.exit(1)
 })
 if (!isFirst) {
   console.log(

@@ -15,6 +15,7 @@ import type { MeetingTrash } from './meeting-trash.ts'
 import type { RecordingTemp } from './recording/recording-temp.ts'
 import type { RecordingService, SaveOptions } from './recording-service.ts'
 import { distinctSpeakerCount, dominantSpeakerShare, replacementGuard } from './replacement-guard.ts'
+import { placeFile } from './write-meeting.ts'
 
 /**
  * The calls into other subsystems are those whose order or result matters. Whatever only follows a change
@@ -129,7 +130,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       }
       const proposal = basename(suggestedName || path)
       const target = await dialogs.chooseSavePath(mainText('dialog.downloadRecording'), proposal)
-      if (target) await copyFile(file, target)
+      if (target) await placeFile(file, target, copyFile)
       return target
     },
     deleteMeeting: async meetingId => {

@@ -67,7 +67,8 @@ function linkOrCopy(source: string, target: string): Promise<void> {
   return link(source, target).catch(() => copyFile(source, target))
 }
 
-async function placeFile(source: string, target: string, place = linkOrCopy): Promise<void> {
+/** `target` is replaced only when the whole file is on the disk. */
+export async function placeFile(source: string, target: string, place = linkOrCopy): Promise<void> {
   const temporary = `${target}.part`
   try {
     await rm(temporary, { force: true })
