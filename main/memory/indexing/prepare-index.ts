@@ -1,6 +1,7 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
 import { ftsTokenText } from '../../../common/search/full-text.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { timeSlices, yieldToEventLoop } from '../db/time-slices.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
@@ -14,7 +15,7 @@ import {
   type TranscriptSegment,
   transcriptContentHash,
 } from './segments.ts'
-import { meetingPeople } from './speakers.ts'
+import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
 
 export interface IndexRequest {
   item: MeetingIndexEntry
@@ -46,9 +47,13 @@ export function* preparedSegments(
   db: MemoryDb,
   utterances: readonly IndexUtterance[],
   attendees: ReadonlySet<string>,
+  erased: ReadonlySet<number>,
 ): Generator<PreparedSegment> {
   const keys = mentionKeys(db)
-  for (const segment of segmentTranscript(utterances)) {
+  const lines = utterances.map(line =>
+    erased.has(line.speakerId) ? { ...line, label: defaultSpeakerLabel(line.speakerId) } : line,
+  )
+  for (const segment of segmentTranscript(lines)) {
     const mentions = findMentions(spokenText(segment.text), keys, attendees)
     yield { ...segment, tokens: ftsTokenText(segment.text), mentions }
   }
@@ -70,7 +75,7 @@ export async function prepareMeetingIndex(
   const segments: PreparedSegment[] = []
   try {
     await giveWay()
-    for (const segment of preparedSegments(db, utterances, attendees)) {
+    for (const segment of preparedSegments(db, utterances, attendees, erasedSpeakerIds(db, data))) {
       segments.push(segment)
       await giveWay()
     }

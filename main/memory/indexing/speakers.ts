@@ -1,12 +1,13 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
-import type { MeetingSpeaker } from '../../../common/meeting.ts'
+import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
 import { isUserSpeaker, type OwnNames, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta } from '../db/meta.ts'
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
+import { hasTombstone, nameTombstone } from '../rows/tombstones.ts'
 
 type Speaker = Pick<MeetingSpeaker, 'id' | 'label' | 'entityId'>
 
@@ -37,6 +38,22 @@ function speakerEntityId(
   if (isUserSpeaker(speaker, meeting, owner)) return SELF_ID
   const label = speaker.label ?? ''
   return /^(?:speaker *\d+)?$/.test(normalizeNameKey(label)) ? null : onlyPersonNamed(db, label)
+}
+
+/** The speakers who were deleted for good since the meeting: its transcript still has their names. */
+export function erasedSpeakerIds(db: MemoryDb, { metadata }: Pick<MeetingData, 'metadata'>): Set<number> {
+  const isErased = ({ label = '', entityId }: Speaker) => {
+    if (entityId && getEntityRow(db, entityId)) return false
+    if (entityId && hasTombstone(db, 'entity', entityId)) return true
+    const gone = nameTombstone(db, normalizeNameKey(label))
+    const heldOn = metadata.created_at ?? metadata.date
+    return (
+      gone?.kind === 'name' &&
+      (gone.meeting_cutoff ?? gone.created_at) > heldOn &&
+      findEntitiesByName(db, label, 'person').length === 0
+    )
+  }
+  return new Set(metadata.speakers.filter(isErased).map(({ id }) => id))
 }
 
 /** The user took this contact out of the meeting. */

@@ -14,7 +14,7 @@ import {
   preparedSegments,
 } from './prepare-index.ts'
 import { finalUtterances, speakerLabelOf, transcriptContentHash } from './segments.ts'
-import { meetingPeople } from './speakers.ts'
+import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
 
 interface IndexResult {
   meetingId: string
@@ -48,10 +48,16 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
     writeRow()
     clearMeetingSegments(db, meetingId)
     const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, data.metadata)
-    writeSpeakers(db, meetingId, data.metadata.speakers, bySpeaker)
+    const erased = erasedSpeakerIds(db, data)
+    const speakers = data.metadata.speakers.map(speaker =>
+      erased.has(speaker.id) ? { ...speaker, label: '' } : speaker,
+    )
+    writeSpeakers(db, meetingId, speakers, bySpeaker)
     writeAttendees(db, meetingId, attendees)
     const segments =
-      prepared?.hash === contentHash ? prepared.segments : [...preparedSegments(db, utterances, attendees)]
+      prepared?.hash === contentHash
+        ? prepared.segments
+        : [...preparedSegments(db, utterances, attendees, erased)]
     writeSegments(db, meetingId, segments, bySpeaker)
     db.run(
       'UPDATE meetings SET content_hash = ?, indexed_hash = ?, embedded_hash = NULL WHERE id = ?',

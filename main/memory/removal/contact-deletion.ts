@@ -8,8 +8,9 @@ import {
   type DeletionRequest,
   type DeletionResult,
 } from '../../../common/memory/edits.ts'
+import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
-import { onMeetingEvent } from '../context/queue-work.ts'
+import { onMeetingEvent, queueReconcile } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -26,12 +27,12 @@ import {
   researchTasksMentioning,
 } from './entity-selections.ts'
 import { compactAfterErasing } from './erase-history.ts'
-import { mentionsOf } from './name-mentions.ts'
+import { mentionsOf, namesOf } from './name-mentions.ts'
 
-export function deletionPreview({ db }: MemoryContext, entityId: string): DeletionPreview {
+export function deletionPreview({ db, identity }: MemoryContext, entityId: string): DeletionPreview {
   const entity = existingEntity(db, entityId)
   const { name } = entity
-  const mentions = mentionsOf(db, entity, [name, ...rowAliases(entity)])
+  const mentions = mentionsOf(db, entity, namesOf(db, identity.store, entityId))
   const items = (selection: 'ai' | 'user') =>
     new Set([...entityItemIds(db, entityId, selection), ...itemIdsNaming(db, mentions, selection)]).size
   return {
@@ -59,9 +60,10 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     throw new Error('confirm-name-mismatch')
 
   const formerIds = entityById(identity.store, entityId)?.mergedFrom?.map(({ id }) => id) ?? []
+  const names = distinctValues([entity.name, ...rowAliases(entity), ...namesOf(db, identity.store, entityId)])
   const { undoPayload, auditId, ...removed } = deleteEntityScoped(
     db,
-    { ...entity, formerIds },
+    { ...entity, formerIds, names },
     request,
     ctx.nowIso(),
   )
@@ -69,8 +71,9 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     const ops = identityOpsFor(entityId, { scope, undoPayload })
     if (ops.length > 0) await identity.applyOps(ops)
     if (scope === 'permanent') {
-      await identity.eraseTraces({ id: entityId, names: [entity.name, ...rowAliases(entity)] })
+      await identity.eraseTraces({ id: entityId, names })
       compactAfterErasing(db)
+      queueReconcile(ctx)
     }
   } catch (error) {
     // A contact that is still in the store shows again, so that the user can try once more.

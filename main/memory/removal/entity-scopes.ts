@@ -1,12 +1,13 @@
 /** The database's side of removing a contact, in four scopes. Transcripts are never touched. */
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { DeletionRequest, DeletionResult } from '../../../common/memory/edits.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
-import { deleteEntityRow, rowAliases } from '../rows/entities.ts'
+import { deleteEntityRow } from '../rows/entities.ts'
 import { deleteItemRows, getItemRow } from '../rows/items.ts'
 import { purgeNotes } from '../rows/notes.ts'
 import { CONTEXT_COLUMNS } from '../rows/references.ts'
@@ -29,7 +30,7 @@ export interface EntityDeletionResult extends Omit<DeletionResult, 'undoToken'> 
   auditId: string
 }
 
-type EntityToDelete = EntityRow & { formerIds: string[] }
+type EntityToDelete = EntityRow & { formerIds: string[]; names: string[] }
 type Outcome = Partial<EntityDeletionResult>
 
 export function deleteEntityScoped(
@@ -110,7 +111,7 @@ function unlinkMeetings(db: MemoryDb, entityId: string, meetingIds: string[]): E
 
 /** Also what only waits for review, and what a meeting's timeline says of the contact. */
 function forgetLearned(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
-  const mentions = mentionsOf(db, entity, [entity.name, ...rowAliases(entity)])
+  const mentions = mentionsOf(db, entity, entity.names)
   const removed = deleteAiMemories(db, entity.id, mentions, now)
   dropWaitingChanges(db, [entity.id], mentions)
   return removed
@@ -138,8 +139,7 @@ const CLEARED_REFERENCES = [
 ] as const
 
 function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
-  const { id } = entity
-  const names = [entity.name, ...rowAliases(entity)]
+  const { id, names } = entity
   const mentions = mentionsOf(db, entity, names)
   const noteIds = db.column('SELECT id FROM notes WHERE entity_id = ?', id)
   const named = itemIdsNaming(db, mentions, 'all')
@@ -158,7 +158,7 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
   }
   for (const [table, column] of CLEARED_REFERENCES)
     db.run(`UPDATE ${table} SET ${column} = NULL, updated_at = ? WHERE ${column} = ?`, now, id)
-  unlinkFromMeetings(db, id)
+  unlinkFromMeetings(db, id, names)
 
   for (const task of researchTasksMentioning(db, id, mentions))
     db.run(
@@ -175,7 +175,16 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
   return removed
 }
 
-export function unlinkFromMeetings(db: MemoryDb, id: string): void {
+/** The passages of the meetings in which they spoke are made anew, without their label. */
+export function unlinkFromMeetings(db: MemoryDb, id: string, names: readonly string[]): void {
+  const keys = names.map(normalizeNameKey)
+  const spokeIn = db
+    .all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE entity_id IS NULL OR entity_id = ?', id)
+    .filter(({ entity_id, label }) => entity_id === id || keys.includes(normalizeNameKey(label)))
+  db.run(
+    `UPDATE meetings SET indexed_hash = NULL WHERE id IN ${ID_LIST}`,
+    idList(distinctValues(spokeIn.map(({ meeting_id }) => meeting_id))),
+  )
   db.run('DELETE FROM meeting_entities WHERE entity_id = ?', id)
   db.run('DELETE FROM segment_entities WHERE entity_id = ?', id)
   db.run('UPDATE meeting_speakers SET entity_id = NULL WHERE entity_id = ?', id)

@@ -1,8 +1,12 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { containsName } from '../rules/name-in-text.ts'
+import { emailsIn, formsOfAddress, plainText } from './forms-of-address.ts'
 
 /** First names that are ordinary words, or months, at the start of a sentence or inside one. */
 const COMMON_WORDS = new Set(
@@ -19,6 +23,29 @@ export interface Mentions {
   inLearned(text: string): boolean
 }
 
+/** What an entity is called, and its e-mail addresses, but for one that others have too. */
+export function namesOf(db: MemoryDb, store: VaultStore, id: string): string[] {
+  const learned = db.all<{ subject_id: string; text: string }>(
+    `SELECT subject_id, COALESCE(object_text, statement) AS text FROM items WHERE predicate LIKE '%mail%'`,
+  )
+  const known = [
+    ...Object.values(store.entities).map(entity => ({
+      id: entity.id,
+      text: JSON.stringify(entity.attributes),
+    })),
+    ...learned.map(({ subject_id, text }) => ({ id: subject_id, text })),
+  ].flatMap(({ id: holder, text }) =>
+    emailsIn(text ?? '').map(email => ({ holder, email: email.toLowerCase() })),
+  )
+  const others = known.filter(({ holder }) => holder !== id).map(({ email }) => email)
+  const entity = entityById(store, id)
+  return distinctValues([
+    entity?.name,
+    ...(entity?.aliases ?? []),
+    ...known.flatMap(({ holder, email }) => (holder === id && !others.includes(email) ? email : [])),
+  ])
+}
+
 /** Tells whether a text names an entity that goes, and not one that stays: "Anna" may well be Anna Berg. */
 export function mentionsOf(
   db: MemoryDb,
@@ -30,21 +57,34 @@ export function mentionsOf(
     .flatMap(other => [other.name, ...rowAliases(other)].map(name => ({ kind: other.kind, name })))
   const holds = (other: string, name: string) => containsName(normalizeNameKey(other), normalizeNameKey(name))
   const isShared = (name: string) => others.some(other => other.kind === kind && holds(other.name, name))
-  const families = kind === 'person' ? names.flatMap(familyName).filter(family => !isShared(family)) : []
-  const own = [
-    ...names.filter(name => !isShared(name)),
-    ...families.flatMap(family => ['さん', '様', '氏'].map(title => family + title)),
-  ]
-  const longer = others.map(({ name }) => name).filter(other => own.some(name => holds(other, name)))
+  const own = names.filter(name => !isShared(name))
+  const called = kind === 'person' ? addressPattern(names, others) : null
+  const isCalled = (text: string) => called?.test(plainText(text)) ?? false
+  const longer = others
+    .map(({ name }) => name)
+    .filter(other => own.some(name => holds(other, name)) || isCalled(other))
   const inHistory = (text: string) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
-    return own.some(name => mentionsName(rest, name))
+    return own.some(name => mentionsName(rest, name)) || isCalled(rest)
   }
   return { inHistory, inLearned: text => kind === 'person' && inHistory(text) }
 }
 
-/** A Japanese sentence says 高橋さん of 高橋 直人. Shorter ones end other names: 林 is in 小林. */
-const familyName = (name: string) => /^(\p{Script=Han}{2,})\s/u.exec(name)?.slice(1) ?? []
+/** What a person is called beside their full names, unless another contact may be called so too. */
+function addressPattern(
+  names: readonly string[],
+  others: ReadonlyArray<{ kind: string; name: string }>,
+): RegExp | null {
+  const taken = new Set(
+    others.flatMap(({ kind, name }) =>
+      kind === 'person' ? formsOfAddress(name).map(({ form }) => form) : [],
+    ),
+  )
+  const patterns = names
+    .flatMap(formsOfAddress)
+    .flatMap(({ form, pattern }) => (taken.has(form) ? [] : pattern))
+  return patterns.length > 0 ? new RegExp(patterns.join('|'), 'u') : null
+}
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */
 function mentionsName(text: string, name: string): boolean {

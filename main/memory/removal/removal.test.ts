@@ -215,6 +215,37 @@ test.each([
   expect(ids(db, 'items')).toEqual(kept)
 })
 
+test('the passages of a person who is deleted for good no longer name their speaker', async () => {
+  const { ctx, db, runJobs, saveMeeting } = await withAnnas()
+  saveMeeting({
+    id: 'two',
+    lines: [
+      ['Anna Berg', 'The crane is late.'],
+      ['Ben', 'I know.'],
+    ],
+  })
+  await runJobs()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Nora Quist' }])
+  const passages = () => db.column('SELECT text FROM segments ORDER BY meeting_id DESC')
+  const before = passages()
+  await deleteEntity(ctx, { entityId: 'person:nora-quist', scope: 'permanent', confirmName: 'Nora Quist' })
+  await runJobs()
+  expect(passages()).toEqual(before)
+  await deleteEntity(ctx, { entityId: 'person:anna-berg', scope: 'permanent', confirmName: 'Anna Berg' })
+  await runJobs()
+  await runJobs()
+  expect(passages()).toEqual([
+    '[00:00] Speaker 2: The crane is late.\n[00:10] Ben: I know.',
+    '[00:00] Speaker 2: Hello.',
+  ])
+  expect(db.column('SELECT label FROM meeting_speakers')).not.toContain('Anna Berg')
+  expect(db.scalar(`SELECT COUNT(*) FROM segments_fts WHERE segments_fts MATCH 'berg'`)).toBe(0)
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  ctx.onMeetingEvent('speakersChanged', 'two')
+  await runJobs()
+  expect(passages()[0]).toContain('Anna Berg')
+})
+
 test('deleting a project for good leaves what others promised for it', async () => {
   const { ctx, db } = await withAnnas()
   await createProject(ctx, { name: 'Atlas' })

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { openTestMemory } from '../../../tests/support/memory.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { mentionsOf } from './name-mentions.ts'
+
+const EMAIL = 'nq@brightwater.example'
+
+/** Whether a text goes with Nora Quist when she is deleted for good, beside contacts of these names. */
+async function tellsOfNora(text: string, ...others: string[]) {
+  const { ctx, db } = await openTestMemory()
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name: 'Nora Quist', aliases: ['Nora Qvist', 'ノラ・クイスト'] },
+    ...others.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const),
+  ])
+  const nora = getEntityRow(db, 'person:nora-quist')!
+  return mentionsOf(db, nora, ['Nora Quist', 'Nora Qvist', 'ノラ・クイスト', EMAIL]).inLearned(text)
+}
+
+test.each([
+  'Ms Quist approved the budget',
+  'Ask Mrs. Quist about it',
+  'Dr. Quist is on leave',
+  'Herr Quist ruft zurück',
+  'Das Angebot geht an Frau Quist.',
+  'Mme Quist est absente',
+  'La señora Quist viene el lunes',
+  'Quist-san agreed',
+  'クイストさんが承認した',
+  'Quistさんに見積もりを送る',
+  'N. Quist signs',
+  'Nora Q. signs',
+  'N.Q. signs',
+  'Ms Qvist signs',
+  'nora qvist signs',
+  'Send it to nora.quist@example.com',
+  'Send it to NQuist@example.com',
+  'Send it to nq@brightwater.example today',
+  "Ms Quist's draft is late",
+])('"%s" tells of Nora Quist', async text => {
+  expect(await tellsOfNora(text)).toBe(true)
+})
+
+test.each([
+  ['Ms Quist approved the budget', 'Tom Quist'],
+  ['Tom Quist signs', 'Tom Quist'],
+  ['N. Quist signs', 'Nils Quist'],
+  ['Nora Q. signs', 'Nora Quade'],
+  ['Send it to tom.quist@example.com', 'Tom Quist'],
+  ['Send it to nquist@example.com', 'Nils Quist'],
+  ['クイストさんが承認した', 'トム・クイスト'],
+  ['N.Q. signs', 'Nina Quade'],
+  ['Mr Quistberg signs', ''],
+  ['Dr Quist Jensen signs', 'Dr Quist Jensen'],
+  ['It takes a quist and 5 p.m. is fine', ''],
+])('"%s" may tell of somebody else (%s)', async (text, other) => {
+  expect(await tellsOfNora(text, ...(other ? [other] : []))).toBe(false)
+})
