@@ -40,13 +40,17 @@ export const files = {
   deleteMeeting: request<[meetingId: string]>(),
   updateMeetingTitle: request<[meetingId: string, title: string]>(),
   updateSpeakerLabel: request<[meetingId: string, speakerId: number, label: string]>(),
-  /** What the user corrected. A line without `words` keeps those that are stored in its place. */
-  updateTranscript: request<ReplaceTranscript>(),
+  /**
+   * What the user corrected. A line without `words` keeps those that are stored in its place. `shown` are the lines
+   * before; if a sync has replaced them since, its lines are kept beside the corrected ones.
+   */
+  updateTranscript: request<[...ReplaceTranscript, shown?: StoredLine[]]>(),
   /**
    * What a run found; the meeting's folder keeps a copy of the transcript before. Refused with "no improvement
-   * found" when the new lines tell the speakers apart worse, unless the user `accepted` that.
+   * found" when the new lines tell the speakers apart worse, unless the user `accepted` that. `shown` are the
+   * speakers before; whoever got another name since keeps it.
    */
-  reprocessTranscript: request<[...ReplaceTranscript, accepted?: boolean]>(),
+  reprocessTranscript: request<[...ReplaceTranscript, accepted?: boolean, shown?: MeetingSpeaker[]]>(),
   generateMeetingId: request<[], string>(),
   createMergedMeeting: request<
     [meetingId: string, metadata: MeetingMetadata, utterances: StoredLine[], audioBytes?: Uint8Array | null],

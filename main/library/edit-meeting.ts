@@ -56,42 +56,51 @@ export async function renamedSpeaker(
 
 export async function replacedTranscript(
   folder: string,
-  lines: readonly StoredLine[],
-  given: MeetingSpeaker[],
+  given: { lines: readonly StoredLine[]; speakers: MeetingSpeaker[] },
   patch: Partial<MeetingMetadata>,
   read?: MeetingData | null,
 ): Promise<Edit> {
   const before = await readForEdit<MeetingMetadata>(folder, 'metadata.json')
-  // a sync may have changed both since the writer read them
-  const isSynced = read && !jsonEqual(before.part_versions, read.metadata.part_versions)
-  const speakers = isSynced ? withLatestNames(given, read.metadata.speakers, before.speakers) : given
+  const isEmpty = given.lines.length === 0
+  const other = read || isEmpty ? await readRecord<TranscriptFile>(join(folder, 'transcript.json')) : null
+  const others = other?.utterances ?? []
+  const isReplaced = read && others.length > 0 && !haveSameWording(others, read.utterances)
+  // who changed no line, but for instance counts the attempts at an empty transcript, must not beat who did
+  const isUntouched = isReplaced ? haveSameWording(given.lines, read.utterances) : isEmpty && !others.length
+  const lines = isUntouched ? others : given.lines
+  const speakers =
+    isReplaced && isUntouched
+      ? (before.speakers ?? [])
+      : withLatestNames(given.speakers, read?.metadata.speakers, before.speakers)
   const metadata = { ...before, ...patch, speakers }
   const isMobile = metadata.source === 'mobile'
   metadata.duration_seconds = realDurationForMobile(isMobile, metadata.duration_seconds, lines)
   const { speaker_count, duration_seconds, participants } = indexEntry(metadata, folder)
-  // the versions don't tell: a sync may have come between the writer's reading of the lines and of them
-  const other = read ? await readRecord<TranscriptFile>(join(folder, 'transcript.json')) : null
-  const isOverwritten = other?.utterances && read && !haveSameWording(other.utterances, read.utterances)
+  const parts = [...(isUntouched ? [] : ['lines']), ...changedParts(before, metadata)]
   return {
     files: [
-      ...(isOverwritten ? [transcriptSetAside(folder, other)] : []),
+      ...(other && isReplaced && !isUntouched ? [transcriptSetAside(folder, other)] : []),
       ...transcriptFiles(folder, metadata, lines),
       metadataFile(folder, metadata),
     ],
     row: { speaker_count, duration_seconds, participants },
-    changed: { parts: ['lines', ...changedParts(before, metadata)] },
+    isLocalOnly: parts.length === 0,
+    changed: { parts },
   }
 }
 
-/** Whom the writer left as they were keeps the name that the speaker has by now. */
+/** Whom the writer left as they were keeps the name and the contact that the speaker has by now. */
 function withLatestNames(
   given: MeetingSpeaker[],
   read: MeetingSpeaker[] = [],
   stored: MeetingSpeaker[] = [],
 ): MeetingSpeaker[] {
   return given.map(speaker => {
-    const isUntouched = read.some(({ id, label }) => id === speaker.id && label === speaker.label)
-    return (isUntouched && stored.find(({ id }) => id === speaker.id)) || speaker
+    const [known, latest] = [read, stored].map(speakers => speakers.find(({ id }) => id === speaker.id))
+    if (!known || !latest) return speaker
+    const named = known.label === speaker.label && known.entityId === speaker.entityId ? latest : speaker
+    const heard = jsonEqual(known.embedding, speaker.embedding) ? latest : speaker
+    return { ...heard, label: named.label, entityId: named.entityId }
   })
 }
 

@@ -124,6 +124,56 @@ test('a correction by hand may take a speaker the last line, and a run keeps wha
   ])
 })
 
+test('what a sync brought before the page heard of it is kept beside its correction', async () => {
+  const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0)])) as string
+  const stored = async () => JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8')).utterances
+  await library.recordings.updateTranscript('m1', [line(0, 'From elsewhere')], [])
+  // counts an attempt at lines that it believes to be missing
+  await files.updateTranscript!('m1', [], [], { rediarize_attempts: 1 }, [])
+  expect(await stored()).toMatchObject([{ text: 'From elsewhere' }])
+  await files.updateTranscript!('m1', [line(0, 'Corrected')], [], undefined, [line(0)])
+  expect(await stored()).toMatchObject([{ text: 'Corrected' }])
+  const [copy = '', ...others] = (await readdir(folder)).filter(name => name.includes('.replaced-'))
+  expect(others).toEqual([])
+  expect(await readFile(join(folder, copy), 'utf8')).toContain('From elsewhere')
+})
+
+test('an empty transcript that stays empty counts as no change of the lines', async () => {
+  await files.saveMeeting!('m1', metadata('m1'), [])
+  const changed: unknown[] = []
+  library.recordings.cloud.beforeChange(async (...change) => void changed.push(change))
+  await files.updateTranscript!('m1', [], [], { rediarized: true })
+  expect(changed).toEqual([])
+  await files.updateTranscript!('m1', [line(0)], [])
+  expect(changed).toMatchObject([['m1', 'anna', 'edit', { parts: ['lines'] }]])
+})
+
+test.each([
+  ['updateTranscript', 'backupTranscript'],
+  ['reprocessTranscript', 'keepTranscript'],
+] as const)('%s keeps the name and the contact that a speaker gets meanwhile', async (request, step) => {
+  const { recordings } = library
+  const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
+  await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, [line(0), line(1)])
+  const work = recordings[step].bind(recordings)
+  vi.spyOn(recordings, step).mockImplementationOnce(async id => {
+    await recordings.updateSpeakerLabel('m1', 1, 'Anna', 'person:anna')
+    return work(id) as never
+  })
+  await files[request]!('m1', [line(0, 'New'), line(1)], speakers)
+  expect((await recordings.getMeetingData('m1'))?.metadata.speakers).toEqual([
+    speakers[0],
+    { id: 1, label: 'Anna', entityId: 'person:anna' },
+  ])
+})
+
+test('a run that was started right after a correction keeps it in its copy', async () => {
+  const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0)])) as string
+  void files.updateTranscript!('m1', [line(0, 'Corrected')], [])
+  await files.reprocessTranscript!('m1', [line(0, 'New run')], [])
+  expect(await readFile(join(folder, 'transcript.pre-reprocess-2.json'), 'utf8')).toContain('Corrected')
+})
+
 test('corrections land in the order in which they were made, and unchanged lines keep the times of their words', async () => {
   const word = { word: 'Hello', punctuated_word: 'Hello', start: 0, end: 1, confidence: 1, speaker: 0 }
   const spoken = [0, 1].map(speaker => ({ ...line(speaker), words: [word] }))

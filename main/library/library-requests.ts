@@ -68,17 +68,19 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
   async function correctTranscript(
     meetingId: string,
     lines: StoredLine[],
-    shown: MeetingSpeaker[],
+    given: MeetingSpeaker[],
     patch?: Partial<MeetingMetadata>,
+    shown?: StoredLine[],
   ): Promise<void> {
     const stored = await recordings.getMeetingData(meetingId)
     // it may add speakers but names none, and the page may not know yet what they are called by now
-    const speakers = shown.map(
+    const speakers = given.map(
       speaker => stored?.metadata.speakers?.find(({ id }) => id === speaker.id) ?? speaker,
     )
     await recordings.backupTranscript(meetingId)
     const corrected = withStoredWords(lines, stored?.utterances ?? [])
-    checkFound(await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read: stored }))
+    const read = stored && { ...stored, utterances: shown ?? stored.utterances }
+    checkFound(await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read }))
   }
 
   async function replaceTranscript(
@@ -87,8 +89,10 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     speakers: MeetingSpeaker[],
     patch?: Partial<MeetingMetadata>,
     isAccepted?: boolean,
+    shown?: MeetingSpeaker[],
   ): Promise<void> {
-    const before = (await recordings.getMeetingData(meetingId))?.utterances ?? []
+    const stored = await recordings.getMeetingData(meetingId)
+    const before = stored?.utterances ?? []
     if (!isAccepted && replacementGuard(before, lines)) {
       const [old, refused] = [before, lines].map(
         each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
@@ -97,7 +101,8 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       throw new CodedError('no_improvement', 'no improvement found')
     }
     if (before.length > 0) await recordings.keepTranscript(meetingId)
-    checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch))
+    const read = stored && shown ? { ...stored, metadata: { ...stored.metadata, speakers: shown } } : stored
+    checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch, { read }))
   }
 
   const inTurn =

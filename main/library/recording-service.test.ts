@@ -44,6 +44,7 @@ describe('a saved meeting', () => {
       throw new Error('a listener of its own')
     })
     recordings.subscribeMeetingEvents((...event) => events.push(event))
+    library.active.begin('m1')
     await recordings.saveChat('m1', [{ role: 'user', content: 'Who?' }])
     const notes = { version: 1, sections: [] } as never
     await recordings.saveNotes('m1', notes)
@@ -79,6 +80,18 @@ describe('a saved meeting', () => {
       summary: '# Meeting Summary\n\n_Generating summary..._\n',
       notes,
     })
+  })
+
+  test('leaves nothing behind when an answer or notes come after it was deleted', async () => {
+    const { recordings, userData } = library
+    await save('m1')
+    await recordings.deleteMeeting('m1')
+    await expect(recordings.saveChat('m1', [{ role: 'user', content: 'Who?' }])).rejects.toThrow('not found')
+    await expect(recordings.saveNotes('m1', { version: 1, sections: [] } as never)).rejects.toThrow(
+      'not found',
+    )
+    expect(await readdir(userData)).not.toContain('partial-chats')
+    expect(await readdir(userData)).not.toContain('partial-notes')
   })
 
   test('never shares a folder with one of the same minute, and keeps its own when saved again', async () => {

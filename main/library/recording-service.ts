@@ -16,6 +16,7 @@ import type { ShareInfo } from '../../common/share.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
+import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import { CloudCopies } from './cloud-copies.ts'
@@ -265,7 +266,7 @@ export class RecordingService {
 
   /**
    * Replaces what was said and by whom; `patch` changes further fields of the metadata with it. `read` is the meeting
-   * as the writer knew it: what a sync has changed since isn't lost.
+   * as the writer knew it: what others have changed since isn't lost.
    */
   async updateTranscript(
     meetingId: string,
@@ -275,7 +276,7 @@ export class RecordingService {
     { isAutomatic = false, read }: { isAutomatic?: boolean; read?: MeetingData | null } = {},
   ): Promise<boolean> {
     const plan = async (folder: string) => {
-      const edit = await replacedTranscript(folder, lines, speakers, patch, read)
+      const edit = await replacedTranscript(folder, { lines, speakers }, patch, read)
       return { ...edit, changed: { ...edit.changed, isAutomatic } }
     }
     const isChanged = await this.#register.edit(meetingId, plan)
@@ -359,8 +360,7 @@ export class RecordingService {
         const all = read ? withNewMessages(messages, await readChat(path), read) : messages
         return { files: [[path, () => contentOf(all)]], changed: { parts: ['chat'] } }
       },
-      async () =>
-        replaceFile(this.#partialSidePath(meetingId, 'chat'), await contentOf(messages), { backup: false }),
+      () => this.#keepForSave(meetingId, 'chat', () => contentOf(messages)),
     )
   }
 
@@ -387,9 +387,8 @@ export class RecordingService {
         return { files: notes ? [[path, () => jsonBytes(notes)]] : [], changed }
       },
       async () => {
-        const path = this.#partialSidePath(meetingId, 'notes')
-        const notes = edit(await readNotes(path))
-        if (notes) await replaceFile(path, await jsonBytes(notes), { backup: false })
+        const notes = edit(await readNotes(this.#partialSidePath(meetingId, 'notes')))
+        if (notes) await this.#keepForSave(meetingId, 'notes', () => jsonBytes(notes))
       },
     )
     if (isSaved) this.#register.emit('notesChanged', meetingId)
@@ -425,6 +424,14 @@ export class RecordingService {
       `partial-${kind === 'chat' ? 'chats' : kind}`,
       `${checkMeetingId(meetingId)}.json`,
     )
+  }
+
+  /** Until the meeting has its folder. An answer can outlive its meeting, and must not leave a file behind then. */
+  async #keepForSave(meetingId: string, kind: SideFile, content: () => Promise<Uint8Array>): Promise<void> {
+    const path = this.#partialSidePath(meetingId, kind)
+    if (!this.#options.active.isUnderWay(meetingId))
+      throw new CodedError('not_found', mainText('errors.meetingNotFound'))
+    await replaceFile(path, await content(), { backup: false })
   }
 
   async #sidePath(meetingId: string, kind: SideFile): Promise<string> {

@@ -12,7 +12,6 @@ import type { Push } from '../basics/push.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { PeopleContext } from '../identity/people/people-context.ts'
-import type { ActiveRecording } from '../library/recording/active-recording.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 import type { MemoryHost } from '../memory/memory-host.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -27,14 +26,13 @@ interface MeetingChatDeps {
   client: MeetingChatClient
   memoryHost: Pick<MemoryHost, 'get'>
   people: PeopleContext
-  recordings: Pick<RecordingService, 'loadChat' | 'saveChat' | 'findMeeting'>
-  active: Pick<ActiveRecording, 'isUnderWay'>
+  recordings: Pick<RecordingService, 'loadChat' | 'saveChat'>
   track: Track
   sendToMainWindow: Push
 }
 
 export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
-  const { client, people, recordings, active } = deps
+  const { client, people, recordings } = deps
   let accountSignal: AbortSignal | undefined
   return {
     registerHandlers: handle =>
@@ -47,9 +45,6 @@ export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
         save: async (meetingId, messages, read) => {
           if (!Array.isArray(messages) || !Array.isArray(read ?? []))
             throw new Error(mainText('errors.invalidRequest'))
-          // an answer can outlive its meeting, and must not leave a file behind then
-          const exists = active.isUnderWay(meetingId) || (await recordings.findMeeting(meetingId))
-          if (!exists) throw new CodedError('not_found', mainText('errors.meetingNotFound'))
           await recordings.saveChat(meetingId, messages, read)
         },
         lookupStart: async request => {

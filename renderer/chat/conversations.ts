@@ -4,6 +4,7 @@ import { onAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, resultOf } from '../bridge/result.ts'
 import { isKeptMessage } from '../research/chat-messages.ts'
+import { refusalText } from '../texts/refusal.ts'
 
 /** A stored message, and what the page knows about it beyond that. */
 export interface ChatEntry {
@@ -136,7 +137,8 @@ export class Conversation {
       if (!this.isCurrent) return
       const read = this.#stored
       this.#stored = messages
-      await resultOf(bridge()?.chat.save(this.meetingId, messages, read))
+      const result = await resultOf(bridge()?.chat.save(this.meetingId, messages, read))
+      if (!result.success) this.set({ error: refusalText('failures.save', result) })
     } catch (error) {
       console.warn('[Chat] the stored chat could not be read:', error)
     } finally {

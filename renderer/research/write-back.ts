@@ -25,7 +25,8 @@ async function fillStoredChat(task: ResearchTask): Promise<void> {
   if (origin.kind === 'meeting') {
     const stored = await dataForAccount(bridge()?.chat.load(origin.meetingId))
     const messages = stored && fillResearchAnswer(stored, task)
-    if (messages && !isChatOpen(origin)) await resultOf(bridge()?.chat.save(origin.meetingId, messages))
+    if (messages && !isChatOpen(origin))
+      await resultOf(bridge()?.chat.save(origin.meetingId, messages, stored))
   } else {
     const stored = await dataForAccount(bridge()?.chats.get(origin.convId))
     const messages = stored && fillResearchAnswer(stored.messages, task)

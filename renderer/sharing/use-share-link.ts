@@ -25,7 +25,8 @@ export function useShareLink(meetingId: string) {
   const share = useBridgeQuery(key, pellwyn => pellwyn.share.get(meetingId)).data ?? null
   const [choices, setChoices] = useState(UNCHANGED)
   const [creating, setCreating] = useState(false)
-  const [mustReplace, setMustReplace] = useState(false)
+  /** Another device published the link anew, so the one known here opens nothing. */
+  const [otherLink, setOtherLink] = useState<'asking' | 'kept' | null>(null)
   const [copiedAt, setCopiedAt] = useState(0)
   const [error, setError] = useState<string | null>(null)
   useEffect(() => {
@@ -40,6 +41,12 @@ export function useShareLink(meetingId: string) {
       () => {},
     )
 
+  async function takeBack(url: string): Promise<void> {
+    setCopiedAt(0)
+    const { clipboard } = navigator
+    if ((await clipboard.readText()) === withLangParam(url, lang)) await clipboard.writeText('')
+  }
+
   async function prepare(): Promise<ShareInfo | null> {
     if (share) return share
     const result = await resultOf(bridge()?.share.prepare(meetingId))
@@ -53,19 +60,19 @@ export function useShareLink(meetingId: string) {
     const current = await prepare()
     const problem = passwordProblem(current, choices)
     if (problem) return setError(t(problem))
-    const early = isProtected(current, choices) ? null : knownLink(current, choices)
+    const early = otherLink || isProtected(current, choices) ? null : knownLink(current, choices)
     if (early) void copy(early)
     if (creating) return
     setCreating(true)
-    setMustReplace(false)
+    setOtherLink(otherLink && 'kept')
     setError(null)
     const result = await resultOf(
       bridge()?.share.create(meetingId, { ...media, ...accessOptions(current, choices, Date.now()) }),
     )
     setCreating(false)
     if (!result.success && result.code === 'other_link') {
-      setCopiedAt(0)
-      return setMustReplace(true)
+      if (early) void takeBack(early).catch(() => {})
+      return setOtherLink('asking')
     }
     if (!result.success) {
       setError(failureReason(result) || t('failures.shareLink'))
@@ -73,15 +80,17 @@ export function useShareLink(meetingId: string) {
       return invalidate(key)
     }
     setQueryData(key, result.data)
+    setOtherLink(null)
     setChoices(latest => (latest === choices ? UNCHANGED : latest))
     if (result.data.url !== early) await copy(result.data.url)
   }
 
   const link = knownLink(share, choices)
   return {
-    ...{ share, choices, creating, error, prepare, createShareLink, mustReplace },
-    keepLink: () => setMustReplace(false),
-    link: !mustReplace && link && withLangParam(link, lang),
+    ...{ share, choices, creating, error, prepare, createShareLink },
+    mustReplace: otherLink === 'asking',
+    keepLink: () => setOtherLink('kept'),
+    link: !otherLink && link && withLangParam(link, lang),
     protect: isProtected(share, choices),
     copied: copiedAt > 0,
     choose: (changed: Partial<ShareChoices>) => {

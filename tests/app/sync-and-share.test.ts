@@ -187,6 +187,31 @@ test('a contact that is deleted for good leaves no trace in the other profile ei
   await onceSynced(async () => expect(filesThatTell()).toEqual([]))
 }, 60_000)
 
+test('whoever leaves the link of another device as it is has no dead one on the clipboard', async () => {
+  const { page } = first
+  const copy = page.getByRole('button', { name: /Copy link|Link copied/ })
+  const shown = page.getByTestId('share-link')
+  await page.evaluate(() => __meetingStore.getState().openMeetingReview('m1', 'home'))
+  await page.getByRole('button', { name: 'Share', exact: true }).click()
+  await copy.click()
+  await page.getByText('Link works now.').waitFor()
+  await onceSynced(async () =>
+    expect(dataOf(await second.page.evaluate(() => pellwyn.share.get('m1')))).not.toBeNull(),
+  )
+  dataOf(await second.page.evaluate(() => pellwyn.share.create('m1', { replace: true })))
+
+  await copy.click()
+  await page.getByText('already has another link').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('')
+  expect(await shown.count()).toBe(0)
+  await copy.click()
+  await page.getByRole('button', { name: 'Replace link' }).click()
+  await shown.waitFor()
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await shown.innerText())
+  await page.keyboard.press('Escape')
+}, 60_000)
+
 test('a copied link opens in a browser, with its recording and without running its markup', async () => {
   const { page } = first
   await page.evaluate(() => __meetingStore.getState().openMeetingReview('m1', 'home'))

@@ -59,9 +59,15 @@ async function editMeeting(
 ): Promise<Act | undefined> {
   const id = given ?? (await aMeeting())
   const shown = id && (await recordings.getMeetingData(id))
-  const act = id && shown ? await edit(id, shown) : undefined
   // a sync that runs may have just taken the meeting away, and then nothing was saved
-  return id && (await recordings.findMeeting(id)) ? act : undefined
+  const isGone = async () => !id || !(await recordings.findMeeting(id))
+  const act =
+    id && shown
+      ? await edit(id, shown).catch(async error => {
+          if (!(await isGone())) throw error
+        })
+      : undefined
+  return act && !(await isGone()) ? act : undefined
 }
 
 async function meetingContents(id: string) {

@@ -49,7 +49,13 @@ export class TranscriptTranslator {
         const translation = lacksTranslation(line) && translations.get(keyOf(line))
         return translation ? { ...line, translation } : line
       })
-      await library.updateTranscript(meetingId, lines, now.metadata.speakers, {}, { isAutomatic: true })
+      await library.updateTranscript(
+        meetingId,
+        lines,
+        now.metadata.speakers,
+        {},
+        { isAutomatic: true, read: now },
+      )
       return lines
     })
   }

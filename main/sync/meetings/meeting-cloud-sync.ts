@@ -255,8 +255,10 @@ export class MeetingCloudSync {
       if (!(await session.library.findMeeting(id))) continue
       console.log('[Sync] pushing stranded meeting', id)
       // the row that the server lost must not come back as a new edit
-      if (session.syncedAt.get(id)) await this.#push(active, id)
-      else await this.#noteChange(id, session.userId, 'edit')
+      const push = session.syncedAt.get(id)
+        ? this.#push(active, id)
+        : this.#noteChange(id, session.userId, 'edit')
+      await push.catch(error => console.warn('[Sync] push failed:', id, messageOf(error)))
     }
   }
 

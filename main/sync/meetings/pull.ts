@@ -130,10 +130,11 @@ async function fetchFullRows(session: SyncSession, ids: string[], listed: Listed
       session.signal.throwIfAborted()
       await apply(row).catch(error => console.error('[Sync] failed to sync', row.id, messageOf(error)))
     }
+    // not only at the end: until it hears of them, a page corrects what it had before
+    if (updated.length) session.notify('sync:updated', { ids: updated.splice(0) })
   }
   if (locked) console.log(`[Sync] ${locked} encrypted meetings skipped — encryption locked`)
   if (created.length) session.notify('sync:pulled', { pulled: created.length })
-  if (updated.length) session.notify('sync:updated', { ids: updated })
   return { created, toHeal, unread, fetchError }
 }
 

@@ -126,7 +126,7 @@ export class RecordingMediaSync {
     })
   }
 
-  /** False when it has to be tried again. */
+  /** False when it has to be looked at again: it failed, or the row has changed since it was read. */
   async #reconcileMedium(
     row: MediaRow,
     kind: MediaKind,
@@ -146,12 +146,12 @@ export class RecordingMediaSync {
     }
     if (transfer !== 'upload' || !file) return true
     // the row may have been read while the same file was on its way up
-    if ((await table.read(row.id, 'audio_url'))?.audio_url) return true
+    if ((await table.read(row.id, 'audio_url'))?.audio_url) return false
     const audio_url = await this.uploadEncrypted(row.id, kind, file, folder)
     if (!audio_url) return false
     await table.update(row.id, { audio_url })
     counts.uploaded++
-    return true
+    return false
   }
 
   async #downloadOneRecording(

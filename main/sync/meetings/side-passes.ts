@@ -60,7 +60,7 @@ export async function trashDeletedElsewhere(
   return ids
 }
 
-/** Young local meetings that have no row at all. Each is asked about once. */
+/** Young local meetings that have no row at all, and those whose row is lost. Who has one is asked about once. */
 export async function findStranded(
   session: SyncSession,
   local: MeetingIndexEntry[],
@@ -73,7 +73,12 @@ export async function findStranded(
   const candidates = strandedCandidates(local, isKnown, id => Boolean(syncedAt.get(id)), Date.now())
   for (const id of candidates) strandedChecked.add(id)
   try {
-    return missingIds(candidates, new Set((await session.table.findAmong(candidates)).map(({ id }) => id)))
+    const rows = await session.table.findAmong(candidates)
+    const missing = missingIds(candidates, new Set(rows.map(({ id }) => id)))
+    // their push may fail, and the server may lose them again
+    for (const id of missing) strandedChecked.delete(id)
+    if (missing.length) session.lastDeletedCheckKey = null
+    return missing
   } catch (error) {
     for (const id of candidates) strandedChecked.delete(id)
     throw error

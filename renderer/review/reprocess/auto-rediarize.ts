@@ -21,7 +21,7 @@ export async function autoRediarizeMobile(meetingId: string, meeting: MeetingDat
       if (!current || current.utterances.length > 0) return false
       const lines = found ?? { utterances: [], speakers: current.metadata.speakers }
       const how = found ? 'reprocessTranscript' : 'updateTranscript'
-      return (await storeTranscript(meetingId, how, lines, { ...patch, source: 'mobile' })).success
+      return (await storeTranscript(meetingId, how, lines, { ...patch, source: 'mobile' }, current)).success
     }
     const attempt = (meeting.metadata.rediarize_attempts ?? 0) + 1
     let found: Transcription | undefined

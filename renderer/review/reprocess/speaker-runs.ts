@@ -101,13 +101,15 @@ export async function storeTranscript(
   how: 'updateTranscript' | 'reprocessTranscript',
   { utterances, speakers }: Transcription,
   patch: Partial<MeetingMetadata>,
+  current: MeetingText,
   isAccepted = false,
 ): Promise<IpcResult> {
   const files = bridge()?.files
+  const shown = current.metadata.speakers
   const request =
     how === 'updateTranscript'
-      ? files?.updateTranscript(meetingId, utterances, speakers, patch)
-      : files?.reprocessTranscript(meetingId, utterances, speakers, patch, isAccepted)
+      ? files?.updateTranscript(meetingId, utterances, speakers, patch, current.utterances)
+      : files?.reprocessTranscript(meetingId, utterances, speakers, patch, isAccepted, shown)
   const { meeting } = useReview.getState()
   if (!meeting || !isShown(meetingId)) return resultOf(request)
   return storeChange({ utterances, metadata: { ...meeting.metadata, ...patch, speakers } }, request)
@@ -145,7 +147,7 @@ export async function replaceTranscript(
     return refuse('failures.correctedMeanwhile', { earlier: current.utterances })
   if (found.isStandIn && current.utterances.length > 0)
     return refuse('failures.roughTranscript', { isStandIn: false })
-  const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, isAccepted)
+  const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, current, isAccepted)
   if (!stored.success) {
     if (stored.code === 'no_improvement') return refuse('failures.speakersWorse', { isAccepted: true })
     return { text: refusalText('failures.newTranscript', stored), failed: true }

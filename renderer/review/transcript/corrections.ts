@@ -21,7 +21,13 @@ export async function saveTranscriptEdits(
   return correct(
     meetingId,
     { utterances: lines, metadata },
-    bridge()?.files.updateTranscript(meetingId, lines.map(withoutWords), metadata.speakers),
+    bridge()?.files.updateTranscript(
+      meetingId,
+      lines.map(withoutWords),
+      metadata.speakers,
+      undefined,
+      meeting.utterances.map(withoutWords),
+    ),
   )
 }
 
