@@ -1,4 +1,5 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
@@ -7,6 +8,7 @@ import { EXTRACT_AGAIN } from '../rows/meetings.ts'
 import { ENDS, OTHER_REFERENCES } from '../rows/references.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
+import { containsName, isSearchableKey } from '../rules/name-in-text.ts'
 import { moveRowsBack, recordMovedRows } from './moved-rows.ts'
 
 /** Moves everything that refers to a merged entity to the one that survives. */
@@ -51,17 +53,48 @@ export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
       intoId,
       fromId,
     )
-    const heldSince = takeSpeakersBack(db, fromId, intoId)
-    if (!isRecorded || heldSince.length === 0) return false
-    db.run(`UPDATE meetings SET extracted_hash = ? WHERE id IN ${ID_LIST}`, EXTRACT_AGAIN, idList(heldSince))
+    const spokeIn = takeSpeakersBack(db, fromId, intoId)
+    const mixedUp = [...(isRecorded ? spokeIn : []), ...readAsOne(db, fromId, intoId)]
+    if (mixedUp.length === 0) return false
+    db.run(
+      `UPDATE meetings SET extracted_hash = ? WHERE id IN ${ID_LIST}`,
+      EXTRACT_AGAIN,
+      idList(distinctValues(mixedUp)),
+    )
     return true
   })
 }
 
+/**
+ * The meetings that said something of the one, or by them, which stands with the other. What was read before the merge
+ * has returned by now.
+ */
+function readAsOne(db: MemoryDb, fromId: string, intoId: string): string[] {
+  const keys = namesOf(db, fromId).filter(isSearchableKey)
+  return db
+    .all<{ meeting_id: string; text: string; said: number }>(
+      `WITH known AS (
+         SELECT id, 'item' AS type, statement AS text FROM items WHERE subject_id = ?1 AND origin <> 'user_stated'
+         UNION ALL SELECT id, 'relation', '' FROM relations WHERE from_id = ?1 AND origin <> 'user_stated')
+       SELECT e.meeting_id, known.text || ' ' || e.quote AS text, s.entity_id IS ?2 AS said
+       FROM known JOIN evidence e ON e.target_type = known.type AND e.target_id = known.id
+       LEFT JOIN meeting_speakers s ON s.meeting_id = e.meeting_id AND s.speaker_id = e.speaker_id
+       WHERE e.meeting_id IS NOT NULL`,
+      intoId,
+      fromId,
+    )
+    .filter(({ text, said }) => said || keys.some(key => containsName(normalizeNameKey(text), key)))
+    .map(({ meeting_id }) => meeting_id)
+}
+
+function namesOf(db: MemoryDb, id: string): string[] {
+  const entity = getEntityRow(db, id)
+  return entity ? [entity.name, ...rowAliases(entity)].map(normalizeNameKey) : []
+}
+
 /** Returns the meetings in which they spoke. */
 function takeSpeakersBack(db: MemoryDb, fromId: string, intoId: string): string[] {
-  const returned = getEntityRow(db, fromId)
-  const keys = returned ? [returned.name, ...rowAliases(returned)].map(normalizeNameKey) : []
+  const keys = namesOf(db, fromId)
   return db
     .all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE entity_id = ?', intoId)
     .filter(

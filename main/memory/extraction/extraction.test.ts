@@ -479,19 +479,30 @@ test('a speaker who is merged into another contact while the model reads is that
   expect(items()).toEqual(['person:bo-chen role treasurer'])
 })
 
-test('what was learned while two contacts were merged goes to the right one after the undo', async () => {
-  const { ctx, hold, items, runJobs } = await scripted()
-  await ctx.identity.applyOps([
-    { op: 'upsertEntity', kind: 'person', name: 'Anna Berg' },
-    { op: 'upsertEntity', kind: 'person', name: 'Ben Lee' },
-  ])
-  const merged = await merge(ctx, { fromId: 'person:ben-lee', intoId: 'person:anna-berg' })
-  await hold('m', 1, ['Ben Lee', 'I live in Oslo', ...fact('Ben Lee', 'location', 'Oslo')])
-  expect(items()).toEqual(['person:anna-berg location Oslo'])
-  await unmerge(ctx, merged)
-  await runJobs()
-  expect(items()).toEqual(['person:ben-lee location Oslo'])
-})
+test.each(['here', 'elsewhere'])(
+  'what was learned while two contacts were merged (%s) goes to the right one after the undo',
+  async where => {
+    const { ctx, db, hold, items, runJobs, model } = await scripted()
+    await ctx.identity.applyOps([
+      { op: 'upsertEntity', kind: 'person', name: 'Anna Berg' },
+      { op: 'upsertEntity', kind: 'person', name: 'Ben Lee' },
+    ])
+    await hold('before', 1, ['Ben Lee', 'I like tea', ...fact('Ben Lee', 'interest', 'tea')])
+    const merged = await merge(ctx, { fromId: 'person:ben-lee', intoId: 'person:anna-berg' })
+    // a device that gets the merge by sync may never have had rows of the two apart
+    if (where === 'elsewhere') db.run(`DELETE FROM undo WHERE kind = 'moved_rows'`)
+    await hold('m', 2, ['Ben Lee', 'I live in Oslo', ...fact('Ben Lee', 'location', 'Oslo')])
+    await hold('n', 3, ['Me', 'Ben Lee plays chess', ...fact('Ben Lee', 'interest', 'chess')])
+    expect(items()).toContain('person:anna-berg location Oslo')
+    await unmerge(ctx, merged)
+    await runJobs()
+    await runJobs()
+    expect(items()).toEqual(
+      ['interest chess', 'interest tea', 'location Oslo'].map(text => `person:ben-lee ${text}`),
+    )
+    expect(model.calls).toBe(5)
+  },
+)
 
 test('a change that waits follows its contact into a merge', async () => {
   const { ctx, hold, items, decide } = await scripted()
