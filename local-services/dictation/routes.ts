@@ -6,7 +6,7 @@ import { json, type Route } from '../router.ts'
 import type { FileTranscriber } from '../speech/files/transcribe-file.ts'
 import { issueSpeechKey } from '../speech/speech-keys.ts'
 import { CLEAN_PROMPT, COMMAND_PROMPT } from './prompts.ts'
-import { writtenText } from './written-text.ts'
+import { isTidied, writtenText } from './written-text.ts'
 
 /** No longer than the provider's temporary keys last. */
 const KEY_LIFETIME_MS = 290_000
@@ -39,7 +39,11 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
         isCommand ? COMMAND_PROMPT : CLEAN_PROMPT,
         JSON.stringify(body),
       )
-      return json({ text: writtenText(reply, String(isCommand ? body.selection : body.text)) })
+      const given = String(isCommand ? body.selection : body.text)
+      const text = writtenText(reply, given)
+      return json(
+        isCommand || isTidied(text, given) ? { text } : { text: given, fallback: true, reason: 'rewritten' },
+      )
     }),
     route('POST', 'transcribe', async (request, { url }) => {
       const hints = url.searchParams.get('lang')?.split(',')

@@ -12,3 +12,23 @@ export function writtenText(reply: string, given: string): string {
   const quoted = /^\s*["“„«]/.test(given) ? undefined : QUOTED.exec(text)?.[1]
   return quoted === undefined || /["“”„«»]/.test(quoted) ? text : quoted
 }
+
+/**
+ * Whether a text was only tidied. An answer to a dictated question, a refusal or a translation has mostly other words,
+ * and would be typed in the user's name.
+ */
+export function isTidied(text: string, given: string): boolean {
+  const [written, spoken] = [wordsOf(text), wordsOf(given)]
+  const kept = [...written].filter(word => spoken.has(word)).length
+  return kept >= written.size / 2 && kept >= spoken.size / 5
+}
+
+/** Scripts without spaces count by their characters. */
+function wordsOf(text: string): Set<string> {
+  return new Set(
+    text
+      .normalize('NFKC')
+      .toLowerCase()
+      .match(/[\u3040-\u30ff\u3400-\u9fff]|(?:(?![\u3040-\u30ff\u3400-\u9fff])[\p{L}\p{N}])+/gu),
+  )
+}

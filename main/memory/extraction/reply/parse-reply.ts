@@ -120,14 +120,16 @@ export function normalizeCommitmentRef(value: unknown): string | null {
 }
 
 function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
-  const kind = oneOf(ITEM_KINDS, entry.kind)
+  // models mix up the two lists: an "opinion" is a fact of that status
+  const [status] = [entry.epistemic, entry.kind].flatMap(value => oneOf(EPISTEMICS, value) ?? [])
+  const kind = oneOf(ITEM_KINDS, entry.kind) ?? (oneOf(EPISTEMICS, entry.kind) && 'fact')
   const statement = trimClip(entry.statement, 500)
   const subject = trimClip(entry.subject, 120)
   const confidence = Math.min(1, numberIn(entry.confidence) ?? 0.75)
   if (!kind || !statement || !subject || confidence < minExtractionConfidence) return null
   return {
     kind,
-    epistemic: oneOf(EPISTEMICS, entry.epistemic) ?? 'fact',
+    epistemic: status ?? 'fact',
     subject,
     predicate: (trimClip(entry.predicate, 60) ?? kind).toLowerCase().replace(/\s+/g, '_'),
     statement,

@@ -38,6 +38,7 @@ test.each([
   ['unsure', json(item({ confidence: 0.59 })), 0],
   ['an unknown kind', json(item({ kind: 'errand' }), null, 7), 0],
   ['a kind in capitals', json(item({ kind: 'Commitment' })), 1],
+  ['a kind of the other list', json(item({ kind: 'opinion' })), 1],
   ['unsure, in quotes', json(item({ confidence: '0.4' })), 0],
   ['evidence that is no list', json(item({ evidence: { u: 'u3 [00:05]', quote: 'send the deck' } })), 1],
   [
