@@ -102,7 +102,13 @@ async function askBackend(app: App) {
   return {
     key: (await post('/api/dictate/token', '', token)).key,
     backup: (await post('/api/token/stt-backup', '', token)).error,
-    cleaned: (await post('/api/dictate/clean', JSON.stringify({ text: 'um meeting summary from the real model' }), token)).text,
+    cleaned: (
+      await post(
+        '/api/dictate/clean',
+        JSON.stringify({ text: 'um meeting summary from the real model' }),
+        token,
+      )
+    ).text,
     file: JSON.stringify(await post('/api/transcribe', new Uint8Array(999), token)),
     multiPass: JSON.stringify(await post('/api/ultra-diarize', new Uint8Array(999), token)),
   }
