@@ -29,6 +29,12 @@ test.each([
   ['1. ACTION: @Anna B.: Send it [12–14], [20]', { ownerId: 1, text: 'Send it', cite: 12 }],
   ['– [DECISION] — Ship [line 3]', { kind: 'decision', text: 'Ship', cite: 3 }],
   ['- ACTION @Anna Lind: Send it', { owner: 'Anna Lind' }],
+  ['- ACTION @Anna Berg, @Tom: Send it', { owner: 'Anna Berg, Tom' }],
+  ['- ACTION @Anna Berg to send: a, b', { ownerId: 1, text: 'to send: a, b' }],
+  ['- Action item (Anna Berg): Send it [^3]', { kind: 'action', ownerId: 1, text: 'Send it', cite: 3 }],
+  ['・決定事項：予算は150万円', { kind: 'decision', text: '予算は150万円' }],
+  ['- Decision making is slow', { kind: 'point', text: 'Decision making is slow' }],
+  ['- Question (open): who pays?', { kind: 'question', text: 'who pays?' }],
 ])('the bullet %j', (line, bullet) => {
   expect(parse(`## Plan\n${line}`)?.topics[0]?.bullets[0]).toMatchObject(bullet)
 })

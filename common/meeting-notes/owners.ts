@@ -3,6 +3,8 @@ import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
 import { CJK } from '../scripts.ts'
 import { defaultSpeakerLabel, isOwnLabel } from '../speakers/speaker-labels.ts'
 
+const SEVERAL = /[,&/+、]|\s(?:and|und|et|y|e)\s/
+
 const NOBODY = ['', 'unassigned', 'nobody', 'none']
 const MAX_OWNER_CHARS = 40
 
@@ -31,15 +33,13 @@ export function matchActionOwner(
   speakers: readonly MeetingSpeaker[],
   selfName: string | null,
 ): Pick<NotesBullet, 'ownerId' | 'owner'> {
-  const owner = written
-    .trim()
-    .replace(/^[@＠]/, '')
-    .trim()
+  const owner = written.replace(/[@＠]/g, '').trim()
   const wanted = normalizeNameKey(owner)
   if (NOBODY.includes(wanted)) return {}
   const keys = speakers.map(speaker => normalizeNameKey(notesSpeakerName(speaker, selfName)))
   // whole names first: "Speaker 3" and "Speaker 2" share their first word, and so may two people
-  const alike = wanted.startsWith('speaker') ? [] : keys.filter(key => mayBeSameName(key, wanted))
+  const alike =
+    wanted.startsWith('speaker') || SEVERAL.test(owner) ? [] : keys.filter(key => mayBeSameName(key, wanted))
   const key = keys.find(each => each === wanted) ?? (new Set(alike).size === 1 ? alike[0] : undefined)
   const speaker =
     (key === undefined ? undefined : speakers[keys.indexOf(key)]) ??

@@ -1,5 +1,5 @@
 import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
-import { matchActionOwner } from './owners.ts'
+import { matchActionOwner, notesSpeakerName } from './owners.ts'
 
 /** Below this many characters of transcript, notes are only written when the user asks for them. */
 export const NOTES_MIN_CHARS = 2500
@@ -102,10 +102,39 @@ function cleanTitle(title: string): string {
 
 const MAX_BULLET_END = 300
 const CITATIONS =
-  /(?:[[［【](?:lines?\s*|L|#)?(?:\d{1,5}\s*[,，、;–—〜~-]\s*)*\d{1,5}[\]］】]\s*[,，、]?\s*)+[.。]?$/i
+  /(?:[[［【](?:lines?\s*|L|[#^])?(?:\d{1,5}\s*[,，、;–—〜~-]\s*)*\d{1,5}[\]］】]\s*[,，、]?\s*)+[.。]?$/i
+
+const KIND = /^\[?(DECISION|QUESTION|ACTION(?: ITEM)?|決定(?:事項)?|質問|アクション)\]?/i
+const KIND_OF: Record<string, NotesBullet['kind']> = {
+  決定: 'decision',
+  決定事項: 'decision',
+  質問: 'question',
+  アクション: 'action',
+}
 /** The colon of a time, "by 10:00", ends no name. */
-const MARKER =
-  /^\[?(DECISION|QUESTION|ACTION)\]?\s*(?:[:：]?\s*[@＠]([^:：]*?)(?:：|:(?!\d)|(?<!\d):|\s[—–-]\s)|[:：]|\s[—–]\s)/i
+const OWNER_END = /^([^:：]*?)[)）]?(?:：|:(?!\d)|(?<!\d):|\s[—–→-]\s)\s*/
+/** "Anna to send it": a name has no words in small letters, but for "and" and "van". */
+const MORE_THAN_NAMES = /\s(?!(?:and|und|et|y|e|van|von|de|der|da)\s)\p{Ll}/u
+
+/** "ACTION @Anna: Send it" in its parts; null for a plain point. */
+function takeMarker(text: string, names: readonly string[]) {
+  const [word, written] = KIND.exec(text) ?? []
+  if (!word || !written) return null
+  const kind = KIND_OF[written] ?? (written.toLowerCase().split(' ')[0] as NotesBullet['kind'])
+  const rest = text.slice(word.length)
+  const toOwner = /^\s*[:：]?\s*(?:[(（]\s*[@＠]?|[@＠])/.exec(rest)?.[0]
+  if (toOwner === undefined) {
+    const end = /^\s*(?:[:：]|\s[—–]\s)\s*/.exec(rest)?.[0]
+    return end === undefined ? null : { kind, owner: '', text: rest.slice(end.length) }
+  }
+  const owed = rest.slice(toOwner.length)
+  const [ended, owner = ''] = OWNER_END.exec(owed) ?? []
+  if (ended && !MORE_THAN_NAMES.test(owner)) return { kind, owner, text: owed.slice(ended.length) }
+  const [name] = names
+    .filter(each => owed.toLowerCase().startsWith(`${each.toLowerCase()} `))
+    .sort((a, b) => b.length - a.length)
+  return name ? { kind, owner: name, text: owed.slice(name.length).trim() } : null
+}
 
 function parseNotesBullet(
   indentation: string,
@@ -120,11 +149,11 @@ function parseNotesBullet(
   // a model that repeats itself may write thousands of them
   const citations = CITATIONS.exec(plain.slice(-MAX_BULLET_END))?.[0] ?? ''
   const cite = citations.match(/\d+/)?.[0]
-  const marker = MARKER.exec(plain)
-  const bare = plain.slice(0, plain.length - citations.length).replace(MARKER, '')
-  const text = clipAtWord(bare, NOTES_LIMITS.MAX_BULLET_CHARS)
+  const bare = plain.slice(0, plain.length - citations.length)
+  const names = speakers.map(speaker => notesSpeakerName(speaker, selfName))
+  const { kind, owner, text: said } = takeMarker(bare, names) ?? { kind: 'point', owner: '', text: bare }
+  const text = clipAtWord(said, NOTES_LIMITS.MAX_BULLET_CHARS)
   if (!text) return null
-  const kind = (marker?.[1]?.toLowerCase() ?? 'point') as NotesBullet['kind']
   return {
     speakerId: null,
     kind,
@@ -132,6 +161,6 @@ function parseNotesBullet(
     text,
     cite: cite ? Number(cite) : null,
     ...(indentation.replaceAll('\t', '  ').length >= 2 && { depth: 1 }),
-    ...(kind === 'action' && matchActionOwner(marker?.[2] ?? '', speakers, selfName)),
+    ...(kind === 'action' && matchActionOwner(owner, speakers, selfName)),
   }
 }
