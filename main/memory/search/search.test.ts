@@ -297,3 +297,27 @@ test.each([
 ])('%s and %s are spellings of one name: %s', (a, b, same) => {
   expect(isNameVariant(a, b)).toBe(same)
 })
+
+test.each([
+  ['What colour is the kitchen?', 'kitchen'],
+  ['How heavy is the tent?', 'tent'],
+  ['What is the size of the tent?', 'tent'],
+  ['Welche Farbe hat die Küche?', 'küche'],
+  ["What is priya's role?", 'priya'],
+  ['What colour is the submarine?', null],
+  ['Which hotel was booked?', null],
+])('"%s" is answered by what is said of the thing, without the quality asked for', async (query, found) => {
+  const { ctx, saveMeeting, runJobs } = await openTestMemory()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
+  for (const [id, line] of Object.entries({
+    kitchen: 'We will paint the kitchen yellow.',
+    tent: 'The tent weighs four kilos and holds six people.',
+    küche: 'Die Küche wird gelb gestrichen.',
+    priya: 'Priya Nair is our new head of finance.',
+    flights: 'The flights are booked.',
+  }))
+    saveMeeting({ id, lines: [['Anna Berg', line]] })
+  await runJobs()
+  const { status, passages } = await searchDetailed(ctx, { query })
+  expect([status, passages[0]?.meetingId ?? null]).toEqual([found ? 'found' : 'nothing_found', found])
+})

@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity } from '../../../../common/memory/search.ts'
+import { escapeRegExp } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
@@ -100,6 +101,15 @@ function namesInQuestion(question: string, entities: EntityRow[], strict?: boole
 /** In "Who is priya?" the word can only be the name. */
 const isAllAskedAbout = (question: string, name: string) => contentTerms(question, [name]).length === 0
 
+/** Where a sentence has no other capital than its first, "did priya" and "priya's" stand for a name. */
+function standsAsName(written: string, question: string, name: string): boolean {
+  if (/\p{Lu}/u.test(written.trim().slice(1)) || !isLatinText(name)) return false
+  const before = 'did|does|has|had|was|is|with|from|to|by|for|about|ask|tell|told|met'
+  return new RegExp(`\\b(?:(?:${before}) ${escapeRegExp(name)}\\b|${escapeRegExp(name)}['’]s\\b)`).test(
+    question,
+  )
+}
+
 function matchingNames(
   written: string,
   entities: EntityRow[],
@@ -110,7 +120,12 @@ function matchingNames(
   const record = (holders: Holders, key: string, entity: EntityRow) => {
     if (!isSearchableKey(key) || countWrittenName(written, question, key) === 0) return
     const mayBeWord = entity.kind === 'person' && !key.includes(' ')
-    if (!mayBeWord || containsFirstName(written, question, key, strict) || isAllAskedAbout(written, key))
+    if (
+      !mayBeWord ||
+      containsFirstName(written, question, key, strict) ||
+      isAllAskedAbout(written, key) ||
+      (!strict && standsAsName(written, question, key))
+    )
       holders.set(key, [...(holders.get(key) ?? []), entity])
   }
   for (const entity of entities) {

@@ -5,7 +5,7 @@ import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { preferEntities, resolveQueryEntities } from '../names/query-entities.ts'
 import { type AskedEntity, askedEntities } from '../names/spoken-names.ts'
-import { classifyIntent, withoutIntentWords } from '../question/intents.ts'
+import { classifyIntent, withoutAskedQuality, withoutIntentWords } from '../question/intents.ts'
 import { contentTerms, coreTerms, quotedPhrases } from '../question/terms.ts'
 import type { SearchDeps } from './search-passages.ts'
 
@@ -29,6 +29,8 @@ export interface Question {
   content: string[]
   /** The terms that an answer must hold. */
   core: string[]
+  /** Those that one must hold even if nothing else is found. */
+  topic: string[]
 }
 
 interface NamedPeople {
@@ -63,7 +65,9 @@ export function readQuestion(
   )
   const entityNames = [...entities.map(({ name }) => name), ...[...entityIds].map(id => names.name(id))]
   const content = contentTerms(text, entityNames, [time.matched ?? ''])
-  const topic = withoutIntentWords(content, text)
+  const about = withoutIntentWords(content, text)
+  // "What are Anna's concerns?" is about Anna; without a name, the intent is all there is
+  const core = coreTerms(about.length || entityIds.size ? about : content)
   return {
     text,
     phrases: distinctValues([...(request.phrases ?? []), ...quotedPhrases(text)]).filter(
@@ -82,8 +86,8 @@ export function readQuestion(
       asked.filter(({ ids }) => ids.some(id => id.startsWith('person:') && namedIds.includes(id))),
     ),
     content,
-    // "What are Anna's concerns?" is about Anna; without a name, the intent is all there is
-    core: coreTerms(topic.length || entityIds.size ? topic : content),
+    core,
+    topic: withoutAskedQuality(core, text),
   }
 }
 

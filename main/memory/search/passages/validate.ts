@@ -5,7 +5,7 @@ import type { FusedRank } from '../../../../common/search/rank-fusion.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { SegmentRow } from '../../db/row-types.ts'
 import { timeSlices } from '../../db/time-slices.ts'
-import { lexicalMatcher } from '../question/term-hits.ts'
+import { coreSatisfied, lexicalMatcher } from '../question/term-hits.ts'
 import { isCjkText } from '../question/terms.ts'
 import type { Question } from './question.ts'
 import type { Scope, ScopedMeeting } from './scope.ts'
@@ -24,6 +24,8 @@ export interface PassageCandidate {
   weak: boolean
   /** About the right entity and holding one term: evidence when nothing better was found. */
   entityPlusOne: boolean
+  /** So is what holds all but the quality that is asked for. */
+  onTopic: boolean
 }
 
 interface Findings {
@@ -77,15 +79,18 @@ export async function validateCandidates(
     .sort((a, b) => b.score - a.score)
   const rescued = kept.slice(0, 3).find(({ entityPlusOne }) => entityPlusOne)
   if (rescued && !kept.some(({ confirmed }) => confirmed)) rescued.confirmed = true
+  if (!kept.some(({ confirmed }) => confirmed))
+    for (const candidate of kept.filter(({ onTopic }) => onTopic).slice(0, 3)) candidate.confirmed = true
   return kept.some(({ confirmed }) => confirmed) ? kept : kept.filter(({ weak }) => !weak)
 }
 
 function judgeFor({ question, scope, semanticScores, links, supported }: Findings) {
-  const { core, people, asked, entityIds, phrases } = question
+  const { core, topic, people, asked, entityIds, phrases } = question
   const countHits = lexicalMatcher(core)
+  const countTopicHits = lexicalMatcher(topic)
   const cjkQuestion = isCjkText(question.text)
   const linksByRid = Map.groupBy(links, ({ rid }) => rid)
-  const certain = { confirmed: true, weak: false, entityPlusOne: false }
+  const certain = { confirmed: true, weak: false, entityPlusOne: false, onTopic: false }
 
   return (segment: SegmentRow, meeting: ScopedMeeting, signals: SearchSignal[]) => {
     if (signals.includes('phrase')) return certain
@@ -115,10 +120,14 @@ function judgeFor({ question, scope, semanticScores, links, supported }: Finding
       supported: supported.has(segment.rid),
     })
     if (verdict === 'confirmed') return certain
-    if (verdict === 'rejected') return null
+    const onTopic =
+      topic.length < core.length &&
+      (topic.length > 0 ? coreSatisfied(countTopicHits(segment.text), topic.length) : about.length > 0)
+    if (verdict === 'rejected' && !onTopic) return null
     return {
+      onTopic,
       confirmed: false,
-      weak: verdict === 'weak',
+      weak: verdict === 'weak' || verdict === 'rejected',
       entityPlusOne: entityIds.size > 0 && structural && hits.exact >= 1,
     }
   }
