@@ -7,6 +7,7 @@ import { historyForModel, isKeptMessage } from '../../research/chat-messages.ts'
 import { setVault } from '../../store/vault.ts'
 import { failureReason } from '../../texts/refusal.ts'
 import { translateNow } from '../../texts/translate.ts'
+import { changesNotice } from './answer-text.ts'
 import { type HomeConversation, turnOf } from './home-conversation.ts'
 
 /** Sends a question, streams its answer into the conversation and saves both. Null when there was no answer. */
@@ -45,13 +46,15 @@ export async function askVault(
     }
     const { store, ...answer } = result.data
     setVault(store)
-    const taskId = answer.researchTaskId ?? (answer.display ? null : await waitForDispatch(requestId))
+    // a model may record what it was told without a word
+    const text = answer.display || changesNotice(answer, translateNow)
+    const taskId = answer.researchTaskId ?? (text ? null : await waitForDispatch(requestId))
     conversation.updateTurn(slot.id, () =>
       taskId
         ? { message: conversation.awaitResearch(taskId) }
         : {
             message: {
-              ...answerOf(answer.display || translateNow('vault.noAnswer')),
+              ...answerOf(text || translateNow('vault.noAnswer')),
               extras: extrasOf(answer),
             },
           },
