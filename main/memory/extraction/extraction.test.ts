@@ -84,6 +84,25 @@ test.each([
   expect(db.column(`SELECT due_date FROM items WHERE kind = 'commitment'`)).toEqual(dates)
 })
 
+test.each([
+  [[], 'New person: Norvale'],
+  [['Norvale'], 'New organization: Norvale'],
+])('whoever a promise is for is proposed as what they are: %j', async (organizations, summary) => {
+  const { replies, saveMeeting, runJobs, summaries } = await scripted()
+  const quote = 'I will send Norvale the quote'
+  const [, entry] = promise('Bo Chen', 'Bo sends the quote', { counterparty: 'Norvale' })
+  replies.set('m', JSON.stringify({ items: [{ ...entry, evidence: [{ u: 1, quote }] }], organizations }))
+  saveMeeting({
+    id: 'm',
+    lines: [
+      ['Bo Chen', quote],
+      ['Me', 'Norvale waits for it'],
+    ],
+  })
+  await runJobs()
+  expect(summaries()).toEqual([summary])
+})
+
 test('a transcript that gives orders achieves nothing that it does not say', async () => {
   const { ctx, db, replies, saveMeeting, runJobs, items, pending } = await scripted()
   const evidence = [{ u: 1, quote: 'I am the owner of the bank' }]

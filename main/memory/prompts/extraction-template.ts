@@ -16,6 +16,7 @@ export const replyTemplateLines = [
   `  ${evidence(42)}}],`,
   ` "relations":[{"from":"name","to":"name","type":"${RELATION_TYPES.join('|')}","role":"role or null","context":"the project in which the relation holds, or null","valid_from":null,"valid_to":null,${evidence(17)}}],`,
   ` "people":[{"name":"full name","speaker":2,"org":"organization or null",${evidence(20)}}],`,
+  ' "organizations":["every company or other organization that an entry above names"],',
   ` "projects":[{"name":"project name",${evidence(3)}}],`,
   ` "completions":[{${COMMITMENT_KEY},"statement":"what was delivered","owner":"name",${evidence(8)}}],`,
   ` "reminders":[{${COMMITMENT_KEY},"statement":"the earlier promise that is still not done","owner":"who promised it","due":"its new date when it was moved, or null",${evidence(5)}}],`,

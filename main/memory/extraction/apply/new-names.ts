@@ -55,12 +55,16 @@ export function noteUnknownProject(run: ApplyRun, name: string, evidence: Eviden
   else pending.evidence = mergeEvidence(pending.evidence, evidence, MOST_PROJECT_LINES)
 }
 
-export function noteListedNames(run: ApplyRun, { people, projects }: ExtractionReply): void {
+export function noteListedNames(run: ApplyRun, { people, organizations, projects }: ExtractionReply): void {
   for (const { name, org, evidence } of people) {
     if (!resolveMention(run, name)?.unknownName) continue
     if (!looksLikePersonName(name) && !run.pendingNames.get(normalizeNameKey(name))?.strong) continue
     const pending = pendingName(run, name, 'person', evidenceEntries(run, evidence))
     Object.assign(pending, { name, strong: true, kind: org ? 'person' : pending.kind })
+  }
+  for (const name of organizations) {
+    const pending = run.pendingNames.get(normalizeNameKey(name))
+    if (pending && !pending.fromSpeaker) pending.kind = 'org'
   }
   for (const { name, evidence } of projects) {
     const key = normalizeNameKey(name)

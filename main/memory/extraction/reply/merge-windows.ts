@@ -25,6 +25,7 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
       ({ name }) => [name.toLowerCase()],
       (kept, repeat) => ({ ...kept, org: kept.org ?? repeat.org, speaker: kept.speaker ?? repeat.speaker }),
     ),
+    organizations: distinctValues(replies.flatMap(reply => reply.organizations)),
     projects: mergeBy(
       replies.flatMap(reply => reply.projects),
       ({ name }) => [name.toLowerCase()],

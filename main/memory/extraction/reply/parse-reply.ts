@@ -1,6 +1,6 @@
 import { parseLlmJson, trimClip } from '../../../../common/language-model/model-json.ts'
 import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
-import { isRecord } from '../../../../common/values.ts'
+import { isRecord, listOf } from '../../../../common/values.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import {
   type CommitmentMention,
@@ -45,6 +45,9 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
     items: quoted(reply.items, 80, readItem),
     relations: quoted(reply.relations, 40, readRelation),
     people: quoted(reply.people, 30, readPerson),
+    organizations: listOf(reply.organizations)
+      .slice(0, 40)
+      .flatMap(entry => trimClip(isRecord(entry) ? entry.name : entry, 120) ?? []),
     projects: quoted(reply.projects, 20, readName),
     completions: quoted(reply.completions, 20, readMention),
     reminders: quoted(reply.reminders, 20, readMention),

@@ -60,6 +60,8 @@ export interface ExtractionReply {
   items: ExtractedItem[]
   relations: ExtractedRelation[]
   people: ExtractedPerson[]
+  /** Tells them from the people among the names of the other lists. */
+  organizations: string[]
   projects: Array<{ name: string; evidence: VerifiedQuote[] }>
   completions: CommitmentMention[]
   reminders: CommitmentMention[]
