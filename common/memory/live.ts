@@ -24,6 +24,8 @@ export interface SpeakerLink {
   entityId?: string | null
   label: string
   createIfMissing?: boolean
+  /** The user said that this is none of those who have the name. */
+  somebodyNew?: boolean
   live?: boolean
 }
 

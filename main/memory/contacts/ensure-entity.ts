@@ -34,3 +34,16 @@ export async function ensureEntityByName(
   if (!id) throw new Error('entity-not-created')
   return id
 }
+
+/** Somebody new of a name that others may have too. */
+export async function createNamesake(
+  { identity }: MemoryContext,
+  name: string,
+  kind: VaultEntityKind,
+): Promise<string> {
+  const known = new Set(Object.keys(identity.store.entities))
+  const { entities } = await identity.applyOps([{ op: 'upsertEntity', kind, name, another: true }])
+  const created = Object.values(entities).find(entity => entity.name === name.trim() && !known.has(entity.id))
+  if (!created) throw new Error('entity-not-created')
+  return created.id
+}

@@ -1,7 +1,7 @@
 import type { SpeakerLink, SpeakerLinkResult } from '../../../common/memory/live.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
-import { ensureEntityByName } from '../contacts/ensure-entity.ts'
+import { createNamesake, ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { onMeetingEvent } from '../context/queue-work.ts'
 import { isUnlinked } from '../indexing/speakers.ts'
@@ -25,9 +25,8 @@ export async function linkSpeaker(
 ): Promise<SpeakerLinkResult> {
   const { meetingId, speakerId } = request
   const typed = request.label.trim()
-  const entityId =
-    request.entityId ||
-    (request.createIfMissing && typed ? await ensureEntityByName(ctx, typed, 'person') : null)
+  const create = request.somebodyNew ? createNamesake : request.createIfMissing ? ensureEntityByName : null
+  const entityId = request.entityId || (create && typed ? await create(ctx, typed, 'person') : null)
   const label = typed || ctx.names().name(entityId) || defaultSpeakerLabel(speakerId)
   const link = { meetingId, speakerId, label, entityId }
   if (request.live) {

@@ -193,5 +193,7 @@ describe('speakers', () => {
       resolvedItems: 1,
     })
     expect(getItemRow(ctx.db, id)?.subject_id).toBe('person:di')
+    const another = { ...link, createIfMissing: false, somebodyNew: true }
+    expect(await linkSpeaker(ctx, another, library)).toMatchObject({ entityId: 'person:di-2', label: 'Di' })
   })
 })

@@ -8,6 +8,7 @@ import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
 import { candidateVerdict, scoreCandidates } from '../search/names/candidates.ts'
 import { candidateEvidence } from '../search/names/role-line.ts'
+import { endOfName, withoutTitle } from '../search/names/short-names.ts'
 
 /** The contacts whom a name typed for a speaker may mean, best first. */
 export function resolveSpeaker(
@@ -51,10 +52,11 @@ function matchingPeople({ db, identity }: MemoryContext, name: string, key: stri
     .map(row => ({ id: row.id, keys: [row.name_key, ...rowAliases(row).map(normalizeNameKey)] }))
   const exact = people.filter(({ keys }) => keys.includes(key))
   const similar = exact.length > 0 ? [] : mergeCandidates(identity.store, name).map(({ intoId }) => intoId)
-  const isEndWord = (words: string[]) => key.length >= 2 && (words[0] === key || words.at(-1) === key)
+  const short = normalizeNameKey(withoutTitle(name))
   const partial = people.filter(
     ({ id, keys }) =>
-      !keys.includes(key) && (similar.includes(id) || keys.some(known => isEndWord(known.split(' ')))),
+      !keys.includes(key) &&
+      (similar.includes(id) || keys.some(known => known === short || endOfName(known, short))),
   )
   return new Map([...exact, ...partial].map(({ id }, i) => [id, i < exact.length]))
 }

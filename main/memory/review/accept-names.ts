@@ -5,13 +5,14 @@ import type {
   ProposalChange,
   ProposalDecision,
 } from '../../../common/memory/proposals.ts'
-import { opsToHave } from '../contacts/ensure-entity.ts'
+import { createNamesake, opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
+import { withoutTitle } from '../search/names/short-names.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
 
 /** The contacts that must exist, and be shown, before these decisions can be carried out. */
@@ -52,23 +53,17 @@ function entityNeeded(
 
 /** "Which one?" answered with "somebody new" makes a contact, though others have the name. Returns the ids by change. */
 export async function createNamesakes(
-  { db, identity }: MemoryContext,
+  ctx: MemoryContext,
   { proposalId, decisions }: DecisionRequest,
 ): Promise<Map<string, string>> {
   const created = new Map<string, string>()
-  const proposal = getProposalRow(db, proposalId)
+  const proposal = getProposalRow(ctx.db, proposalId)
   for (const { changeId, action, chosenEntityId } of decisions) {
     const asked = proposal && changesOf(proposal).find(change => change.changeId === changeId)
     if (asked?.action !== 'resolve_identity' || !asked.entity || !isUndecided(asked)) continue
     if (action === 'reject' || chosenEntityId !== null) continue
     const { kind, name } = asked.entity
-    const known = new Set(Object.keys(identity.store.entities))
-    const { entities } = await identity.applyOps([{ op: 'upsertEntity', kind, name, another: true }])
-    const id = Object.values(entities).find(
-      entity => entity.name === name.trim() && !known.has(entity.id),
-    )?.id
-    if (!id) throw new Error('entity-not-created')
-    created.set(changeId, id)
+    created.set(changeId, await createNamesake(ctx, withoutTitle(name), kind))
   }
   return created
 }

@@ -6,6 +6,7 @@ import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { isUndecided, proposalView } from '../rows/proposals.ts'
 import { scoreCandidates } from '../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../search/names/role-line.ts'
+import { peopleCalled } from '../search/names/short-names.ts'
 
 /** A question that waited shows whoever it may mean now, also who got the name since, by their present names and roles. */
 export function proposalForReview(ctx: ReadContext, row: ProposalRow): MemoryProposal {
@@ -15,7 +16,9 @@ export function proposalForReview(ctx: ReadContext, row: ProposalRow): MemoryPro
 
 function withCurrentCandidates({ db, names, nowIso }: ReadContext, change: ProposalChange): ProposalChange {
   if (!change.candidateIds || !isUndecided(change)) return change
-  const namesakes = change.entity ? findEntitiesByName(db, change.entity.name, change.entity.kind) : []
+  const { name = '', kind } = change.entity ?? {}
+  const named = findEntitiesByName(db, name, kind)
+  const namesakes = named.length > 0 ? named : peopleCalled(db, name)
   const candidateIds = [...new Set([...change.candidateIds, ...namesakes.map(({ id }) => id)])].filter(
     id => id !== SELF_ID && getEntityRow(db, id)?.archived === 0,
   )

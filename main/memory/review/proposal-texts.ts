@@ -1,5 +1,6 @@
 import { predicateLabel } from '../../../common/memory/predicates.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import { withoutTitle } from '../search/names/short-names.ts'
 
 /** For each relation type: English while it holds, English once it ended, the Japanese noun. */
 const RELATION_WORDS = new Map([
@@ -35,7 +36,7 @@ function relationWord(type: string, label: string | null, lang: MemoryLanguage):
 }
 
 const whichPerson = (name: string, lang: MemoryLanguage) =>
-  lang === 'ja' ? `どの${name}さんですか？` : `Which ${name}?`
+  lang === 'ja' ? `どの${name}${withoutTitle(name) === name ? 'さん' : ''}ですか？` : `Which ${name}?`
 
 /** Stored inside a proposal, which so keeps the language that it was written in. */
 export const ProposalTexts = {

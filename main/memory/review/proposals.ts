@@ -6,6 +6,7 @@ import type {
   ProposalFilter,
 } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
+import { CodedError } from '../../basics/requests.ts'
 import { opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
@@ -88,6 +89,6 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
 /** Whom the user chose may have been merged or deleted since the question was shown. */
 function presentId({ db, identity }: MemoryContext, id: string): string {
   const present = getEntityRow(db, id) ? id : resolveEntityId(identity.store, id)
-  if (!present) throw new Error('entity-not-found')
+  if (!present) throw new CodedError('contact_gone', 'entity-not-found')
   return present
 }

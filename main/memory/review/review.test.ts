@@ -104,6 +104,60 @@ test('"which one?" shows who the people are now, and "someone new" is neither of
   expect([items(), pending()]).toEqual([expect.arrayContaining(['person:sam-cole-2 interest tea']), []])
 })
 
+const SAMS = ['person:sam-cole', 'person:sam-cole-2']
+const TANAKAS = ['person:田中-美咲', 'person:田中健一']
+
+test.each([
+  ['田中さん', '田中', TANAKAS, '田中'],
+  ['田中部長', '田中部長', TANAKAS, '田中'],
+  ['Mr. Cole', 'Mr. Cole', SAMS, 'Cole'],
+  ['Dr Cole', 'Dr Cole', SAMS, 'Cole'],
+  ['Cole', 'Cole', SAMS, 'Cole'],
+  ['Sam', 'Sam', SAMS, 'Sam'],
+  ['sam cole', 'Sam Cole', SAMS, 'Sam Cole'],
+  ['kim', 'Kim', ['person:kim-berg', 'person:kim-lund'], 'Kim'],
+])('a promise by "%s" asks which one, and is then theirs', async (written, asked, ids, newcomer) => {
+  const { ctx, hold, pending, decide, items } = await scripted()
+  const names = [
+    'Sam Cole',
+    'Sam Cole',
+    '田中健一',
+    '田中 美咲',
+    '森田健一',
+    'Kim Berg',
+    'Kim Lund',
+    'Eve Stone',
+  ]
+  for (const name of names)
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name, another: true }])
+  const said = `${written} sends the lease`
+  for (const id of ['one', 'two'])
+    await hold(id, 1, ['Me', `${said} for ${id}`, ...promise(written, `${said} for ${id}`)])
+  expect(pending().map(({ summary, candidateIds }) => [summary, candidateIds?.toSorted()])).toEqual([
+    [`Which ${asked}?`, ids],
+    [`Which ${asked}?`, ids],
+  ])
+  await decide('resolve_identity', { action: 'accept', chosenEntityId: ids[1] })
+  const { createdEntityIds } = await decide('resolve_identity', { action: 'accept', chosenEntityId: null })
+  expect(ctx.identity.store.entities[createdEntityIds[0]!]?.name).toBe(newcomer)
+  expect(items().map(item => item.split(' ')[0])).toEqual([createdEntityIds[0], ids[1]].sort())
+})
+
+test('a title or a first name is enough where only one person fits, a family name alone is not', async () => {
+  const { ctx, hold, items } = await scripted()
+  for (const name of ['Eve Stone', '森田健一', '林 太郎'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const likes = (name: string) => ['Me', `${name} likes tea`, ...fact(name, 'interest', 'tea')] as const
+  await hold('m', 1, ...['Ms Stone', 'Stone', '森さん', '森田さん', '林課長'].map(likes))
+  expect(items()).toEqual([
+    'name:Stone interest tea',
+    'name:森さん interest tea',
+    'person:eve-stone interest tea',
+    'person:林-太郎 interest tea',
+    'person:森田健一 interest tea',
+  ])
+})
+
 test('"which one?" follows who was created, merged or deleted since it was asked', async () => {
   const { ctx, hold, pending, decide, items } = await scripted()
   const upsert = { op: 'upsertEntity', kind: 'person', name: 'Sam Cole', another: true } as const

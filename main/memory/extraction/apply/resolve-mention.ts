@@ -9,6 +9,7 @@ import { findEntitiesByName, withoutNamesakeProjects } from '../../rows/entities
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
+import { peopleCalled, withoutTitle } from '../../search/names/short-names.ts'
 import type { ApplyContext } from './run.ts'
 
 /** Whom a written name means: an entity, or a placeholder that stands for it until the user decides. */
@@ -53,8 +54,13 @@ export function resolveMention(
   return (
     fromRoster(run, key) ??
     oneOf(run, name, namesakes, true) ??
-    (expected === 'person' ? null : byOrganisationPrefix(run.db, key)) ??
-    oneOf(run, name, peopleWithFirstName(run.db, key), false) ?? {
+    (expected === 'person' || withoutTitle(name) !== name ? null : byOrganisationPrefix(run.db, key)) ??
+    oneOf(
+      run,
+      name,
+      peopleCalled(run.db, name, id => run.attendees.has(id)),
+      false,
+    ) ?? {
       id: `name:${name}`,
       placeholder: true,
       ambiguous: null,
@@ -113,9 +119,17 @@ function oneOf(
   return {
     id: `ambiguous:${key}`,
     placeholder: true,
-    ambiguous: { name: withoutHonorific(name), candidates },
+    ambiguous: { name: properName(name, candidates), candidates },
     unknownName: null,
   }
+}
+
+/** A transcript may hold a name in lower case, and somebody new would be called that. */
+function properName(written: string, candidates: readonly PersonCandidate[]): string {
+  const known = candidates.find(({ name }) => normalizeNameKey(name) === normalizeNameKey(written))
+  if (known) return known.name
+  const name = withoutHonorific(written)
+  return /\p{Lu}/u.test(name) ? name : name.replace(/(?<!\p{L})\p{Ll}/gu, letter => letter.toUpperCase())
 }
 
 /** Whom the user picked when an earlier reading of this meeting or note asked. Only the audit trail keeps the answer. */
@@ -167,13 +181,4 @@ function byOrganisationPrefix(db: MemoryDb, key: string): MentionResolution | nu
   const orgs = fitting.filter(({ kind }) => kind === 'org')
   const [only, another] = orgs.length > 0 ? orgs : fitting
   return only && !another ? known(only.id) : null
-}
-
-function peopleWithFirstName(db: MemoryDb, key: string): EntityRow[] {
-  if (key.length < 3 || key.includes(' ')) return []
-  return db.all<EntityRow>(
-    `SELECT * FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ? AND instr(name_key || ' ', ?) = 1`,
-    SELF_ID,
-    `${key} `,
-  )
 }

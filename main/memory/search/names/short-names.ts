@@ -1,0 +1,59 @@
+import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import { UNSPACED } from '../../../../common/scripts.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { EntityRow } from '../../db/row-types.ts'
+import { STOP_WORDS } from '../../rules/word-lists.ts'
+import { ROMANISED_HONORIFIC } from './name-variants.ts'
+
+const TITLE_BEFORE =
+  /^(?:(?:mr|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame)\b\.?\s*)+(?=\S)/i
+const TITLE_AFTER =
+  /(?<=\S)\s*(?:[様君]|先輩|主任|専務|常務|取締役|監督|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長)$/
+const HAN_END = /\p{Script=Han}$/u
+
+/** "Cole" for "Mr. Cole", "田中" for "田中部長". */
+export function withoutTitle(name: string): string {
+  return withoutHonorific(name)
+    .replace(ROMANISED_HONORIFIC, '')
+    .replace(TITLE_AFTER, '')
+    .replace(TITLE_BEFORE, '')
+    .trim()
+}
+
+/** Which end of a known name a shorter one is. Both are name keys; Japanese names are often written without a space. */
+export function endOfName(known: string, part: string): 'start' | 'end' | null {
+  if (known.includes(' ')) {
+    if (known.startsWith(`${part} `)) return 'start'
+    return known.endsWith(` ${part}`) ? 'end' : null
+  }
+  const restLength = known.length - part.length
+  if (!UNSPACED.test(part) || restLength < 1 || restLength > 3) return null
+  // 森 isn't short for 森田健一
+  if (known.startsWith(part) && HAN_END.test(part) && (part.length > 1 || restLength < 3)) return 'start'
+  return part.length > 1 && known.endsWith(part) && HAN_END.test(known.slice(0, restLength)) ? 'end' : null
+}
+
+/**
+ * The people whom a first or family name may mean, or a full one with a title. A family name alone tells nothing of the
+ * only person who has it: it may be somebody new's first name.
+ */
+export function peopleCalled(db: MemoryDb, written: string, isHere = (_id: string) => false): EntityRow[] {
+  const name = withoutTitle(written)
+  const hasTitle = name !== written.trim()
+  const key = normalizeNameKey(name)
+  if (!key || (key.length < 3 && !UNSPACED.test(key) && (key.length < 2 || STOP_WORDS.has(key)))) return []
+  const found = new Map<string, { person: EntityRow; isClear: boolean }>()
+  for (const { known, ...person } of db.all<EntityRow & { known: string }>(
+    `SELECT e.*, k.key AS known FROM entity_keys k JOIN entity_index e ON e.id = k.entity_id
+     WHERE e.kind = 'person' AND NOT e.archived AND e.id <> ? AND instr(k.key, ?) ORDER BY e.id`,
+    SELF_ID,
+    key,
+  )) {
+    const end = known === key ? 'start' : endOfName(known, key)
+    const isClear = end === 'start' || hasTitle || isHere(person.id) || found.get(person.id)?.isClear === true
+    if (end) found.set(person.id, { person, isClear })
+  }
+  const people = [...found.values()]
+  return people.length > 1 || people[0]?.isClear ? people.map(({ person }) => person) : []
+}
