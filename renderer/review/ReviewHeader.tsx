@@ -13,7 +13,7 @@ import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
-import { formatListDate } from '../texts/meeting-dates.ts'
+import { formatShortDate } from '../texts/short-date.ts'
 import styles from './ReviewHeader.module.css'
 import { useReview } from './reviewed-meeting.ts'
 import { saveTitle } from './transcript/corrections.ts'
@@ -65,7 +65,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
         )}
         <div className={styles.chips}>
           <p className={styles.facts}>
-            {!Number.isNaN(day.getTime()) && <time dateTime={date}>{formatListDate(day, lang)}</time>}
+            {!Number.isNaN(day.getTime()) && <time dateTime={date}>{formatShortDate(day, lang)}</time>}
             <span>{formatElapsed(duration_seconds)}</span>
           </p>
           <VisibilityChip meetingId={metadata.meeting_id} />

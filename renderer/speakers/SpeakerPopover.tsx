@@ -27,7 +27,7 @@ type Step = 'name' | 'checking' | { name: string; resolution: SpeakerResolution 
 export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverProps) {
   const t = useTranslate()
   const speaker = useMeetingStore(store => store.speakers.find(({ id }) => id === speakerId))
-  const { people, commit, commitLinked } = useSpeakerRenamer()
+  const { people, commit, commitLinked, commitNew } = useSpeakerRenamer()
   const [step, setStep] = useState<Step>('name')
   const popover = useRef<HTMLDivElement>(null)
   const isOpen = useRef(true)
@@ -121,7 +121,7 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
             close()
           }}
           onCreate={() => {
-            commit(speakerId, step.name)
+            commitNew(speakerId, step.name)
             close()
           }}
           onCancel={() => setStep('name')}

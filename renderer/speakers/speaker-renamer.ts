@@ -10,16 +10,30 @@ interface SpeakerRenamer {
   commit: (speakerId: number, name: string) => void
   /** For a speaker who certainly is this person. */
   commitLinked: (speakerId: number, entityId: string, name: string) => void
+  /** For a speaker who is none of those who have the name. */
+  commitNew: (speakerId: number, name: string) => void
 }
 
 /** Names the speakers of the running meeting. */
 export function useSpeakerRenamer(): SpeakerRenamer {
   const { people, store } = useSpeakerDirectory()
+  const commit = (speakerId: number, name: string) => {
+    const { speakers } = useMeetingStore.getState()
+    keep(renameSpeaker(speakers, speakerId, name, store ?? emptyVaultStore()))
+  }
   return {
     people,
-    commit: (speakerId, name) => {
-      const { speakers } = useMeetingStore.getState()
-      keep(renameSpeaker(speakers, speakerId, name, store ?? emptyVaultStore()))
+    commit,
+    commitNew: async (speakerId, name) => {
+      const { meetingId } = useMeetingStore.getState()
+      if (!meetingId) return commit(speakerId, name)
+      const link = { meetingId, speakerId, label: name, somebodyNew: true, live: true }
+      const created = await resultOrNull(bridge()?.memory.linkSpeaker(link))
+      const meeting = useMeetingStore.getState()
+      if (meeting.meetingId !== meetingId) return
+      const entityId = created?.success && created.data.entityId
+      if (entityId) keep(linkSpeaker(meeting, speakerId, entityId, name))
+      else commit(speakerId, name)
     },
     commitLinked: (speakerId, entityId, name) => {
       const meeting = useMeetingStore.getState()

@@ -1,11 +1,14 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import type { SpeakerResolution } from '../../../common/memory/live.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
+import { Popover } from '../../kit/Popover.tsx'
+import { IdentityChooser } from '../../speakers/IdentityChooser.tsx'
 import { SpeakerNameInput } from '../../speakers/SpeakerNameInput.tsx'
 import { shownName } from '../../speakers/shown-name.ts'
 import { useSpeakerDirectory } from '../../speakers/speaker-directory.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { useReview } from '../reviewed-meeting.ts'
-import { renameSpeaker } from './rename-speaker.ts'
+import { type AskWho, renameSpeaker } from './rename-speaker.ts'
 import { playSpeakerSample } from './speaker-sample.ts'
 
 export interface SpeakerLook {
@@ -20,31 +23,85 @@ interface SpeakerNameProps extends SpeakerLook {
 
 /** A speaker's name, and the field to change it after a click. */
 export function SpeakerName({ speakerId, label, color, className }: SpeakerNameProps) {
-  const shown = shownName(label, useTranslate())
+  const t = useTranslate()
+  const shown = shownName(label, t)
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
+  const button = useRef<HTMLButtonElement>(null)
+  const [question, setQuestion] = useState<Question | null>(null)
+  // whoever goes to another page leaves it open
+  useEffect(() => () => question?.answer(null), [question])
+  const askWho: AskWho = resolution =>
+    new Promise(resolve => {
+      const anchor = button.current
+      if (!anchor) return resolve(null)
+      const answer: Question['answer'] = who => {
+        resolve(who)
+        setQuestion(null)
+      }
+      setQuestion({ anchor, resolution, answer })
+    })
   if (renaming) {
     return (
       <span ref={focusBack.field} style={{ display: 'contents' }}>
-        <NameEditor speakerId={speakerId} label={label} onEnd={() => setRenaming(false)} />
+        <NameEditor speakerId={speakerId} label={label} askWho={askWho} onEnd={() => setRenaming(false)} />
       </span>
     )
   }
   return (
-    <button
-      ref={focusBack.text}
-      type="button"
-      className={className}
-      style={{ color }}
-      title={shown}
-      onClick={() => setRenaming(true)}
-    >
-      {shown}
-    </button>
+    <>
+      <button
+        ref={element => {
+          button.current = element
+          focusBack.text(element)
+        }}
+        type="button"
+        className={className}
+        style={{ color }}
+        title={shown}
+        onClick={() => setRenaming(true)}
+      >
+        {shown}
+      </button>
+      {question && (
+        <Popover
+          open
+          anchor={question.anchor}
+          label={t('review.speakerName')}
+          style={{ width: 300 }}
+          onOpenChange={() => question.answer(null)}
+          onCloseAutoFocus={event => {
+            event.preventDefault()
+            if (document.activeElement === document.body) question.anchor.focus({ preventScroll: true })
+          }}
+        >
+          <IdentityChooser
+            name={shown}
+            resolution={question.resolution}
+            onChoose={question.answer}
+            onCreate={() => question.answer('new')}
+            onCancel={() => question.answer(null)}
+          />
+        </Popover>
+      )}
+    </>
   )
 }
 
-function NameEditor({ speakerId, label, onEnd }: { speakerId: number; label: string; onEnd: () => void }) {
+interface Question {
+  anchor: HTMLElement
+  resolution: SpeakerResolution
+  answer: (who: Awaited<ReturnType<AskWho>>) => void
+}
+
+interface NameEditorProps {
+  speakerId: number
+  label: string
+  askWho: AskWho
+  onEnd: () => void
+}
+
+function NameEditor({ speakerId, label, askWho, onEnd }: NameEditorProps) {
   const t = useTranslate()
   const { people, store } = useSpeakerDirectory()
   const sound = useReview(review => review.meeting?.audio_path)
@@ -55,7 +112,7 @@ function NameEditor({ speakerId, label, onEnd }: { speakerId: number; label: str
       placeholder={t('review.speakerName')}
       onSave={name => {
         onEnd()
-        void renameSpeaker(speakerId, name, store?.profile?.name)
+        void renameSpeaker(speakerId, name, askWho, store?.profile?.name)
       }}
       onCancel={onEnd}
       onPlaySample={sound ? () => playSpeakerSample(speakerId) : undefined}

@@ -1,5 +1,7 @@
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { SpeakerResolution } from '../../../common/memory/live.ts'
+import type { PersonCandidate } from '../../../common/memory/search.ts'
 import {
   hasUnnamedSpeakers,
   isGenericSpeakerLabel,
@@ -25,8 +27,16 @@ export function cancelSummaryRefresh(): void {
   clearTimeout(summaryRefresh)
 }
 
+/** Asks which of several people is meant. Null: the user didn't say. */
+export type AskWho = (resolution: SpeakerResolution) => Promise<PersonCandidate | 'new' | null>
+
 /** Gives a speaker a name, in the meeting and wherever people are remembered. */
-export async function renameSpeaker(speakerId: number, name: string, ownName = ''): Promise<void> {
+export async function renameSpeaker(
+  speakerId: number,
+  name: string,
+  askWho: AskWho,
+  ownName = '',
+): Promise<void> {
   const { meetingId, meeting } = useReview.getState()
   const label = name.trim()
   const speaker = meeting?.metadata.speakers.find(({ id }) => id === speakerId)
@@ -37,7 +47,7 @@ export async function renameSpeaker(speakerId: number, name: string, ownName = '
   void useMeetingStore.getState().refreshNeedsSpeakers()
   void reloadMeetings()
   const isSameAccount = accountGuard()
-  void linkPerson(meeting.metadata, speakerId, label, ownName).then(async entityId => {
+  void linkPerson(meeting.metadata, speakerId, label, askWho, ownName).then(async entityId => {
     if (isSameAccount()) await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
   })
 
@@ -53,6 +63,7 @@ async function linkPerson(
   meeting: SoundSource & { meeting_id: string },
   speakerId: number,
   label: string,
+  askWho: AskWho,
   ownName: string,
 ): Promise<string | null> {
   const isUser = isUserSpeaker({ id: speakerId, label }, meeting, { name: ownName })
@@ -60,10 +71,28 @@ async function linkPerson(
   // without an own name to compare, speaker 0 of a call is only probably the user
   let entityId = isUser && (ownName.trim() || isOwnLabel(label)) ? SELF_ID : null
   if (!isUser && !isGenericSpeakerLabel(label)) {
+    const asked = await resultOrNull(bridge()?.memory.resolveSpeaker({ name: label, meetingId, speakerId }))
+    if (asked?.success && asked.data.status === 'ambiguous' && asked.data.candidates.length > 1)
+      return linkChosen(meetingId, speakerId, label, await askWho(asked.data))
     const person = { op: 'upsertEntity' as const, kind: 'person' as const, name: label, meetingId }
     const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
     if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId
   }
   await resultOrNull(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: false }))
   return entityId
+}
+
+async function linkChosen(
+  meetingId: string,
+  speakerId: number,
+  typed: string,
+  who: PersonCandidate | 'new' | null,
+): Promise<string | null> {
+  const somebodyNew = who === 'new'
+  const { entityId = null, name: label = typed } = somebodyNew ? {} : (who ?? {})
+  if (label !== typed && useReview.getState().meetingId === meetingId)
+    await saveSpeakerLabel(speakerId, label)
+  const link = { meetingId, speakerId, entityId, label, somebodyNew, live: false }
+  const result = await resultOrNull(bridge()?.memory.linkSpeaker(link))
+  return result?.success ? result.data.entityId : entityId
 }
