@@ -91,6 +91,6 @@ test('a notice shows the lines that belong to its kind', () => {
 })
 
 test("days are those of the computer's own clock", () => {
-  expect(['2026-03-02T00:30:00', ''].map(time => formatDate(time, 'en'))).toEqual(['Mon, Mar 2, 2026', ''])
+  expect(['2026-03-02T00:30:00', ''].map(time => formatDate(time, 'en'))).toEqual(['Mon, 2 Mar 2026', ''])
   expect([formatMinutesShort(20, 'en'), formatMinutesShort(150, 'ja')]).toEqual(['1 min', '3 分'])
 })

@@ -3,7 +3,8 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { BulkMinutesExport } from '../minutes/BulkMinutesExport.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import { formatListDate, formatTimeOfDay } from '../texts/meeting-dates.ts'
+import { formatTimeOfDay } from '../texts/meeting-dates.ts'
+import { formatShortDate } from '../texts/short-date.ts'
 import { useKeptPlace } from './kept-place.ts'
 import { MeetingRows } from './MeetingRows.tsx'
 import styles from './MeetingSections.module.css'
@@ -35,7 +36,7 @@ export function SearchResults({ meetings, query, ...rows }: MeetingSectionsProps
     <section ref={section} className={styles.section}>
       <h2 className={styles.heading}>{t('home.results')}</h2>
       {found.length > 0 ? (
-        <MeetingRows label={t('home.results')} meetings={found} formatDate={formatListDate} {...rows} />
+        <MeetingRows label={t('home.results')} meetings={found} formatDate={formatShortDate} {...rows} />
       ) : (
         <p className={styles.none}>{t('sidebar.noMatch')}</p>
       )}
@@ -82,7 +83,7 @@ export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & {
           />
         </div>
         {shown.length > 0 ? (
-          <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatListDate} {...rows} />
+          <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatShortDate} {...rows} />
         ) : (
           <p className={styles.none}>{t(nothingEarlier)}</p>
         )}

@@ -1,7 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { VaultEntity } from '../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { formatListDate, formatTimeOfDay, formatWeekdayHeading } from '../texts/meeting-dates.ts'
+import { formatTimeOfDay, formatWeekdayHeading } from '../texts/meeting-dates.ts'
+import { formatDateTime, formatShortDate, withShortDates } from '../texts/short-date.ts'
 import { setActiveUiLanguage, translateNow } from '../texts/translate.ts'
 import { filterByOrigin, searchMeetings, splitTodayAndEarlier } from './meeting-filters.ts'
 import { microphoneChoices } from './microphones.ts'
@@ -35,12 +36,21 @@ test('dates read as people of each language write them', () => {
   ])
   const nextYear = new Date(2027, 0, 1)
   expect([
-    formatListDate(morning, 'en', morning),
-    formatListDate(morning, 'en', nextYear),
-    formatListDate(morning, 'ja', morning),
-    formatListDate(morning, 'ja', nextYear),
-    formatListDate(new Date('soon'), 'en', morning),
+    formatShortDate(morning, 'en', morning),
+    formatShortDate(morning, 'en', nextYear),
+    formatShortDate(morning, 'ja', morning),
+    formatShortDate(morning, 'ja', nextYear),
+    formatShortDate(new Date('soon'), 'en', morning),
   ]).toEqual(['21 Dec', '21 Dec 2026', '12月21日', '2026年12月21日', ''])
+  // a month or a year is no day
+  expect(['2026-12-21', '2026-12', '2026', 'soon'].map(date => formatShortDate(date, 'en', morning))).toEqual(
+    ['21 Dec', 'Dec 2026', '2026', 'soon'],
+  )
+  expect([formatDateTime(+morning, 'en', morning), formatDateTime(+morning, 'ja', nextYear)]).toEqual([
+    '21 Dec, 09:05',
+    '2026年12月21日 09:05',
+  ])
+  expect(withShortDates('From the meeting on 2019-01-05', 'en')).toBe('From the meeting on 5 Jan 2019')
 })
 
 test('a meeting is of today by the local calendar; one without a readable date is an earlier one', () => {
@@ -121,7 +131,7 @@ test.each([
   },
 )
 
-test('a participant leads to the first person who has the name, and "me" to the user', () => {
+test('a participant leads to the person of that name, unless two have it, and "me" to the user', () => {
   const entity = (id: string, name: string, aliases: string[] = [], kind = 'person') =>
     ({ id, kind, name, aliases }) as VaultEntity
   const find = personFinder({
@@ -129,11 +139,14 @@ test('a participant leads to the first person who has the name, and "me" to the 
       a: entity('person:anna', 'Anna Schmidt', ['Anna', ' ']),
       b: entity('person:anna-b', 'Anna'),
       c: entity('org:ben', 'Ben', [], 'org'),
+      d: entity('person:sam-cole', 'Sam Cole'),
+      e: entity('person:sam-cole-2', 'Sam Cole'),
     },
   })
-  expect([' anna ', 'ANNA SCHMIDT', 'Ben', '', 'Myself'].map(find)).toEqual([
+  expect([' anna ', 'ANNA SCHMIDT', 'Ben', 'Sam Cole', '', 'Myself'].map(find)).toEqual([
     'person:anna',
     'person:anna',
+    undefined,
     undefined,
     undefined,
     'person:self',

@@ -14,7 +14,7 @@ import { useMemoryQuery } from '../memory/client/query.ts'
 import { MutedNote } from '../memory/display/Sections.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
-import { formatMonthDay } from '../texts/short-date.ts'
+import { formatShortDate } from '../texts/short-date.ts'
 import styles from './NotesView.module.css'
 import { NO_PROJECT, SOURCE_LABELS } from './note-labels.ts'
 
@@ -146,7 +146,7 @@ function NoteRow({ note, onOpen }: { note: NoteSummary } & Pick<NoteListProps, '
         {note.preview}
       </span>
       <span className={styles.facts}>
-        <span>{formatMonthDay(note.updatedAt, lang)}</span>
+        <span>{formatShortDate(note.updatedAt, lang)}</span>
         {source && <span>{t(source)}</span>}
         {note.openTasks > 0 && (
           <span>

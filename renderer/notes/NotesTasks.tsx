@@ -11,7 +11,7 @@ import { MemoryQueryState } from '../memory/display/MemoryQueryState.tsx'
 import { MemorySection, MutedNote } from '../memory/display/Sections.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
-import { formatMonthDay } from '../texts/short-date.ts'
+import { formatShortDate } from '../texts/short-date.ts'
 import styles from './NotesView.module.css'
 
 /** The checklist items of all notes, then the action items of recent meetings. */
@@ -73,7 +73,7 @@ function TaskRow({ task, onOpenNote }: { task: NoteTask; onOpenNote(noteId: stri
         {isOverdue ? (
           <Tag tone="warn">{t('notesFeature.task.overdue')}</Tag>
         ) : (
-          due && <span>{t('notesFeature.task.due', { date: formatMonthDay(due, lang) })}</span>
+          due && <span>{t('notesFeature.task.due', { date: formatShortDate(due, lang) })}</span>
         )}
         {ownerLabel && <span>{t('notesFeature.task.owner', { name: ownerLabel })}</span>}
         <button type="button" className={linkClass} onClick={() => onOpenNote(noteId)}>
@@ -98,7 +98,7 @@ function ActionRow({ action }: { action: MeetingActionItem }) {
           className={linkClass}
           onClick={() => openMeetingReview(action.meetingId, 'notes')}
         >
-          {action.meetingTitle} · {formatMonthDay(action.meetingDate, lang)}
+          {action.meetingTitle} · {formatShortDate(action.meetingDate, lang)}
         </button>
       </div>
     </div>

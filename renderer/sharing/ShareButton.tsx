@@ -9,6 +9,7 @@ import { Message } from '../kit/Message.tsx'
 import { Popover } from '../kit/Popover.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { formatDateTime } from '../texts/short-date.ts'
 import styles from './ShareButton.module.css'
 import type { ExpiryChoice } from './share-rules.ts'
 import { useShareLink } from './use-share-link.ts'
@@ -78,11 +79,7 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
           value={choices.expiry ?? (expiresAt ? '' : 'never')}
           onChange={({ target }) => choose({ expiry: (target.value as ExpiryChoice | '') || null })}
         >
-          {expiresAt && (
-            <option value="">
-              {new Date(expiresAt).toLocaleString(lang, { dateStyle: 'medium', timeStyle: 'short' })}
-            </option>
-          )}
+          {expiresAt && <option value="">{formatDateTime(expiresAt, lang)}</option>}
           {Object.entries(expiryTexts).map(([value, text]) => (
             <option key={value} value={value}>
               {t(text)}

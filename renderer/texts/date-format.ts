@@ -1,6 +1,7 @@
 import type { UiLanguage } from '../../common/text-lookup.ts'
 
-export const localeOf = (language: UiLanguage) => (language === 'ja' ? 'ja-JP' : 'en-US')
+/** All dates and numbers of one language are written alike: "21 Dec" everywhere, never "Dec 21" beside it. */
+export const localeOf = (language: UiLanguage) => (language === 'ja' ? 'ja-JP' : 'en-GB')
 
 const formatters = new Map<string, Intl.DateTimeFormat>()
 

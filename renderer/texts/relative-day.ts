@@ -1,6 +1,7 @@
 import { DAY_MS } from '../../common/clock.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import type { Translate } from './language.tsx'
+import { formatShortDate } from './short-date.ts'
 
 /** "Today", "Yesterday", "3 days ago", or a short date from a week on. Days are spans of 24 hours. */
 export function formatRelativeDay(
@@ -14,10 +15,5 @@ export function formatRelativeDay(
   if (ago === 0) return t('date.today')
   if (ago === 1) return t('date.yesterday')
   if (ago < 7) return t('date.daysAgo', { n: ago })
-  const thisYear = day.getFullYear() === new Date(now).getFullYear()
-  return day.toLocaleDateString(language === 'ja' ? 'ja-JP' : 'en-US', {
-    month: 'short',
-    day: 'numeric',
-    ...(thisYear ? {} : { year: 'numeric' }),
-  })
+  return formatShortDate(day, language, new Date(now))
 }

@@ -8,7 +8,7 @@ import {
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { Chip } from '../../kit/Chip.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
-import { formatMonthDay } from '../../texts/short-date.ts'
+import { formatShortDate } from '../../texts/short-date.ts'
 import type { Answer } from '../chat-turns.ts'
 import { useCompanyStore } from '../company-store.ts'
 import layout from '../controls/layout.module.css'
@@ -27,7 +27,7 @@ export const momentLabel = ({ line, start }: Moment, summaryText: string) =>
 
 function citationTitle(citation: CompanyCitation, language: UiLanguage, summaryText: string): string {
   const { title, date, ownerName, speaker, text } = citation
-  return `${dotted(title, formatMonthDay(date, language), ownerName, momentLabel(citation, summaryText))}\n${speaker && `${speaker}: `}${text}`
+  return `${dotted(title, formatShortDate(date, language), ownerName, momentLabel(citation, summaryText))}\n${speaker && `${speaker}: `}${text}`
 }
 
 export function CitedAnswer({ turn: { content, citations } }: { turn: Answer }) {
@@ -66,7 +66,7 @@ export function CitationSources({ turn }: { turn: Answer }) {
         >
           <span>{source.n}</span>
           <span className={layout.oneLine}>{source.title}</span>
-          <span>{dotted(formatMonthDay(source.date, lang), momentLabel(source, summaryText))}</span>
+          <span>{dotted(formatShortDate(source.date, lang), momentLabel(source, summaryText))}</span>
         </Chip>
       ))}
     </div>

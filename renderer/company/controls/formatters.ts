@@ -6,12 +6,6 @@ const formatterOf = (options: Intl.DateTimeFormatOptions) => (time: string, lang
   formatDateWith(new Date(time), localeOf(language), options)
 
 export const formatDate = formatterOf({ year: 'numeric', month: 'short', day: 'numeric', weekday: 'short' })
-export const formatDateTime = formatterOf({
-  month: 'short',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-})
 
 export function formatMinutesShort(seconds: number, language: UiLanguage): string {
   return `${Math.max(1, Math.round(seconds / 60))} ${language === 'ja' ? '分' : 'min'}`

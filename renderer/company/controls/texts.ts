@@ -1,7 +1,7 @@
 import { pickLocalizedName } from '../../../common/company/directory-search.ts'
 import { lookupText, type TextKey } from '../../texts/dictionary.ts'
 import { type Translate, useLanguage, useTranslate } from '../../texts/language.tsx'
-import { formatMonthDay } from '../../texts/short-date.ts'
+import { formatShortDate } from '../../texts/short-date.ts'
 import { useCompanyMember } from '../company-store.ts'
 
 /** What nearly every company component needs to word itself. */
@@ -16,7 +16,7 @@ export function useCompanyTexts() {
     pick: (ja: string, en: string) => pickLocalizedName(lang, ja, en),
     counted,
     meetings: (n: number) => counted(n, 'company.admin.meetingsOne', 'company.admin.meetings'),
-    lastMeeting: (time: string) => time && t('company.admin.last', { date: formatMonthDay(time, lang) }),
+    lastMeeting: (time: string) => time && t('company.admin.last', { date: formatShortDate(time, lang) }),
   }
 }
 

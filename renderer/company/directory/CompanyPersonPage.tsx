@@ -1,7 +1,7 @@
 import type { Collaborator, CompanyPersonDetail } from '../../../common/company/directory.ts'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
-import { formatMonthDay } from '../../texts/short-date.ts'
+import { formatShortDate } from '../../texts/short-date.ts'
 import { ScopedChat } from '../chat/ScopedChat.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { Facts, ListRow, Note, Section, Stat } from '../controls/Blocks.tsx'
@@ -96,7 +96,7 @@ function Activity({ detail: { activity, lastActive } }: { detail: CompanyPersonD
           <Facts>{t('company.person.perWeek')}</Facts>
           <WeeklyBars
             weeks={activity}
-            label={({ week, meetings }) => `${formatMonthDay(week, lang)}: ${meetings}`}
+            label={({ week, meetings }) => `${formatShortDate(week, lang)}: ${meetings}`}
           />
         </Card>
         <Card className={layout.lines}>
@@ -126,7 +126,7 @@ function CollaboratorList({ title, list }: { title: string; list: Collaborator[]
               />
             }
             title={pick(other.name_ja, other.name_en)}
-            aside={<Facts>{dotted(meetings(other.meetings), formatMonthDay(other.lastMet, lang))}</Facts>}
+            aside={<Facts>{dotted(meetings(other.meetings), formatShortDate(other.lastMet, lang))}</Facts>}
             onOpen={() => useCompanyStore.getState().openSubject(other.type, other.id)}
           >
             <Facts>

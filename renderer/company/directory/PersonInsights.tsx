@@ -4,7 +4,7 @@ import type { CompanyPersonDetail } from '../../../common/company/directory.ts'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
 import { CitationButton } from '../../kit/CitationButton.tsx'
-import { formatMonthDay } from '../../texts/short-date.ts'
+import { formatShortDate } from '../../texts/short-date.ts'
 import { momentLabel, openMoment } from '../chat/CitedAnswer.tsx'
 import { Facts, Note, Progress } from '../controls/Blocks.tsx'
 import layout from '../controls/layout.module.css'
@@ -59,7 +59,7 @@ export function PersonInsights({ query: { data, error } }: { query: CompanyQuery
               <button type="button" className={layout.link} onClick={() => openMoment(item)}>
                 {dotted(
                   item.meetingTitle || t('company.meetings.untitled'),
-                  formatMonthDay(item.meetingDate, lang),
+                  formatShortDate(item.meetingDate, lang),
                   item.line !== null && formatClock(item.start),
                 )}
               </button>

@@ -3,7 +3,7 @@ import { categoryLabel, findCategory, type RestrictedCategory } from '../../../c
 import type { CompanyNotice } from '../../../common/company/identity.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import type { Translate } from '../../texts/language.tsx'
-import { formatDateTime } from '../controls/formatters.ts'
+import { formatDateTime } from '../../texts/short-date.ts'
 
 const noticeKinds = ['granted', 'opened', 'approval_needed', 'approved', 'denied'] as const
 

@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatShortDate } from '../../texts/short-date.ts'
 import { useFlash } from '../flash.ts'
 import { TextWithKeyCaps } from '../keys/KeyCaps.tsx'
 import { holdVariant, useBindingLabel } from '../keys/trigger-text.ts'
@@ -56,9 +57,7 @@ export function DictationHistory({ state }: { state: DictationStatus }) {
             <HistoryRow row={line} flash={flash} />
           ) : (
             <h3 className={styles.day}>
-              {line.kind === 'date'
-                ? new Date(line.day).toLocaleDateString(lang, { dateStyle: 'long' })
-                : t(`dictation.page.${line.kind}`)}
+              {line.kind === 'date' ? formatShortDate(line.day, lang) : t(`dictation.page.${line.kind}`)}
             </h3>
           )
         }

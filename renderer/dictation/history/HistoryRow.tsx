@@ -12,6 +12,7 @@ import { Menu, MenuItem, MenuSeparator } from '../../kit/Menu.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatTimeOfDay } from '../../texts/meeting-dates.ts'
 import { withPasteKeys } from '../keys/trigger-text.ts'
 import { useClipPlayer } from './clip-player.ts'
 import styles from './DictationHistory.module.css'
@@ -49,7 +50,7 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
 
   return (
     <article className={styles.row} data-busy={menuOpen || playing || undefined}>
-      <time>{new Date(row.createdAt).toLocaleTimeString(lang, { hour: 'numeric', minute: '2-digit' })}</time>
+      <time>{formatTimeOfDay(new Date(row.createdAt), lang)}</time>
       <div className={styles.body}>
         {text && <p dir="auto">{text}</p>}
         {outcomeText && <p className={styles.aside}>{t(outcomeText)}</p>}

@@ -13,6 +13,9 @@ export interface TextWithParams {
   params?: TextParams
 }
 
+/** What lasts for years is told with the year. */
+const LONG_AGO = new Date(0)
+
 export function formatUsd(amount: number | null | undefined): string {
   if (!amount || !Number.isFinite(amount) || amount < 0) return '$0.00'
   return `$${amount.toFixed(amount < 0.01 ? 3 : 2)}`
@@ -32,7 +35,7 @@ export function useValidityRangeText(): (
 ) => string {
   const t = useTranslate()
   return (validFrom, validTo, language) => {
-    const [from, to] = [validFrom, validTo].map(date => date && formatShortDate(date, language))
+    const [from, to] = [validFrom, validTo].map(date => date && formatShortDate(date, language, LONG_AGO))
     if (from && to) return t('memory.common.range', { from, to })
     if (from) return t('memory.common.since', { date: from })
     return to ? t('memory.common.until', { date: to }) : ''

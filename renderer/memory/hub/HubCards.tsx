@@ -1,11 +1,10 @@
 import type { ReactNode } from 'react'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { MemoryHub } from '../../../common/memory/views.ts'
-import type { UiLanguage } from '../../../common/text-lookup.ts'
 import layout from '../../kit/layout.module.css'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
-import { formatListDate } from '../../texts/meeting-dates.ts'
+import { formatShortDate } from '../../texts/short-date.ts'
 import { TextLink, UndoButton } from '../display/Links.tsx'
 import { MemorySection } from '../display/Sections.tsx'
 import { openEntity } from '../open-entity.ts'
@@ -102,16 +101,10 @@ function HubCommitmentRow({ item, onOpen }: { item: MemoryItem; onOpen: () => vo
         {item.commitmentState === 'overdue' ? (
           <span className={layout.danger}>{t('memory.hub.overdue')}</span>
         ) : (
-          item.dueDate && <span>{t('memory.hub.due', { date: homeDate(item.dueDate, lang) })}</span>
+          item.dueDate && <span>{t('memory.hub.due', { date: formatShortDate(item.dueDate, lang) })}</span>
         )}
         {counterpart && <span className={layout.oneLine}>{t(counterpart, { name: item.subjectName })}</span>}
       </span>
     </button>
   )
-}
-
-/** As the meetings beside it are dated. */
-function homeDate(date: string, lang: UiLanguage): string {
-  const day = new Date(`${date.slice(0, 10)}T00:00`)
-  return Number.isNaN(day.getTime()) ? date : formatListDate(day, lang)
 }

@@ -10,6 +10,7 @@ import { Section, SettingsBlock, SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { type Translate, useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatDateTime } from '../../texts/short-date.ts'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
 import { MemoryUsage } from './MemoryUsage.tsx'
@@ -145,7 +146,7 @@ function syncStatusText(
   if (state === 'error') return t('memory.settings.syncError')
   if (!lastSyncAt) return t('memory.settings.syncNever')
   return t('memory.settings.syncOk', {
-    time: new Date(lastSyncAt).toLocaleString(lang),
+    time: formatDateTime(lastSyncAt, lang),
     n: records,
     p: pending,
   })

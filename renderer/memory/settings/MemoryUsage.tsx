@@ -1,5 +1,6 @@
 import layout from '../../kit/layout.module.css'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { formatDateTime } from '../../texts/short-date.ts'
 import { useMemoryQuery } from '../client/query.ts'
 import { MutedNote, SectionLabel } from '../display/Sections.tsx'
 import { formatUsd } from '../display/texts.ts'
@@ -22,9 +23,7 @@ export function MemoryUsage() {
             {t('memory.settings.statusLearned', { x: status.extractedMeetings, y: status.totalMeetings })}
           </p>
           {status.pausedUntil && (
-            <p>
-              {t('memory.settings.pausedUntil', { time: new Date(status.pausedUntil).toLocaleString(lang) })}
-            </p>
+            <p>{t('memory.settings.pausedUntil', { time: formatDateTime(status.pausedUntil, lang) })}</p>
           )}
           {status.lastError && (
             <p className={layout.warning}>{t('memory.settings.lastError', { error: status.lastError })}</p>

@@ -6,7 +6,7 @@ import { memberDisplayName, memberPermissions } from '../../../../common/company
 import { Button } from '../../../kit/Button.tsx'
 import { Card } from '../../../kit/Card.tsx'
 import { Tag } from '../../../kit/Chip.tsx'
-import { formatMonthDay } from '../../../texts/short-date.ts'
+import { formatShortDate } from '../../../texts/short-date.ts'
 import { Facts, ListRow, LoadState, Section } from '../../controls/Blocks.tsx'
 import { RoleGuide } from '../../controls/RoleGuide.tsx'
 import { useMembers, useTeams } from '../../controls/requests.ts'
@@ -60,7 +60,7 @@ export function AdminMembersTab({ me }: { me: MemberMe }) {
                 {dotted(
                   member.email,
                   member.teams.map(({ name }) => name).join(', ') || t('company.manage.members.noTeams'),
-                  formatMonthDay(member.joined_at, lang),
+                  formatShortDate(member.joined_at, lang),
                 )}
               </Facts>
             </ListRow>

@@ -8,7 +8,7 @@ import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Form } from '../../../kit/Form.tsx'
 import { inputClass } from '../../../kit/fields.ts'
 import { Message } from '../../../kit/Message.tsx'
-import { formatMonthDay } from '../../../texts/short-date.ts'
+import { formatShortDate } from '../../../texts/short-date.ts'
 import { useCompanyMember } from '../../company-store.ts'
 import { ErrorLine, Facts, ListRow, LoadState, Note } from '../../controls/Blocks.tsx'
 import { optionsOf, Select } from '../../controls/Fields.tsx'
@@ -119,8 +119,8 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
             >
               <Facts>
                 {t('company.manage.members.pendingLine', {
-                  date: formatMonthDay(pending.createdAt, lang),
-                  expires: formatMonthDay(pending.expiresAt, lang),
+                  date: formatShortDate(pending.createdAt, lang),
+                  expires: formatShortDate(pending.expiresAt, lang),
                 })}
               </Facts>
             </ListRow>

@@ -6,7 +6,7 @@ import {
   withAltName,
 } from '../../../../common/company/deals.ts'
 import { Tag } from '../../../kit/Chip.tsx'
-import { formatMonthDay } from '../../../texts/short-date.ts'
+import { formatShortDate } from '../../../texts/short-date.ts'
 import { useCompanyStore } from '../../company-store.ts'
 import { Facts, ListRow, Note, Section } from '../../controls/Blocks.tsx'
 import layout from '../../controls/layout.module.css'
@@ -136,7 +136,7 @@ function BoardCard({ deal }: { deal: CompanyDeal }) {
       <Facts>
         {dotted(
           deal.confidence !== null && t('company.admin.confidence', { n: deal.confidence }),
-          formatMonthDay(deal.last_meeting_at, lang),
+          formatShortDate(deal.last_meeting_at, lang),
         )}
       </Facts>
       <Facts>

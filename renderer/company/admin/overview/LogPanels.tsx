@@ -1,6 +1,6 @@
 import { Tag } from '../../../kit/Chip.tsx'
+import { formatDateTime } from '../../../texts/short-date.ts'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
-import { formatDateTime } from '../../controls/formatters.ts'
 import layout from '../../controls/layout.module.css'
 import { dotted, textIfKnown, useCompanyTexts } from '../../controls/texts.ts'
 import { actionFamilyLabel, overviewActionFamilies } from '../action-families.ts'

@@ -1,7 +1,7 @@
 import type { CompanyUsage } from '../../../../common/company/administration.ts'
 import { Card } from '../../../kit/Card.tsx'
 import { useMeetingStore } from '../../../store/meeting-store.ts'
-import { formatMonthDay } from '../../../texts/short-date.ts'
+import { formatShortDate } from '../../../texts/short-date.ts'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
 import { formatMinutesShort, oneDecimal } from '../../controls/formatters.ts'
 import layout from '../../controls/layout.module.css'
@@ -46,7 +46,7 @@ function Activity({ slots: { overview, usage } }: { slots: OverviewSlots }) {
               <WeeklyBars
                 weeks={activity}
                 label={({ week, meetings, hours }) =>
-                  `${formatMonthDay(week, lang)}: ${meetings} · ${oneDecimal(hours)} h`
+                  `${formatShortDate(week, lang)}: ${meetings} · ${oneDecimal(hours)} h`
                 }
               />
             )}
@@ -86,7 +86,7 @@ function RecentMeetings({ slot }: { slot: OverviewSlots['recent'] }) {
               >
                 <Facts>
                   {dotted(
-                    formatMonthDay(date, lang),
+                    formatShortDate(date, lang),
                     formatMinutesShort(durationSeconds, lang),
                     participants.slice(0, 4).join(', '),
                   )}

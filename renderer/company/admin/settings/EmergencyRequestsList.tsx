@@ -1,7 +1,7 @@
 import { Button } from '../../../kit/Button.tsx'
 import { Section, SettingsBlock } from '../../../kit/Section.tsx'
+import { formatDateTime } from '../../../texts/short-date.ts'
 import { ErrorLine, Facts, ListRow, LoadState } from '../../controls/Blocks.tsx'
-import { formatDateTime } from '../../controls/formatters.ts'
 import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../../controls/texts.ts'
 import { AdminTable } from '../AdminTable.tsx'
