@@ -1,19 +1,36 @@
-import { openVaultWith } from '../memory/client/vault-intent.ts'
+import { useState } from 'react'
+import { NoticeLine } from '../ask/NoticeLine.tsx'
+import { useNotice } from '../ask/notice.ts'
+import { VaultAddDialog } from '../ask/panel/VaultAddDialog.tsx'
+import { CleanupDialog } from '../ask/upkeep/CleanupDialog.tsx'
+import { useCleanup } from '../ask/upkeep/use-cleanup.ts'
 import { openEntity } from '../memory/open-entity.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { useVault } from '../store/vault.ts'
 import { goBackTo } from './browser/browser-state.ts'
 import { VaultBrowser } from './browser/VaultBrowser.tsx'
 import { PersonPage } from './person/PersonPage.tsx'
 
+/** The dialogs open over the list, so that closing them leads back to it. */
 export function ContactsView() {
   const { openMeetingReview } = useMeetingStore.getState()
+  const { data: store } = useVault()
+  const [notice, notify] = useNotice()
+  const [adding, setAdding] = useState(false)
+  const cleanup = useCleanup(store, notify)
+  const open = (id: string) => openEntity(id, 'vault-browser')
   return (
-    <VaultBrowser
-      onOpenEntity={id => openEntity(id, 'vault-browser')}
-      onOpenMeeting={id => openMeetingReview(id, 'vault-browser')}
-      onAdd={() => openVaultWith({ type: 'add' })}
-      onReviewDuplicates={() => openVaultWith({ type: 'duplicateReview' })}
-    />
+    <>
+      {!cleanup.review && <NoticeLine notice={notice} />}
+      <VaultBrowser
+        onOpenEntity={open}
+        onOpenMeeting={id => openMeetingReview(id, 'vault-browser')}
+        onAdd={() => setAdding(true)}
+        onReviewDuplicates={cleanup.scan}
+      />
+      <VaultAddDialog open={adding} onOpenDetails={open} onClose={() => setAdding(false)} />
+      {store && <CleanupDialog cleanup={cleanup} store={store} notice={notice} />}
+    </>
   )
 }
 

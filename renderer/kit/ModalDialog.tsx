@@ -6,6 +6,7 @@ import { isComposing } from './behaviour/composing.ts'
 import { focusableElements, wrapTab } from './behaviour/focus.ts'
 import { lockBodyScroll } from './behaviour/scroll-lock.ts'
 import { classNames } from './class-names.ts'
+import { keepFocus } from './behaviour/keep-focus.ts'
 import styles from './ModalDialog.module.css'
 
 type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
@@ -84,6 +85,7 @@ function OpenDialog({
     const self = Symbol()
     openDialogs.push(self)
     const unlock = lockBodyScroll()
+    const endKeeping = keepFocus(panel.current)
     const frame = requestAnimationFrame(() => {
       const element = panel.current
       if (!element || element.contains(document.activeElement)) return
@@ -103,6 +105,7 @@ function OpenDialog({
     return () => {
       openDialogs.splice(openDialogs.indexOf(self), 1)
       cancelAnimationFrame(frame)
+      endKeeping?.()
       document.removeEventListener('keydown', onKeyDown, true)
       unlock()
       if (focusBefore instanceof HTMLElement && focusBefore.isConnected) focusBefore.focus()

@@ -34,26 +34,32 @@ export function ToastHost() {
       toast.undo?.()
     })
   const onUndoKey = useEffectEvent(() => undo?.())
-  const canUndo = Boolean(undo)
+  const undoable = toast?.undo ? toast : null
   useEffect(() => {
-    if (!canUndo) return
+    if (!undoable) return
     const onKeyDown = (event: KeyboardEvent) => {
       const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z'
-      const target = event.target as HTMLElement
-      // a field undoes its own typing
-      if (!isUndo || event.defaultPrevented || target.isContentEditable || target.matches('input, textarea'))
-        return
+      // a field undoes what was typed in it since
+      if (!isUndo || event.defaultPrevented || event.target === typedIn) return
       event.preventDefault()
       onUndoKey()
     }
+    let typedIn: EventTarget | null = null
+    const onInput = ({ target }: Event) => {
+      typedIn = target
+    }
     window.addEventListener('keydown', onKeyDown)
-    return () => window.removeEventListener('keydown', onKeyDown)
-  }, [canUndo])
+    window.addEventListener('input', onInput)
+    return () => {
+      window.removeEventListener('keydown', onKeyDown)
+      window.removeEventListener('input', onInput)
+    }
+  }, [undoable])
 
   return (
     <div role="status" className={styles.place}>
       {toast && (
-        <div className={styles.toast} data-undo={canUndo}>
+        <div className={styles.toast} data-undo={Boolean(undo)}>
           {!undo && <CircleAlert size={16} aria-hidden />}
           <p>{toast.message}</p>
           {undo && (

@@ -26,6 +26,7 @@ import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import styles from './AppRoot.module.css'
 import { EditMenu } from './EditMenu.tsx'
 import { useDictationPauseToggle, useOpenDictationHistory } from './main-window-events.ts'
+import { usePageFocus } from './page-focus.ts'
 import { useRemovedElsewhere } from './removed-elsewhere.ts'
 import { shouldShowSignIn, useAccount } from './sign-in-gate.ts'
 import { TestBuildBadge } from './TestBuildBadge.tsx'
@@ -74,6 +75,16 @@ function Frame() {
   const starting = useMeetingStore(store => store.state === 'starting')
   const shown = starting ? 'meeting' : view
   const View = views[shown] ?? views.home
+  const subject = useMeetingStore(store =>
+    shown === 'person'
+      ? store.selectedEntityId
+      : shown === 'project'
+        ? store.selectedProjectId
+        : shown === 'review'
+          ? store.selectedMeetingId
+          : null,
+  )
+  const main = usePageFocus(`${shown} ${subject}`)
   const page = (
     <Suspense fallback={<p className={styles.loading}>{t('common.loading')}</p>}>
       <View />
@@ -101,7 +112,7 @@ function Frame() {
           ) : (
             <>
               <Sidebar />
-              <main className={styles.main}>
+              <main ref={main} tabIndex={-1} className={styles.main}>
                 <RecordingPill />
                 <EncryptionMigrationBanner />
                 <NeedsSpeakersBanner />

@@ -7,6 +7,7 @@ import { I18nProvider } from '../texts/language.tsx'
 import '../kit/base.css'
 import { AppRoot } from './AppRoot.tsx'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
+import { pressOnce } from './press-once.ts'
 
 Object.assign(globalThis, { __meetingStore: useMeetingStore })
 
@@ -26,6 +27,7 @@ window.addEventListener('unhandledrejection', event =>
   report('unhandledrejection', event.reason, undefined, 'unhandled rejection'),
 )
 
+pressOnce()
 createRoot(document.getElementById('root') as HTMLElement).render(
   <I18nProvider>
     <ErrorBoundary>

@@ -1,5 +1,5 @@
 import { Mic, Square, UserCheck } from 'lucide-react'
-import { type RefObject, useId, useRef, useState } from 'react'
+import { type RefObject, useEffect, useId, useRef, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { Tag } from '../../kit/Chip.tsx'
@@ -95,6 +95,9 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
   const route = routeQuickInput(text, { manualRoute })
   const working = submitting || voice.state !== 'idle'
   const entityId = result?.entityId
+  useEffect(() => {
+    if (result) field.current?.focus()
+  }, [result, field])
 
   function toggleVoice() {
     onChange({ ...draft, result: undefined })
@@ -128,7 +131,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
       {result?.kind === 'error' && <Message kind="error">{result.message}</Message>}
       {result?.kind === 'success' && (
         <div className={layout.wrap}>
-          {entityId && !result.isHidden ? (
+          {entityId && !result.existed ? (
             <Tag role="status" tone="accent" icon={UserCheck}>
               {result.message}
             </Tag>
@@ -137,7 +140,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
           )}
           {entityId && (
             <Button variant="secondary" size="sm" onClick={() => onOpenDetails(entityId)}>
-              {t(result.isHidden ? 'memory.common.open' : 'add.addDetails')}
+              {t(result.existed ? 'memory.common.open' : 'add.addDetails')}
             </Button>
           )}
           <Button variant="secondary" size="sm" onClick={addAnother}>

@@ -1,4 +1,4 @@
-import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { hiddenContactNamed } from '../../contacts/hidden-contact.ts'
 import type { QuickInputRoute } from '../../palette/quick-input.ts'
@@ -10,14 +10,15 @@ export interface AddResult {
   message: string
   /** The person who was created from a name. */
   entityId?: string | null
-  /** They were in the contacts before, and the user removed them. */
-  isHidden?: boolean
+  /** They were known before: a contact, or one that the user removed. */
+  existed?: boolean
 }
 
 /** Creates a person of that name, or has the language model find people and facts in the text. */
 export async function addContact({ route, input }: QuickInputRoute, t: Translate): Promise<AddResult> {
   const failed: AddResult = { kind: 'error', message: t('add.voiceFailed') }
   if (route === 'directPerson') {
+    const asked = new Date().toISOString()
     const store = await changeVault(
       bridge()?.vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: input }]),
     )
@@ -29,12 +30,14 @@ export async function addContact({ route, input }: QuickInputRoute, t: Translate
         kind: 'success',
         message: t('add.hiddenPerson', { name: input }),
         entityId: hiddenId,
-        isHidden: true,
+        existed: true,
       }
+    const createdAt = (entityId && entityById(store, entityId)?.createdAt) || asked
     return {
       kind: 'success',
-      message: t('add.createdPerson', { name: input }),
+      message: t(createdAt < asked ? 'add.knownPerson' : 'add.createdPerson', { name: input }),
       entityId,
+      existed: createdAt < asked,
     }
   }
   const reply = await changeVault(bridge()?.vault.createFromText(input))

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { scrollIntoView, useActiveOption } from '../../kit/behaviour/active-option.ts'
 import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
@@ -13,9 +13,12 @@ import styles from './VaultGraph.module.css'
 export function GraphNodeList({
   graph,
   onOpen,
+  onHighlight,
 }: {
   graph: VaultGraphModel
   onOpen: (row: GraphNodeRow) => void
+  /** The picture shows the row that the keyboard is on. */
+  onHighlight: (id: string | null) => void
 }) {
   const t = useTranslate()
   const [search, setSearch] = useState('')
@@ -24,6 +27,12 @@ export function GraphNodeList({
     rows.length,
     position => onOpen(rows[position] as GraphNodeRow),
   )
+  const [inUse, setInUse] = useState(true)
+  const highlightedId = (inUse && rows[active]?.id) || null
+  useEffect(() => {
+    onHighlight(highlightedId)
+    return () => onHighlight(null)
+  }, [highlightedId, onHighlight])
   const typeText = ({ type }: GraphNodeRow) =>
     t(
       type === 'person'
@@ -41,6 +50,8 @@ export function GraphNodeList({
         className={inputClass}
         aria-label={t('graph.nodeListSearch')}
         placeholder={t('graph.nodeListSearch')}
+        onFocus={() => setInUse(true)}
+        onBlur={() => setInUse(false)}
         value={search}
         onChange={event => {
           setSearch(event.target.value)

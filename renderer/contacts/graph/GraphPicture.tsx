@@ -1,5 +1,8 @@
+import { Maximize, ZoomIn, ZoomOut } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { IconButton } from '../../kit/IconButton.tsx'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
+import { useTranslate } from '../../texts/language.tsx'
 import type { VaultGraphModel } from '../model/graph.ts'
 import type { Point } from './engine-data.ts'
 import { GraphCanvas, type GraphCanvasOptions } from './graph-canvas.ts'
@@ -10,9 +13,14 @@ interface GraphPictureProps extends Omit<GraphCanvasOptions, 'positions' | 'redu
   graph: VaultGraphModel
   display: DisplaySettings
   forces: ForceSettings
+  highlightedId: string | null
 }
 
-export function GraphPicture({ graph, display, forces, localRootId, ...handlers }: GraphPictureProps) {
+const ZOOM_STEP = 1.4
+
+export function GraphPicture(props: GraphPictureProps) {
+  const { graph, display, forces, highlightedId, localRootId, ...handlers } = props
+  const t = useTranslate()
   const reducedMotion = usePrefersReducedMotion()
   const host = useRef<HTMLDivElement>(null)
   const [positions] = useState(() => new Map<string, Point>())
@@ -37,5 +45,15 @@ export function GraphPicture({ graph, display, forces, localRootId, ...handlers 
   useEffect(() => canvas?.setDisplay(display), [canvas, display])
   useEffect(() => canvas?.setForces(forces), [canvas, forces])
   useEffect(() => canvas?.show(graph), [canvas, graph])
-  return <div ref={host} className={styles.canvas} />
+  useEffect(() => canvas?.highlight(highlightedId), [canvas, highlightedId])
+  return (
+    <>
+      <div ref={host} className={styles.canvas} />
+      <div className={styles.zoom}>
+        <IconButton icon={ZoomIn} label={t('graph.zoomIn')} onClick={() => canvas?.zoomBy(ZOOM_STEP)} />
+        <IconButton icon={ZoomOut} label={t('graph.zoomOut')} onClick={() => canvas?.zoomBy(1 / ZOOM_STEP)} />
+        <IconButton icon={Maximize} label={t('graph.showAll')} onClick={() => canvas?.showAll()} />
+      </div>
+    </>
+  )
 }

@@ -53,6 +53,7 @@ export function VaultGraph({
   const [display, setDisplay] = useState(DEFAULT_DISPLAY)
   const [forces, setForces] = useState(DEFAULT_FORCES)
   const [listOpen, setListOpen] = useState(false)
+  const [highlightedId, setHighlightedId] = useState<string | null>(null)
   const [menu, setMenu] = useState<{ node: GraphNode; at: Point } | null>(null)
   const [sharedIds, setSharedIds] = useState<string[] | null>(null)
 
@@ -84,6 +85,7 @@ export function VaultGraph({
           graph={visible}
           display={display}
           forces={forces}
+          highlightedId={highlightedId}
           localRootId={localRootId}
           onOpenNode={open}
           onNodeMenu={(node, at) => setMenu({ node, at })}
@@ -141,7 +143,7 @@ export function VaultGraph({
         >
           {t(listOpen ? 'graph.closeNodeList' : 'graph.openNodeList')}
         </Button>
-        {listOpen && <GraphNodeList graph={visible} onOpen={open} />}
+        {listOpen && <GraphNodeList graph={visible} onOpen={open} onHighlight={setHighlightedId} />}
       </GraphControls>
     </>
   )

@@ -107,6 +107,24 @@ export class GraphCanvas {
       this.#fitTimer = window.setTimeout(() => this.#fit(), reducedMotion ? 50 : LOCAL_COOLDOWN_MS)
   }
 
+  /** Shows one node and its neighbours as if it were pointed at. */
+  highlight(id: string | null): void {
+    this.#hoveredId = id
+    this.#paint()
+  }
+
+  zoomBy(factor: number): void {
+    this.#isSteered = true
+    this.#engine.zoom(this.#engine.zoom() * factor, this.#options.reducedMotion ? 0 : 150)
+    this.#wake()
+  }
+
+  /** The picture follows its nodes again. */
+  showAll(): void {
+    this.#isSteered = false
+    this.#fit()
+  }
+
   setDisplay(display: DisplaySettings): void {
     this.#display = display
     this.#paint()

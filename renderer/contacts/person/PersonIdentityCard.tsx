@@ -113,7 +113,7 @@ function IdentityForm({ store, entity, job, onClose }: IdentityProps & { onClose
     else setFailed(true)
   }
   return (
-    <Form className={layout.stack} onSubmit={save}>
+    <Form className={layout.stack} onSubmit={save} onCancel={onClose}>
       {lineFields.map(([field, label]) => (
         <label key={field}>
           <span className={labelClass}>{t(label)}</span>

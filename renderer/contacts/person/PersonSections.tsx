@@ -53,7 +53,9 @@ export function PersonSections({
   const [fromNote, setFromNote] = useState<MemoryProposal | null>(null)
   const { entity } = insights
   const { id, name } = entity
-  const pending = detail?.pendingProposals.filter(proposal => proposal.id !== fromNote?.id) ?? []
+  const proposals = detail?.pendingProposals ?? []
+  const pending = proposals.filter(proposal => proposal.id !== fromNote?.id)
+  const noted = proposals.find(proposal => proposal.id === fromNote?.id) ?? fromNote
   const openers = { onOpenEntity, onOpenMeeting }
   return (
     <>
@@ -83,7 +85,7 @@ export function PersonSections({
           </MemorySection>
         )}
         {detail && <NoteComposer entityId={id} name={name} onProposal={setFromNote} />}
-        {fromNote && <ProposalCard key={fromNote.id} proposal={fromNote} />}
+        {noted && <ProposalCard key={noted.id} proposal={noted} />}
         {!detail && !memoryFailed && <PersonContextBox entity={entity} />}
         <PersonFactsSection
           insights={insights}

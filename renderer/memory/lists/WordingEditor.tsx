@@ -1,5 +1,4 @@
 import { Button } from '../../kit/Button.tsx'
-import { isComposing } from '../../kit/behaviour/composing.ts'
 import { Form } from '../../kit/Form.tsx'
 import { textareaClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
@@ -17,18 +16,16 @@ export function WordingEditor({ value, busy, onChange, onSave, onCancel }: Wordi
   const t = useTranslate()
   const label = t('memory.proposals.editPlaceholder')
   return (
-    <Form className={layout.list} onSubmit={onSave}>
+    <Form className={layout.list} onSubmit={onSave} onCancel={onCancel}>
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus
+        onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
         className={textareaClass}
         aria-label={label}
         placeholder={label}
         value={value}
         onChange={event => onChange(event.target.value)}
-        onKeyDown={event => {
-          if (event.key === 'Escape' && !isComposing(event)) onCancel()
-        }}
       />
       <div className={layout.buttons}>
         <Button type="button" variant="ghost" size="sm" onClick={onCancel}>

@@ -82,7 +82,7 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
     onClose()
   }
   return (
-    <Form className={styles.relationForm} onSubmit={save}>
+    <Form className={styles.relationForm} onSubmit={save} onCancel={onClose}>
       <label>
         <span className={labelClass}>{t('memory.relation.type')}</span>
         <select

@@ -39,7 +39,7 @@ export function ProjectsView() {
           {t('memory.projects.create')}
         </Button>
       </header>
-      {creating && <CreateProjectForm />}
+      {creating && <CreateProjectForm onClose={() => setCreating(false)} />}
       <MemoryQueryState query={query}>
         {projects =>
           projects.length === 0 ? (
@@ -60,7 +60,7 @@ export function ProjectsView() {
   )
 }
 
-function CreateProjectForm() {
+function CreateProjectForm({ onClose }: { onClose: () => void }) {
   const t = useTranslate()
   const [name, setName] = useState('')
   const [objective, setObjective] = useState('')
@@ -71,7 +71,7 @@ function CreateProjectForm() {
     if (result.success) useMeetingStore.getState().openProject(result.data.id, 'projects')
   }
   return (
-    <Form className={classNames(layout.fields, styles.create)} onSubmit={create}>
+    <Form className={classNames(layout.fields, styles.create)} onSubmit={create} onCancel={onClose}>
       <input
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus

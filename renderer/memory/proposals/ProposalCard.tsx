@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { IpcResult } from '../../../bridge/contract.ts'
 import type { DecisionResult, MemoryProposal, ProposalChange } from '../../../common/memory/proposals.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
@@ -13,19 +14,20 @@ import styles from './ProposalCard.module.css'
 import { ProposalChangeRow } from './ProposalChangeRow.tsx'
 
 interface ProposalCardProps {
-  /** The card keeps its own copy, which only the responses to its decisions replace. */
   proposal: MemoryProposal
   onDecided?: (result: DecisionResult) => void
 }
 
 /** What the memory would like to save, for the user to accept, correct or reject. */
-export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps) {
+export function ProposalCard({ proposal: loaded, onDecided }: ProposalCardProps) {
   const t = useTranslate()
-  const [proposal, setProposal] = useState(initial)
+  const [decided, setDecided] = useState<MemoryProposal | null>(null)
+  // what was loaded shows who may be meant now, unless it is from before the last decision
+  const proposal = decided && countPending(decided) < countPending(loaded) ? decided : loaded
   const pending = proposal.changes.filter(isPending)
   const [ticked, setTicked] = useState<Record<string, boolean>>({})
   const [busy, run] = useBusy()
-  const [failed, setFailed] = useState(false)
+  const [failure, setFailure] = useState<IpcResult<unknown> | null>(null)
   const [savedCount, setSavedCount] = useState(0)
   const selected = pending.filter(({ changeId, consequential }) => ticked[changeId] ?? !consequential)
 
@@ -35,11 +37,14 @@ export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps
       Object.fromEntries(changes.map(({ changeId }) => [changeId, choice])),
     )
     if (request.decisions.length === 0) return
-    setFailed(false)
+    setFailure(null)
     const result = await run(MemoryApi.decideProposal(request))
-    if (!result.success) return setFailed(true)
+    if (!result.success) {
+      setFailure(result)
+      return void reloadMemory()
+    }
     const { appliedItems, appliedRelations, createdEntityIds } = result.data
-    setProposal(result.data.proposal)
+    setDecided(result.data.proposal)
     setSavedCount(appliedItems.length + appliedRelations.length + createdEntityIds.length)
     onDecided?.(result.data)
     void reloadMemory()
@@ -98,7 +103,14 @@ export function ProposalCard({ proposal: initial, onDecided }: ProposalCardProps
       </ul>
       {pending.length === 0 && <MutedNote>{t('memory.proposals.allReviewed')}</MutedNote>}
       {savedCount > 0 && <Message>{t('memory.proposals.applied', { n: savedCount })}</Message>}
-      {failed && <Message kind="error">{t('memory.common.somethingWrong')}</Message>}
+      {failure && (
+        <Message kind="error">
+          {t(isChoiceGone(failure) ? 'memory.proposals.choiceGone' : 'memory.common.somethingWrong')}
+        </Message>
+      )}
     </MemorySection>
   )
 }
+
+const countPending = ({ changes }: MemoryProposal) => changes.filter(isPending).length
+const isChoiceGone = (result: IpcResult<unknown>) => !result.success && result.code === 'contact_gone'

@@ -7,6 +7,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
 import { identityCandidateDetails } from '../../speakers/IdentityChooser.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { withShortDates } from '../../texts/short-date.ts'
 import { useShortDate } from '../display/Links.tsx'
 import { WordingEditor } from '../lists/WordingEditor.tsx'
 import { type ChangeChoice, isIdentityChange, isPending, proposalEditText } from './decisions.ts'
@@ -29,7 +30,10 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? proposed ?? ''
   const focusBack = useFocusBack()
-  const [chosen, setChosen] = useState<string | null | undefined>(change.candidateIds?.[0])
+  const [picked, setPicked] = useState<string | null>()
+  const { candidateIds = [] } = change
+  const isOffered = picked === null || candidateIds.includes(picked ?? '')
+  const chosen = (isOffered ? picked : candidateIds[0]) ?? null
   const pending = isPending(change)
   const asksWho = isIdentityChange(change)
   const choice = (id: string | null, name: string) => (
@@ -37,7 +41,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
       key={id}
       aria-pressed={id === chosen}
       tone={id === chosen ? 'accent' : undefined}
-      onClick={() => setChosen(id)}
+      onClick={() => setPicked(id)}
     >
       {name}
     </Chip>
@@ -55,7 +59,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
       )}
       <div className={styles.about}>
         <div className={layout.wrap}>
-          <span className={layout.strong}>{change.summary}</span>
+          <span className={layout.strong}>{withShortDates(change.summary, lang)}</span>
           {pending && change.consequential && (
             <Tag tone="warn" icon={TriangleAlert}>
               {t('memory.proposals.consequential')}
@@ -70,7 +74,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
         </div>
         {change.reason && (
           <p className={styles.reason}>
-            <b>{t('memory.proposals.why')}</b>: {change.reason}
+            <b>{t('memory.proposals.why')}</b>: {withShortDates(change.reason, lang)}
           </p>
         )}
         {change.evidence.slice(0, 2).map(({ quote, meetingId, meetingDate }, i) => (
@@ -113,7 +117,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             variant="accentSoft"
             label={t('memory.common.accept')}
             disabled={busy}
-            onClick={() => onDecide({ action: 'accept', chosenEntityId: chosen ?? null })}
+            onClick={() => onDecide({ action: 'accept', chosenEntityId: chosen })}
           />
           {proposed !== null && (
             <IconButton

@@ -14,6 +14,7 @@ export const add = {
   previewDetails: 'Find people and facts in these details',
 
   hiddenPerson: 'You removed {name} from Contacts. Open the page to restore the contact.',
+  knownPerson: '{name} is already in Contacts.',
   createdPerson: 'Created {name}.',
   addedItems: 'Added {count} items.',
 

@@ -53,6 +53,10 @@ export const graph = {
   showingThrough: 'Showing meetings through {date}.',
   noDatedMeetings: 'No dated meetings are available for playback.',
 
+  zoomIn: 'Zoom in',
+  zoomOut: 'Zoom out',
+  showAll: 'Show everything',
+
   openNodeList: 'Open node list',
   closeNodeList: 'Close node list',
   nodeListSearch: 'Search graph nodes',

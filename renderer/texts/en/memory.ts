@@ -299,6 +299,7 @@ export const memory = {
     allReviewed: 'All changes reviewed.',
     applied: '{n} changes saved.',
     editPlaceholder: 'Correct the wording',
+    choiceGone: 'This person is no longer in Contacts. Choose again.',
   },
   deletion: {
     title: 'Remove or delete {name}',

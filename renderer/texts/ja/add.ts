@@ -16,6 +16,7 @@ export const add: typeof English = {
   previewDetails: 'この内容から人物と事実を抽出',
 
   hiddenPerson: '{name}は連絡先から外されています。ページを開くと元に戻せます。',
+  knownPerson: '{name}さんはすでに連絡先にいます。',
   createdPerson: '{name}さんを作成しました。',
   addedItems: '{count}件追加しました。',
 

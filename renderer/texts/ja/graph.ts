@@ -55,6 +55,10 @@ export const graph: typeof English = {
   showingThrough: '{date}までの会議を表示しています。',
   noDatedMeetings: '日付のある会議がないため、再生できません。',
 
+  zoomIn: '拡大',
+  zoomOut: '縮小',
+  showAll: '全体を表示',
+
   openNodeList: 'ノード一覧を開く',
   closeNodeList: 'ノード一覧を閉じる',
   nodeListSearch: 'グラフのノードを検索',

@@ -285,6 +285,7 @@ export const memory: typeof English = {
     allReviewed: 'すべての変更を確認しました。',
     applied: '{n}件の変更を保存しました。',
     editPlaceholder: '表現を修正',
+    choiceGone: 'この人はもう連絡先にありません。選び直してください。',
   },
   deletion: {
     title: '{name}さんを連絡先から外す・削除する',

@@ -1,0 +1,84 @@
+import { type RefObject, useEffect, useRef } from 'react'
+
+const CONTROLS = 'a[href], button, summary'
+/** A page may load its data before it can show the control again, and draw it anew with more. */
+const WAIT_MS = 3000
+const MOST_PLACES = 50
+
+/** A control as it can be found again after its page was drawn anew. */
+interface Mark {
+  name: string
+  position: number
+}
+
+interface Place {
+  id: string
+  /** What was pressed last there, and so led away. */
+  control: Mark | null
+}
+
+/**
+ * A page that opens takes away the control that opened it, and the next Tab would start over at the first control of the
+ * window. So the keyboard goes on in the page, and after the way back on the control that had led away.
+ */
+export function usePageFocus(placeId: string): RefObject<HTMLElement | null> {
+  const main = useRef<HTMLElement>(null)
+  const visited = useRef<Place[]>([])
+
+  useEffect(() => {
+    const onClick = ({ target }: MouseEvent) => {
+      const control = target instanceof Element ? target.closest(CONTROLS) : null
+      const place = visited.current.at(-1)
+      if (control && place && main.current?.contains(control)) place.control = markOf(main.current, control)
+    }
+    window.addEventListener('click', onClick, true)
+    return () => window.removeEventListener('click', onClick, true)
+  }, [])
+
+  useEffect(() => {
+    const places = visited.current
+    const earlier = places.findLastIndex(({ id }) => id === placeId)
+    if (earlier >= 0) places.length = earlier + 1
+    else visited.current = [...places, { id: placeId, control: null }].slice(-MOST_PLACES)
+    return goOnIn(main.current, places[earlier]?.control ?? null)
+  }, [placeId])
+  return main
+}
+
+/** Leaves the keyboard where it is when the page, a dialog or the user has already put it somewhere. */
+function goOnIn(main: HTMLElement | null, mark: Mark | null): (() => void) | undefined {
+  if (!main) return
+  const waiting = new AbortController()
+  const { signal } = waiting
+  const step = () => {
+    const { activeElement } = document
+    // the page that was left is only hidden until the next one has loaded
+    const isFree = activeElement === document.body || !activeElement?.checkVisibility()
+    if (!isFree && activeElement !== main) return
+    const control = mark && controlsNamed(main, mark.name)[mark.position]
+    if (control) control.focus()
+    else if (activeElement !== main) main.focus({ preventScroll: true })
+  }
+  const observer = new MutationObserver(step)
+  observer.observe(main, { childList: true, subtree: true })
+  signal.addEventListener('abort', () => observer.disconnect())
+  const timer = setTimeout(() => waiting.abort(), WAIT_MS)
+  signal.addEventListener('abort', () => clearTimeout(timer))
+  for (const type of ['keydown', 'pointerdown'])
+    window.addEventListener(type, () => waiting.abort(), { signal, capture: true })
+  step()
+  return () => waiting.abort()
+}
+
+function markOf(main: HTMLElement, control: Element): Mark {
+  const name = nameOf(control)
+  return { name, position: controlsNamed(main, name).indexOf(control as HTMLElement) }
+}
+
+function controlsNamed(main: HTMLElement, name: string): HTMLElement[] {
+  return [...main.querySelectorAll<HTMLElement>(CONTROLS)].filter(control => nameOf(control) === name)
+}
+
+function nameOf(control: Element): string {
+  return control.getAttribute('aria-label') ?? control.textContent.trim()
+}

@@ -1,0 +1,161 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { type App, launchApp } from '../support/launch.ts'
+import { dataOf, editVault, saveMeeting, signUp } from '../support/seed.ts'
+
+declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
+
+/** Two people of one name; everything here is done with keys alone. */
+const SAMS = ['person:sam-cole', 'person:sam-cole-2']
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp()
+  await signUp(app.page, 'ada@example.com')
+  const person = { op: 'upsertEntity', kind: 'person', another: true } as const
+  await editVault(
+    app.page,
+    ['Anna Berg', 'Sam Cole', 'Sam Cole'].map(name => ({ ...person, name })),
+  )
+  await saveMeeting(app.page, 'Harbour planning', 1, [['Anna Berg', 'The crane arrives in May.']])
+}, 60_000)
+afterAll(() => app.discard())
+
+const title = (name: string) => app.page.getByRole('heading', { level: 1, name, exact: true })
+const focused = () =>
+  app.page.evaluate(() => {
+    const { activeElement: element } = document
+    return element?.getAttribute('aria-label') ?? element?.textContent?.trim() ?? ''
+  })
+const shownPerson = () => app.page.evaluate(() => __meetingStore.getState().selectedEntityId)
+
+/** As often as it takes to reach the control of that name. */
+async function press(key: 'Tab' | 'Shift+Tab', name: string, most = 40): Promise<void> {
+  for (let i = 0; i < most; i++) {
+    await app.page.keyboard.press(key)
+    if ((await focused()) === name) return
+  }
+  throw new Error(`${key} doesn't lead to "${name}"`)
+}
+
+async function openContacts(): Promise<void> {
+  const { page } = app
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('Open contacts')
+  await page.getByRole('option', { name: 'Open contacts', selected: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await title('Contacts').waitFor()
+}
+
+test('a contact opens once, the keyboard goes on in the page, and comes back to the same namesake', async () => {
+  const { page } = app
+  await openContacts()
+  await press('Tab', 'Sam Cole')
+  await press('Tab', 'Sam Cole')
+  // held down
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await title('Sam Cole').waitFor()
+  const second = await shownPerson()
+  expect(SAMS).toContain(second)
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('Back')
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await title('Contacts').waitFor()
+  await expect.poll(focused).toBe('Sam Cole')
+  await page.keyboard.press('Enter')
+  await title('Sam Cole').waitFor()
+  expect(await shownPerson()).toBe(second)
+})
+
+test('adding a contact ends where it began', async () => {
+  const { page } = app
+  await openContacts()
+  await press('Tab', 'Add')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Anna Berg')
+  await press('Tab', 'Add')
+  await page.keyboard.press('Enter')
+  await page.getByText('Anna Berg is already in Contacts.').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(focused).toBe('Add')
+  await title('Contacts').waitFor()
+})
+
+test('the graph is searched, enlarged and left by a node, and is there again after the way back', async () => {
+  const { page } = app
+  await openContacts()
+  await press('Tab', 'Graph view')
+  await page.keyboard.press('Enter')
+  await press('Tab', 'Zoom in')
+  await page.keyboard.press('Enter')
+  await press('Tab', 'Open node list')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('anna')
+  await page.getByRole('option', { name: /^Anna Berg, Person/ }).waitFor()
+  await page.keyboard.press('Enter')
+  await title('Anna Berg').waitFor()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('region', { name: 'Knowledge graph' }).waitFor()
+})
+
+test('a speaker who is none of the namesakes is somebody new, during the meeting and after it', async () => {
+  const { page } = app
+  await page.evaluate(() => {
+    __meetingStore.getState().resetMeeting()
+    __meetingStore.setState({
+      state: 'recording',
+      currentView: 'meeting',
+      isSttConnected: true,
+      meetingId: 'now',
+    })
+    __meetingStore.getState().addUtterance({
+      id: 'u',
+      speaker_id: 1,
+      channel: 1,
+      text: 'Good morning.',
+      start: 0,
+      end: 2,
+      language: 'en',
+      confidence: 1,
+      is_final: true,
+      words: [],
+    })
+  })
+  const isNobodyKnown = async () => {
+    await page.getByText('Which Sam Cole?').waitFor()
+    await press('Tab', 'Someone new named Sam Cole')
+    await page.keyboard.press('Enter')
+  }
+  await press('Tab', 'Speaker 2')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Sam Cole')
+  await page.keyboard.press('Enter')
+  await isNobodyKnown()
+  const linked = () =>
+    page.evaluate(() => __meetingStore.getState().speakers.find(({ id }) => id === 1)?.entityId)
+  await expect.poll(linked).toBe('person:sam-cole-3')
+  await page.evaluate(() => {
+    __meetingStore.getState().resetMeeting()
+    __meetingStore.getState().setCurrentView('home')
+  })
+
+  const id = await saveMeeting(page, 'Roof', 1, [['Speaker 2', 'The roof leaks.']])
+  await page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
+  await press('Tab', 'Transcript')
+  await page.keyboard.press('Enter')
+  await press('Tab', 'Speaker 2')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Sam Cole')
+  await page.keyboard.press('Enter')
+  await isNobodyKnown()
+  const stored = async () =>
+    dataOf(await page.evaluate(id => pellwyn.files.getMeetingData(id), id))?.metadata.speakers.map(
+      ({ entityId }) => entityId,
+    )
+  await expect.poll(stored).toEqual([undefined, 'person:sam-cole-4'])
+})
