@@ -7,7 +7,7 @@ import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { speakerLabelOf } from '../indexing/segments.ts'
-import { isUnlinked, onlyPersonNamed, ownerSpeakerNames } from '../indexing/speakers.ts'
+import { isUnlinked, ownerSpeakerNames, speakerNamed } from '../indexing/speakers.ts'
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { relinkMeetingSpeakers, storedSpeakerEntities } from '../rows/relink-speakers.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
@@ -42,7 +42,9 @@ export async function rosterFor(
   const roster = speakers.map(speaker => {
     const stored = indexed.get(speaker.id)
     const entityId = others.includes(speaker)
-      ? (named(speaker) ?? (stored === SELF_ID ? null : stored) ?? onlyPersonNamed(db, speaker.label ?? ''))
+      ? (named(speaker) ??
+        (stored === SELF_ID ? null : stored) ??
+        speakerNamed(db, meetingId, speaker.label ?? ''))
       : SELF_ID
     return { speakerId: speaker.id, label: speakerLabelOf(speaker), entityId, self: entityId === SELF_ID }
   })

@@ -6,6 +6,7 @@ import { isUserSpeaker, type OwnNames, type SoundSource } from '../../../common/
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta } from '../db/meta.ts'
+import { chosenNamesake } from '../rows/chosen-namesake.ts'
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { hasTombstone, nameTombstone } from '../rows/tombstones.ts'
 
@@ -21,14 +22,22 @@ export function ownerSpeakerNames(db: MemoryDb, store: VaultStore): OwnNames {
   return { name: store.profile?.name || self?.name || null, aliases: self?.confirmedSelfAliases ?? [] }
 }
 
-/** The one contact of this name, if there is exactly one. */
-export function onlyPersonNamed(db: MemoryDb, name: string): string | null {
+/** The one contact of this name, if there is exactly one or the user said who it is. */
+export function speakerNamed(db: MemoryDb, meetingId: string, name: string): string | null {
   const people = findEntitiesByName(db, name, 'person').filter(({ archived }) => !archived)
-  return people.length === 1 ? people[0]!.id : null
+  const [only, another] = people.map(({ id }) => id)
+  if (!only || !another) return only ?? null
+  return chosenNamesake(
+    db,
+    meetingId,
+    normalizeNameKey(name),
+    people.map(({ id }) => id),
+  )
 }
 
 function speakerEntityId(
   db: MemoryDb,
+  meetingId: string,
   speaker: Speaker,
   meeting: SoundSource,
   owner: OwnNames,
@@ -37,7 +46,7 @@ function speakerEntityId(
   if (linked && !linked.archived) return linked.id
   if (isUserSpeaker(speaker, meeting, owner)) return SELF_ID
   const label = speaker.label ?? ''
-  return /^(?:speaker *\d+)?$/.test(normalizeNameKey(label)) ? null : onlyPersonNamed(db, label)
+  return /^(?:speaker *\d+)?$/.test(normalizeNameKey(label)) ? null : speakerNamed(db, meetingId, label)
 }
 
 /** The speakers who were deleted for good since the meeting: its transcript still has their names. */
@@ -67,7 +76,7 @@ export function meetingPeople(db: MemoryDb, store: VaultStore, meetingId: string
   const owner = ownerSpeakerNames(db, store)
   const bySpeaker = new Map(
     (meeting.speakers ?? []).map(speaker => {
-      const id = speakerEntityId(db, speaker, meeting, owner)
+      const id = speakerEntityId(db, meetingId, speaker, meeting, owner)
       return [speaker.id, id && isUnlinked(store, id, meetingId) ? null : id]
     }),
   )

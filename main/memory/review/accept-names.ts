@@ -80,16 +80,7 @@ export function acceptCreateEntity(decided: Decided): void {
     entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, entity.kind))
   if (!entityId) return
   if (entityId.startsWith('project:')) result.projects.set(entityId, evidence)
-  const placeholders = [`name:${entity.name}`]
-  const key = normalizeNameKey(entity.name)
-  for (const { meeting_id, speaker_id, label } of db.all<MeetingSpeakerRow>(
-    'SELECT * FROM meeting_speakers WHERE entity_id IS NULL',
-  )) {
-    if (normalizeNameKey(label) !== key) continue
-    placeholders.push(`speaker:${meeting_id}:${speaker_id}`)
-    relinkMeetingSpeakers(db, meeting_id, [{ speakerId: speaker_id, entityId }])
-  }
-  for (const placeholder of placeholders) {
+  for (const placeholder of [`name:${entity.name}`, ...linkSpeakersNamed(db, entity.name, entityId)]) {
     repointEntity(db, placeholder, entityId, now)
     result.settled.set(placeholder, entityId)
   }
@@ -109,9 +100,28 @@ export function acceptIdentity(decided: Decided): void {
   const entityId =
     entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, 'person'))
   if (!entityId) return
-  const placeholder = `ambiguous:${normalizeNameKey(entity.name)}`
-  repointEntity(db, placeholder, entityId, now, proposal.source_ref)
-  result.settled.set(placeholder, entityId)
+  const meetingId = proposal.source_ref
+  const speakers = meetingId ? linkSpeakersNamed(db, entity.name, entityId, meetingId) : []
+  if (meetingId && speakers.length > 0) result.spoke.push({ person: entityId, meetingId })
+  for (const placeholder of [`ambiguous:${normalizeNameKey(entity.name)}`, ...speakers]) {
+    repointEntity(db, placeholder, entityId, now, meetingId)
+    result.settled.set(placeholder, entityId)
+  }
   result.touched.add(entityId)
   auditDecision(decided, { op: 'resolve_identity', targetType: 'entity', targetId: entityId })
+}
+
+/** Returns the placeholders that stood for these speakers. Without a meeting it takes those of all. */
+function linkSpeakersNamed(db: MemoryDb, name: string, entityId: string, meetingId?: string): string[] {
+  const key = normalizeNameKey(name)
+  return db
+    .all<MeetingSpeakerRow>(
+      'SELECT * FROM meeting_speakers WHERE entity_id IS NULL AND meeting_id = COALESCE(?, meeting_id)',
+      meetingId,
+    )
+    .filter(({ label }) => normalizeNameKey(label) === key)
+    .map(({ meeting_id, speaker_id }) => {
+      relinkMeetingSpeakers(db, meeting_id, [{ speakerId: speaker_id, entityId }])
+      return `speaker:${meeting_id}:${speaker_id}`
+    })
 }

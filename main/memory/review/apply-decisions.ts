@@ -44,6 +44,7 @@ export function applyProposalDecisions(
       appliedRelationIds: [],
       touched: new Set(),
       settled: new Map(),
+      spoke: [],
       projects: new Map(),
     }
     const changes = changesOf(proposal)

@@ -31,6 +31,8 @@ export interface AppliedDecisions {
   touched: Set<string>
   /** Placeholder id → the entity that the user settled on. */
   settled: Map<string, string>
+  /** Speakers whom the user told from their namesakes. */
+  spoke: Array<{ person: string; meetingId: string }>
   /** New project id → where it was spoken of. */
   projects: Map<string, EvidenceRef[]>
 }

@@ -78,6 +78,10 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
     createdEntityIds,
   }
   try {
+    if (applied.spoke.length > 0)
+      await ctx.identity.applyOps(
+        applied.spoke.map(who => ({ op: 'setPersonMeetingAttendance', ...who, attending: true })),
+      )
     await syncEmploymentAttributes(ctx, items, relations)
   } finally {
     // the decisions stand, also when the contact's file couldn't be written

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import { merge } from '../contacts/merge.ts'
+import { onMeetingEvent } from '../context/queue-work.ts'
 import { createItem, deleteItem } from '../edits/items.ts'
 import { createProject } from '../edits/projects.ts'
 import { undo } from '../edits/undo.ts'
@@ -141,6 +142,22 @@ test.each([
   const { createdEntityIds } = await decide('resolve_identity', { action: 'accept', chosenEntityId: null })
   expect(ctx.identity.store.entities[createdEntityIds[0]!]?.name).toBe(newcomer)
   expect(items().map(item => item.split(' ')[0])).toEqual([createdEntityIds[0], ids[1]].sort())
+})
+
+test('a speaker who has the name of two contacts is asked about, and stays who the user said', async () => {
+  const { ctx, db, hold, pending, decide, items, runJobs } = await scripted()
+  const sam = { op: 'upsertEntity', kind: 'person', name: 'Sam Cole', another: true } as const
+  await ctx.identity.applyOps([sam, sam])
+  const said = 'I will send the lease'
+  await hold('m', 1, ['Sam Cole', said, ...promise('Sam Cole', 'Sam Cole sends the lease')])
+  expect(pending().map(({ summary }) => summary)).toEqual(['Which Sam Cole?'])
+  await decide('resolve_identity', { action: 'accept', chosenEntityId: SAMS[1] })
+  const speakers = () => db.column('SELECT entity_id FROM meeting_speakers WHERE speaker_id = 1')
+  expect([items()[0]?.split(' ')[0], speakers()]).toEqual([SAMS[1], [SAMS[1]]])
+  expect(ctx.identity.store.entities[SAMS[1]!]?.attendedMeetingIds).toEqual(['m'])
+  onMeetingEvent(ctx, 'speakersChanged', 'm')
+  await runJobs()
+  expect([items().length, speakers(), pending()]).toEqual([1, [SAMS[1]], []])
 })
 
 test('a title or a first name is enough where only one person fits, a family name alone is not', async () => {

@@ -5,6 +5,7 @@ import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-label
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
+import { chosenNamesake } from '../../rows/chosen-namesake.ts'
 import { findEntitiesByName, withoutNamesakeProjects } from '../../rows/entities.ts'
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
@@ -16,7 +17,7 @@ import type { ApplyContext } from './run.ts'
 export interface MentionResolution {
   id: string
   placeholder: boolean
-  /** For an "ambiguous:" id: the name as it was written, and whom it may mean, most likely first. */
+  /** The name as it was written, and whom it may mean, most likely first: for an "ambiguous:" id or a speaker. */
   ambiguous: { name: string; candidates: PersonCandidate[] } | null
   /** The name to propose as a new entity. */
   unknownName: string | null
@@ -83,7 +84,8 @@ function kindAccepts(expected: ExpectedKind, kind: string): boolean {
   return expected !== 'org' || kind === 'org' || kind === 'project'
 }
 
-function fromRoster({ meeting }: ApplyContext, key: string): MentionResolution | null {
+function fromRoster(run: ApplyContext, key: string): MentionResolution | null {
+  const { meeting } = run
   const number = Number(SPEAKER_NUMBER.exec(key)?.[1])
   const roster = meeting?.roster ?? []
   // The label comes first: by number alone, "Speaker 2" also fits the speaker labelled "Speaker 3".
@@ -96,8 +98,17 @@ function fromRoster({ meeting }: ApplyContext, key: string): MentionResolution |
   if (!meeting || !entry) return null
   if (entry.self) return known(SELF_ID)
   if (entry.entityId) return known(entry.entityId)
-  const unknownName = isGenericSpeakerLabel(entry.label) || entry.label.trim().length < 2 ? null : entry.label
-  return { id: `speaker:${meeting.id}:${entry.speakerId}`, placeholder: true, ambiguous: null, unknownName }
+  const speaker = { id: `speaker:${meeting.id}:${entry.speakerId}`, placeholder: true }
+  if (isGenericSpeakerLabel(entry.label) || entry.label.trim().length < 2)
+    return { ...speaker, ambiguous: null, unknownName: null }
+  const others = new Set(roster.map(({ entityId }) => entityId))
+  const namesakes = findEntitiesByName(run.db, entry.label, 'person').filter(
+    ({ id, archived }) => !archived && !others.has(id),
+  )
+  const meant = namesakes.length > 1 ? oneOf(run, entry.label, namesakes, true) : null
+  if (meant && !meant.placeholder) return meant
+  const ambiguous = meant?.ambiguous ?? null
+  return { ...speaker, ambiguous, unknownName: ambiguous ? null : entry.label }
 }
 
 /** The only one, or the only one who attends; else the question of who is meant. */
@@ -113,7 +124,7 @@ function oneOf(
   if (!first) return null
   if (!another) return known(first)
   const key = normalizeNameKey(name)
-  const chosen = chosenEarlier(run, key, ids)
+  const chosen = chosenNamesake(run.db, run.meeting?.id ?? run.noteId, key, ids)
   if (chosen) return known(chosen)
   const candidates = scoreCandidates(candidateFacts(run, ids, exact), run.now)
   return {
@@ -130,23 +141,6 @@ function properName(written: string, candidates: readonly PersonCandidate[]): st
   if (known) return known.name
   const name = withoutHonorific(written)
   return /\p{Lu}/u.test(name) ? name : name.replace(/(?<!\p{L})\p{Ll}/gu, letter => letter.toUpperCase())
-}
-
-/** Whom the user picked when an earlier reading of this meeting or note asked. Only the audit trail keeps the answer. */
-function chosenEarlier(
-  { db, meeting, noteId }: ApplyContext,
-  key: string,
-  ids: string[],
-): string | undefined {
-  return db
-    .all<{ id: string; name: string | null }>(
-      `SELECT target_id AS id, p.changes_json ->> '$[0].entity.name' AS name
-       FROM audit JOIN proposals p ON p.id = audit.proposal_id
-       WHERE target_type = 'entity' AND target_id IN ${ID_LIST} AND op = 'resolve_identity' AND p.source_ref = ?`,
-      idList(ids),
-      meeting?.id ?? noteId,
-    )
-    .find(({ name }) => normalizeNameKey(name ?? '') === key)?.id
 }
 
 function candidateFacts(
