@@ -1,7 +1,7 @@
 import { Maximize, ZoomIn, ZoomOut } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { IconButton } from '../../kit/IconButton.tsx'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import type { VaultGraphModel } from '../model/graph.ts'
 import type { Point } from './engine-data.ts'

@@ -1,6 +1,6 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 
-const ROMANISED_HONORIFIC = /[\s-](?:san|sama|kun|chan|sensei|senpai)$/i
+export const ROMANISED_HONORIFIC = /[\s-](?:san|sama|kun|chan|sensei|senpai)$/i
 const LATIN_LETTERS = /^[a-z0-9\u00c0-\u024f]+$/
 
 export function nameKeyWithoutHonorific(name: string): string {
