@@ -4,8 +4,8 @@ import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
+import { withoutTraces } from './erase-traces.ts'
 import type { IdentityStore, MemoryBridge } from './ports.ts'
-import { withoutTraces } from './traces.ts'
 import {
   adoptLegacyFile,
   readVaultFile,

@@ -4,6 +4,7 @@ import type { ImportProgress, ImportStage } from '../../bridge/import.ts'
 import { localFileAddress } from '../bridge/local-file.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, type RequestError } from '../bridge/result.ts'
+import { recordingSeconds } from '../capture/sound-files/decode-in-pieces.ts'
 import { Button } from '../kit/Button.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { Message } from '../kit/Message.tsx'
@@ -47,7 +48,6 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
       const transcript = await dataOf(bridge()?.import.transcribe(path))
       setProgress({ stage: 'saving', percent: 66 })
       // the last word may be long before the end
-      const { recordingSeconds } = await import('../capture/sound-files/decode-in-pieces.ts')
       const seconds = Math.max(transcript.durationSec, (await recordingSeconds(localFileAddress(path))) ?? 0)
       const input = { ...transcript, filePath: path, durationSec: seconds || 1 }
       const { meetingId } = await dataOf(

@@ -12,7 +12,7 @@ import { removeLeftovers, temporaryName, writeWhole } from '../../basics/atomic-
 import { AUDIO_EXTENSIONS } from '../../library/media-format.ts'
 import { claimedExtension, isEncryptedMediaUrl } from '../../library/media-url.ts'
 import type { BlobClient } from '../blobs/blob-client.ts'
-import { mediaExtension } from './rules.ts'
+import { mediaExtension } from './transfer-rules.ts'
 
 // Recordings are streamed a frame at a time in both directions, for meetings and for shares alike.
 

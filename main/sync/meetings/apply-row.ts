@@ -2,8 +2,8 @@ import { jsonEqual } from '../../../common/values.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
 import { mergeRow, withoutTranslations } from './merge-row.ts'
 import type { PendingChange } from './pending-changes.ts'
+import { hasContent, isNewerTimestamp, isSameInstant } from './pull-rules.ts'
 import { type CloudMeetingRow, isEncryptedRow } from './rows.ts'
-import { hasContent, isNewerTimestamp, isSameInstant } from './rules.ts'
 import type { SyncSession } from './session.ts'
 
 type Applied = { kind: 'created'; folder: string } | { kind: 'updated' | 'kept' }

@@ -8,6 +8,7 @@ import { writtenSummary } from '../../library/meeting-folder.ts'
 import { takeRowIn } from './apply-row.ts'
 import { localVersions } from './merge-row.ts'
 import { withChanges } from './part-versions.ts'
+import { isSameInstant } from './pull-rules.ts'
 import {
   type CloudMeetingRow,
   isEncryptedRow,
@@ -15,7 +16,6 @@ import {
   openMeetingRow,
   sealMeetingRow,
 } from './rows.ts'
-import { isSameInstant } from './rules.ts'
 import { type SyncSession, timeAfter } from './session.ts'
 
 const DELETION_MARK_MS = 60_000

@@ -5,9 +5,9 @@ import { messageOf } from '../../../common/values.ts'
 import { isEncryptedMediaUrl } from '../../library/media-url.ts'
 import { plainMedia } from '../media/transfer.ts'
 import type { ListedRow } from './meeting-table.ts'
+import { isNewerTimestamp, missingIds, strandedCandidates } from './pull-rules.ts'
 import { restoreRow } from './push.ts'
 import type { CloudMeetingRow } from './rows.ts'
-import { isNewerTimestamp, missingIds, strandedCandidates } from './rules.ts'
 import type { SyncSession } from './session.ts'
 
 const HEAL_AUDIO_MAX_BYTES = 4 * 1024 * 1024

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { backoffDelay } from '../backoff.ts'
-import { decideMediaTransfer } from '../media/rules.ts'
+import { decideMediaTransfer } from '../media/transfer-rules.ts'
+import { rowsToFetch } from './pull-rules.ts'
 import { batchIdsByDuration } from './rows.ts'
-import { rowsToFetch } from './rules.ts'
 
 test.each([
   [
