@@ -108,7 +108,8 @@ function earlierCommitments(
   const people = idList(distinctValues(roster.map(({ entityId }) => entityId)))
   const rows = db.all<ItemRow>(
     `SELECT * FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
-     AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2)))
+     AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2))
+       OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?2))
      AND EXISTS (SELECT 1 FROM json_each(?3) WHERE value IN (owner_id, counterparty_id, subject_id))
      ORDER BY observed_at DESC LIMIT 30`,
     meeting.date,

@@ -22,11 +22,14 @@ import {
   repeatCommitment,
 } from './commitment-matching.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
+import { followHandOver } from './hand-over.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** A promise that was just stored may have been repeated, chased or kept in meetings that were read before it. */
 export function followUpNewCommitment(run: ApplyRun, commitment: ItemRow): void {
+  const open = openCommitmentIndex(run).map(({ row }) => row)
+  if (followHandOver(run, commitment, open)) return
   const event = findCompletionEvent(run, commitment)
   absorbLaterMentions(run, commitment, event?.observed_at)
   if (event) proposeCompletion(run, commitment, ProposalTexts.fromMeeting(event.observed_at, run.lang), [])

@@ -1,0 +1,166 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import { isPlaceholderId } from '../../../../common/memory/keys.ts'
+import { tokenOverlap } from '../../../../common/search/tokenize.ts'
+import type { ItemRow } from '../../db/row-types.ts'
+import { dayOf } from '../../db/times.ts'
+import { evidenceForTarget } from '../../rows/evidence.ts'
+import { getItemRow, updateItemRow } from '../../rows/items.ts'
+import { promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
+import { containsName, firstWord } from '../../rules/name-in-text.ts'
+import { phraseList } from '../../rules/phrase-list.ts'
+import { promiseTerms, SAME_PROMISE, sharesStrongTerm } from '../../rules/promise-terms.ts'
+import { haveSameMarks, wordingOf } from '../../rules/same-promise.ts'
+import type { CommitmentMention, ExtractedItem, ExtractionReply } from '../reply/reply.ts'
+import { realId, resolveMention } from './resolve-mention.ts'
+import { type ApplyRun, auditRun, rosterEntityId } from './run.ts'
+
+const TAKES_OVER = phraseList(
+  String.raw`(take|takes|taking|took|taken) (\S+ ){0,6}over, (hand|hands|handing|handed|pass|passes|passed) (\S+ ){0,6}(over|on)?( to)?
+  instead of, in my place, on behalf of, (does|do|doing) (it|that|this) for, übern(ehme|immt|ommen|ahm), anstelle, statt
+  (übergebe|übergibt|übergeben), reprend(s|re)?, prend le relais, à la place de, se encarga, en lugar de, subentra, al posto di`,
+  '引き継, 代わりに, 代わって, 交代, 引き受け',
+)
+/** The one who lets go of a promise often says so right before the other takes it. */
+const NEAR_LINES = 2
+
+const ownerOf = (row: ItemRow) => row.owner_id ?? row.subject_id
+
+/** A promise that somebody takes over is no longer owed by the one who made it. True when the new one was taken over since. */
+export function followHandOver(run: ApplyRun, commitment: ItemRow, open: readonly ItemRow[]): boolean {
+  endHandedOver(run, commitment, open)
+  const later = run.db.all<ItemRow>(
+    `SELECT * FROM items WHERE kind = 'commitment' AND status IN ('active', 'completed') AND observed_at > ?
+     ORDER BY observed_at LIMIT 500`,
+    commitment.observed_at,
+  )
+  for (const row of later) endHandedOver(run, row, [commitment])
+  return run.commitmentCache.removed.has(commitment.id)
+}
+
+function endHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRow[]): void {
+  for (const row of earlier) {
+    if (
+      run.commitmentCache.removed.has(row.id) ||
+      row.status !== 'active' ||
+      row.sticky ||
+      row.id === taken.id ||
+      ownerOf(row) === ownerOf(taken)
+    )
+      continue
+    if (
+      row.observed_at > taken.observed_at ||
+      !isSameThing(run, taken, row) ||
+      !isTakenFrom(run, taken, ownerOf(row))
+    )
+      continue
+    const validTo = dayOf(taken.observed_at)
+    updateItemRow(run.db, row.id, { status: 'superseded', validTo, supersededBy: taken.id }, run.now)
+    run.commitmentCache.removed.add(row.id)
+    auditRun(run, {
+      op: 'hand_over_item',
+      targetType: 'item',
+      targetId: row.id,
+      summary: taken.statement,
+      before: { status: row.status },
+      undo: { kind: 'restore_item', payload: { row } },
+    })
+  }
+}
+
+function isSameThing(run: ApplyRun, taken: ItemRow, row: ItemRow): boolean {
+  if (row.counterparty_id && taken.counterparty_id && row.counterparty_id !== taken.counterparty_id)
+    return false
+  const { terms } = withTerms(run, row)
+  const others = [taken, row].flatMap(({ subject_id, counterparty_id }) => [subject_id, counterparty_id])
+  const said = promiseTerms(
+    textOf(taken),
+    others.map(id => run.names.name(id)),
+  )
+  return (
+    tokenOverlap(terms, said) >= SAME_PROMISE &&
+    sharesStrongTerm(terms, said) &&
+    haveSameMarks(promisedBy(row), promisedBy(taken))
+  )
+}
+
+function isTakenFrom(run: ApplyRun, taken: ItemRow, ownerId: string): boolean {
+  const evidence = evidenceForTarget(run.db, 'item', taken.id)
+  const lines = evidence.map(({ utterance_id }) => utterance_id)
+  return tellsOfTakingOver(run, ownerId, [taken.statement, ...evidence.map(({ quote }) => quote)], lines)
+}
+
+/** Said by the one or of them, in the words of the new promise or in the lines around it. */
+function tellsOfTakingOver(
+  run: ApplyRun,
+  ownerId: string,
+  texts: readonly string[],
+  lineIds: ReadonlyArray<string | null>,
+): boolean {
+  if (isPlaceholderId(ownerId)) return false
+  const key = normalizeNameKey(run.names.name(ownerId))
+  const isNamed = (text: string) =>
+    [key, firstWord(key)].some(name => containsName(normalizeNameKey(text), name))
+  const lines = run.meeting?.utterances ?? []
+  const at = lines.findIndex(({ id }) => lineIds.includes(id))
+  const near = at < 0 ? [] : lines.slice(Math.max(0, at - NEAR_LINES), at + NEAR_LINES + 1)
+  return (
+    texts.some(text => TAKES_OVER.test(text) && isNamed(text)) ||
+    near.some(
+      ({ text, speakerId }) =>
+        TAKES_OVER.test(text) && (isNamed(text) || rosterEntityId(run, speakerId) === ownerId),
+    )
+  )
+}
+
+/** Models also report a promise that somebody takes over as a reminder of the old one: that is a new promise. */
+export function withPromisesTakenOver(run: ApplyRun, reply: ExtractionReply): ExtractionReply {
+  const items: ExtractedItem[] = []
+  const reminders = reply.reminders.filter(reminder => {
+    const row = getItemRow(run.db, run.meeting?.commitmentRefs.get(reminder.ref ?? '') ?? '')
+    const ownerId = realId(resolveMention(run, reminder.owner))
+    if (
+      !row ||
+      !reminder.owner ||
+      !ownerId ||
+      [ownerOf(row), row.subject_id, row.counterparty_id].includes(ownerId)
+    )
+      return true
+    const lines = reminder.evidence.map(({ utteranceId }) => utteranceId)
+    const texts = [reminder.statement, ...reminder.evidence.map(({ quote }) => quote)]
+    if (!tellsOfTakingOver(run, ownerOf(row), texts, lines)) return true
+    const { terms } = withTerms(run, row)
+    const isListed = reply.items.some(
+      ({ kind, owner, subject, statement, object }) =>
+        kind === 'commitment' &&
+        realId(resolveMention(run, owner ?? subject)) === ownerId &&
+        tokenOverlap(terms, promiseTerms(wordingOf(statement, object), [])) >= SAME_PROMISE,
+    )
+    if (!isListed) items.push(promiseOf(run, row, { ...reminder, owner: reminder.owner }))
+    return false
+  })
+  return { ...reply, items: [...reply.items, ...items], reminders }
+}
+
+function promiseOf(
+  { names }: ApplyRun,
+  row: ItemRow,
+  { owner, due, evidence }: CommitmentMention & { owner: string },
+): ExtractedItem {
+  return {
+    kind: 'commitment',
+    epistemic: row.epistemic,
+    subject: owner,
+    predicate: row.predicate,
+    statement: row.statement.replaceAll(names.name(ownerOf(row)), owner),
+    object: row.object_text,
+    owner,
+    counterparty:
+      row.counterparty_id && (row.counterparty_id === SELF_ID ? 'self' : names.name(row.counterparty_id)),
+    due,
+    project: row.context_project_id && names.name(row.context_project_id),
+    validFrom: null,
+    confidence: row.confidence,
+    evidence,
+  }
+}

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { commitmentStateOf } from '../rows/record-views.ts'
+
+async function follow() {
+  const memory = await scripted()
+  const { ctx, db } = memory
+  for (const name of ['Nora Quist', 'Priya Nair'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const promises = () =>
+    db
+      .all<ItemRow>(`SELECT * FROM items WHERE kind = 'commitment' ORDER BY observed_at`)
+      .map(row => `${row.subject_id} ${commitmentStateOf(row, ctx.nowIso())} ${row.due_date}`)
+  return { ...memory, promises }
+}
+
+const owes = (owner: string, due: string, more = {}) =>
+  promise(owner, `${owner} will send Ada the floor plan`, {
+    object: 'floor plan',
+    counterparty: 'self',
+    due,
+    ...more,
+  })
+const PROMISED: Said = [
+  'Nora Quist',
+  'You get the floor plan on March 20',
+  ...owes('Nora Quist', '2026-03-20'),
+]
+const LETS_GO: Said = ['Nora Quist', "I won't get to it, Priya takes that over"]
+const TAKES: Said = ['Priya Nair', 'You have it by March 27', ...owes('Priya Nair', '2026-03-27')]
+const HANDED_OVER = ['person:nora-quist cancelled 2026-03-20', 'person:priya-nair open 2026-03-27']
+
+test.each<[string, Said[]]>([
+  ['the one who lets go of it', [LETS_GO, TAKES]],
+  [
+    'a reminder of the old promise',
+    [
+      LETS_GO,
+      [
+        'Priya Nair',
+        'You have it by March 27',
+        'reminders',
+        { commitment: 'C1', statement: 'The floor plan', owner: 'Priya Nair', due: '2026-03-27' },
+      ],
+    ],
+  ],
+  [
+    'its own words, in Japanese',
+    [
+      [
+        'Priya Nair',
+        '平面図はNora Quistさんから引き継いで3月27日に送ります',
+        ...owes('Priya Nair', '2026-03-27', { object: 'floor plan 平面図' }),
+      ],
+    ],
+  ],
+])('a promise that is taken over is owed by one person, as told by %s', async (_, said) => {
+  const { hold, readAgain, promises, ctx, runJobs } = await follow()
+  await hold('one', 1, PROMISED)
+  await hold('two', 2, ...said)
+  expect(promises()).toEqual(HANDED_OVER)
+  await readAgain('two', ...said)
+  await readAgain('one', PROMISED)
+  expect(promises()).toEqual(HANDED_OVER)
+  ctx.onMeetingEvent('deleted', 'two')
+  await runJobs()
+  expect(promises()).toEqual(['person:nora-quist open 2026-03-20'])
+})
+
+test('two people may promise the same thing', async () => {
+  const { hold, promises } = await follow()
+  await hold('one', 1, PROMISED)
+  await hold('two', 2, ['Nora Quist', 'We take the stairs over there'], ['Me', 'Yes'], ['Me', 'Fine'], TAKES)
+  expect(promises()).toEqual(['person:nora-quist open 2026-03-20', 'person:priya-nair open 2026-03-27'])
+})
