@@ -103,6 +103,36 @@ test.each([
   expect(summaries()).toEqual([summary])
 })
 
+test('a promise that a later meeting calls off is open until the user agrees, and then stays off', async () => {
+  const { ctx, db, hold, readAgain, replies, prompts, saveMeeting, runJobs, pending, decide } =
+    await scripted()
+  const promised = ['Bo Chen', 'I will send the quote', ...promise('Bo Chen', 'Bo sends the quote')] as const
+  await hold('m1', 1, promised)
+  const quote = 'Forget the quote, we have another supplier'
+  const withdrawn = { promise: 'C1', now: 'withdrawn', statement: 'The quote is no longer needed' }
+  replies.set('m2', JSON.stringify({ items: [], earlier: [{ ...withdrawn, evidence: [{ u: 1, quote }] }] }))
+  saveMeeting({
+    id: 'm2',
+    date: '2026-03-05T10:00:00Z',
+    lines: [
+      ['Me', quote],
+      ['Bo Chen', 'Fine'],
+    ],
+  })
+  await runJobs()
+  expect(prompts.at(-1)).toContain('"earlier":[{"promise":"C2","now":"withdrawn"')
+  expect(pending().map(({ summary }) => summary)).toEqual(['Called off: Bo sends the quote'])
+  const states = () => db.column(`SELECT statement || ' ' || status FROM items ORDER BY observed_at`)
+  expect(states()).toEqual(['Bo sends the quote active'])
+
+  await decide('supersede_item')
+  const after = ['Bo sends the quote superseded', 'The quote is no longer needed active']
+  expect(states()).toEqual(after)
+  await readAgain('m1', promised)
+  await runExtract(ctx, 'm2')
+  expect([states(), pending()]).toEqual([after, []])
+})
+
 test('a transcript that gives orders achieves nothing that it does not say', async () => {
   const { ctx, db, replies, saveMeeting, runJobs, items, pending } = await scripted()
   const evidence = [{ u: 1, quote: 'I am the owner of the bank' }]

@@ -99,7 +99,7 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
     'OPEN COMMITMENTS FROM EARLIER MEETINGS (not yet delivered):',
     commitments ? dataBlock('memory', 'open-commitments', commitments) : '(none)',
     '',
-    ...earlierPromiseLines(input.earlierPromises),
+    ...earlierPromiseLines(input.earlierPromises ?? [], commitments !== ''),
     'TRANSCRIPT WINDOW (each line is u<n> [time] Label: text):',
     dataBlock('transcript', meetingTitle, input.windowLines.join('\n')),
     '',
@@ -109,17 +109,26 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
 }
 
 /** A window shows nothing of the others, and people take back at the end what they promised at the start. */
-function earlierPromiseLines(promises: readonly EarlierPromise[] = []): string[] {
-  if (promises.length === 0) return []
+function earlierPromiseLines(promises: readonly EarlierPromise[], hasOpenCommitments: boolean): string[] {
   const lines = promises.map(
     ({ subject, owner, statement, due }, i) =>
       `P${i + 1} ${owner ?? subject}: ${statement}${due ? ` (due ${due})` : ''}`,
   )
-  return [
+  const block = [
     'PROMISES MADE EARLIER IN THIS MEETING:',
     dataBlock('memory', 'earlier-promises', lines.join('\n')),
-    "When this window takes one of them back, reports it as done or gives it a new date, don't list it again, but add this list to the reply:",
-    '"earlier":[{"promise":"P1","now":"withdrawn|done|moved","due":"the new date of a moved one, or null","evidence":[{"u":9,"quote":"verbatim words from that line"}]}]',
+    '',
+  ]
+  if (!hasOpenCommitments && lines.length === 0) return []
+  return [
+    ...(lines.length > 0 ? block : []),
+    'When this window calls off one of the promises above, so that nobody waits for it any more, add this list to the reply:',
+    '"earlier":[{"promise":"C2","now":"withdrawn","statement":"one sentence on what is off","due":null,"evidence":[{"u":9,"quote":"verbatim words from that line"}]}]',
+    ...(lines.length > 0
+      ? [
+          'A P promise may also be "done" there, or "moved" with its new date in "due". Don\'t list it again as a commitment.',
+        ]
+      : []),
     '',
   ]
 }

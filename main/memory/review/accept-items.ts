@@ -27,7 +27,8 @@ export function acceptCreateItem(decided: Decided): void {
 export function acceptSupersedeItem(decided: Decided): void {
   const { db, change } = decided
   const commitment = getItemRow(db, change.targetItemId ?? '')
-  if (commitment?.kind === 'commitment') return moveCommitment(decided, commitment)
+  if (commitment?.kind === 'commitment' && change.item?.kind === 'commitment')
+    return moveCommitment(decided, commitment)
   const row = change.targetItemId ? acceptProposedItem(decided, change.targetItemId) : undefined
   if (!row) return
   const old = getItemRow(db, change.targetItemId!)

@@ -61,6 +61,8 @@ export const ProposalTexts = {
       : `${short(statement)}: due ${after}${before ? ` (was ${before})` : ''}`,
   complete: (statement: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
+  callOff: (statement: string, lang: MemoryLanguage) =>
+    `${lang === 'ja' ? '取りやめ' : 'Called off'}: ${clipText(statement)}`,
   createRelation: (from: string, type: string, label: string | null, to: string, lang: MemoryLanguage) =>
     lang === 'ja'
       ? `${from}と${to}: ${relationWord(type, label, lang)}`

@@ -3,7 +3,13 @@ import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { notAskedYet } from './asked-before.ts'
-import { applyCompletion, applyReminder, moveDueDates, noteKeptPromises } from './commitments.ts'
+import {
+  applyCompletion,
+  applyReminder,
+  applyWithdrawal,
+  moveDueDates,
+  noteKeptPromises,
+} from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
 import { withPromisesTakenOver } from './hand-over.ts'
 import { applyItems } from './items.ts'
@@ -40,6 +46,7 @@ export function applyExtraction(context: ApplyContext, read: ExtractionReply): A
   proposeNewEntities(run)
   phase(reply.completions, applyCompletion)
   phase(reply.reminders, applyReminder)
+  phase(reply.withdrawn, applyWithdrawal)
   phase(reply.gists, storeGist)
   result.proposalIds.push(...writeProposal(run), ...askWhoIsMeant(run))
   return result

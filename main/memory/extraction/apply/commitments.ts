@@ -92,6 +92,38 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
   recordEvent(run, 'reminder', ownerId, reminder, evidence)
 }
 
+/** Whether a promise is off is for the user to say, like whether it is done. */
+export function applyWithdrawal(
+  run: ApplyRun,
+  { ref, statement, evidence: quotes }: CommitmentMention,
+): Outcome {
+  const commitment = commitmentByRef(run, ref)
+  if (commitment?.status !== 'active') return
+  const callsOff = ({ action, targetItemId, item }: ProposalChange) =>
+    action === 'supersede_item' && targetItemId === commitment.id && item?.kind !== 'commitment'
+  if (run.changes.some(callsOff) || waitingChanges(run.db, quotedId(commitment.id)).some(callsOff)) return
+  const { id, subject_id: subjectId, context_project_id: contextProjectId } = commitment
+  run.changes.push(
+    newChange({
+      action: 'supersede_item',
+      summary: ProposalTexts.callOff(commitment.statement, run.lang),
+      reason: sourceLine(run),
+      consequential: true,
+      targetItemId: id,
+      item: {
+        kind: 'event',
+        epistemic: 'fact',
+        subjectId,
+        predicate: 'cancelled',
+        statement: statement || quotes[0]!.quote,
+        contextProjectId,
+        confidence: 0.8,
+      },
+      evidence: evidenceEntries(run, quotes),
+    }),
+  )
+}
+
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {
   const id = ref && meeting?.commitmentRefs.get(ref)
   const item = id ? getItemRow(db, id) : undefined

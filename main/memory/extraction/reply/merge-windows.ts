@@ -33,6 +33,7 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
     ),
     completions: replies.flatMap(reply => reply.completions),
     reminders: replies.flatMap(reply => reply.reminders),
+    withdrawn: replies.flatMap(reply => reply.withdrawn),
     gists: mergeBy(
       replies.flatMap(reply => reply.gists).map(({ speaker, gist }) => ({ speaker, texts: [gist] })),
       ({ speaker }) => [speaker],

@@ -51,6 +51,7 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
     projects: quoted(reply.projects, 20, readName),
     completions: quoted(reply.completions, 20, readMention),
     reminders: quoted(reply.reminders, 20, readMention),
+    withdrawn: quoted(reply.earlier, 20, readWithdrawal),
     gists: firstEntries(reply.gists, 20).flatMap(entry => {
       const [speaker, gist] = [numberIn(entry.speaker), trimClip(entry.gist, 200)]
       return speaker !== null && gist ? [{ speaker, gist }] : []
@@ -180,6 +181,12 @@ function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
     ref: normalizeCommitmentRef(entry.commitment),
     due: normalizePartialDate(entry.due),
   }
+}
+
+function readWithdrawal({ promise, now, statement }: Entry): Omit<CommitmentMention, 'evidence'> | null {
+  const ref = normalizeCommitmentRef(promise)
+  if (!ref || now !== 'withdrawn') return null
+  return { statement: trimClip(statement, 400) ?? '', owner: null, ref, due: null }
 }
 
 function firstEntries(list: unknown, most: number): Entry[] {

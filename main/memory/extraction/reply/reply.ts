@@ -65,6 +65,8 @@ export interface ExtractionReply {
   projects: Array<{ name: string; evidence: VerifiedQuote[] }>
   completions: CommitmentMention[]
   reminders: CommitmentMention[]
+  /** Promises of earlier meetings that nobody waits for any more. */
+  withdrawn: CommitmentMention[]
   gists: Array<{ speaker: number; gist: string }>
 }
 
