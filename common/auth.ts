@@ -19,6 +19,13 @@ export type HandoffEvent =
 export type AccountDeletionOutcome =
   'deleted' | 'expired' | 'unavailable' | 'ownsTeam' | 'partial' | 'mismatch' | 'error'
 
+/** What came of the deletion of an account; without an answer of the backend it may still be there. */
+export interface DeletionNews {
+  userId: string
+  email: string
+  isDeleted: boolean
+}
+
 /** The typed address confirms a deletion only when it is the account's. */
 export function emailsMatch(typed: string, accountEmail: string | null): boolean {
   return sameAddress(typed) !== '' && sameAddress(typed) === sameAddress(accountEmail)

@@ -32,6 +32,11 @@ const ACCESS_TOKEN_S = 3600
 /** Matches nothing that can be typed. */
 const NO_PASSWORD = `none.${'A'.repeat(43)}`
 
+interface Claims {
+  sub: string
+  session_id: string
+}
+
 interface AccountRow extends Account {
   password: string | null
   provider: string
@@ -229,9 +234,20 @@ export class Accounts {
     }
   }
 
+  /** Why `accountOf` finds nobody. */
+  refusalOf(request: Request): 'bad_jwt' | 'user_not_found' | 'session_not_found' {
+    const claims = this.#claimsOf(request)
+    if (!claims) return 'bad_jwt'
+    return this.#account('SELECT ?', claims.sub) ? 'session_not_found' : 'user_not_found'
+  }
+
   #sessionOf(request: Request): string | null {
+    return this.#claimsOf(request)?.session_id ?? null
+  }
+
+  #claimsOf(request: Request): Claims | null {
     const token = request.headers.get('authorization')?.match(/^Bearer (.+)$/i)?.[1]
-    return token ? (this.#readToken(token)?.session_id ?? null) : null
+    return token ? this.#readToken(token) : null
   }
 
   #writeToken(claims: object): string {
@@ -240,7 +256,7 @@ export class Accounts {
     return `${signed}.${this.#sign(signed).toString('base64url')}`
   }
 
-  #readToken(token: string): { session_id: string } | null {
+  #readToken(token: string): Claims | null {
     const [header, claims = '', signature = ''] = token.split('.')
     const given = Buffer.from(signature, 'base64url')
     const right = this.#sign(`${header}.${claims}`)

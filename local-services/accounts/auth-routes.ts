@@ -7,15 +7,20 @@ import { redeemTicket } from './tickets.ts'
 
 const BASE = '/backend/auth/v1'
 const RESET_LIFETIME_MS = 60 * 60_000
+const tokenRefusals = {
+  bad_jwt: 'invalid JWT: unable to parse or verify signature, or token is expired',
+  user_not_found: 'User from sub claim in JWT does not exist',
+  session_not_found: 'Session from session_id claim in JWT does not exist',
+}
 const ADDRESS = /^[^\s@]+@[^\s@]+$/
 
 /** The hosted accounts: the protocol that the application's sign-in speaks. */
 export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
   const signedIn = async (request: Request, work: (account: Account) => Promise<Response> | Response) => {
     const account = accounts.accountOf(request)
-    return account
-      ? work(account)
-      : refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
+    if (account) return work(account)
+    const code = accounts.refusalOf(request)
+    return refuse(403, code, tokenRefusals[code])
   }
   const routes: Route[] = [
     {

@@ -1,15 +1,15 @@
 import type { PullResult } from '../../bridge/sync.ts'
-import { emailsMatch, type OAuthProvider } from '../../common/auth.ts'
+import type { OAuthProvider } from '../../common/auth.ts'
 import { messageOf } from '../../common/values.ts'
 import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
 import type { Handle } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'
+import type { AccountDeletion } from './account-deletion.ts'
 import type { AuthService } from './auth-service.ts'
 import type { BackendApi } from './backend-api.ts'
 import { BackendError } from './backend-client.ts'
 import type { BrowserHandoff } from './browser-handoff.ts'
-import type { DeletedAccounts } from './deleted-accounts.ts'
 import type { Device } from './device.ts'
 import type { KeyService } from './keys/key-service.ts'
 import type { RecoveryReminderService } from './keys/recovery-reminder.ts'
@@ -159,34 +159,17 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
   })
 }
 
-export function registerAccountHandlers(
-  handle: Handle,
-  auth: AuthService,
-  backend: BackendApi,
-  deletedAccounts: Pick<DeletedAccounts, 'remove'>,
-): void {
+export function registerAccountHandlers(handle: Handle, deletion: AccountDeletion): void {
   handle('account', {
     delete: async typed => {
       try {
-        const { email, userId } = auth.getState()
-        if (typeof typed !== 'string') return { outcome: 'mismatch' }
-        if (!email) return { outcome: 'expired' }
-        if (!emailsMatch(typed, email)) return { outcome: 'mismatch' }
-        const outcome = await backend.deleteAccount(typed)
-        // the user may have moved on to another account meanwhile, which stays
-        if (outcome === 'deleted') {
-          if (auth.getState().userId === userId) auth.signOut()
-          if (userId)
-            await deletedAccounts.remove(userId).catch(error => {
-              logError('account.delete', 'files of the deleted account are left', error)
-            })
-        }
-        return { outcome }
+        return { outcome: typeof typed === 'string' ? await deletion.delete(typed) : 'mismatch' }
       } catch (error) {
         logError('account.delete', messageOf(error), error)
         throw error
       }
     },
+    deletionNews: () => deletion.news(),
   })
 }
 

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { SecureStorage } from '../../platform/secure-storage.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
+import { AccountDeletion } from './account-deletion.ts'
 import { AuthClient } from './auth-client.ts'
 import { AuthService } from './auth-service.ts'
 import { BackendApi } from './backend-api.ts'
@@ -53,6 +54,8 @@ export function createAccountServices(setup: AccountsSetup) {
     reportAuthFailure,
   })
   const device = new Device(userData, version, locale)
+  const backend = new BackendApi(auth, device, hosts, endpoints)
+  const deletedAccounts = new DeletedAccounts(userData)
   const { deviceContext } = device
   const backend = new BackendApi(auth, device, hosts, endpoints)
   const token = () => session.accessToken()
@@ -65,7 +68,8 @@ export function createAccountServices(setup: AccountsSetup) {
     auth,
     keys,
     device,
-    deletedAccounts: new DeletedAccounts(userData),
+    deletedAccounts,
+    deletion: new AccountDeletion(auth, session, backend, deletedAccounts, userData),
     oauth: new OAuthSignIn(auth, session, keys, setup.scheme),
     handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext, openOutside }),
     backend,

@@ -1,3 +1,4 @@
+import { inBackground } from '../basics/in-background.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import {
   type AuthChannelServices,
@@ -17,10 +18,11 @@ export function createAccountsSubsystem(
       registerAuthHandlers(handle, services)
       registerRecoveryHandlers(handle, reminder, keys, sendToMainWindow)
       registerSupportHandlers(handle, auth, backend, device)
-      registerAccountHandlers(handle, auth, backend, services.deletedAccounts)
+      registerAccountHandlers(handle, services.deletion)
     },
     followAccount: ({ userId, email }) => keys.setActiveUser(userId, email),
     start: () => {
+      inBackground('account.delete', 'a deletion could not be settled', () => services.deletion.resume())
       const { userId } = auth.getState()
       if (!userId) return
       keys

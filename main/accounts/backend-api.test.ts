@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import { registerAccountHandlers, registerSupportHandlers } from './account-channels.ts'
+import { AccountDeletion } from './account-deletion.ts'
 import { accountDeletionOutcome, BackendApi } from './backend-api.ts'
 import { Device } from './device.ts'
 
@@ -30,7 +31,8 @@ function start(name: string | Promise<string> = 'Ann’s computer') {
   // biome-ignore lint/suspicious/noExplicitAny: any channel of any namespace
   const channels: any = {}
   const handle = (namespace: string, handlers: object) => Object.assign(channels, { [namespace]: handlers })
-  registerAccountHandlers(handle, signIn.auth, api, { remove: async id => void removed.push(id) })
+  const files = { remove: async (id: string) => void removed.push(id) }
+  registerAccountHandlers(handle, new AccountDeletion(signIn.auth, signIn.session, api, files, userData))
   registerSupportHandlers(handle, signIn.auth, api, device)
   return { ...signIn, api, device, channels }
 }

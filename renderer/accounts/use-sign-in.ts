@@ -2,10 +2,12 @@ import { useEffect, useState } from 'react'
 import { create } from 'zustand'
 import { type OAuthProvider, sameAddress } from '../../common/auth.ts'
 import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf } from '../bridge/result.ts'
+import { resultOf, resultOrNull } from '../bridge/result.ts'
+import { removeStoredOf } from '../kit/page-storage.ts'
 import { onToast } from '../kit/toast.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
+import { translateNow } from '../texts/translate.ts'
 import { useBrowserReturn } from './browser-return.ts'
 import { authErrorMessage, type SignInMode } from './sign-in-messages.ts'
 
@@ -18,9 +20,17 @@ const useNotice = create<{ notice: Notice | null }>(() => ({ notice: null }))
 const setSignInNotice = (notice: Notice | null) => useNotice.setState({ notice })
 const showError = (text: string) => setSignInNotice({ kind: 'error', text })
 
-/** For a view that ends the sign-in itself: it is gone before the user could read its last word there. */
-export function showAtSignIn(text: string): void {
-  setSignInNotice({ kind: 'info', text })
+/** The page on which the user deleted the account is gone before they could read what came of it. */
+async function tellOfDeletion(): Promise<void> {
+  const news = await resultOrNull(bridge()?.account.deletionNews())
+  if (!news?.success || !news.data) return
+  const { userId, email, isDeleted } = news.data
+  if (isDeleted) removeStoredOf(userId)
+  const text = isDeleted
+    ? translateNow('accountDelete.done')
+    : translateNow('accountDelete.unclear', { email })
+  // an attempt to sign in since then has its own
+  if (!useNotice.getState().notice) setSignInNotice({ kind: 'info', text })
 }
 
 /**
@@ -45,6 +55,7 @@ export function useSignIn() {
 
   useEffect(() => {
     void bridge()?.analytics.signInScreenShown()
+    void tellOfDeletion()
     return () => setSignInNotice(null)
   }, [])
   // this screen stands alone in the window: what is a toast elsewhere has its place here

@@ -1,13 +1,10 @@
 import { useState } from 'react'
 import { type AccountDeletionOutcome, emailsMatch } from '../../common/auth.ts'
-import { showAtSignIn } from '../accounts/use-sign-in.ts'
-import { useAccountId } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
-import { removeStoredOf } from '../kit/page-storage.ts'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -50,7 +47,6 @@ export function DeleteAccountSection({ email }: { email: string }) {
 
 function DeletePanel({ email, onClose }: { email: string; onClose: () => void }) {
   const t = useTranslate()
-  const userId = useAccountId()
   const recording = useMeetingStore(store => store.state !== 'idle')
   const [typed, setTyped] = useState('')
   const [deleting, setDeleting] = useState(false)
@@ -61,13 +57,8 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
     setDeleting(true)
     setOutcome(null)
     const result = await resultOf(bridge()?.account.delete(typed))
-    const reply = (result.success && result.data?.outcome) || 'error'
-    // the sign-in screen takes this page's place
-    if (reply === 'deleted') {
-      showAtSignIn(t('accountDelete.done'))
-      if (userId) removeStoredOf(userId)
-    }
-    setOutcome(reply)
+    // once it is deleted, the sign-in screen takes this page's place and says so
+    setOutcome((result.success && result.data?.outcome) || 'error')
     setDeleting(false)
   }
   return (

@@ -214,6 +214,37 @@ test('a password reset of a standard account needs no code: the key is wrapped a
   expect(offline.keys.isUnlocked()).toBe(true)
 })
 
+test('a new password that the backend could not wrap the key with is tried again', async () => {
+  const { app } = await signUpE2ee()
+  await app.session.updatePassword((await deriveAuthKeys(ANN, 'second password')).authPassword)
+  const usual = start(app.device)
+  await usual.resume()
+  let fails = 2
+  usual.device.onRequest = (method, path) => {
+    if (method === 'PATCH' && path === ROWS && fails-- > 0) throw new TypeError('fetch failed')
+  }
+  await usual.auth.signIn(ANN, 'second password')
+  for (const delay of [2000, 5000]) {
+    await vi.waitFor(() => expect(usual.timers.map(timer => timer.delay)).toContain(delay))
+    for (const timer of usual.timers.splice(0)) timer.work()
+  }
+  await vi.waitFor(async () => {
+    const fresh = start()
+    await fresh.auth.signIn(ANN, 'second password')
+    expect(fresh.keys.isUnlocked()).toBe(true)
+  })
+
+  fails = 1
+  const change = usual.auth.changePassword(ANN, 'second password', 'third password')
+  await expect(change).rejects.toThrow('re-encrypting your keys failed')
+  for (const timer of usual.timers.splice(0)) timer.work()
+  await vi.waitFor(async () => {
+    const fresh = start()
+    await fresh.auth.signIn(ANN, 'third password')
+    expect(fresh.keys.isUnlocked()).toBe(true)
+  })
+})
+
 test.each<[string, Fault[], mode: string, deposits: number]>([
   [
     'unreachable key service',

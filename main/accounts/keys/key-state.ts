@@ -10,6 +10,8 @@ import type { KeyEventFacts, KeyEventQueue } from './key-events.ts'
 import { KeyFiles } from './key-files.ts'
 import type { UserKeysRow } from './keys-row.ts'
 
+const RETRY_DELAYS_MS = [2000, 5000, 15_000, 60_000]
+
 /** A refusal that the user reads and a page may act on. */
 export class KeyServiceError extends CodedError {
   override readonly name = 'KeyServiceError'
@@ -155,6 +157,12 @@ export class KeyState {
 
   notifyStatus(): void {
     notify(this.statusListeners)
+  }
+
+  /** For a request that the backend could not take. `tries` counts those before. */
+  retryLater(tries: number, work: () => unknown): NodeJS.Timeout {
+    const delay = RETRY_DELAYS_MS[tries] ?? RETRY_DELAYS_MS.at(-1)
+    return this.setTimer(() => void work(), delay).unref()
   }
 
   emit(event: KeyEventFacts): void {

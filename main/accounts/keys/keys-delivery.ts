@@ -8,8 +8,6 @@ import type { KeySession, KeyState } from './key-state.ts'
 import { insertKeysRow, isDuplicateRow, readKeysRow, type UserKeysRow } from './keys-row.ts'
 import { unlockOrAskForCode } from './run-unlock.ts'
 
-const USER_KEYS_RETRY_DELAYS_MS = [2000, 5000, 15_000, 60_000]
-
 /**
  * Brings a new keys row to the backend. It waits in a file until the backend has it, however often that takes and
  * through restarts; the keys work on this computer meanwhile.
@@ -53,10 +51,8 @@ async function deliver(
   clearTimeout(keys.retryTimer)
   const outcome = await submitPendingKeys(keys, client, session, pending)
   if (outcome !== 'later' || !keys.isCurrent(session)) return
-  const delay = USER_KEYS_RETRY_DELAYS_MS[tries] ?? USER_KEYS_RETRY_DELAYS_MS.at(-1)
   clearTimeout(keys.retryTimer)
-  keys.retryTimer = keys.setTimer(() => void deliver(keys, client, session, pending, tries + 1), delay)
-  keys.retryTimer.unref()
+  keys.retryTimer = keys.retryLater(tries, () => deliver(keys, client, session, pending, tries + 1))
 }
 
 /** "blocked": nothing can be done before the next sign-in. */

@@ -6,6 +6,7 @@ import { deriveAuthKeys } from '../sealing/key-derivation.ts'
 import { unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import type { KeySession, KeyState } from './key-state.ts'
 import { readKeysRow, updateKeysRow } from './keys-row.ts'
+import { rewrapPassword } from './run-unlock.ts'
 import { requireUnlockedAccountKey } from './verify-key.ts'
 
 /**
@@ -34,6 +35,8 @@ export async function changePassword(
     const stored = await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now())
     if (!stored) throw new Error(mainText('e2ee.noKeys'))
   } catch (error) {
+    session.encKey = encKey
+    keys.retryLater(0, () => rewrapPassword(keys, client, session, masterKey, encKey, 1))
     throw new Error(mainText('e2ee.rewrapFailed', { detail: messageOf(error) }))
   }
   session.email = email

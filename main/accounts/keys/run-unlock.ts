@@ -105,18 +105,24 @@ export async function backfillFingerprint(
   }
 }
 
-/** After a password reset the row's password wrap is that of the old password. */
-async function rewrapPassword(
+/**
+ * For a row whose password wrap is still that of an older password, as after a reset. It is tried until the backend
+ * takes it, because other devices may have no other way in.
+ */
+export async function rewrapPassword(
   keys: KeyState,
   client: BackendClient,
   session: KeySession,
   key: Uint8Array,
   encKey: Uint8Array,
+  tries = 0,
 ): Promise<void> {
   const wrap = await wrapKey(encKey, key, AAD_MK_PASSWORD)
-  if (!keys.isCurrent(session)) return
+  // a password changed since then has brought its own wrap
+  if (!keys.isCurrent(session) || session.encKey !== encKey) return
   await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now()).catch(error => {
-    console.error('[E2EE] password re-wrap failed (the server copy still unlocks):', messageOf(error))
+    console.error('[E2EE] password re-wrap failed (will retry):', messageOf(error))
+    keys.retryLater(tries, () => rewrapPassword(keys, client, session, key, encKey, tries + 1))
   })
 }
 

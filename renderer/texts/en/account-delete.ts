@@ -19,6 +19,8 @@ export const accountDelete = {
   blockedRecording: 'Stop the current recording first.',
 
   done: 'Your account is deleted. You are signed out.',
+  unclear:
+    'No answer came when you deleted the account {email}. To see whether it still exists, try to sign in.',
   ownsTeam:
     'You own a team that still has members. Remove them or hand the team to someone else first, then try again.',
   partial: 'Deletion stopped part way. Try again; it continues where it stopped.',
