@@ -68,6 +68,8 @@ export const company = {
   accounts: operation<[], DealAccount[]>(),
 
   visibility: operation<[meetingId: string], MeetingVisibility>(),
+  /** What waits for this meeting has changed, or is confirmed. */
+  onVisibilityChanged: listener<string>(),
   setVisibility: operation<
     [meetingId: string, visibility: VisibilityLevel, teamId: string | null],
     { visibility: VisibilityLevel; teamId: string | null }

@@ -2,9 +2,6 @@ import { readCategory } from './categories.ts'
 import { count, flag, list, orNull, record, text } from './readers.ts'
 import { normalizeVisibility } from './visibility.ts'
 
-/** An unknown level reads as the narrowest. */
-export const readVisibility = (value: unknown) => normalizeVisibility(value) ?? 'participants'
-
 const meetingFacts = {
   id: text,
   title: text,
@@ -12,7 +9,8 @@ const meetingFacts = {
   durationSeconds: count,
   ownerUserId: text,
   ownerName: text,
-  visibility: readVisibility,
+  /** Null for a level that this version doesn't know. */
+  visibility: normalizeVisibility,
   teamId: orNull(text),
   category: orNull(text),
 }

@@ -68,6 +68,9 @@ export function defaultVisibilityChoice(me: {
   return { visibility: allowed ? wished : 'participants', participants: [] }
 }
 
+export const narrower = (one: VisibilityChoice, other: VisibilityChoice): VisibilityChoice =>
+  visibilityRank[one.visibility] < visibilityRank[other.visibility] ? one : other
+
 /**
  * For a merged meeting, which opens to nobody who couldn't open all its parts: the choice that they share, else
  * "Private". Null stands for a part about which nothing is known.

@@ -42,7 +42,7 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     deps.push('company:meChanged', me)
     inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
   })
-  api.onRoleRefused = () => void identity.checkRole()
+  api.onRoleRefused = () => void identity.refresh()
   const context: CompanyContext = { scope, api, identity, now: deps.now }
   const meetings = meetingOperations(context)
   const storedVisibility = storedVisibilityReader(() =>

@@ -30,7 +30,9 @@ interface CompanyDeps {
 
 export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
   const { folders, auth } = deps
-  const pending = new PendingVisibilityFile(folders.userData)
+  const pending = new PendingVisibilityFile(folders.userData, meetingId =>
+    deps.sendToMainWindow('company:visibilityChanged', meetingId),
+  )
   const clientDeps: CompanyClientDeps = {
     webBase: auth.isConfigured() ? deps.webBase : '',
     backend: deps.backend,

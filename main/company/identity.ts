@@ -18,9 +18,9 @@ export class CompanyIdentity {
     this.#onChange = onChange
   }
 
-  /** False while that isn't known. */
-  get isKnownOutsider(): boolean {
-    return this.#me?.enterprise === false
+  /** As the pages show it; null while the backend has not answered once. */
+  get known(): CompanyMe | null {
+    return this.#me
   }
 
   async getMe(force = false): Promise<CompanyMe> {
@@ -39,11 +39,15 @@ export class CompanyIdentity {
     if (me) this.#onChange(me)
   }
 
-  /** For a refusal that shows that the member's role, as it is known here, may be out of date. */
-  async checkRole(): Promise<void> {
-    const before = JSON.stringify(this.#me)
+  /**
+   * For when it matters that roles, defaults and the membership itself change elsewhere. Without an answer a member
+   * stays one, but somebody outside may have joined: that is null.
+   */
+  async refresh(): Promise<CompanyMe | null> {
+    const before = this.#me
     const me = await this.#read(true)
-    if (me && JSON.stringify(me) !== before) this.#onChange(me)
+    if (me && JSON.stringify(me) !== JSON.stringify(before ?? NOT_A_MEMBER)) this.#onChange(me)
+    return me ?? (before?.enterprise ? before : null)
   }
 
   /** Reports the identity once it is known. Until then a member counts as none, so a failed read is retried. */

@@ -1,6 +1,6 @@
 import { failed, succeeded } from '../../common/company/errors.ts'
 import { isCategoryId, isUuid } from '../../common/company/ids.ts'
-import { type CategorySuggestion, readSuggestion, readVisibility } from '../../common/company/meetings.ts'
+import { type CategorySuggestion, readSuggestion } from '../../common/company/meetings.ts'
 import { oneOf, orNull, record, text } from '../../common/company/readers.ts'
 import {
   type MeetingVisibility,
@@ -110,7 +110,10 @@ export function meetingAccessOperations(
       if (!isUuid(meetingId)) return notFound
       const category = typeof given === 'string' ? given : null
       if (category !== null && !isCategoryId(category)) return failed('invalid_category', 400)
-      const saved = record({ category: orNull(text), visibility: readVisibility })
+      const saved = record({
+        category: orNull(text),
+        visibility: level => normalizeVisibility(level) ?? 'participants',
+      })
       const answer = await api.request(`/meetings/${meetingId}/category`, saved, {
         method: 'PUT',
         body: { category },

@@ -23,10 +23,12 @@ export interface PendingVisibilityEntry {
 export class PendingVisibilityFile {
   readonly #path: string
   readonly #writes = new KeyedLock()
+  readonly #onChange: (meetingId: string) => void
   #entries: Promise<Map<string, PendingVisibilityEntry>> | undefined
 
-  constructor(userData: string) {
+  constructor(userData: string, onChange: (meetingId: string) => void = () => {}) {
     this.#path = join(userData, 'pending-visibility.json')
+    this.#onChange = onChange
   }
 
   /** One account's entries by meeting id. */
@@ -43,14 +45,14 @@ export class PendingVisibilityFile {
     const entries = await this.#load()
     if (entries.get(meetingId)?.userId === entry.userId) return
     entries.set(meetingId, entry)
-    await this.#write(entries)
+    await this.#changed(meetingId, entries)
   }
 
   /** An entry that can't be written still holds until the application quits. */
   async set(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
     const entries = await this.#load()
     entries.set(meetingId, entry)
-    await this.#write(entries)
+    await this.#changed(meetingId, entries)
   }
 
   /** Does nothing when a newer entry has taken the place of `entry`. */
@@ -63,7 +65,7 @@ export class PendingVisibilityFile {
     if (entries.get(meetingId) !== entry) return
     if (next) entries.set(meetingId, next)
     else entries.delete(meetingId)
-    await this.#write(entries)
+    await this.#changed(meetingId, entries)
   }
 
   idle(): Promise<void> {
@@ -75,7 +77,8 @@ export class PendingVisibilityFile {
     return this.#entries
   }
 
-  #write(entries: Map<string, PendingVisibilityEntry>): Promise<void> {
+  #changed(meetingId: string, entries: Map<string, PendingVisibilityEntry>): Promise<void> {
+    this.#onChange(meetingId)
     return this.#writes
       .run(this.#path, () =>
         replaceFile(this.#path, JSON.stringify(Object.fromEntries(entries)), { mode: 0o600, backup: false }),

@@ -42,7 +42,11 @@ export class CompanyTransport {
 
   async request<T>(path: string, read: Reader<T>, options?: RequestOptions): Promise<CompanyResult<T>> {
     const answer = await this.requestText(path, options)
-    return answer.ok ? succeeded(read(parseJson(answer.data) ?? null)) : answer
+    if (!answer.ok) return answer
+    const body = parseJson(answer.data)
+    // a page of some gateway on the way confirms nothing, whatever its status
+    if (body === undefined && answer.data.trim()) return failed('unavailable')
+    return succeeded(read(body ?? null))
   }
 
   async requestText(path: string, options: RequestOptions = {}): Promise<CompanyResult<string>> {
@@ -69,6 +73,10 @@ export class CompanyTransport {
         body,
         signal: AbortSignal.any([signal, this.#account]),
       })
+      if (response.ok && response.headers.get('content-type')?.startsWith('text/html')) {
+        await response.body?.cancel()
+        return failed('unavailable')
+      }
       if (response.ok) return succeeded(response)
       const refused = refusal(response.status, parseJson(await response.text()))
       if (path !== '/me' && roleRefusals.includes(refused.error)) this.onRoleRefused()

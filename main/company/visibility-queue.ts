@@ -7,6 +7,7 @@ import { field, orNull, record, text } from '../../common/company/readers.ts'
 import {
   defaultVisibilityChoice,
   type MeetingVisibility,
+  narrower,
   normalizeVisibility,
   normalizeVisibilityChoice,
   ONLY_ME,
@@ -81,24 +82,27 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     userId: string | null,
     mergedFrom: string[],
   ): Promise<void> {
-    const isOwn = userId === scope.userId
-    if (!userId || (isOwn && identity.isKnownOutsider)) return
+    if (!userId) return
     await file.add(meetingId, { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom } })
     // the parts of a merged meeting may soon be deleted
-    if (isOwn)
+    if (userId === scope.userId)
       inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
   }
 
   /** The waiting entry, decided as soon as it is known who the member is. */
   async function decidedEntry(meetingId: string): Promise<PendingVisibilityEntry | undefined> {
     const entry = await pendingOf(meetingId)
-    const me = entry?.undecided && (await identity.getMeIfKnown())
-    if (!entry?.undecided || !me || scope.signal.aborted) return entry
+    if (!entry?.undecided) return entry
+    // the pages have promised its default, which may have changed elsewhere
+    const shown = identity.known
+    const me = await identity.refresh()
+    if (!me || scope.signal.aborted) return entry
     const { userId, at, undecided } = entry
-    const decide = async (member: MemberMe) =>
-      undecided.mergedFrom.length > 0
-        ? mergedAccess(member, meetingId, undecided.mergedFrom)
-        : { choice: defaultVisibilityChoice(member) }
+    const decide = async (member: MemberMe) => {
+      if (undecided.mergedFrom.length > 0) return mergedAccess(member, meetingId, undecided.mergedFrom)
+      const choice = defaultVisibilityChoice(member)
+      return { choice: shown?.enterprise ? narrower(defaultVisibilityChoice(shown), choice) : choice }
+    }
     await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
     return pendingOf(meetingId)
   }

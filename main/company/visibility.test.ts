@@ -88,6 +88,7 @@ test.each([
 
 test.each([
   ['a gateway', true, () => new Response('<html>', { status: 403 })],
+  ['a gateway that calls its page a success', true, () => new Response('<html>')],
   ['the backend before the upload', false, () => refused(403, 'forbidden')],
 ])('a choice that %s forbids is kept', async (_, uploaded, refusal) => {
   const backend = testBackend(request => (request.startsWith('PUT') ? refusal() : undefined), {
@@ -110,7 +111,8 @@ test('a new meeting is private until it is known who the member is, and then has
   expect(backend.sent.filter(request => request.includes('/visibility'))).toEqual([
     expect.stringContaining('"participants"'),
   ])
-  backend.answer = request => (request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : undefined)
+  backend.answer = request =>
+    request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : refusing(404)(request)
   expect(await client.pendingVisibility(MEETING)).toEqual({ visibility: 'company', participants: [] })
 
   backend.answer = request => (request === 'GET /me' ? { enterprise: false } : undefined)
@@ -120,6 +122,37 @@ test('a new meeting is private until it is known who the member is, and then has
   await vi.waitFor(() =>
     expect(readFileSync(`${backend.folder}/pending-visibility.json`, 'utf8')).not.toContain('bob'),
   )
+})
+
+test('somebody who joined a company elsewhere meanwhile has its default for the next meeting', async () => {
+  const backend = testBackend(request => (request === 'GET /me' ? { enterprise: false } : undefined))
+  const client = backend.signIn()
+  await client.me(false)
+  await client.expectMeeting(MEETING, 'ann', [])
+  expect(await client.pendingVisibility(MEETING)).toBeNull()
+  // nobody can say: it must not count as "in no company"
+  backend.answer = () => refused(503)
+  await client.expectMeeting(MEETING, 'ann', [])
+  expect(await client.pendingVisibility(MEETING)).toBeNull()
+
+  const member = { ...MEMBER, myDefault: 'participants' }
+  backend.answer = request => (request === 'GET /me' ? member : refusing(404)(request))
+  expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
+  expect(backend.pushed.at(-1)).toMatchObject(member)
+})
+
+test.each([
+  ['company', 'participants'],
+  ['participants', 'company'],
+])('a default changed elsewhere from %s to %s makes the next meeting private', async (before, after) => {
+  const backend = testBackend(request =>
+    request === 'GET /me' ? { ...MEMBER, myDefault: before } : undefined,
+  )
+  const client = backend.signIn()
+  await client.me(false)
+  backend.answer = request => (request === 'GET /me' ? { ...MEMBER, myDefault: after } : undefined)
+  await client.expectMeeting(MEETING, 'ann', [])
+  expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
 })
 
 test('a choice made before the recording is not replaced by the default', async () => {

@@ -14,6 +14,7 @@ let pushEvent: (push: CompanyChatPush) => void
 const company = {
   me: async () => member('ann'),
   onMeChanged: (listener: typeof pushMe) => (pushMe = listener),
+  onVisibilityChanged: () => {},
   onChatEvent: (listener: typeof pushEvent) => (pushEvent = listener),
   onAgenticEvent: () => {},
   chatStart: vi.fn(async () => true),
@@ -59,6 +60,10 @@ test('the choice for the next recording outlasts a push of the same member only'
   store().ask('Why?')
   pushMe(member('ann'))
   expect([store().nextChoice, store().turns, view()]).toEqual([choice, [], 'company'])
+  // a lost role must not open to more people what was meant for fewer
+  store().setNextChoice({ visibility: 'executive', participants: [] })
+  pushMe(member('ann'))
+  expect(store().nextChoice).toEqual({ visibility: 'participants', participants: [] })
   pushMe({ enterprise: false })
   expect([store().nextChoice, view()]).toEqual([null, 'home'])
 })

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/chat-events.ts'
 import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
 import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
-import type { VisibilityChoice } from '../../common/company/visibility.ts'
+import { ONLY_ME, type VisibilityChoice, visibilityChoicesForRole } from '../../common/company/visibility.ts'
 import { useEncryptionStore } from '../accounts/encryption-store.ts'
 import { accountGuard, onAccountChange } from '../bridge/account.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
@@ -19,6 +19,7 @@ import {
   withQuestion,
 } from './chat-turns.ts'
 import { askCompany, companyApi, newCompanyRequestId } from './company-api.ts'
+import { reloadCompany } from './controls/requests.ts'
 
 export const companyTabs = ['chat', 'meetings', 'access', 'notices'] as const
 export const meetingsScopes = ['mine', 'company'] as const
@@ -135,8 +136,11 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
     set({ agenticTurns, agenticRequestId: endsAnswer(event) ? null : requestId })
   }
   const onMeChanged = (me: CompanyMe) => {
+    const member = memberOf(me)
     // a choice made just before the default was saved still counts; another account's never does
-    const nextChoice = memberOf(me)?.userId === memberId() ? get().nextChoice : null
+    let nextChoice = member?.userId === memberId() ? get().nextChoice : null
+    if (nextChoice && !visibilityChoicesForRole(member?.role).includes(nextChoice.visibility))
+      nextChoice = ONLY_ME
     cancel(get().requestId)
     cancel(get().agenticRequestId)
     set({ ...emptySession, me, nextChoice })
@@ -153,6 +157,7 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       company.onChatEvent(onChatEvent)
       company.onAgenticEvent(onAgenticEvent)
       company.onMeChanged(onMeChanged)
+      company.onVisibilityChanged(meetingId => reloadCompany('visibility', meetingId))
     }
     return company
   }

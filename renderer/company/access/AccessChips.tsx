@@ -83,17 +83,15 @@ export function StartAccessChip() {
 export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   const t = useTranslate()
   const me = useCompanyMember()
-  const nextChoice = useNextVisibilityChoice()
   const chosen = useCompanyQuery(
-    ['chosenVisibility', meetingId],
+    ['visibility', meetingId, 'chosen'],
     company => chosenFor(company, meetingId).then(succeeded),
     me !== null,
   )
-  const [saved, setSaved] = useState<VisibilityChoice>()
   const [open, setOpen] = useState(false)
   const [status, setStatus] = usePassingStatus(STATUS_MS)
-  const choice = saved ?? chosen.data
-  if (!me || !nextChoice || choice === undefined) return null
+  const choice = chosen.error ? null : chosen.data
+  if (!me || choice === undefined) return null
   return (
     <>
       <ChoiceChip choice={choice} onClick={() => setOpen(true)} />
@@ -105,10 +103,10 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
       {open && (
         <MeetingAccessDialog
           me={me}
-          initial={choice ?? nextChoice}
+          initial={choice}
           save={next => askCompany(company => company.queueVisibility(meetingId, next))}
           onSaved={(outcome, next) => {
-            setSaved(next)
+            chosen.setData(() => next)
             setOpen(false)
             setStatus({
               kind: 'ok',

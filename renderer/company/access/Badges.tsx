@@ -13,8 +13,9 @@ export const visibilityIcons: Record<VisibilityLevel, LucideIcon> = {
   company: Building2,
 }
 
-export function VisibilityBadge({ visibility }: { visibility: VisibilityLevel }) {
+export function VisibilityBadge({ visibility }: { visibility: VisibilityLevel | null }) {
   const t = useTranslate()
+  if (!visibility) return null
   return (
     <Tag icon={visibilityIcons[visibility]} className={styles.level} data-level={visibility}>
       {t(`company.visibility.${visibility}`)}

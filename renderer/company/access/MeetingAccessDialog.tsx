@@ -15,7 +15,8 @@ import { MeetingAccessPicker } from './MeetingAccessPicker.tsx'
 
 interface MeetingAccessDialogProps<Saved> {
   me: MemberMe
-  initial: VisibilityChoice
+  /** Null while nobody knows what the meeting has: then nothing is ticked. */
+  initial: VisibilityChoice | null
   mode?: 'start' | 'save'
   offerRemember?: boolean
   startOnPeople?: boolean
@@ -39,13 +40,14 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
   const t = useTranslate()
   const [{ choice, peopleMode, needsPeople }, setPicked] = useState({
     choice: initial,
-    peopleMode: startOnPeople || pickerLevelOf(initial) === 'people',
+    peopleMode: startOnPeople || (initial !== null && pickerLevelOf(initial) === 'people'),
     needsPeople: false,
   })
   const [remember, setRemember] = useState(true)
   const { busy, error, run } = useCompanyAction()
 
   const confirm = () => {
+    if (!choice) return
     if (peopleMode && choice.participants.length === 0) setPicked({ choice, peopleMode, needsPeople: true })
     else
       void run(
@@ -80,7 +82,7 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
         <Button variant="secondary" disabled={busy} onClick={onClose}>
           {t('company.meetingAccess.cancel')}
         </Button>
-        <Button disabled={busy} onClick={confirm}>
+        <Button disabled={busy || !choice} onClick={confirm}>
           {t(`company.meetingAccess.${mode}`)}
         </Button>
       </div>

@@ -10,7 +10,7 @@ import { choiceOfLevel, type PickerLevel, pickerLevelOf, pickerLevelsForRole } f
 
 interface MeetingAccessPickerProps {
   me: MemberMe
-  value: VisibilityChoice
+  value: VisibilityChoice | null
   /** "Specific people" is chosen, also while nobody is ticked. */
   peopleMode: boolean
   onChange: (choice: VisibilityChoice, peopleMode: boolean) => void
@@ -22,7 +22,8 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
   const org = me.org.name
   const { data, error } = useCompanyQuery(['colleagues'], company => company.colleagues(), peopleMode)
   const colleagues = error ? [] : data?.filter(({ userId }) => userId !== me.userId)
-  const chosen = peopleMode ? 'people' : pickerLevelOf(value)
+  const chosen = peopleMode ? 'people' : value && pickerLevelOf(value)
+  const participants = value?.participants ?? []
   const hasHolders = me.policy.emergency_access_user_ids.length > 0
   const describe = (level: PickerLevel) =>
     t(`company.meetingAccess.desc.${level === 'private' && hasHolders ? 'privateEmergency' : level}`, { org })
@@ -35,7 +36,7 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
             type="radio"
             name={group}
             checked={level === chosen}
-            onChange={() => onChange(choiceOfLevel(level, value), level === 'people')}
+            onChange={() => onChange(choiceOfLevel(level, participants), level === 'people')}
           >
             {t(`company.meetingAccess.levels.${level}`)}
             <span className={styles.description}>{describe(level)}</span>
@@ -46,12 +47,9 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
               {colleagues?.length === 0 && <Note>{t('company.meetingAccess.noColleagues', { org })}</Note>}
               <Checklist
                 options={(colleagues ?? []).map(({ userId, name, email }) => [userId, name || email])}
-                checked={value.participants}
+                checked={participants}
                 onToggle={id =>
-                  onChange(
-                    { visibility: 'participants', participants: toggled(value.participants, id) },
-                    true,
-                  )
+                  onChange({ visibility: 'participants', participants: toggled(participants, id) }, true)
                 }
               />
             </div>

@@ -35,7 +35,8 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
   const hasPeople = visibility === 'participants' && people.length > 0
   const categoryId = record?.category ?? null
   const category = findCategory(me.policy.restricted_categories, categoryId)
-  const categoryRule = categoryId ? (category?.visibility ?? 'participants') : null
+  // a category that the company has dropped limits nothing
+  const categoryRule = category?.visibility ?? null
   const level = () => {
     if (!record) return t('company.meetingAccess.chip', { level: t('company.meetingAccess.unknown') })
     if (hasPeople) return t('company.meetingAccess.levels.people')

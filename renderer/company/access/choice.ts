@@ -28,8 +28,8 @@ export function pickerLevelsForRole(role: CompanyRole | null): PickerLevel[] {
   )
 }
 
-export function choiceOfLevel(level: PickerLevel, before: VisibilityChoice): VisibilityChoice {
-  if (level === 'people') return { visibility: 'participants', participants: before.participants }
+export function choiceOfLevel(level: PickerLevel, participants: string[]): VisibilityChoice {
+  if (level === 'people') return { visibility: 'participants', participants }
   return { visibility: level === 'private' ? 'participants' : level, participants: [] }
 }
 

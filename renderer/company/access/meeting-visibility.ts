@@ -21,12 +21,11 @@ const refusalTexts: Record<string, TextKey> = {
 /** Who may open a saved meeting, and the changes that its owner can make. The record changes only once they are saved. */
 export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   const t = useTranslate()
-  const {
-    data: record,
-    error,
-    setData,
-    reload,
-  } = useCompanyQuery(['visibility', meetingId], company => company.visibility(meetingId))
+  const { data, error, setData, reload } = useCompanyQuery(['visibility', meetingId], company =>
+    company.visibility(meetingId),
+  )
+  // what was read before may have changed since
+  const record = error ? undefined : data
   const isUndecided = record?.category === null && record.suggestionState === null
   const asked = useCompanyQuery(
     ['suggestCategory', meetingId],
@@ -72,7 +71,8 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
     // a choice that waits must be replaced even while the backend can't be reached
     const mustQueue = dropsPeople || !record || record.isWaiting
     let result = mustQueue ? await queue() : await set()
-    if (!result.ok && result.error === 'not_found') result = await queue()
+    // it isn't in the cloud yet, or nobody knows whether the change was made
+    if (!result.ok && ['not_found', 'network', 'unavailable'].includes(result.error)) result = await queue()
     if (!result.ok) fail(refusalTexts[result.error] ?? 'company.visibility.failed')
   }
 
@@ -81,6 +81,8 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
     if (result.ok)
       saved({ ...result.data, isDefault: false, suggestionState: 'confirmed' }, 'company.category.confirmed')
     else fail(result.error === 'not_found' ? 'company.visibility.notSynced' : 'company.category.failed')
+    // the category may have narrowed the level, even where its answer got lost
+    reload()
   }
 
   async function dismissSuggestion(): Promise<void> {
@@ -91,7 +93,7 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
 
   return {
     record,
-    isUnknown: error !== undefined && !record,
+    isUnknown: error !== undefined,
     people,
     suggestion,
     busy,

@@ -47,7 +47,8 @@ export function useCompanyQuery<Data>(
     error: error?.failure.error,
     detail: error?.failure.detail,
     reload: () => reloadCompany(...key),
-    setData: change => setQueryData<Data>(['company', ...key], before => before && change(before)),
+    setData: change =>
+      setQueryData<Data>(['company', ...key], before => (before === undefined ? before : change(before))),
   }
 }
 

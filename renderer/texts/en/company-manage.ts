@@ -27,6 +27,7 @@ export const manage = {
     inviteNotSent:
       'The invite for {email} is ready, but the email could not go out. Send them this link yourself.',
     inviteExisting: '{email} already has an open invite. Use Resend below to email it again.',
+    alreadyMember: '{email} is already in {org}.',
     pendingTitle: 'Pending invites',
     pendingNone: 'No pending invites.',
     pendingLine: 'Invited {date}, expires {expires}',
@@ -151,6 +152,7 @@ export const manage = {
       participants: 'Participants only',
       team: 'Their teams',
       company: 'The whole company',
+      executive: 'Executives only',
     },
     aiTitle: 'AI connections',
     mcp: 'Let people connect AI assistants',

@@ -28,6 +28,7 @@ export const manage: typeof English = {
     inviteNotSent:
       '{email} さんへの招待はできましたが、メールを送れませんでした。このリンクをご自身でお送りください。',
     inviteExisting: '{email} にはすでに招待を送っています。もう一度送るには、下の「再送」を押してください。',
+    alreadyMember: '{email} はすでに {org} のメンバーです。',
     pendingTitle: '招待中の人',
     pendingNone: '招待中の人はいません。',
     pendingLine: '{date} に招待、{expires} まで有効',
@@ -151,6 +152,7 @@ export const manage: typeof English = {
       participants: '参加者のみ',
       team: '記録した人のチーム',
       company: '会社全体',
+      executive: '経営層のみ',
     },
     aiTitle: 'AI 連携',
     mcp: 'AI アシスタントとの連携を許可',

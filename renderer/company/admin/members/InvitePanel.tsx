@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
+import { emailsMatch } from '../../../../common/auth.ts'
 import type { CompanyInvite, InviteResult } from '../../../../common/company/administration.ts'
-import type { CompanyResult } from '../../../../common/company/errors.ts'
+import { type CompanyResult, failed } from '../../../../common/company/errors.ts'
 import { type CompanyRole, grantableRoles } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Tag } from '../../../kit/Chip.tsx'
@@ -14,7 +15,7 @@ import { ErrorLine, Facts, ListRow, LoadState, Note } from '../../controls/Block
 import { optionsOf, Select } from '../../controls/Fields.tsx'
 import layout from '../../controls/layout.module.css'
 import { RoleGuideLine } from '../../controls/RoleGuide.tsx'
-import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'
+import { useCompanyAction, useCompanyQuery, useMembers } from '../../controls/requests.ts'
 import { useCompanyTexts } from '../../controls/texts.ts'
 import { AdminTable } from '../AdminTable.tsx'
 import styles from '../admin.module.css'
@@ -23,6 +24,7 @@ import styles from '../admin.module.css'
 export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
   const { t, lang, org } = useCompanyTexts()
   const invites = useCompanyQuery(['invites'], company => company.invites())
+  const { data: members } = useMembers()
   const setupLink = useCompanyQuery(['setupLink'], company => company.setupLink())
   const { busy, error, setError, run } = useCompanyAction()
   const [note, setNote] = useState('')
@@ -35,8 +37,13 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
     setupLink.reload()
     onChanged?.()
   }
-  const invite = (email: string, role: CompanyRole) => {
+  const invite = async (email: string, role: CompanyRole) => {
     setNote('')
+    if (members?.some(member => emailsMatch(member.email, email))) {
+      setError(undefined)
+      setNote(t('company.manage.members.alreadyMember', { email: email.trim(), org }))
+      return failed('invalid_email')
+    }
     return run(
       company => company.invite(email, role),
       result => {

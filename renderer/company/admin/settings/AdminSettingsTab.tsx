@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { CompanyMember } from '../../../../common/company/administration.ts'
 import { type CompanyPolicy, type MemberMe, retentionChoices } from '../../../../common/company/identity.ts'
 import { MAX_EMERGENCY_HOLDERS, memberDisplayName, toggleKeepTwo } from '../../../../common/company/roles.ts'
+import { visibilityLevels } from '../../../../common/company/visibility.ts'
 import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../../../kit/Section.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
@@ -16,8 +17,6 @@ import { EmergencyRequestsList } from './EmergencyRequestsList.tsx'
 import { OwnershipTransfer } from './OwnershipTransfer.tsx'
 import { RestrictedCategoriesEditor } from './RestrictedCategoriesEditor.tsx'
 import { type PolicyEditor, usePolicy } from './use-policy.ts'
-
-const policyVisibilityChoices = ['participants', 'team', 'company'] as const
 
 /** Each switch of the policy, and the name of its texts. */
 const switchTexts = {
@@ -66,9 +65,16 @@ interface PolicyCardsProps {
 function PolicyCards({ me, policy, editor: { save, isSaving }, members }: PolicyCardsProps) {
   const t = useTranslate()
   const isLocked = (name: keyof CompanyPolicy) => !me.can.admin || isSaving(name)
-  const holders = policy.emergency_access_user_ids
+  // somebody who has left can't be unticked, and must not take up a place
+  const holders = policy.emergency_access_user_ids.filter(
+    id => members.data?.some(member => member.user_id === id) ?? true,
+  )
   /** A shorter time, which the arrow keys choose as they pass it. */
   const [deletingAfter, setDeletingAfter] = useState<number | null>(null)
+  /** "Executives only" isn't offered, but may have been set elsewhere. */
+  const defaultLevels = visibilityLevels.filter(
+    level => level !== 'executive' || level === policy.default_visibility,
+  )
   const retentions = [...new Set([...retentionChoices, policy.retention_days])]
 
   const switchRow = (name: keyof typeof switchTexts) => {
@@ -102,10 +108,8 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
         >
           <Select
             label={t('company.manage.settings.defaultVisibility')}
-            options={optionsOf(policyVisibilityChoices, level =>
-              t(`company.manage.settings.visibility.${level}`),
-            )}
-            value={policyVisibilityChoices.find(level => level === policy.default_visibility) ?? 'team'}
+            options={optionsOf(defaultLevels, level => t(`company.manage.settings.visibility.${level}`))}
+            value={policy.default_visibility ?? 'team'}
             disabled={isLocked('default_visibility')}
             onChange={level => void save('default_visibility', level)}
           />
