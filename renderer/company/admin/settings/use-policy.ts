@@ -18,6 +18,7 @@ export function usePolicy() {
     name: Name,
     value: CompanyPolicy[Name],
   ): Promise<void> {
+    if (query.data?.[name] === value) return
     const patch: Partial<CompanyPolicy> = { [name]: value }
     const call: CompanyCall<CompanyPolicy | true | null> = company =>
       name === 'require_readable_encryption'
