@@ -54,7 +54,6 @@ export function createAccountServices(setup: AccountsSetup) {
     reportAuthFailure,
   })
   const device = new Device(userData, version, locale)
-  const backend = new BackendApi(auth, device, hosts, endpoints)
   const deletedAccounts = new DeletedAccounts(userData)
   const { deviceContext } = device
   const backend = new BackendApi(auth, device, hosts, endpoints)

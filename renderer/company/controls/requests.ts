@@ -24,7 +24,7 @@ export interface CompanyQuery<Data> {
   setData: (change: (data: Data) => Data) => void
 }
 
-const reloadCompany = (...key: unknown[]) => void invalidate(['company', ...key])
+export const reloadCompany = (...key: unknown[]) => void invalidate(['company', ...key])
 
 /** Loads each time it is shown. Nothing is kept afterwards, since the right to see it may end at any moment. */
 export function useCompanyQuery<Data>(
