@@ -60,7 +60,8 @@ export interface ProposalChange {
   ambiguous: boolean
   item?: ProposedItem
   relation?: ProposedRelation
-  entity?: { kind: EntityKind; name: string }
+  /** `formerName`: it exists already, and was renamed. */
+  entity?: { kind: EntityKind; name: string; formerName?: string }
   targetItemId?: string
   targetRelationId?: string
   meetingId?: string

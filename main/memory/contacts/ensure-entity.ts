@@ -8,11 +8,15 @@ interface NamedEntity {
   kind: VaultEntityKind
   name: string
   aliases?: string[]
+  formerName?: string
 }
 
 /** What it takes for an entity of that name to be shown: it is created, or no longer hidden. */
-export function opsToHave(db: MemoryDb, { kind, name, aliases = [] }: NamedEntity): VaultOp[] {
+export function opsToHave(db: MemoryDb, { kind, name, aliases = [], formerName }: NamedEntity): VaultOp[] {
   const [known] = findEntitiesByName(db, name, kind)
+  const [former, another] = formerName && !known ? findEntitiesByName(db, formerName, kind) : []
+  if (former && !another) return [{ op: 'renameEntity', entity: former.id, name }]
+  if (formerName && !known) return opsToHave(db, { kind, name, aliases: [...aliases, formerName] })
   return [
     ...(!known || aliases.length > 0
       ? [{ op: 'upsertEntity', kind, name, aliases, exactly: true } as const]

@@ -1,10 +1,7 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
-import type {
-  DecisionRequest,
-  EntityKind,
-  ProposalChange,
-  ProposalDecision,
-} from '../../../common/memory/proposals.ts'
+import { isSingleValued } from '../../../common/memory/predicates.ts'
+import type { DecisionRequest, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { createNamesake, opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -15,14 +12,17 @@ import { repointEntity } from '../rows/repoint.ts'
 import { withoutTitle } from '../search/names/short-names.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
 
+/** Of the facts that have one value, those that people have; the others are prices, deadlines and the like. */
+const PERSONAL = /^(?:role|title|employer|location|job_title|position)$/
+
 /** The contacts that must exist, and be shown, before these decisions can be carried out. */
 export function namesToCreate(
   db: MemoryDb,
   { proposalId, decisions }: DecisionRequest,
-): Array<{ kind: EntityKind; name: string }> {
+): Array<NonNullable<ProposalChange['entity']>> {
   const proposal = getProposalRow(db, proposalId)
   const changes = proposal ? changesOf(proposal) : []
-  const wanted = new Map<string, { kind: EntityKind; name: string }>()
+  const wanted = new Map<string, NonNullable<ProposalChange['entity']>>()
   for (const decision of decisions) {
     const change = changes.find(({ changeId }) => changeId === decision.changeId)
     if (!change || !isUndecided(change) || decision.action === 'reject') continue
@@ -30,7 +30,7 @@ export function namesToCreate(
     const name = needed?.name.trim()
     if (!needed || !name || opsToHave(db, { ...needed, name }).length === 0) continue
     const key = `${needed.kind}|${normalizeNameKey(name)}`
-    if (!wanted.has(key)) wanted.set(key, { kind: needed.kind, name })
+    if (!wanted.has(key)) wanted.set(key, { ...needed, name })
   }
   return [...wanted.values()]
 }
@@ -47,8 +47,15 @@ function entityNeeded(
   if (!item?.subjectName || item.subjectId || firstEntityIdByName(db, item.subjectName)) return
   // a fact about a new organisation or project must not make a person of its name
   const key = normalizeNameKey(item.subjectName)
-  const introduced = siblings.find(other => other.entity && normalizeNameKey(other.entity.name) === key)
-  return { kind: introduced?.entity?.kind ?? 'person', name: item.subjectName }
+  const introduced = siblings.find(({ entity }) =>
+    [entity?.name, entity?.formerName].some(name => name && normalizeNameKey(name) === key),
+  )
+  const kind =
+    introduced?.entity?.kind ??
+    (isSingleValued(item.predicate ?? '', item.kind) && !PERSONAL.test(item.predicate ?? '')
+      ? 'project'
+      : 'person')
+  return { kind, name: item.subjectName }
 }
 
 /** "Which one?" answered with "somebody new" makes a contact, though others have the name. Returns the ids by change. */
@@ -80,7 +87,8 @@ export function acceptCreateEntity(decided: Decided): void {
     entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, entity.kind))
   if (!entityId) return
   if (entityId.startsWith('project:')) result.projects.set(entityId, evidence)
-  for (const placeholder of [`name:${entity.name}`, ...linkSpeakersNamed(db, entity.name, entityId)]) {
+  const names = distinctValues([entity.name, entity.formerName]).map(name => `name:${name}`)
+  for (const placeholder of [...names, ...linkSpeakersNamed(db, entity.name, entityId)]) {
     repointEntity(db, placeholder, entityId, now)
     result.settled.set(placeholder, entityId)
   }

@@ -93,6 +93,8 @@ export const ProposalTexts = {
     lang === 'ja'
       ? `新しい${ENTITY_KIND_WORDS_JA[kind]}: ${name}`
       : `New ${ENTITY_KIND_WORDS[kind]}: ${name}`,
+  renamed: (formerName: string, name: string, lang: MemoryLanguage) =>
+    lang === 'ja' ? `${formerName}の新しい名前: ${name}` : `${formerName} is now called ${name}`,
   deletedName: (date: string, lang: MemoryLanguage) =>
     lang === 'ja'
       ? `${day(date)}に削除した連絡先と同じ名前です`

@@ -17,7 +17,7 @@ export interface NameCandidate {
   evidence: EvidenceRef[]
 }
 
-function foldForMatch(text: string): string {
+export function foldForMatch(text: string): string {
   return text
     .normalize('NFKC')
     .toLowerCase()

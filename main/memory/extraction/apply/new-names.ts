@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { distinctValues } from '../../../../common/values.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import { nameTombstone } from '../../rows/tombstones.ts'
@@ -14,6 +15,7 @@ import { looksLikePersonName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { notAskedYet } from './asked-before.ts'
+import { formerNameOf } from './former-name.ts'
 import { gateNewName, type NameCandidate } from './name-gate.ts'
 import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type PendingName, sourceLine } from './run.ts'
@@ -81,6 +83,10 @@ export function proposeNewEntities(run: ApplyRun): void {
   for (const [key, project] of run.pendingProjects) {
     if (!nameTombstone(run.db, key)) proposeEntity(run, { ...project, kind: 'project' }, false)
   }
+  const former = distinctValues(run.changes.map(({ entity }) => entity?.formerName))
+  run.changes = run.changes.filter(
+    ({ action, entity }) => action !== 'create_entity' || !former.includes(entity?.name ?? ''),
+  )
 }
 
 /** One proposal for each name that fits several people. */
@@ -132,13 +138,16 @@ function proposeEntity(run: ApplyRun, heard: NameCandidate, exempt: boolean, del
   if (corroborateWaitingChange(run.db, '"create_entity"', creates(nameKeyWithoutHonorific), evidence)) {
     run.result.corroborated++
   } else if (!run.changes.some(creates(normalizeNameKey))) {
+    const formerName = formerNameOf(run, candidate) ?? undefined
     run.changes.push(
       newChange({
         action: 'create_entity',
-        summary: ProposalTexts.newEntity(kind, name, run.lang),
+        summary: formerName
+          ? ProposalTexts.renamed(formerName, name, run.lang)
+          : ProposalTexts.newEntity(kind, name, run.lang),
         reason: deletedAt ? ProposalTexts.deletedName(deletedAt, run.lang) : sourceLine(run),
         consequential: Boolean(deletedAt),
-        entity: { kind, name },
+        entity: { kind, name, formerName },
         evidence,
       }),
     )

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+
+test.each([
+  ['Harbor Relaunch', 'Pier Nine', 'Harbor Relaunch is now called Pier Nine'],
+  ['Harbor Relaunch', 'Pier Nine', 'Pier Nine, formerly Harbor Relaunch, starts in May'],
+  ['Hafen Neustart', 'Pier Neun', 'Hafen Neustart heißt jetzt Pier Neun'],
+  ['港再開発', '第九桟橋', '港再開発を第九桟橋に改名しました'],
+])('%s, which is called %s from then on, stays one project (%s)', async (former, name, line) => {
+  const { ctx, hold, items, summaries, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: former }])
+  const price = (project: string, value: string): Said => [
+    'Me',
+    `${project}: ${value}`,
+    ...fact(project, 'price:menus', value, { kind: 'price', project }),
+  ]
+  await hold('one', 1, price(former, '12,000 euros'))
+  await hold('two', 2, ['Me', line, 'projects', { name }], ['Anna Berg', `${name} it is`])
+  expect(summaries()).toContain(`${former} is now called ${name}`)
+  await decide('create_entity')
+  expect(Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')).toMatchObject([
+    { name, aliases: [former] },
+  ])
+  await hold('three', 3, price(name, '13,500 euros'))
+  await decide('supersede_item')
+  expect(items()).toEqual([expect.stringMatching(/^project:.* price:menus 13,500 euros$/)])
+})
+
+test('a price that is accepted before its project makes no person of it', async () => {
+  const { ctx, hold, decide } = await scripted()
+  const price = (value: string) => fact('Harbor Relaunch', 'price:menus', value, { kind: 'price' })
+  await hold('one', 1, ['Me', 'The menus cost 12,000', ...price('12,000')])
+  await hold('two', 2, ['Me', 'The menus cost 13,500', ...price('13,500')])
+  await decide('supersede_item')
+  expect(Object.keys(ctx.identity.store.entities)).toContain('project:harbor-relaunch')
+})
