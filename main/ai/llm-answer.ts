@@ -142,6 +142,12 @@ export function incomplete(message: string): CodedError {
   return new CodedError('llm_incomplete' satisfies FailureCode, message)
 }
 
+const REFUSAL =
+  /^(?:I['’]m (?:sorry|unable)|sorry,|I (?:can['’]?t|cannot|am unable|won['’]t)|as an AI\b|申し訳|すみません|es tut mir leid|je suis désolé|lo siento)/i
+
+/** For texts that are stored; a refusal in a chat is the answer. */
+export const isRefusal = (text: string) => REFUSAL.test(text.trim())
+
 function markedAsCut(text: string): string {
   const isInFence = text.split('```').length % 2 === 0
   return `${text.trimEnd()}${isInFence ? '\n```' : '…'}\n\n(${mainText('answers.cut')})`

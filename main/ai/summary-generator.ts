@@ -61,12 +61,8 @@ export class SummaryGenerator {
       max_tokens: 2500,
       temperature: 0.3,
     }
-    const isFreeForm = Boolean(settings.get('customSummaryPrompt')?.trim())
     const ask = async (reasoning: MeetingRequest['reasoning']) =>
-      summaryIn(
-        await askAboutMeeting(gateway, endpoint, { ...request, reasoning }, { mayBeEmpty: true }),
-        isFreeForm,
-      )
+      summaryIn(await askAboutMeeting(gateway, endpoint, { ...request, reasoning }, { mayBeEmpty: true }))
     // a model can spend its whole budget on thinking
     const text = (await ask({ effort: 'high' })) || (await ask({ enabled: false }))
     if (!text)

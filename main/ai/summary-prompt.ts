@@ -1,4 +1,5 @@
 import type { MeetingSpeaker, TranscriptFile } from '../../common/meeting.ts'
+import { isRefusal } from './llm-answer.ts'
 
 type Lines = TranscriptFile['utterances']
 
@@ -109,12 +110,12 @@ const INTRODUCTION =
   /^\s*(?:(?![#`])[^\n]{1,200}\n\s*){1,2}(?=(?:```\w*\s*\n\s*)?##? (?:Meeting Summary|TL))/i
 const FENCE = /^\s*```(?:markdown|md)?[ \t]*\n/i
 
-/** The summary without what models write around it. Empty for a reply that holds none, such as a refusal. */
-export function summaryIn(reply: string, isFreeForm = false): string {
+/** The summary without what models write around it; empty for a refusal. */
+export function summaryIn(reply: string): string {
   const written = reply.replace(INTRODUCTION, '')
   const isFenced = FENCE.test(written)
   const text = (isFenced ? written.replace(FENCE, '').replace(/```[^`]*$/, '') : written).trim()
-  return isFreeForm || /^\s*(?:#{1,6}\s|\*\*)/m.test(text) ? text : ''
+  return isRefusal(text) ? '' : text
 }
 
 const TITLE_TRANSCRIPT_CHARACTERS = 6_000
@@ -127,7 +128,6 @@ export function titlePrompt(transcriptText: string): { system: string; user: str
   }
 }
 
-const REFUSAL = /^(?:I['’]m sorry|sorry,|I (?:can['’]?t|cannot|am unable)|申し訳|すみません)/i
 const withoutMarks = (line: string) =>
   line
     .trim()
@@ -139,7 +139,7 @@ export function cleanTitle(text: string | null | undefined): string | null {
   const lines = (text ?? '').split('\n').flatMap(each => withoutMarks(each) || [])
   // "Here is a title:" introduces it
   const line = lines.find(each => !/[:：]$/.test(each)) ?? lines[0]
-  if (!line || REFUSAL.test(line)) return null
+  if (!line || isRefusal(line)) return null
   const title = line
     .replace(/^(?:meeting\s+)?title\s*[:\-–—]\s*/i, '')
     .replace(/^["'`“”‘’]+/, '')

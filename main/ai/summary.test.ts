@@ -226,7 +226,6 @@ test.each([
 })
 
 test('what the user asked for may have any form', () => {
-  expect(summaryIn('We ship.\n\n## More\n', true)).toBe('We ship.\n\n## More')
   expect(summaryIn('We ship.\n\n## More\n')).toBe('We ship.\n\n## More')
 })
 

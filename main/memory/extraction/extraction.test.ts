@@ -387,12 +387,12 @@ test('a note only proposes, its edits count, and it is kept when the model fails
 test('a summary is written from the facts, and again only when they change', async () => {
   const { ctx, db, hold, replies, runJobs } = await scripted()
   const stored = () => db.column('SELECT text FROM entity_summaries')
-  replies.set('consolidation', ' Bo likes tea — a lot. ')
+  replies.set('consolidation', 'Here it is:\n\n**Bo** likes tea — a lot — since 2019–2021. ')
   await hold('m', 1, ['Bo Chen', 'I like tea', ...fact('Bo Chen', 'interest', 'tea')])
   await runJobs(601_000)
   replies.set('consolidation', 'Another text')
   await runEntitySummary(ctx, 'person:bo-chen')
-  expect(stored()).toEqual(['Bo likes tea, a lot.'])
+  expect(stored()).toEqual(['Bo likes tea, a lot, since 2019-2021.'])
 })
 
 test('a summary tells nothing of a meeting that is excluded, before or after it is written', async () => {

@@ -1,5 +1,6 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
+import { isRefusal } from '../../ai/llm-answer.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
@@ -44,8 +45,8 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
     effort: 'low',
     signal: ctx.signal,
   })
-  const text = withoutDashes(reply.text.trim()).slice(0, 1_200)
-  if (!text || !db.isOpen || !getEntityRow(db, entityId)) return
+  const text = plainSentences(reply.text).slice(0, 1_200)
+  if (!text || isRefusal(text) || !db.isOpen || !getEntityRow(db, entityId)) return
   // What the user deleted while the model wrote must not live on in the summary.
   const current = entitySummaryFacts(db, entityId, ctx.names(), owner)
   if (!facts.every(fact => current.includes(fact))) return queueEntitySummary(ctx, entityId, 70)
@@ -59,9 +60,12 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   ctx.emitChanged([entityId])
 }
 
-/** "2019–2021" and "Berlin–Oslo" keep theirs, which join instead of parting. */
-function withoutDashes(text: string): string {
+/** Without marks, an introduction or dashes. "2019–2021" and "Berlin–Oslo" keep theirs, which join instead of parting. */
+function plainSentences(text: string): string {
   return text
+    .replace(/\*\*|^#+ .*\n/gm, '')
+    .trim()
+    .replace(/^[^\n]*:\n+/, '')
     .replace(/(?<=\d)—(?=\d)|(?<=[\p{L}\p{N}])–(?=[\p{L}\p{N}])/gu, '-')
     .replace(/[ \t]*[—–]+[ \t]*/g, ', ')
     .replace(/^, |(?<=\n), /g, '')
