@@ -23,8 +23,11 @@ export function assignLaneNames(
   roster: readonly RosterEntry[],
 ): string[] {
   const laneNames = new Map<string, string>()
-  for (const [lane, entry] of Object.entries(fieldsOf(lanes))) {
-    if (isRecord(entry) && typeof entry.name === 'string' && entry.name) laneNames.set(lane, entry.name)
+  for (const [lane, entry] of Array.isArray(lanes)
+    ? recordsIn(lanes).map(each => [String(each.lane), each] as const)
+    : Object.entries(fieldsOf(lanes))) {
+    const name = isRecord(entry) ? entry.name : entry
+    if (typeof name === 'string' && tellsWho(name)) laneNames.set(lane, name.trim())
   }
   const known = () => new Set([...laneNames.values(), ...roster.map(({ name }) => name)])
   let lastNumber = Math.max(1, ...[...known()].map(name => Number(/^Speaker (\d+)$/.exec(name)?.[1] ?? 0)))
@@ -37,12 +40,16 @@ export function assignLaneNames(
   const mislabeled = recordsIn(issues)
     .filter(({ type }) => type === 'mislabeled')
     .map(({ index, suggestedName }) => ({ index, name: suggestedName }))
-  for (const { index, name } of [...recordsIn(turnOverrides), ...mislabeled]) {
+  for (const { index: written, name } of [...recordsIn(turnOverrides), ...mislabeled]) {
+    const index = typeof written === 'string' ? Number.parseInt(written, 10) : written
     if (typeof index === 'number' && index in names && typeof name === 'string' && allowed.has(name))
       names[index] = name
   }
   return names
 }
+
+/** Two lanes called "Unknown" are hardly one person. */
+const tellsWho = (name: string) => /^\s*Speaker \d+\s*$/.test(name) || !isGenericSpeakerLabel(name)
 
 /** An unnamed lane takes the name of another chunk's, where both talk when one speaker of the `earlier` lines did. */
 export function joinUnnamedLanes(
