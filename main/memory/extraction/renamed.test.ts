@@ -34,3 +34,18 @@ test('a price that is accepted before its project makes no person of it', async 
   await decide('supersede_item')
   expect(Object.keys(ctx.identity.store.entities)).toContain('project:harbor-relaunch')
 })
+
+test.each([
+  ['Lindgren Print', 'Kopp Druck', 'Lindgren Print is out, Kopp Druck prints the menus'],
+  ['Lindgren Print', 'Kopp Druck', 'Kopp Druck druckt die Karten statt Lindgren Print'],
+  ['青葉印刷', '東和プリント', '青葉印刷に代わって東和プリントにお願いします'],
+])('what takes the place of %s ends it (%s: %s)', async (former, value, line) => {
+  const { ctx, hold, items, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  const supplier = (name: string) => fact('Pier Nine', 'supplier', name, { statement: name })
+  await hold('one', 1, ['Me', `${former} prints the menus`, ...supplier(former)])
+  await hold('also', 2, ['Me', 'Blom delivers the flowers', ...supplier('Blom')])
+  await hold('two', 3, ['Me', line, ...supplier(value)])
+  await decide('supersede_item')
+  expect(items()).toEqual(['Blom', value].map(name => `project:pier-nine supplier ${name}`))
+})

@@ -208,6 +208,8 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         names.name(subjectId),
       )
   addItemEvidence(db, row, evidence, now)
+  // it was only a name until now
+  if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)
   result.appliedItemIds.push(row.id)
   result.touched.add(subjectId)
   return row
