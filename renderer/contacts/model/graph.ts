@@ -1,6 +1,6 @@
 import type { VaultEntityKind } from '../../../common/identity/vault-store.ts'
 import { append } from './multimap.ts'
-import { distinctSorted, sortBy } from './text-order.ts'
+import { compareText, distinctSorted, sortBy } from './text-order.ts'
 
 export type GraphNodeType = VaultEntityKind | 'meeting'
 
@@ -99,20 +99,6 @@ export function adjacency(edges: readonly GraphEdge[]): Map<string, string[]> {
   return neighbors
 }
 
-function graphMetrics({ nodes, edges }: VaultGraphModel): VaultGraphModel {
-  const neighbors = adjacency(edges)
-  const meetings = new Map<string, string[]>()
-  for (const edge of edges) if (linksMeeting(edge)) append(meetings, edge.source, edge.target)
-  return {
-    nodes: nodes.map(node => {
-      const degree = new Set(neighbors.get(node.id)).size
-      const meetingCount = new Set(meetings.get(node.id)).size
-      return { ...node, degree, meetingCount, sizeMetric: node.type === 'person' ? meetingCount : degree }
-    }),
-    edges: [...edges],
-  }
-}
-
 /** Gives each node its organisations, and says whether a recent meeting touches it. */
 export function graphGroups(
   { nodes, edges }: VaultGraphModel,
@@ -174,14 +160,36 @@ export function inNodeOrder(nodes: readonly GraphNode[]): GraphNode[] {
   )
 }
 
-/** Puts nodes and edges in order and computes the metrics. */
+/** Puts nodes and edges in order and computes the metrics. Every edge must join two of the nodes. */
 export function finishGraph({ nodes, edges }: VaultGraphModel): VaultGraphModel {
   // The order of the edges' ids, without comparing tens of thousands of long texts.
   const rank = new Map(sortBy(nodes, ({ id }) => `${id}|`).map(({ id }, i) => [id, i]))
-  const position = ({ kind, source, target }: GraphEdge) =>
-    (KIND_RANK[kind] * nodes.length + (rank.get(source) ?? 0)) * nodes.length + (rank.get(target) ?? 0)
-  return graphMetrics({
-    nodes: inNodeOrder(nodes),
-    edges: sortBy(edges, position, edge => edge.relationType ?? ''),
-  })
+  const degrees = new Uint32Array(nodes.length)
+  const meetingCounts = new Uint32Array(nodes.length)
+  const joined = new Set<number>()
+  const positions = new Float64Array(edges.length)
+  for (const [i, edge] of edges.entries()) {
+    const from = rank.get(edge.source) as number
+    const to = rank.get(edge.target) as number
+    positions[i] = (KIND_RANK[edge.kind] * nodes.length + from) * nodes.length + to
+    const pair = Math.min(from, to) * nodes.length + Math.max(from, to)
+    // several edges may join the same two
+    if (joined.has(pair)) continue
+    joined.add(pair)
+    degrees[from]!++
+    degrees[to]!++
+    if (linksMeeting(edge)) meetingCounts[from]!++
+  }
+  const relation = (i: number) => edges[i]?.relationType ?? ''
+  const order = edges
+    .map((_, i) => i)
+    .sort((a, b) => positions[a]! - positions[b]! || compareText(relation(a), relation(b)))
+  return {
+    nodes: inNodeOrder(nodes).map(node => {
+      const at = rank.get(node.id) as number
+      const [degree, meetingCount] = [degrees[at] as number, meetingCounts[at] as number]
+      return { ...node, degree, meetingCount, sizeMetric: node.type === 'person' ? meetingCount : degree }
+    }),
+    edges: order.map(i => edges[i] as GraphEdge),
+  }
 }
