@@ -16,8 +16,8 @@ import { analyserLevel, SoundGraph } from './sound-graph.ts'
 import { type RecordedSound, SoundRecorder } from './sound-recorder.ts'
 import { SystemSound } from './system-sound.ts'
 
-/** The level bars look ten times a second. A timer, unlike a frame, also comes while the window is minimised. */
-const LEVEL_MS = 50
+/** As often as the level bars look. A timer, unlike a frame, also comes while the window is minimised. */
+const LEVEL_MS = 100
 const CLOSE_MS = 2000
 
 const store = useMeetingStore.getState
@@ -149,7 +149,10 @@ export class RunningCapture {
     this.#silence.silentSinceMs = null
     this.#levelTimer = setInterval(() => {
       const mic = analyserLevel(this.#graph.microphone)
-      store().setAudioLevel({ mic, system: this.#system.level() })
+      const system = this.#system.level()
+      const shown = store().audioLevel
+      // whatever follows the store would look again for nothing
+      if (mic !== shown.mic || system !== shown.system) store().setAudioLevel({ mic, system })
       this.#watchSilence(mic)
     }, LEVEL_MS)
   }

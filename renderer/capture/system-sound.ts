@@ -8,7 +8,7 @@ const TOO_LATE_SECONDS = 5
 const SILENT_PEAK = 0.01
 const FIRST_CHUNK_SECONDS = 0.05
 /** What is left of the last chunk's loudness each time it is looked at. */
-const LEVEL_DECAY = 0.6
+const LEVEL_DECAY = 0.36
 
 /**
  * When a chunk is played, null for never. After a busy moment many come at once: they are played one behind the other,

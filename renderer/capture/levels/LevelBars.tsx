@@ -41,7 +41,12 @@ export function LevelBars({
     const timer = setInterval(() => {
       if (isHeard(level.current)) heardAt = performance.now()
       const silent = performance.now() - heardAt > SILENT_MS
-      setMoving({ offsets: barOffsets(range, level.current), silent })
+      const offsets = barOffsets(range, level.current)
+      setMoving(shown =>
+        shown.silent === silent && shown.offsets.every((offset, bar) => offset === offsets[bar])
+          ? shown
+          : { offsets, silent },
+      )
     }, STEP_MS)
     return () => clearInterval(timer)
   }, [range, still, paused])
