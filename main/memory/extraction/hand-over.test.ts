@@ -55,6 +55,7 @@ test.each<[string, Said[]]>([
       ],
     ],
   ],
+  ['a word that begins with an umlaut', [['Nora Quist', 'Den Plan übernimmt Priya für mich'], TAKES]],
 ])('a promise that is taken over is owed by one person, as told by %s', async (_, said) => {
   const { hold, readAgain, promises, ctx, runJobs } = await follow()
   await hold('one', 1, PROMISED)

@@ -49,3 +49,26 @@ test.each([
   await decide('supersede_item')
   expect(items()).toEqual(['Blom', value].map(name => `project:pier-nine supplier ${name}`))
 })
+
+test('a role ends with the employment that it was held in', async () => {
+  const { ctx, hold, items, decide, pending } = await scripted()
+  const works = (to: string, more = {}) =>
+    ['relations', { from: 'Anna Berg', to, type: 'works_at', ...more }] as const
+  await hold(
+    'one',
+    1,
+    ['Anna Berg', 'I work at Acme Ltd as a buyer', ...works('Acme Ltd', { role: 'buyer' })],
+    ['Anna Berg', 'As the buyer at Acme Ltd, I decide', ...fact('Anna Berg', 'role', 'buyer')],
+    ['Anna Berg', 'I like tea', ...fact('Anna Berg', 'interest', 'tea')],
+  )
+  while (pending().length) await decide(pending()[0]!.action)
+  await hold(
+    'two',
+    2,
+    ['Anna Berg', 'I left Acme Ltd', ...works('Acme Ltd', { valid_to: '2026-03-02' })],
+    ['Anna Berg', 'I work at Brightwater Ltd now', ...works('Brightwater Ltd')],
+  )
+  while (pending().length) await decide(pending()[0]!.action)
+  expect(items()).toEqual(['person:anna-berg interest tea'])
+  expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({ org: 'Brightwater Ltd' })
+})

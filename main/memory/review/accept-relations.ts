@@ -9,6 +9,7 @@ import {
   updateRelationRow,
 } from '../rows/relations.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+import { endRolesOf } from './employment-attributes.ts'
 import { linkToProject } from './file-under-project.ts'
 
 /** What a known relation lacks and the proposed one has. */
@@ -73,6 +74,7 @@ export function acceptEndRelation(decided: Decided): void {
   const proposedEnd = change.relation?.validTo || dayOf(now)
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
   updateRelationRow(db, relation.id, { status: 'ended', validTo, sticky: true }, now)
+  endRolesOf(db, relation, now)
   addRelationEvidence(db, relation.id, change.evidence, now)
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)

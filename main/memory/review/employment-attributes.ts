@@ -6,8 +6,11 @@ import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
+import { updateItemRow } from '../rows/items.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
 import { currentEmployment, updateRelationRow } from '../rows/relations.ts'
+import { containsName } from '../rules/name-in-text.ts'
 
 const ROLE_PREDICATES = ['role', 'title', 'job_title', 'position']
 
@@ -117,11 +120,37 @@ function attributeChanges(ctx: MemoryContext, { id, attributes }: VaultEntity): 
   const orgKey = keyInUse('org', 'organization')
   const job = currentEmployment(db, id)
   const role = job?.role || confirmedRole(db, id)?.object_text
-  const ops = set(keyInUse('role', 'title'), role)
+  const roleKey = keyInUse('role', 'title')
+  const ops: VaultOp[] =
+    job && !role && wasRoleOfEndedJob(db, id, attributes[roleKey])
+      ? [{ op: 'deleteAttribute', entity: id, key: roleKey }]
+      : set(roleKey, role)
   if (job) return [...set(orgKey, ctx.names().name(job.to_id)), ...ops]
   return hasLeft(db, id, attributes[orgKey])
     ? [{ op: 'deleteAttribute', entity: id, key: orgKey }, ...ops]
     : ops
+}
+
+function wasRoleOfEndedJob(db: MemoryDb, personId: string, role: unknown): boolean {
+  const ended = `SELECT 1 FROM relations WHERE from_id = ? AND type = 'works_at' AND status = 'ended' AND role = ?`
+  return typeof role === 'string' && db.get(ended, personId, role) !== undefined
+}
+
+/** The role that a person had with an employer ends with the employment. */
+export function endRolesOf(db: MemoryDb, { type, from_id, to_id, role }: RelationRow, now: string): void {
+  if (type !== 'works_at') return
+  const organisation = db.scalar<string>('SELECT name_key FROM entity_index WHERE id = ?', to_id)
+  const roles = db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ${ID_LIST}`,
+      from_id,
+      idList(ROLE_PREDICATES),
+    )
+    .filter(
+      ({ object_text, statement }) =>
+        object_text === role || (organisation && containsName(normalizeNameKey(statement), organisation)),
+    )
+  for (const { id } of roles) updateItemRow(db, id, { status: 'superseded', validTo: dayOf(now) }, now)
 }
 
 function hasLeft(db: MemoryDb, personId: string, organisation: unknown): boolean {
