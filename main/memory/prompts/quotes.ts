@@ -18,6 +18,8 @@ const LONGEST_GAP = 80
 const FILLERS =
   /(?<![\p{L}'-])(?:u+h+m*|u+m+|e+r+m*|h+m+|m+m+)(?![\p{L}'-])|えーっ?と|えっと|ええと|あのー|えー/gu
 
+const NEGATION = /\b(?:not|never|no|cannot|nicht|nie|kein\w*|pas|jamais|nunca)\b|n't\b|ない|ません/
+
 /** Nothing but what was said, run together. */
 function spokenIn(text: string): string {
   return text.replace(FILLERS, '').replace(/[\s\p{P}]+/gu, '')
@@ -33,13 +35,18 @@ export function quoteFoundIn(quote: string, text: string): boolean {
     .split(/\[?(?:\.{2,}|…)\]?/)
     .map(part => spokenIn(normalizeQuoteText(part)))
     .filter(Boolean)
-  if (parts.join('').length < LONG_QUOTE) return false
+  // "I will … send it" is no quote of "I will not send it"
+  const turnsRound = parts.length > 1 && NEGATION.test(source) && !NEGATION.test(wanted)
+  if (turnsRound || parts.join('').length < LONG_QUOTE) return false
   const spoken = spokenIn(source)
   let end = 0
   return parts.every((part, i) => {
     const at = spoken.indexOf(part, end)
     const isNear = at >= 0 && (i === 0 || at - end <= LONGEST_GAP)
     end = at + part.length
-    return isNear
+    // nor is "500" one of "5,000"
+    const isWhole =
+      !/^\d\d$/.test(spoken.slice(at - 1, at + 1)) && !/^\d\d$/.test(spoken.slice(end - 1, end + 1))
+    return isNear && isWhole
   })
 }

@@ -59,6 +59,9 @@ test.each([
   ['えーっと、明日までに資料を送ります。', '明日までに、資料を送ります', true],
   ['I will not send the deck.', 'I will send the deck', false],
   ['We paid 5,000 for the printer.', 'We paid 500 for the printer', false],
+  ['The price is 5,000 euros.', 'The price is 500', false],
+  ['I will not send the deck to Omar.', 'I will … send the deck', false],
+  ['I will, by Friday, send the deck to Omar.', 'I will … send the deck', true],
 ])('of "%s" is "%s" a quote: %s', (said, quote, isQuote) => {
   expect(quoteFoundIn(quote, said)).toBe(isQuote)
 })
