@@ -5,6 +5,7 @@ test.each([
   ['[3-5]', ['line 3–5']],
   ['[2, 7]', ['line 2', 'line 7']],
   ['[0][1-2-3]', []],
+  ['*Ana* said _no_ to 5 * 3 * 2 and a_b_c', ['text Ana said no to 5 * 3 * 2 and a_b_c']],
   ['**Yes**[S4][8]`x`', ['bold Yes', 'passage S4', 'line 8', 'code x']],
   ['**Ship in May [3][S1] soon**', ['bold Ship in May ', 'line 3', 'passage S1', 'bold  soon']],
   ['<script>[a](b)', ['text <script>[a](b)']],

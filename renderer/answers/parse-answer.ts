@@ -55,10 +55,13 @@ export function groupByKind(items: readonly ListItem[]): ListItem[][] {
 
 const TOKEN = /(\*\*[^*]+\*\*|`[^`]+`|\[[SHN]\d{1,3}\]|\[\d{1,4}(?:\s*[-–,]\s*\d{1,4})*\])/
 
+/** *Slanted* or _slanted_, which an answer shows upright; "5 * 3 * 2" and snake_case_names are neither. */
+const EMPHASIS = /(?<![\w*])\*([^*\s](?:[^*]*[^*\s])?)\*(?![\w*])|(?<!\w)_([^_\s](?:[^_]*[^_\s])?)_(?!\w)/g
+
 export function parseAnswerLine(text: string, withPassages: boolean): AnswerPiece[] {
   // splitting at a pattern with one group puts the matches at the odd places
   return text.split(TOKEN).flatMap((part, i): AnswerPiece[] => {
-    if (i % 2 === 0) return part ? [{ type: 'text', text: part }] : []
+    if (i % 2 === 0) return part ? [{ type: 'text', text: part.replace(EMPHASIS, '$1$2') }] : []
     if (part.startsWith('*')) {
       return parseAnswerLine(part.slice(2, -2), withPassages).map(piece =>
         piece.type === 'text' ? { ...piece, type: 'bold' } : piece,
