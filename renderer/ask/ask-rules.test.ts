@@ -3,11 +3,11 @@ import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
 import type { MergeSuggestion } from '../../common/identity/merge-candidates.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { emptyVaultStore, SELF_ID } from '../../common/identity/vault-store.ts'
+import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contacts/contact-list.ts'
+import { mergeReasons, sanitizeCleanupScan } from '../contacts/upkeep/cleanup-rules.ts'
 import { translateNow } from '../texts/translate.ts'
 import { changesNotice, savedChangesText, shownAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
-import { contactFilter, contactSubtitle, groupContacts, kindTitle } from './contact-list.ts'
-import { mergeReasons, sanitizeCleanupScan } from './upkeep/cleanup-rules.ts'
 
 const person = (name: string, attributes = {}): VaultOp => ({
   op: 'upsertEntity',

@@ -1,15 +1,15 @@
 import { useState } from 'react'
-import { NoticeLine } from '../ask/NoticeLine.tsx'
-import { useNotice } from '../ask/notice.ts'
-import { VaultAddDialog } from '../ask/panel/VaultAddDialog.tsx'
-import { CleanupDialog } from '../ask/upkeep/CleanupDialog.tsx'
-import { useCleanup } from '../ask/upkeep/use-cleanup.ts'
+import { NoticeLine } from '../kit/NoticeLine.tsx'
+import { useNotice } from '../kit/notice.ts'
 import { openEntity } from '../memory/open-entity.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useVault } from '../store/vault.ts'
+import { VaultAddDialog } from './adding/VaultAddDialog.tsx'
 import { goBackTo } from './browser/browser-state.ts'
 import { VaultBrowser } from './browser/VaultBrowser.tsx'
 import { PersonPage } from './person/PersonPage.tsx'
+import { CleanupDialog } from './upkeep/CleanupDialog.tsx'
+import { useCleanup } from './upkeep/use-cleanup.ts'
 
 /** The dialogs open over the list, so that closing them leads back to it. */
 export function ContactsView() {

@@ -6,7 +6,7 @@ import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { VirtualList } from '../kit/VirtualList.tsx'
 import { type Translate, useTranslate } from '../texts/language.tsx'
 import styles from './CommandPalette.module.css'
-import { createPersonOption } from './quick-input.ts'
+import { createPersonOption } from './create-person.ts'
 import { bestFit, type PaletteItem, paletteKinds, rankPaletteItems } from './ranking.ts'
 
 const ROW_HEIGHT = 32

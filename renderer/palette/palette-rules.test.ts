@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createPersonOption, routeQuickInput } from './quick-input.ts'
+import { routeQuickInput } from '../contacts/adding/quick-input.ts'
+import { createPersonOption } from './create-person.ts'
 import { bestFit, type PaletteItem, rankPaletteItems } from './ranking.ts'
 
 const person = (label: string, more: Partial<PaletteItem> = {}): PaletteItem => ({

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { useBusy } from '../../kit/busy.ts'
+import type { Notify } from '../../kit/notice.ts'
 import {
   chooseHomeConversation,
   homeChatIntent,
@@ -12,7 +13,6 @@ import {
 import { isChatOpen, markChatOpen } from '../../memory/client/research-origins.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import type { Notify } from '../notice.ts'
 import { changesNotice } from './answer-text.ts'
 import { askVault } from './ask-vault.ts'
 import { deleteConversation } from './history.ts'

@@ -1,5 +1,5 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import { createPersonOption } from '../../palette/quick-input.ts'
+import { createPersonOption } from '../../palette/create-person.ts'
 import { type PaletteItem, rankPaletteItems } from '../../palette/ranking.ts'
 
 /** The "@name" around the caret. Positions count UTF-16 code units. */

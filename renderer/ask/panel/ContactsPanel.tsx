@@ -7,6 +7,9 @@ import {
   type VaultStore,
 } from '../../../common/identity/vault-store.ts'
 import { dotted } from '../../answers/passage-preview.ts'
+import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../../contacts/contact-list.ts'
+import type { Cleanup } from '../../contacts/upkeep/use-cleanup.ts'
+import type { Rebuild } from '../../contacts/upkeep/use-rebuild.ts'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
@@ -15,10 +18,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contact-list.ts'
 import { openContact } from '../navigation.ts'
-import type { Cleanup } from '../upkeep/use-cleanup.ts'
-import type { Rebuild } from '../upkeep/use-rebuild.ts'
 import styles from './ContactsPanel.module.css'
 
 const NO_STORE = emptyVaultStore()

@@ -4,8 +4,8 @@ import type { MergeSuggestion } from '../../../common/identity/merge-candidates.
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
-import { attributeText } from '../../contacts/model/vault-reading.ts'
 import type { Translate } from '../../texts/language.tsx'
+import { attributeText } from '../model/vault-reading.ts'
 
 /** Without the user, and without what has left the store since the scan. */
 export function sanitizeCleanupScan(scan: CleanupScan, store: VaultStore): CleanupScan {

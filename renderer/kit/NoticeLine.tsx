@@ -1,8 +1,8 @@
-import { Button } from '../kit/Button.tsx'
-import layout from '../kit/layout.module.css'
 import { useTranslate } from '../texts/language.tsx'
+import { Button } from './Button.tsx'
+import layout from './layout.module.css'
+import styles from './NoticeLine.module.css'
 import type { Notice } from './notice.ts'
-import styles from './VaultHome.module.css'
 
 export function NoticeLine({ notice }: { notice: Notice | null }) {
   const t = useTranslate()

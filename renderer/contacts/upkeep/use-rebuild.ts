@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
+import type { Notify } from '../../kit/notice.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { changeVault } from '../change-vault.ts'
-import type { Notify } from '../notice.ts'
 
 export interface Rebuild {
   /** Null while none runs. */

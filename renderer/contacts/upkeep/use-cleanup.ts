@@ -6,10 +6,10 @@ import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { useBusy } from '../../kit/busy.ts'
+import type { Notify } from '../../kit/notice.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { changeVault } from '../change-vault.ts'
-import type { Notify } from '../notice.ts'
 import { inverseOfMerge, pairNames, sanitizeCleanupScan } from './cleanup-rules.ts'
 
 export type Cleanup = ReturnType<typeof useCleanup>

@@ -1,9 +1,9 @@
 import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
-import { hiddenContactNamed } from '../../contacts/hidden-contact.ts'
-import type { QuickInputRoute } from '../../palette/quick-input.ts'
 import type { Translate } from '../../texts/language.tsx'
 import { changeVault } from '../change-vault.ts'
+import { hiddenContactNamed } from '../hidden-contact.ts'
+import type { QuickInputRoute } from './quick-input.ts'
 
 export interface AddResult {
   kind: 'success' | 'error'

@@ -1,11 +1,11 @@
 import { entityById } from '../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../common/identity/vault-store.ts'
 import { dotted } from '../answers/passage-preview.ts'
-import { groupText } from '../contacts/EntityAvatar.tsx'
-import { attributeText } from '../contacts/model/vault-reading.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { memory } from '../texts/en/memory.ts'
 import type { Translate } from '../texts/language.tsx'
+import { groupText } from './EntityAvatar.tsx'
+import { attributeText } from './model/vault-reading.ts'
 
 const LEADING_KINDS = ['person', 'org', 'tool'] as const
 

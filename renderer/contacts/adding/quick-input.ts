@@ -1,5 +1,3 @@
-import { normalizedTexts, normalizePaletteText, type PaletteItem } from './ranking.ts'
-
 export interface QuickInputRoute {
   route: 'empty' | 'directPerson' | 'extractDetails'
   input: string
@@ -13,12 +11,6 @@ export interface QuickInputRoute {
     | 'tooManyWords'
     | 'longUnbrokenText'
     | 'nameShape'
-}
-
-interface CreatePersonOption {
-  kind: 'createPerson'
-  name: string
-  key: string
 }
 
 const sentencePunctuationPattern = /[\n\r,.!?;:，。！？；：、]/
@@ -45,18 +37,6 @@ export function routeQuickInput(
   if (manualRoute) return { route: manualRoute, input, wordCount, reason: 'manual' }
   const reason = reasonFor(input, words)
   return { route: reason === 'nameShape' ? 'directPerson' : 'extractDetails', input, wordCount, reason }
-}
-
-/** The offer to create a person, for a name that nobody known has. */
-export function createPersonOption(text: string, items: readonly PaletteItem[]): CreatePersonOption | null {
-  const { route, input } = routeQuickInput(text)
-  if (route !== 'directPerson') return null
-  const key = normalizePaletteText(input)
-  const isKnown = items.some(item => {
-    const { label, keywords } = normalizedTexts(item)
-    return item.kind === 'person' && (label === key || keywords.includes(key))
-  })
-  return isKnown ? null : { kind: 'createPerson', name: input, key }
 }
 
 function reasonFor(input: string, words: string[]): QuickInputRoute['reason'] {
