@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
-import { resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { extname, resolve } from 'node:path'
 import { endWithThisProcess } from './child-processes.ts'
 
 interface FileFilter {
@@ -29,8 +30,16 @@ export class Dialogs {
   }
 
   /** `proposal` is a path, or a file name in the downloads folder. */
-  chooseSavePath(title: string, proposal: string, filter?: FileFilter): Promise<string | null> {
-    return this.#ask({ kind: 'save', title, proposal: resolve(this.#downloads, proposal), filter })
+  async chooseSavePath(title: string, proposal: string, filter?: FileFilter): Promise<string | null> {
+    const path = await this.#ask({
+      kind: 'save',
+      title,
+      proposal: resolve(this.#downloads, proposal),
+      filter,
+    })
+    const named = path && !extname(path) && path + extname(proposal)
+    // the dialog asked only about the name as it was typed
+    return named && !existsSync(named) ? named : path
   }
 
   chooseFile(title: string, filters: FileFilter[]): Promise<string | null> {

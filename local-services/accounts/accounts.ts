@@ -200,7 +200,7 @@ export class Accounts {
       this.database.prepare('DELETE FROM accounts WHERE id = ?').run(account.id)
       this.database.exec('COMMIT')
     } catch (error) {
-      this.database.exec('ROLLBACK')
+      if (this.database.isTransaction) this.database.exec('ROLLBACK')
       throw error
     }
     // the write-ahead log still holds the pages that had the account's keys

@@ -43,7 +43,8 @@ export function asOwner(
       database.exec('COMMIT')
       return response
     } catch (error) {
-      database.exec('ROLLBACK')
+      // a full disk has ended it already
+      if (database.isTransaction) database.exec('ROLLBACK')
       return asRefusal(error).toResponse()
     }
   }

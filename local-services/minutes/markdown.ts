@@ -13,8 +13,11 @@ export function markdownOf({ kind, title, facts, sections, notice }: Outline): B
 function bodyOf(section: Section): string {
   if ('lines' in section)
     return section.lines
-      .map(({ text, isBullet }) => (isBullet ? `- ${text}` : `${text}\n`))
-      .join('\n')
+      .map(({ text, isBullet }, i) => {
+        const isListItem = isBullet && section.lines[i - 1]?.isBullet
+        return `${isListItem ? '\n' : '\n\n'}${isBullet ? '- ' : ''}${text}`
+      })
+      .join('')
       .trim()
   const rows = [section.columns, section.columns.map(() => '---'), ...section.rows]
   return rows.map(cells => `| ${cells.map(cell => cell.replaceAll('|', '\\|')).join(' | ')} |`).join('\n')

@@ -19,21 +19,24 @@ interface LineEditorProps {
   text: string
   speakerId: number
   speakers: readonly MeetingSpeaker[]
+  /** A correction that could not be saved: it stands here again, and takes nobody's focus. */
+  refused?: LineCorrection | null
   onSave: (correction: LineCorrection) => void
   onCancel: () => void
 }
 
 /** Corrects what one transcript line says and who said it. Leaving it saves. */
-export function LineEditor({ text, speakerId, speakers, onSave, onCancel }: LineEditorProps) {
+export function LineEditor({ text, speakerId, speakers, refused, onSave, onCancel }: LineEditorProps) {
   const t = useTranslate()
   const id = useId()
   const area = useRef<HTMLTextAreaElement>(null)
   const choice = useRef<HTMLSelectElement>(null)
   const ended = useRef(false)
   useEffect(() => {
+    if (refused) return
     area.current?.focus()
     area.current?.setSelectionRange(text.length, text.length)
-  }, [text.length])
+  }, [text.length, refused])
 
   const end = (how: () => void) => {
     if (ended.current) return
@@ -77,12 +80,17 @@ export function LineEditor({ text, speakerId, speakers, onSave, onCancel }: Line
         ref={area}
         className={`${inputClass} ${styles.text}`}
         aria-label={t('meeting.transcript')}
-        rows={Math.max(1, Math.ceil(text.length / CHARACTERS_A_ROW))}
-        defaultValue={text}
+        rows={Math.max(1, Math.ceil((refused?.text ?? text).length / CHARACTERS_A_ROW))}
+        defaultValue={refused?.text ?? text}
       />
       <div className={styles.bar}>
         <label htmlFor={id}>{t('meeting.lineSpeaker')}</label>
-        <select ref={choice} id={id} className={`${selectClass} ${styles.speaker}`} defaultValue={speakerId}>
+        <select
+          ref={choice}
+          id={id}
+          className={`${selectClass} ${styles.speaker}`}
+          defaultValue={refused?.speakerId ?? speakerId}
+        >
           {speakers.map(speaker => (
             <option key={speaker.id} value={speaker.id}>
               {shownName(speaker.label, t)}

@@ -90,7 +90,7 @@ const open = (id: string) =>
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
 const reads = (text: string) => app.page.getByText(text).filter({ visible: true }).first().waitFor()
 
-test('a corrected line is in the files, and a refused one comes back with its reason', async () => {
+test('a corrected line is in the files, and a refused one can be saved again', async () => {
   const { page } = app
   const { id, folder } = await saveMeeting('Launch')
   await open(id)
@@ -110,12 +110,15 @@ test('a corrected line is in the files, and a refused one comes back with its re
     .toContain('Speaker 3: Very good.')
 
   await button('Very good.').click()
+  await page.getByRole('textbox', { name: 'Transcript' }).fill('Very good indeed.')
   await page.getByLabel('Said by').selectOption('Me')
   await withReplies(page, { 'files:updateTranscript': { success: false, code: 'disk_full' } }, async () => {
     await button('Save').click()
     await reads('Could not save the correction. The disk is full.')
   })
-  await expect.poll(() => page.locator('#rev-utt-3').textContent()).toBe('[00:01]Speaker 3Very good.')
+  // what was typed waits there for a second try
+  await button('Save').click()
+  await expect.poll(() => page.locator('#rev-utt-3').textContent()).toBe('[00:01]MeVery good indeed.')
 
   await button('Find and replace').click()
   await page.getByLabel('Find', { exact: true }).fill('carier')

@@ -1,6 +1,9 @@
+import type { IpcResult } from '../../../bridge/contract.ts'
 import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import type { Translate } from '../../texts/language.tsx'
+import { refusalText } from '../../texts/refusal.ts'
 import { changeVault } from '../change-vault.ts'
 import { hiddenContactNamed } from '../hidden-contact.ts'
 import type { QuickInputRoute } from './quick-input.ts'
@@ -16,13 +19,11 @@ export interface AddResult {
 
 /** Creates a person of that name, or has the language model find people and facts in the text. */
 export async function addContact({ route, input }: QuickInputRoute, t: Translate): Promise<AddResult> {
-  const failed: AddResult = { kind: 'error', message: t('add.voiceFailed') }
   if (route === 'directPerson') {
     const asked = new Date().toISOString()
-    const store = await changeVault(
-      bridge()?.vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: input }]),
-    )
-    if (!store) return failed
+    const edit = bridge()?.vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: input }])
+    const store = await changeVault(edit)
+    if (!store) return failure(edit)
     const entityId = resolveEntityId(store, input, 'person')
     const hiddenId = entityId ? null : await hiddenContactNamed(input)
     if (hiddenId)
@@ -40,10 +41,15 @@ export async function addContact({ route, input }: QuickInputRoute, t: Translate
       existed: createdAt < asked,
     }
   }
-  const reply = await changeVault(bridge()?.vault.createFromText(input))
-  if (!reply) return failed
+  const request = bridge()?.vault.createFromText(input)
+  const reply = await changeVault(request)
+  if (!reply) return failure(request)
   const count = reply.changes.length
   return count > 0
     ? { kind: 'success', message: t('add.addedItems', { count }) }
-    : { kind: 'error', message: t('add.voiceEmpty') }
+    : { kind: 'error', message: t('add.nothingFound') }
+}
+
+async function failure(request: Promise<IpcResult<unknown>> | undefined): Promise<AddResult> {
+  return { kind: 'error', message: refusalText('add.failed', await resultOf(request)) }
 }

@@ -1,10 +1,10 @@
-import { memo, useState } from 'react'
+import { type ComponentProps, memo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
-import { correctLine, type LineCorrection } from '../../../common/transcript/transcript-edit.ts'
+import { correctLine } from '../../../common/transcript/transcript-edit.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { classNames } from '../../kit/class-names.ts'
-import { LineEditor } from '../../speakers/LineEditor.tsx'
+import { type LineCorrection, LineEditor } from '../../speakers/LineEditor.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { translateNow } from '../../texts/translate.ts'
 import { showOutcome, useReview } from '../reviewed-meeting.ts'
@@ -30,7 +30,17 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
   const t = useTranslate()
   const { line, number, label, color, cited, translation, isLocked } = props
   const [corrected, setCorrected] = useState<StoredLine | null>(null)
-  const edit = () => setCorrected(line)
+  const [refused, setRefused] = useState<LineCorrection | null>(null)
+  const edit = () => {
+    setRefused(null)
+    setCorrected(line)
+  }
+  const save = async (correction: LineCorrection) => {
+    setCorrected(null)
+    if (await saveLine(line, correction)) return
+    setRefused(correction)
+    setCorrected(line)
+  }
   const focusBack = useFocusBack()
   const time = `[${formatElapsed(line.start)}]`
   return (
@@ -44,7 +54,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
         <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
         {corrected ? (
           <div ref={focusBack.field}>
-            <Corrector line={corrected} onEnd={() => setCorrected(null)} />
+            <Corrector line={corrected} refused={refused} onSave={save} onCancel={() => setCorrected(null)} />
           </div>
         ) : translation ? (
           <span title={t('review.editOriginal')} className={styles.translation}>
@@ -88,20 +98,16 @@ function Gap({ seconds }: { seconds: number | undefined }) {
   return <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(seconds) })}</p>
 }
 
-function Corrector({ line, onEnd }: { line: StoredLine; onEnd: () => void }) {
+type CorrectorProps = { line: StoredLine } & Pick<
+  ComponentProps<typeof LineEditor>,
+  'refused' | 'onSave' | 'onCancel'
+>
+
+function Corrector({ line, ...editing }: CorrectorProps) {
   const speakers = useReview(review => review.meeting?.metadata.speakers)
   return (
     <div ref={bringIntoView} className={styles.editor}>
-      <LineEditor
-        text={line.text}
-        speakerId={line.speaker_id}
-        speakers={speakers ?? []}
-        onSave={correction => {
-          onEnd()
-          saveLine(line, correction)
-        }}
-        onCancel={onEnd}
-      />
+      <LineEditor text={line.text} speakerId={line.speaker_id} speakers={speakers ?? []} {...editing} />
     </div>
   )
 }
@@ -111,15 +117,21 @@ function bringIntoView(editor: HTMLElement | null): void {
   editor?.scrollIntoView({ block: 'nearest' })
 }
 
-/** The line is looked for by what it says: the transcript may have been replaced while the user typed. */
-function saveLine(line: StoredLine, correction: LineCorrection): void {
+/**
+ * The line is looked for by what it says: the transcript may have been replaced while the user typed. Returns whether
+ * there is nothing left to save.
+ */
+async function saveLine(line: StoredLine, correction: LineCorrection): Promise<boolean> {
   const { meetingId, meeting } = useReview.getState()
-  if (!meetingId || !meeting) return
+  if (!meetingId || !meeting) return true
   const index = meeting.utterances.findIndex(
     ({ start, text, speaker_id }) =>
       start === line.start && text === line.text && speaker_id === line.speaker_id,
   )
-  if (index < 0) return showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
+  if (index < 0) {
+    showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
+    return true
+  }
   const corrected = correctLine(meeting.utterances, meeting.metadata.speakers, index, correction)
-  if (corrected) void saveTranscriptEdits(corrected.lines, corrected.speakers)
+  return !corrected || saveTranscriptEdits(corrected.lines, corrected.speakers)
 }

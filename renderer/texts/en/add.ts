@@ -17,6 +17,8 @@ export const add = {
   knownPerson: '{name} is already in Contacts.',
   createdPerson: 'Created {name}.',
   addedItems: 'Added {count} items.',
+  nothingFound: 'Found nothing to add. Enter more detail, or choose to create the person.',
+  failed: 'Nothing was added.',
 
   startVoiceInput: 'Start voice input',
   stopVoiceInput: 'Stop voice input',
@@ -24,7 +26,6 @@ export const add = {
   voiceRecording: 'Listening…',
   voiceTranscribing: 'Preparing your text…',
   voiceTooShort: 'I did not catch enough. Hold the microphone and speak clearly.',
-  voiceEmpty: 'Add a name or more detail and try again.',
   voiceFailed: 'Could not prepare the text. Try again.',
   microphoneFailed: 'Could not access the microphone.',
 }

@@ -19,6 +19,8 @@ export const add: typeof English = {
   knownPerson: '{name}さんはすでに連絡先にいます。',
   createdPerson: '{name}さんを作成しました。',
   addedItems: '{count}件追加しました。',
+  nothingFound: '追加できる内容が見つかりませんでした。詳しく入力するか、人物の作成を選んでください。',
+  failed: '追加できませんでした。',
 
   startVoiceInput: '音声入力を開始',
   stopVoiceInput: '音声入力を停止',
@@ -26,7 +28,6 @@ export const add: typeof English = {
   voiceRecording: '聞き取り中…',
   voiceTranscribing: '文章を準備中…',
   voiceTooShort: 'うまく聞き取れませんでした。もう少し長く、はっきり話してください。',
-  voiceEmpty: '名前や詳しい情報を加えて、もう一度お試しください。',
   voiceFailed: '文章を準備できませんでした。もう一度お試しください。',
   microphoneFailed: 'マイクを使用できませんでした。',
 }

@@ -1,0 +1,23 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { fakeFileDialog } from '../tests/support/file-dialog.ts'
+import { Dialogs } from './dialogs.ts'
+
+test.each([
+  ['Minutes', 'Minutes.pdf'],
+  ['Minutes.doc', 'Minutes.doc'],
+  // the user was never asked whether this one may be replaced
+  ['taken', 'taken'],
+])('a file saved as "%s" is named %s', async (typed, named) => {
+  const dialog = fakeFileDialog()
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    dialog.close()
+  })
+  vi.stubEnv('PATH', dialog.env.PATH)
+  dialog.choose(join(dialog.folder, typed))
+  writeFileSync(join(dialog.folder, 'taken.pdf'), '')
+  const path = await new Dialogs('/downloads', () => '').chooseSavePath('Save', 'proposal.pdf')
+  expect(path).toBe(join(dialog.folder, named))
+})
