@@ -22,13 +22,17 @@ interface Session {
   /** Set as soon as there is a database to close. */
   service?: MemoryService
   isReady: boolean
-  /** The database that couldn't be opened. */
-  failedFile?: string
+  /** Why the database couldn't be opened. */
+  failure?: CodedError | null
   /** What happened in the library while the memory was still opening; null once that is over. */
   heldEvents: Array<[MeetingEventKind, string]> | null
 }
 
 const SQLITE_FULL = 13
+/** Busy, read-only, failed to read or write, full, can't be opened: nothing is wrong with the file itself. */
+const PASSING_ERRORS = [5, 8, 10, SQLITE_FULL, 14]
+/** After such a failure, the next request opens the memory again. */
+const OPEN_AGAIN_MS = 2000
 
 /**
  * Follows the signed-in account and holds its open memory. The memory's code is loaded, and its database opened,
@@ -102,8 +106,7 @@ export class MemoryHost {
     const session = this.#session
     if (!session) throw coded('signed-out')
     const memory = await this.whenOpen()
-    if (session === this.#session && session.failedFile)
-      throw new CodedError('open_failed', mainText('errors.memoryNotOpened', { file: session.failedFile }))
+    if (session === this.#session && session.failure) throw session.failure
     if (!memory || session !== this.#session) throw coded('not-ready')
     try {
       const answer = await call(memory)
@@ -139,18 +142,28 @@ export class MemoryHost {
       resumeWork(service)
       service.start()
       session.isReady = true
+      session.failure = null
+      session.heldEvents = null
       vault.setMemoryBridge(vaultBridge(service))
       console.log('[Memory] ready')
       for (const listener of this.#openListeners)
         inBackground('memory', 'open listener failed', () => listener(service))
     } catch (error) {
-      inBackground('memory', 'close failed', () => session.service?.close())
+      const { service } = session
+      session.service = undefined
+      inBackground('memory', 'close failed', () => service?.close())
       if (session !== this.#session) return
-      session.failedFile = file
       console.error('[Memory] open failed:', messageOf(error))
       logError('memory', 'open failed', error)
-    } finally {
-      session.heldEvents = null
+      const code = passingFailure(error)
+      session.failure = code
+        ? coded(code)
+        : new CodedError('open_failed', mainText('errors.memoryNotOpened', { file: file ?? '' }))
+      if (!code) session.heldEvents = null
+      else
+        setTimeout(() => {
+          session.opening = undefined
+        }, OPEN_AGAIN_MS).unref()
     }
   }
 }
@@ -159,10 +172,21 @@ function coded(code: string): CodedError {
   return new CodedError(code, code)
 }
 
+function passingFailure(error: unknown): 'disk_full' | 'folder_refused' | null {
+  if (isDiskFull(error)) return 'disk_full'
+  const { errcode = 0 } = (error ?? {}) as { errcode?: number }
+  // the lowest byte tells the kind
+  return PASSING_ERRORS.includes(errcode & 0xff) ? 'folder_refused' : null
+}
+
+function isDiskFull(error: unknown): boolean {
+  const { errcode, code } = (error ?? {}) as { errcode?: number; code?: string }
+  return errcode === SQLITE_FULL || code === 'ENOSPC'
+}
+
 function asRequestFailure(error: unknown): CodedError {
   if (error instanceof CodedError) return error
   const message = messageOf(error) || 'failed'
   if (message !== 'not-ready' && message !== 'account-changed') logErrorOnce('memory', 'ipc failed', error)
-  const { errcode, code } = (error ?? {}) as { errcode?: number; code?: string }
-  return new CodedError(errcode === SQLITE_FULL || code === 'ENOSPC' ? 'disk_full' : message, message)
+  return new CodedError(isDiskFull(error) ? 'disk_full' : message, message)
 }
