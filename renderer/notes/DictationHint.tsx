@@ -17,7 +17,10 @@ export function DictationHint() {
       <h2>{t('dictation.page.notesHint')}</h2>
       <p>
         {key ? (
-          <TextWithKeyCaps text={t('dictation.page.notesHintBody')} label={key} />
+          <TextWithKeyCaps
+            text={t(`dictation.page.${state.settings.enabled ? 'notesHintBody' : 'notesHintOff'}`)}
+            label={key}
+          />
         ) : (
           t('dictation.page.notesHintNoKey')
         )}

@@ -18,6 +18,7 @@ interface TranscriptLinesProps {
   lines: StoredLine[]
   lookOf: (speakerId: number) => SpeakerLook
   search: string
+  hasSound: boolean
   /** The number of the marked line. */
   cited: number | null
   translated: boolean
@@ -29,6 +30,7 @@ export function TranscriptLines({
   lines,
   lookOf,
   search,
+  hasSound,
   cited,
   translated,
   isLocked,
@@ -38,7 +40,8 @@ export function TranscriptLines({
   useJump(cited)
 
   if (blocks.length === 0) {
-    return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : 'review.noTranscript')}</p>
+    const missing = hasSound ? 'review.noTranscriptYet' : 'review.noTranscript'
+    return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : missing)}</p>
   }
   return (
     <VirtualList

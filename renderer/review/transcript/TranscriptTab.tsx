@@ -99,6 +99,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
         lines={utterances}
         lookOf={lookOf}
         search={search}
+        hasSound={Boolean(meeting.audio_path)}
         cited={cited?.line ?? null}
         translated={translated}
         isLocked={isLocked}

@@ -305,6 +305,7 @@ export const dictation = {
     settingsLinkDesc: 'History, stats and how to use it.',
     notesHint: 'Dictate a note',
     notesHintBody: 'Hold {key} anywhere and talk. It lands here as a new note.',
+    notesHintOff: 'Once dictation is on, hold {key} anywhere and talk. It lands here as a new note.',
     notesHintNoKey: 'Set a Quick note key to dictate notes from any app.',
     notesHintOpen: 'How dictation works',
   },

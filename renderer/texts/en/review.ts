@@ -121,6 +121,8 @@ export const review = {
   copyTranscript: 'Copy transcript to clipboard',
   noMatches: 'No matches found.',
   noTranscript: 'No transcript available.',
+  noTranscriptYet:
+    'No transcript available. If something was said, Re-process writes it down from the recording.',
 
   aiSummary: 'AI summary',
   aiSummary_local: 'Summary',

@@ -309,6 +309,8 @@ export const dictation: typeof English = {
     settingsLinkDesc: '履歴、記録、使い方を確認できます。',
     notesHint: '声でメモを取る',
     notesHintBody: 'どのアプリからでも、{key}を押したまま話すと、新しいメモとしてここに入ります。',
+    notesHintOff:
+      '音声入力をオンにすると、どのアプリからでも、{key}を押したまま話した内容が新しいメモとしてここに入ります。',
     notesHintNoKey: 'クイックメモのキーを設定すると、どのアプリからでも声でメモを取れます。',
     notesHintOpen: '音声入力の使い方',
   },

@@ -120,6 +120,7 @@ export const review: typeof English = {
   copyTranscript: '文字起こしをクリップボードにコピー',
   noMatches: '一致するものがありません。',
   noTranscript: '文字起こしはありません。',
+  noTranscriptYet: '文字起こしはありません。会話があった場合は、「再処理」で録音から文字起こしできます。',
 
   aiSummary: 'AI要約',
   aiSummary_local: '要約',
