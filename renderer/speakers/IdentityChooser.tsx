@@ -1,26 +1,25 @@
 import { useEffect, useId, useRef, useState } from 'react'
 import type { SpeakerResolution } from '../../common/memory/live.ts'
 import type { PersonCandidate } from '../../common/memory/search.ts'
-import type { UiLanguage } from '../../common/text-lookup.ts'
+import { useCardRole } from '../contacts/model/card-role.ts'
 import { Button } from '../kit/Button.tsx'
-import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
 import styles from './IdentityChooser.module.css'
 
 /** What tells this person from others of the same name. */
-export function identityCandidateDetails(
-  candidate: PersonCandidate,
-  t: Translate,
-  language: UiLanguage,
-): string[] {
-  const { disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore } = candidate
-  return [
-    disambiguator,
-    lastMetAt && t('memory.identity.lastMet', { date: formatShortDate(lastMetAt, language) }),
-    sharedMeetings > 0 && t('memory.identity.shared', { n: sharedMeetings }),
-    coAttendeeOverlap > 0 && t('memory.identity.coAttendees', { n: coAttendeeOverlap }),
-    voiceScore !== null && t('memory.identity.voice', { pct: Math.round(voiceScore * 100) }),
-  ].filter(detail => typeof detail === 'string' && detail !== '') as string[]
+export function useCandidateDetails(): (candidate: PersonCandidate) => string[] {
+  const t = useTranslate()
+  const { lang } = useLanguage()
+  const cardRole = useCardRole()
+  return ({ entityId, disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore }) =>
+    [
+      disambiguator || cardRole(entityId),
+      lastMetAt && t('memory.identity.lastMet', { date: formatShortDate(lastMetAt, lang) }),
+      sharedMeetings > 0 && t('memory.identity.shared', { n: sharedMeetings }),
+      coAttendeeOverlap > 0 && t('memory.identity.coAttendees', { n: coAttendeeOverlap }),
+      voiceScore !== null && t('memory.identity.voice', { pct: Math.round(voiceScore * 100) }),
+    ].filter(detail => typeof detail === 'string' && detail !== '') as string[]
 }
 
 interface IdentityChooserProps {
@@ -35,6 +34,7 @@ interface IdentityChooserProps {
 export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel }: IdentityChooserProps) {
   const t = useTranslate()
   const { lang } = useLanguage()
+  const detailsOf = useCandidateDetails()
   const group = useId()
   const candidates = resolution.candidates.toSorted((a, b) => b.score - a.score)
   const [chosenId, setChosenId] = useState(candidates[0]?.entityId)
@@ -72,7 +72,7 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
             <span>
               {candidate.name}
               <span className={styles.details}>
-                {identityCandidateDetails(candidate, t, lang).map((detail, i, { length }) => (
+                {detailsOf(candidate).map((detail, i, { length }) => (
                   <span key={detail}>{i < length - 1 ? `${detail} · ` : detail}</span>
                 ))}
               </span>

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { DuplicatePair } from '../../../common/memory/views.ts'
+import { useCardRole } from '../../contacts/model/card-role.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import layout from '../../kit/layout.module.css'
@@ -23,6 +24,7 @@ export function DuplicateCandidates({
   const [keptSeparate, setKeptSeparate] = useState<string[]>([])
   const [undoToken, setUndoToken] = useState<string | null>(null)
   const [busy, run] = useBusy()
+  const cardRole = useCardRole()
   const shown = candidates.filter(({ otherId }) => !keptSeparate.includes(otherId))
   if (shown.length === 0 && !undoToken) return null
 
@@ -42,7 +44,9 @@ export function DuplicateCandidates({
             <TextLink className={layout.strong} onClick={() => onOpenEntity(otherId)}>
               {otherName}
             </TextLink>
-            <p className={layout.meta}>{[otherRole, ...reasons].filter(Boolean).join(' · ')}</p>
+            <p className={layout.meta}>
+              {[otherRole || cardRole(otherId), ...reasons].filter(Boolean).join(' · ')}
+            </p>
           </div>
           <Button
             type="button"

@@ -5,7 +5,7 @@ import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { Chip, Tag } from '../../kit/Chip.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
-import { identityCandidateDetails } from '../../speakers/IdentityChooser.tsx'
+import { useCandidateDetails } from '../../speakers/IdentityChooser.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { withShortDates } from '../../texts/short-date.ts'
 import { useShortDate } from '../display/Links.tsx'
@@ -30,6 +30,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? proposed ?? ''
   const focusBack = useFocusBack()
+  const detailsOf = useCandidateDetails()
   const [picked, setPicked] = useState<string | null>()
   const { candidateIds = [] } = change
   const isOffered = picked === null || candidateIds.includes(picked ?? '')
@@ -92,7 +93,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             {change.candidates?.map(candidate =>
               choice(
                 candidate.entityId,
-                [candidate.name, identityCandidateDetails(candidate, t, lang)[0]].filter(Boolean).join(' · '),
+                [candidate.name, detailsOf(candidate)[0]].filter(Boolean).join(' · '),
               ),
             )}
             {choice(null, t('memory.proposals.someoneNew'))}
