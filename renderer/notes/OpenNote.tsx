@@ -9,7 +9,7 @@ import { selectClass } from '../kit/fields.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { MemorySection } from '../memory/display/Sections.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import { useTranslate } from '../texts/language.tsx'
+import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { type LinkTargets, suggestionSources } from './editor/menu-items.ts'
 import { NoteEditor } from './editor/NoteEditor.tsx'
 import { tokenResolver } from './editor/token-resolver.ts'
@@ -38,6 +38,7 @@ interface OpenNoteProps {
 
 export function OpenNote({ session, projects, targets }: OpenNoteProps) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   // not the text: each render makes React walk the whole editor to note the selection
   const { detail, version, autoFocus, status, decidingChip } = useStore(
     session.store,
@@ -110,7 +111,7 @@ export function OpenNote({ session, projects, targets }: OpenNoteProps) {
         markdown={draft.markdown}
         autoFocus={autoFocus}
         resolver={resolver}
-        sources={suggestionSources(targets, draft.id, t)}
+        sources={suggestionSources(targets, draft.id, t, lang)}
         onChange={markdown => {
           if (session.store.getState().version === version) session.edit({ markdown }, BODY_DELAY_MS)
         }}

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
-import { dataOf, editVault, saveMeeting, signUp } from '../support/seed.ts'
+import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
@@ -19,7 +19,10 @@ beforeAll(async () => {
     app.page,
     ['Anna Berg', 'Sam Cole', 'Sam Cole'].map(name => ({ ...person, name })),
   )
-  await saveMeeting(app.page, 'Harbour planning', 1, [['Anna Berg', 'The crane arrives in May.']])
+  await saveMeeting(app.page, 'Harbour planning', 1, [
+    ['Anna Berg', 'The crane arrives in May.'],
+    ['Sam Cole', 'I will check the contract.'],
+  ])
 }, 60_000)
 afterAll(() => app.discard())
 
@@ -103,6 +106,26 @@ test('the graph is searched, enlarged and left by a node, and is there again aft
   await page.getByRole('region', { name: 'Knowledge graph' }).waitFor()
 })
 
+test('an open question shows who may be meant now, and says when somebody is gone', async () => {
+  const { page } = app
+  await page.evaluate(() => __meetingStore.getState().openPerson('person:sam-cole', 'vault-browser'))
+  const question = page.getByRole('region', { name: 'Which Sam Cole?' })
+  await question.waitFor()
+  const others = question.getByRole('button', { name: /^Sam Cole/ })
+  expect(await others.count()).toBe(2)
+  const attributes = { role: 'pilot' }
+  await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: 'Sam Cole', another: true, attributes }])
+  await press('Tab', 'Sam Cole · pilot')
+  await page.keyboard.press('Enter')
+  await withReplies(page, { 'memory:decideProposal': { success: false, code: 'contact_gone' } }, async () => {
+    await press('Tab', 'Accept')
+    await page.keyboard.press('Enter')
+    await question.getByText('no longer in Contacts').waitFor()
+  })
+  await page.keyboard.press('Enter')
+  await question.getByText('Accepted').waitFor()
+})
+
 test('a speaker who is none of the namesakes is somebody new, during the meeting and after it', async () => {
   const { page } = app
   await page.evaluate(() => {
@@ -138,7 +161,7 @@ test('a speaker who is none of the namesakes is somebody new, during the meeting
   await isNobodyKnown()
   const linked = () =>
     page.evaluate(() => __meetingStore.getState().speakers.find(({ id }) => id === 1)?.entityId)
-  await expect.poll(linked).toBe('person:sam-cole-3')
+  await expect.poll(linked).toBe('person:sam-cole-4')
   await page.evaluate(() => {
     __meetingStore.getState().resetMeeting()
     __meetingStore.getState().setCurrentView('home')
@@ -157,5 +180,5 @@ test('a speaker who is none of the namesakes is somebody new, during the meeting
     dataOf(await page.evaluate(id => pellwyn.files.getMeetingData(id), id))?.metadata.speakers.map(
       ({ entityId }) => entityId,
     )
-  await expect.poll(stored).toEqual([undefined, 'person:sam-cole-4'])
+  await expect.poll(stored).toEqual([undefined, 'person:sam-cole-5'])
 })

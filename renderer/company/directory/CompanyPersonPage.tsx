@@ -71,7 +71,9 @@ export function CompanyPersonPage() {
         <LabelledField label={t('company.person.location')}>
           {pick(person.locationJa, person.locationEn)}
         </LabelledField>
-        <LabelledField label={t('company.person.started')}>{person.startDate}</LabelledField>
+        <LabelledField label={t('company.person.started')}>
+          {person.startDate && formatShortDate(person.startDate, lang)}
+        </LabelledField>
         <LabelledField label={t('company.person.email')}>{person.email}</LabelledField>
         <LabelledField label={t('company.person.kana')}>{person.kana}</LabelledField>
       </ProfileCard>

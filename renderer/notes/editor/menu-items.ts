@@ -2,7 +2,9 @@ import type { ChainedCommands } from '@tiptap/core'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { NoteSummary } from '../../../common/memory/notes.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
+import type { UiLanguage } from '../../../common/text-lookup.ts'
 import type { Translate } from '../../texts/language.tsx'
+import { formatShortDate } from '../../texts/short-date.ts'
 import type { NoteTokenAttributes } from './note-token.ts'
 
 export interface SuggestionItem {
@@ -36,6 +38,7 @@ export function suggestionSources(
   { entities, meetings, notes }: LinkTargets,
   openNoteId: string | undefined,
   t: Translate,
+  lang: UiLanguage,
 ): SuggestionSources {
   return {
     people: query =>
@@ -48,7 +51,7 @@ export function suggestionSources(
         .filter(({ title }) => matchesQuery(query, title))
         .slice(0, 6)
         .map(({ id, title, date }) =>
-          tokenItem('meetings', { kind: 'meeting', id, label: title }, date.slice(0, 10)),
+          tokenItem('meetings', { kind: 'meeting', id, label: title }, formatShortDate(date, lang)),
         ),
       ...notes
         .filter(({ id, displayTitle }) => id !== openNoteId && matchesQuery(query, displayTitle))
