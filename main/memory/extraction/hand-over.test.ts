@@ -75,3 +75,24 @@ test('two people may promise the same thing', async () => {
   await hold('two', 2, ['Nora Quist', 'We take the stairs over there'], ['Me', 'Yes'], ['Me', 'Fine'], TAKES)
   expect(promises()).toEqual(['person:nora-quist open 2026-03-20', 'person:priya-nair open 2026-03-27'])
 })
+
+test('what the user promised somebody is owed by the one who does it instead', async () => {
+  const { hold, promises } = await follow()
+  const more = { object: 'tenant list', due: '2026-03-20' }
+  await hold('one', 1, [
+    'Me',
+    'You get it',
+    ...promise('self', 'Ada sends the tenant list', { ...more, counterparty: 'Nora Quist' }),
+  ])
+  await hold(
+    'two',
+    2,
+    ['Me', 'Priya sends the list instead of me'],
+    [
+      'Priya Nair',
+      'Yes',
+      ...promise('Priya Nair', 'Priya sends the tenant list', { ...more, counterparty: 'self' }),
+    ],
+  )
+  expect(promises()).toEqual(['person:self cancelled 2026-03-20', 'person:priya-nair open 2026-03-20'])
+})

@@ -39,6 +39,7 @@ test.each([
   ['Lindgren Print', 'Kopp Druck', 'Lindgren Print is out, Kopp Druck prints the menus'],
   ['Lindgren Print', 'Kopp Druck', 'Kopp Druck druckt die Karten statt Lindgren Print'],
   ['青葉印刷', '東和プリント', '青葉印刷に代わって東和プリントにお願いします'],
+  ['Open on May 1', 'Open on May 8', 'We open on May 8 and not on May 1'],
 ])('what takes the place of %s ends it (%s: %s)', async (former, value, line) => {
   const { ctx, hold, items, decide } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
@@ -71,4 +72,28 @@ test('a role ends with the employment that it was held in', async () => {
   while (pending().length) await decide(pending()[0]!.action)
   expect(items()).toEqual(['person:anna-berg interest tea'])
   expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({ org: 'Brightwater Ltd' })
+})
+
+test('a question that a later meeting settles is no longer open, unless that meeting goes', async () => {
+  const { ctx, hold, readAgain, items, runJobs } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  const asks = (object: string): Said => [
+    'Me',
+    `Nobody knows about ${object}`,
+    ...fact('Pier Nine', 'open_question', object, { kind: 'open_question' }),
+  ]
+  await hold('one', 1, asks('parking'), asks('the lights'))
+  const settled: Said = [
+    'Me',
+    'Parking is solved, the harbor office lends us its lot',
+    ...fact('Pier Nine', 'lot', 'harbor office', { kind: 'decision' }),
+  ]
+  await hold('two', 2, settled)
+  const after = ['project:pier-nine lot harbor office', 'project:pier-nine open_question the lights']
+  expect(items()).toEqual(after)
+  await readAgain('one', asks('parking'), asks('the lights'))
+  expect(items()).toEqual(after)
+  ctx.onMeetingEvent('deleted', 'two')
+  await runJobs()
+  expect(items()).toEqual(['parking', 'the lights'].map(text => `project:pier-nine open_question ${text}`))
 })

@@ -15,7 +15,7 @@ export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
 
 /** Marked as outdated, replaced by a value that the user entered or accepted, or a promise that somebody took over. */
 const ENDED_SINCE = `status = 'superseded' AND (superseded_by IS NULL
-  OR EXISTS (SELECT 1 FROM items newer WHERE newer.id = target.superseded_by AND (newer.sticky OR newer.kind = 'commitment')))`
+  OR EXISTS (SELECT 1 FROM items newer WHERE newer.id = target.superseded_by AND (newer.sticky OR target.kind IN ('commitment', 'open_question'))))`
 
 /**
  * Before a meeting is extracted again. Items that the user retracted or ended stay, or they would return as current.
@@ -31,7 +31,7 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
     ]
     const relations = deleteEvidence(db, meetingId, 'relation', AUTOMATIC, awaited)
     deleteItemRows(db, withoutEvidence(db, 'item', items, resettableItem))
-    returnPromises(db)
+    reopenEnded(db)
     deleteRelationRows(
       db,
       withoutEvidence(db, 'relation', relations, `${AUTOMATIC} AND legacy_relationship_id IS NULL`),
@@ -45,11 +45,11 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
   })
 }
 
-/** To those who made them, when nothing tells any more that somebody took them over. */
-function returnPromises(db: MemoryDb): void {
+/** Promises that somebody took over and questions that were answered, when nothing tells of that any more. */
+function reopenEnded(db: MemoryDb): void {
   db.run(
     `UPDATE items SET status = 'active', superseded_by = NULL, valid_to = NULL
-     WHERE kind = 'commitment' AND status = 'superseded' AND superseded_by IS NOT NULL
+     WHERE kind IN ('commitment', 'open_question') AND status = 'superseded' AND superseded_by IS NOT NULL
      AND superseded_by NOT IN (SELECT id FROM items)`,
   )
 }
@@ -116,7 +116,7 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
       withoutEvidence(db, 'item', items, AUTOMATIC),
       withoutEvidence(db, 'relation', relations, AUTOMATIC),
     )
-    returnPromises(db)
+    reopenEnded(db)
     for (const table of ['evidence', 'meeting_entities', 'meeting_speakers', 'entity_candidates'])
       db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
     // The user's own links are needed again when the meeting comes back from the trash.

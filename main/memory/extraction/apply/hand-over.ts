@@ -69,8 +69,9 @@ function endHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRow[
 }
 
 function isSameThing(run: ApplyRun, taken: ItemRow, row: ItemRow): boolean {
-  if (row.counterparty_id && taken.counterparty_id && row.counterparty_id !== taken.counterparty_id)
-    return false
+  // who takes it over from the user owes it to the user, as the model sees it
+  const owedTo = taken.counterparty_id === ownerOf(row) ? null : taken.counterparty_id
+  if (row.counterparty_id && owedTo && row.counterparty_id !== owedTo) return false
   const { terms } = withTerms(run, row)
   const others = [taken, row].flatMap(({ subject_id, counterparty_id }) => [subject_id, counterparty_id])
   const said = promiseTerms(

@@ -1,4 +1,3 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { type ExistingFact, type FactDecision, reconcileFact } from '../../../../common/identity/reconcile.ts'
 import {
   combineConfidence,
@@ -18,23 +17,15 @@ import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/
 import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange } from '../../rows/waiting-changes.ts'
 import { promisedBy } from '../../rules/commitment-terms.ts'
-import { containsName } from '../../rules/name-in-text.ts'
-import { phraseList } from '../../rules/phrase-list.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { isAwaited } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
+import { endAnswered, replacedItem } from './replaced.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
 
-const REPLACES = phraseList(
-  `replac(e|es|ed|ing), instead of, rather than, no longer, not .{1,60} any ?more, (is|are) out
-  (switch|change|move)(s|d|ed|ing)? (away )?(from|to), drop(s|ped|ping)?, ersetz(t|en), statt, nicht mehr, löst .{1,60} ab
-  remplacent?, au lieu de, reemplaza, en lugar de, ya no`,
-  'に代わ, に代え, に変更, に変え, に切り替, ではなく, をやめ',
-)
-
 /** An item that passed the gates. */
-interface ItemCandidate {
+export interface ItemCandidate {
   /** What the item was stored under when the meeting was read before. */
   id?: string
   /** Also when it is a placeholder. */
@@ -112,31 +103,6 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     case 'insert':
       return addNewItem(run, candidate)
   }
-}
-
-/** Of a predicate that may have several values, the one that this one takes the place of, by its own words. */
-function replacedItem(run: ApplyRun, { subjectId, proposed, evidence }: ItemCandidate): ItemRow | undefined {
-  if (proposed.kind === 'commitment' || isSingleValuedPredicate(proposed.predicate)) return
-  const value = normalizeNameKey(proposedValue(proposed))
-  const texts = [proposed.statement, ...evidence.map(({ quote }) => quote)].filter(text =>
-    REPLACES.test(text),
-  )
-  if (texts.length === 0) return
-  return run.db
-    .all<ItemRow>(
-      `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND observed_at < ?`,
-      subjectId,
-      proposed.predicate,
-      run.observedAt,
-    )
-    .find(({ object_text }) => {
-      const former = normalizeNameKey(object_text ?? '')
-      return (
-        former.length >= 2 &&
-        !value.includes(former) &&
-        texts.some(text => containsName(normalizeNameKey(text), former))
-      )
-    })
 }
 
 function decide(run: ApplyRun, candidate: ItemCandidate): FactDecision {
@@ -246,6 +212,7 @@ function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
       undo,
     })
     if (kind === 'commitment') followUpNewCommitment(run, row)
+    else endAnswered(run, row)
     return
   }
   proposeNewItem(run, candidate)

@@ -1,0 +1,85 @@
+import { isSingleValuedPredicate } from '../../../../common/memory/predicates.ts'
+import { numbersIn } from '../../../../common/memory/same-value.ts'
+import { stemTokens } from '../../../../common/search/full-text.ts'
+import { tokenOverlap } from '../../../../common/search/tokenize.ts'
+import type { ItemRow } from '../../db/row-types.ts'
+import { dayOf } from '../../db/times.ts'
+import { evidenceForTarget } from '../../rows/evidence.ts'
+import { updateItemRow } from '../../rows/items.ts'
+import { phraseList } from '../../rules/phrase-list.ts'
+import { promiseTerms } from '../../rules/promise-terms.ts'
+import type { ItemCandidate } from './reconcile-item.ts'
+import { type ApplyRun, auditRun } from './run.ts'
+
+const REPLACES = phraseList(
+  `replac(e|es|ed|ing), instead of, rather than, no longer, not? .{1,60} any ?more, (is|are) out, and not, not .{1,60} but
+  (switch|change|move)(s|d|ed|ing)? (away )?(from|to), drop(s|ped|ping)?, ersetz(t|en), statt, nicht mehr, löst .{1,60} ab
+  remplacent?, au lieu de, reemplaza, en lugar de, ya no`,
+  'に代わ, に代え, に変更, に変え, に切り替, ではなく, をやめ',
+)
+const SETTLED = phraseList(
+  `solved, settled, resolved, decided, sorted( out)?, answered, agreed, (is|are) clear, found out, geklärt, gelöst, entschieden
+  réglée?s?, résolue?s?, resuelt[oa]s?, risolt[oa]`,
+  '解決, 決ま, 決定, 決め, 分かりました, わかりました',
+)
+
+const wordsOf = (text: string) => [...stemTokens(text), ...numbersIn(text).map(String)]
+
+/** Of a predicate that may have several values, the one that this one takes the place of, by its own words. */
+export function replacedItem(
+  run: ApplyRun,
+  { subjectId, proposed, evidence }: ItemCandidate,
+): ItemRow | undefined {
+  const { kind, predicate, statement, objectText } = proposed
+  if (kind === 'commitment' || isSingleValuedPredicate(predicate)) return
+  const value = wordsOf(objectText ?? statement)
+  const texts = [statement, ...evidence.map(({ quote }) => quote)]
+    .filter(text => REPLACES.test(text))
+    .map(wordsOf)
+  if (texts.length === 0) return
+  return run.db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND observed_at < ?`,
+      subjectId,
+      predicate,
+      run.observedAt,
+    )
+    .find(({ object_text }) => {
+      const former = wordsOf(object_text ?? '')
+      return (
+        former.length > 0 &&
+        !former.every(word => value.includes(word)) &&
+        texts.some(text => former.every(word => text.includes(word)))
+      )
+    })
+}
+
+/** An open question is answered when a later meeting says that what it asks about is settled. */
+export function endAnswered(run: ApplyRun, answer: ItemRow): void {
+  const { db, now, names } = run
+  const quotes = evidenceForTarget(db, 'item', answer.id).map(({ quote }) => quote)
+  const said = [answer.statement, ...quotes].join('\n')
+  if (answer.kind === 'open_question' || !SETTLED.test(said)) return
+  const about = answer.context_project_id ?? answer.subject_id
+  const questions = db.all<ItemRow>(
+    `SELECT * FROM items WHERE kind = 'open_question' AND status = 'active' AND NOT sticky AND observed_at < ?
+     AND ? IN (subject_id, context_project_id)`,
+    answer.observed_at,
+    about,
+  )
+  const terms = promiseTerms(said, [])
+  for (const row of questions) {
+    const asked = promiseTerms(row.object_text ?? row.statement, [names.name(about)])
+    if (asked.length === 0 || tokenOverlap(asked, terms) < 1) continue
+    const validTo = dayOf(answer.observed_at)
+    updateItemRow(db, row.id, { status: 'superseded', validTo, supersededBy: answer.id }, now)
+    auditRun(run, {
+      op: 'answer_question',
+      targetType: 'item',
+      targetId: row.id,
+      summary: answer.statement,
+      before: { status: row.status },
+      undo: { kind: 'restore_item', payload: { row } },
+    })
+  }
+}
