@@ -74,3 +74,18 @@ export function categoriesFromDrafts(drafts: readonly CategoryDraft[]): Restrict
     }
   })
 }
+
+/** The company's list as it is `now`, with what one admin changed in the list that they had `read`. */
+export function withOwnChanges(
+  read: readonly RestrictedCategory[],
+  own: readonly RestrictedCategory[],
+  now: readonly RestrictedCategory[],
+): RestrictedCategory[] {
+  const tidy = (category: RestrictedCategory | null) =>
+    category && JSON.stringify(categoriesFromDrafts([categoryDraft(category)]))
+  const kept = own.flatMap(category => {
+    const isChanged = tidy(category) !== tidy(findCategory(read, category.id))
+    return isChanged ? category : (findCategory(now, category.id) ?? [])
+  })
+  return [...kept, ...now.filter(({ id }) => !findCategory(read, id) && !findCategory(own, id))]
+}

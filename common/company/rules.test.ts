@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { initialsOf } from '../initials.ts'
 import { eventFamily } from './audit.ts'
-import { categoriesFromDrafts, categorySlug, parseCategoryKeywords } from './categories.ts'
+import { categoriesFromDrafts, categorySlug, parseCategoryKeywords, withOwnChanges } from './categories.ts'
 import { citedSources, normalizeCitations, readCitation } from './citations.ts'
 import { accountsOfDeals, groupDealsByStage, latestMeetingOf, readDeal } from './deals.ts'
 import { readAccountDetail, readOrgChart } from './directory.ts'
@@ -83,6 +83,27 @@ test('new categories get ids of their own and tidy keywords', () => {
     'legal_2',
   ])
   expect(parseCategoryKeywords(`law、 law\ncourt,,${'x'.repeat(61)}`)).toEqual(['law', 'court'])
+})
+
+test('two admins who edit the categories at once undo nothing of each other', () => {
+  const category = (id: string, label = id) => ({
+    ...{ keywords: ['a', 'b'], visibility: 'participants' as const },
+    ...{ label_en: label, label_ja: label, id },
+  })
+  const read = ['hr', 'law', 'pay', 'old'].map(id => category(id))
+  const own = categoriesFromDrafts(
+    [category('hr', 'HR'), category('law'), category('old'), category('mine')].map(each => ({
+      ...each,
+      keywords: each.keywords.join(', '),
+    })),
+  )
+  const now = [category('hr'), category('law', 'Law'), category('pay'), category('theirs')]
+  expect(withOwnChanges(read, own, now).map(({ id, label_en }) => `${id} ${label_en}`)).toEqual([
+    'hr HR',
+    'law Law',
+    'mine mine',
+    'theirs theirs',
+  ])
 })
 
 test('deals by account and by stage', () => {

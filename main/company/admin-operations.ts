@@ -50,7 +50,8 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
       )
     },
     removeMember: userId => change('DELETE', `/members?userId=${encoded(userId)}`),
-    transferOwnership: userId => change('POST', '/owner/transfer', { userId: shortText(userId) }),
+    transferOwnership: userId =>
+      refreshingMe(context, change('POST', '/owner/transfer', { userId: shortText(userId) })),
 
     invite: (email, role) =>
       api.request('/members/invite', readInviteResult, {

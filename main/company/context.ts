@@ -14,12 +14,13 @@ export interface CompanyContext {
 
 export type CompanyOperations = Handlers<typeof company>
 
-/** Reads the identity again once a change of roles, access or policy has succeeded. */
+/** Reads the identity again after a change of roles, access or policy, which may also be made when its answer is lost. */
 export async function refreshingMe<Result extends { ok: boolean }>(
   { identity }: CompanyContext,
   change: Promise<Result>,
 ): Promise<Result> {
   const result = await change
   if (result.ok) void identity.refreshMeAfterAdminChange()
+  else void identity.refresh()
   return result
 }

@@ -81,7 +81,7 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
     if (result.ok)
       saved({ ...result.data, isDefault: false, suggestionState: 'confirmed' }, 'company.category.confirmed')
     else fail(result.error === 'not_found' ? 'company.visibility.notSynced' : 'company.category.failed')
-    // the category may have narrowed the level, even where its answer got lost
+    // the category may have narrowed the level
     reload()
   }
 

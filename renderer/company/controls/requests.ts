@@ -66,8 +66,13 @@ export function useCompanyAction() {
   ): Promise<CompanyResult<Data>> {
     setError(undefined)
     const result = await whileBusy(askCompany(call))
-    if (result.ok) onSaved?.(result.data)
-    else setError(result.error)
+    if (result.ok) {
+      onSaved?.(result.data)
+    } else {
+      setError(result.error)
+      // it may have been done and only the answer lost, or somebody else was faster
+      reloadCompany()
+    }
     return result
   }
   return { busy, error, setError, run }

@@ -58,8 +58,9 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
       setNote(t('company.manage.members.resent', { email }))
   }
   const revoke = async ({ id, email }: CompanyInvite) => {
-    const { ok } = await run(company => company.revokeInvite(id), changed)
-    if (ok) setInvited(latest => (latest?.email === email ? undefined : latest))
+    const result = await run(company => company.revokeInvite(id), changed)
+    const isGone = result.ok || result.error === 'not_found'
+    if (isGone) setInvited(latest => (latest?.email === email ? undefined : latest))
     setConfirming(null)
   }
   const resetLink = async () => {

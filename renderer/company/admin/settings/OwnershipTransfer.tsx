@@ -4,7 +4,6 @@ import { memberDisplayName } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Section, SettingsBlock } from '../../../kit/Section.tsx'
-import { useCompanyStore } from '../../company-store.ts'
 import { ErrorLine } from '../../controls/Blocks.tsx'
 import { Select } from '../../controls/Fields.tsx'
 import layout from '../../controls/layout.module.css'
@@ -20,10 +19,7 @@ export const OwnershipTransfer = memo(
     const { busy, error, run } = useCompanyAction()
     const name = memberDisplayName(members.find(member => member.user_id === userId) ?? {})
     const transfer = async () => {
-      await run(
-        company => company.transferOwnership(userId),
-        () => void useCompanyStore.getState().loadMe(true),
-      )
+      await run(company => company.transferOwnership(userId))
       setConfirming(false)
     }
     const pick = t('company.manage.settings.ownerPick')

@@ -7,6 +7,7 @@ import {
   MAX_CATEGORIES,
   MAX_CATEGORY_TEXT,
   type RestrictedCategory,
+  withOwnChanges,
 } from '../../../../common/company/categories.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { inputClass } from '../../../kit/fields.ts'
@@ -31,7 +32,13 @@ const textFields = [
   ['keywords', 'categoryKeywords'],
 ] as const
 
-/** Unlike the other settings, the list is saved whole and only when asked. */
+const stateOf = (read: RestrictedCategory[], saved: boolean) => ({
+  read,
+  drafts: read.map(categoryDraft),
+  saved,
+})
+
+/** Unlike the other settings, these are saved together and only when asked. */
 export function RestrictedCategoriesEditor({
   categories,
   canAdmin,
@@ -40,18 +47,21 @@ export function RestrictedCategoriesEditor({
   canAdmin: boolean
 }) {
   const t = useTranslate()
-  const [{ drafts, saved }, setState] = useState({ drafts: categories.map(categoryDraft), saved: false })
+  const [{ read, drafts, saved }, setState] = useState(() => stateOf(categories, false))
   const { busy, error, setError, run } = useCompanyAction()
-  const edit = (next: CategoryDraft[]) => setState({ drafts: next, saved: false })
+  const edit = (next: CategoryDraft[]) => setState({ read, drafts: next, saved: false })
   const disabled = !canAdmin || busy
 
   const save = () =>
     run(
-      company => company.updatePolicy({ restricted_categories: categoriesFromDrafts(drafts) }),
-      policy =>
-        policy
-          ? setState({ drafts: policy.restricted_categories.map(categoryDraft), saved: true })
-          : setError('network'),
+      async company => {
+        const policy = await company.policy()
+        if (!policy.ok) return policy
+        const now = policy.data.restricted_categories
+        const restricted_categories = withOwnChanges(read, categoriesFromDrafts(drafts), now)
+        return company.updatePolicy({ restricted_categories })
+      },
+      policy => (policy ? setState(stateOf(policy.restricted_categories, true)) : setError('network')),
     )
   return (
     <Section title={t('company.manage.settings.categoriesTitle')}>

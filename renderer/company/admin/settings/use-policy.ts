@@ -25,11 +25,9 @@ export function usePolicy() {
         ? company.setEncryptionRule(value === true)
         : company.updatePolicy(patch)
     setUnsaved(before => [...before, patch])
-    const { ok } = await run(call, answer =>
+    await run(call, answer =>
       query.setData(before => ({ ...before, [name]: answer && answer !== true ? answer[name] : value })),
     )
-    // the change may have been made and only its answer lost
-    if (!ok) query.reload()
     // the query tells its readers in a task of its own; until then the old value would flash up
     setTimeout(() => setUnsaved(before => before.filter(each => each !== patch)))
   }
