@@ -211,6 +211,8 @@ export const company = {
     key_mismatch: 'This meeting’s key is unavailable right now.',
     rate_limited: 'Too many questions in a short time. Wait a minute and try again.',
     llm_unavailable: 'The AI service is busy. Try again in a moment.',
+    llm_unavailable_local:
+      'The language model service can’t be reached or is busy. Check that it runs, or try again in a moment.',
     server_not_configured: 'Company is still being set up for your workspace.',
     invalid_visibility: 'That visibility is unavailable.',
     invalid_team: 'That team is unavailable.',

@@ -213,6 +213,8 @@ export const company: typeof English = {
     key_mismatch: 'この会議の鍵は現在利用できません。',
     rate_limited: '短い時間に質問が集中しました。1 分ほど待ってから、もう一度お試しください。',
     llm_unavailable: 'AI サービスが混み合っています。しばらくしてからもう一度お試しください。',
+    llm_unavailable_local:
+      'AIモデルのサービスに接続できないか、混み合っています。サービスが動いているか確認するか、しばらくしてからもう一度お試しください。',
     server_not_configured: '会社の機能は、まだ準備中です。',
     invalid_visibility: 'その公開範囲は選べません。',
     invalid_team: 'そのチームは選べません。',
