@@ -60,6 +60,13 @@ test.each<[string, MeetingSpeaker, object, object | undefined, boolean]>([
   ['the first voice in one room', atMicrophone('Speaker 1'), { in_person: true }, alexander, false],
   ['the first voice in a file', atMicrophone('Speaker 1'), { origin: 'uploaded' }, alexander, false],
   ['the first voice on a phone', atMicrophone('Alex'), { source: 'mobile' }, alexander, false],
+  [
+    'the first voice of a shared meeting',
+    atMicrophone('Speaker 1'),
+    { imported_from_share: 's' },
+    alexander,
+    false,
+  ],
   ['"Me" in a file', elsewhere('自分'), { origin: 'uploaded' }, undefined, true],
   ['a link in a file', elsewhere('Boss', 'person:self'), { origin: 'uploaded' }, undefined, true],
 ])('whether it is the user: %s', (_, speaker, meeting, own, isUser) => {

@@ -35,7 +35,7 @@ export function isPlaceholderSpeakerLabel(label: string): boolean {
 }
 
 /** What a meeting's metadata tells about where its sound came from. */
-export type SoundSource = Pick<MeetingMetadata, 'in_person' | 'origin' | 'source'>
+export type SoundSource = Pick<MeetingMetadata, 'in_person' | 'origin' | 'source' | 'imported_from_share'>
 
 /** What the user is called, as far as that is known. */
 export interface OwnNames {
@@ -45,9 +45,10 @@ export interface OwnNames {
 
 type Speaker = Pick<MeetingSpeaker, 'id' | 'label' | 'entityId'>
 
-/** Whether speaker 0 is the user's own microphone. In one room and in a file from elsewhere, 0 is anybody. */
-export function hasOwnMicrophone({ in_person, origin, source }: SoundSource): boolean {
-  return !in_person && origin !== 'uploaded' && source !== 'mobile'
+/** Whether speaker 0 is the user's own microphone. In one room and in what comes from elsewhere, 0 is anybody. */
+export function hasOwnMicrophone(meeting: SoundSource): boolean {
+  const { in_person, origin, source, imported_from_share } = meeting
+  return !in_person && origin !== 'uploaded' && source !== 'mobile' && !imported_from_share
 }
 
 /** Whether a label says "Me", in either language. */

@@ -46,6 +46,8 @@ export interface CloudMeeting {
   chat?: ChatMessage[] | null
   notes?: MeetingNotes | null
   origin?: string | null
+  in_person?: boolean
+  imported_from_share?: string
   audio_url?: string | null
   video_url?: string | null
   content_key?: string
@@ -230,6 +232,9 @@ function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMe
     languages_detected: row.languages_detected ? listOf(row.languages_detected) : ['en'],
     speakers: listOf(row.speakers),
     origin: row.origin || local?.origin,
+    // rows of older versions lack them
+    in_person: row.in_person ?? local?.in_person,
+    imported_from_share: row.imported_from_share ?? local?.imported_from_share,
     content_key: local?.content_key ?? row.content_key,
     synced_at: row.updated_at ?? undefined,
     part_versions: row.part_versions,

@@ -114,8 +114,9 @@ export function transcriptSetAside(
 }
 
 /** What the cloud's copy has of the metadata besides title and speakers: one part, pushed when any of it changes. */
-export function detailsOf({ date, duration_seconds, languages_detected, origin }: Partial<MeetingMetadata>) {
-  return { date, duration_seconds, languages_detected, origin }
+export function detailsOf(metadata: Partial<MeetingMetadata>) {
+  const { date, duration_seconds, languages_detected, origin, in_person, imported_from_share } = metadata
+  return { date, duration_seconds, languages_detected, origin, in_person, imported_from_share }
 }
 
 /** Which parts of the cloud's copy an edit of the metadata touched. */

@@ -54,6 +54,16 @@ test('a meeting arrives with its recording and its later edits, and then nothing
   )
 })
 
+test('every device knows whose voice came first', async () => {
+  const { device } = await backendWithDevices()
+  const [a, b] = [device('a'), device('b')]
+  const heardFrom = { in_person: true, imported_from_share: 'share' }
+  await a.saveMeeting('m1', 'Budget', undefined, heardFrom)
+  await a.syncMeetings()
+  await b.syncMeetings()
+  expect((await b.recordings.getMeetingData('m1'))?.metadata).toMatchObject(heardFrom)
+})
+
 test('an edit made while locked survives a restart, and the later of two edits wins whoever pushes last', async () => {
   const { a, b, device } = await twoDevicesWithAMeeting()
   await b.recordings.updateMeetingTitle('m1', 'Earlier')

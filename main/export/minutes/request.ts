@@ -27,7 +27,7 @@ export function minutesPayload(
   { format, lang }: MinutesOptions,
   ownerName: string | null,
 ): MinutesExportRequest {
-  const { meeting_id, title, date, duration_seconds, speakers } = data.metadata
+  const { meeting_id, title, date, duration_seconds } = data.metadata
   const finite = (value: number) => (Number.isFinite(value) ? value : null)
   return {
     format,
@@ -38,7 +38,7 @@ export function minutesPayload(
       date,
       durationSec: finite(duration_seconds),
       summary: replaceMeInSummary(data.summary, ownerName),
-      speakers: relabelSelfSpeakers(speakers, ownerName),
+      speakers: relabelSelfSpeakers(data.metadata, ownerName),
       utterances: data.utterances
         .filter(isExportableLine)
         .map(({ speaker_id, start, end, text }) => ({ speaker_id, start, end: finite(end), text })),

@@ -1,7 +1,7 @@
-import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { aadSharePassword, PBKDF2_ITERATIONS } from '../../../common/key-labels.ts'
 import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
 import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
+import { isUserSpeaker, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
 import { wrapKey } from '../../accounts/sealing/sealed.ts'
@@ -13,7 +13,7 @@ export function buildSharePayload(
   info: ShareInfo,
   ownerName: string | null,
 ): SharePayload {
-  const { title, date, duration_seconds, languages_detected, speakers } = meeting.metadata
+  const { title, date, duration_seconds, languages_detected } = meeting.metadata
   return {
     version: 1,
     id: info.share_id,
@@ -21,7 +21,7 @@ export function buildSharePayload(
     date,
     duration_seconds,
     languages_detected,
-    speakers: relabelSelfSpeakers(speakers, ownerName),
+    speakers: relabelSelfSpeakers(meeting.metadata, ownerName),
     owner_name: ownerName ?? undefined,
     summary: replaceMeInSummary(writtenSummary(meeting.summary), ownerName),
     utterances: meeting.utterances
@@ -33,18 +33,14 @@ export function buildSharePayload(
   }
 }
 
-function isSelfSpeaker({ entityId, label }: MeetingSpeaker): boolean {
-  return entityId === SELF_ID || ['me', 'myself'].includes(label.trim().toLowerCase())
-}
-
-/** "Me" means somebody else to whoever opens the link. */
+/** "Me", or the first voice at one's own microphone, is somebody else to whoever reads it elsewhere. */
 export function relabelSelfSpeakers(
-  speakers: MeetingSpeaker[] | undefined,
+  meeting: SoundSource & { speakers?: MeetingSpeaker[] },
   ownerName: string | null,
 ): SharePayload['speakers'] {
-  return (speakers ?? []).map(speaker => ({
+  return (meeting.speakers ?? []).map(speaker => ({
     id: speaker.id,
-    label: ownerName && isSelfSpeaker(speaker) ? ownerName : speaker.label,
+    label: ownerName && isUserSpeaker(speaker, meeting, { name: ownerName }) ? ownerName : speaker.label,
   }))
 }
 

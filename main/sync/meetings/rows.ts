@@ -35,6 +35,8 @@ const SEALED_IN: Record<SealedField, 'meta' | 'blob'> = {
   speakers: 'meta',
   languages_detected: 'meta',
   origin: 'meta',
+  in_person: 'meta',
+  imported_from_share: 'meta',
   title_source: 'meta',
   part_versions: 'meta',
   utterances: 'blob',
