@@ -25,6 +25,9 @@ function spokenIn(text: string): string {
   return text.replace(FILLERS, '').replace(/[\s\p{P}]+/gu, '')
 }
 
+/** For finding a quote among many lines. */
+export const spokenForm = (text: string) => spokenIn(normalizeQuoteText(text))
+
 /** Whether the quote stands in the text word for word; a longer one may leave out fillers, and a few words at dots. */
 export function quoteFoundIn(quote: string, text: string): boolean {
   const wanted = normalizeQuoteText(quote)
@@ -33,7 +36,7 @@ export function quoteFoundIn(quote: string, text: string): boolean {
   if (source.includes(wanted)) return true
   const parts = quote
     .split(/\[?(?:\.{2,}|…)\]?/)
-    .map(part => spokenIn(normalizeQuoteText(part)))
+    .map(spokenForm)
     .filter(Boolean)
   // "I will … send it" is no quote of "I will not send it"
   const turnsRound = parts.length > 1 && NEGATION.test(source) && !NEGATION.test(wanted)

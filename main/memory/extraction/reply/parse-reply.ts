@@ -1,7 +1,7 @@
 import { parseLlmJson, trimClip } from '../../../../common/language-model/model-json.ts'
 import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
 import { isRecord, listOf } from '../../../../common/values.ts'
-import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { quoteFoundIn, spokenForm } from '../../prompts/quotes.ts'
 import {
   type CommitmentMention,
   type ExtractedItem,
@@ -84,8 +84,18 @@ function quotedLine(quote: string, at: number, lines: readonly Line[]): { line: 
     const part = first && longestLineOf(quote, first, lines)
     if (part) return { line: part, quote: part.text.slice(0, 300) }
   }
-  const [line, another] = quote.length >= UNMISTAKABLE_QUOTE ? lines.filter(holds) : []
+  const [line, another] = quote.length >= UNMISTAKABLE_QUOTE ? linesWith(quote, lines).filter(holds) : []
   return line && !another ? { line, quote } : null
+}
+
+const spokenForms = new WeakMap<readonly Line[], string[]>()
+
+/** A reply may hold hundreds of quotes that nobody said. */
+function linesWith(quote: string, lines: readonly Line[]): Line[] {
+  const forms = spokenForms.get(lines) ?? lines.map(({ text }) => spokenForm(text))
+  spokenForms.set(lines, forms)
+  const wanted = spokenForm(quote)
+  return lines.filter((_, i) => forms[i]!.includes(wanted))
 }
 
 /** Of a sentence that goes on over others' "Mm" and "Yeah", the line with most of its words. */
