@@ -14,7 +14,7 @@ function rings(base: string): Record<string, string[]> {
     const others = needs.get(part) ?? new Set()
     needs.set(part, others)
     for (const [, target] of readFileSync(join(root, file), 'utf8').matchAll(
-      /(?:from |import\()'(\.[^']+)'/g,
+      /(?:from |import |import\()'(\.[^']+)'/g,
     )) {
       const other = partOf(join(dirname(file), target!))
       if (other !== part && other !== '..') others.add(other)
