@@ -193,6 +193,7 @@ test('whoever leaves the link of another device as it is has no dead one on the 
   const shown = page.getByTestId('share-link')
   await page.evaluate(() => __meetingStore.getState().openMeetingReview('m1', 'home'))
   await page.getByRole('button', { name: 'Share', exact: true }).click()
+  await page.getByLabel('Include audio recording').check()
   await copy.click()
   await page.getByText('Link works now.').waitFor()
   await onceSynced(async () =>
