@@ -213,6 +213,10 @@ test('the keyboard goes on from where a control vanished', async () => {
     second,
     'Mark done',
   ])
+  // a field has nothing to undo before somebody types
+  await page.getByRole('textbox', { name: 'Tell Tavrine about Carla Diaz' }).focus()
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => region('Commitments').getByRole('button', { name: 'Mark done' }).count()).toBe(3)
 })
 
 test('whoever was removed from Contacts is found again by name, and restored', async () => {

@@ -5,6 +5,7 @@ import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import layout from '../../kit/layout.module.css'
+import { showToast } from '../../kit/toast.ts'
 import { FoldedSection, MemorySection } from '../../memory/display/Sections.tsx'
 import { CommitmentList } from '../../memory/lists/CommitmentList.tsx'
 import { DuplicateCandidates } from '../../memory/person/DuplicateCandidates.tsx'
@@ -150,7 +151,10 @@ function Removal({ detail, onRemoved }: { detail: EntityDetail; onRemoved: () =>
           meetings={detail.meetings}
           onClose={() => setDeleting(false)}
           onDone={({ scope }) => {
-            if (scope === 'permanent') onRemoved()
+            if (scope !== 'permanent') return
+            // the dialog goes with the page
+            showToast(t('memory.deletion.donePermanent', { name: detail.name }), 'success')
+            onRemoved()
           }}
         />
       )}
