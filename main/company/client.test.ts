@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { readMeeting } from '../../common/company/meetings.ts'
 import { backendWith } from '../../tests/support/backend.ts'
@@ -133,9 +133,14 @@ test('an overseer opens only the console pages that change nothing', async () =>
   expect(backend.opened).toEqual(['https://web.test/enterprise/audit'])
 })
 
-test('the audit log is saved where the user chose', async () => {
-  const backend = testBackend(() => new Response('a,b'))
+test('the audit log is saved where the user chose, and no page of a gateway in its place', async () => {
+  const page = new Response('<html>', { headers: { 'Content-Type': 'text/html; charset=utf-8' } })
+  const backend = testBackend(() => page)
   const path = `${backend.folder}/tavrine-audit-1970-01-01.csv`
+  expect(await backend.signIn().exportAudit({})).toEqual({ ok: false, error: 'unavailable' })
+  expect(existsSync(path)).toBe(false)
+  backend.sent.length = 0
+  backend.answer = () => new Response('a,b')
   expect(await backend.signIn().exportAudit({ kind: 'ai', limit: 5 })).toEqual({ ok: true, data: path })
   expect([backend.sent, readFileSync(path, 'utf8')]).toEqual([['GET /audit?kind=ai&format=csv'], 'a,b'])
 })
