@@ -1,4 +1,4 @@
-import { type CompanyMe, NOT_A_MEMBER, readMe } from '../../common/company/identity.ts'
+import { type CompanyMe, type MemberMe, NOT_A_MEMBER, readMe } from '../../common/company/identity.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import type { CompanyTransport } from './transport.ts'
 
@@ -18,9 +18,9 @@ export class CompanyIdentity {
     this.#onChange = onChange
   }
 
-  /** As the pages show it; null while the backend has not answered once. */
-  get known(): CompanyMe | null {
-    return this.#me
+  /** As the pages show it; null for somebody outside, and while the backend has not answered once. */
+  get knownMember(): MemberMe | null {
+    return this.#me?.enterprise ? this.#me : null
   }
 
   async getMe(force = false): Promise<CompanyMe> {
@@ -39,15 +39,12 @@ export class CompanyIdentity {
     if (me) this.#onChange(me)
   }
 
-  /**
-   * For when it matters that roles, defaults and the membership itself change elsewhere. Without an answer a member
-   * stays one, but somebody outside may have joined: that is null.
-   */
+  /** For when it matters that roles, defaults and the membership itself change elsewhere. Null without an answer. */
   async refresh(): Promise<CompanyMe | null> {
     const before = this.#me
     const me = await this.#read(true)
     if (me && JSON.stringify(me) !== JSON.stringify(before ?? NOT_A_MEMBER)) this.#onChange(me)
-    return me ?? (before?.enterprise ? before : null)
+    return me
   }
 
   /** Reports the identity once it is known. Until then a member counts as none, so a failed read is retried. */

@@ -13,8 +13,11 @@ export interface PendingVisibilityEntry {
   choice: VisibilityChoice
   /** When it was queued. */
   at: number
-  /** `choice` only stands in: for the member's default or, of a merged meeting, for what its parts have in common. */
-  undecided?: { mergedFrom: string[] }
+  /**
+   * `choice` only stands in: for the member's default or, of a merged meeting, for what its parts have in common.
+   * `promised` is the default that the pages showed, which may have changed elsewhere since they read it.
+   */
+  undecided?: { mergedFrom: string[]; promised?: VisibilityChoice }
   /** The restricted category that a merged meeting takes over. */
   category?: string
 }
@@ -99,7 +102,12 @@ function parseEntries(json: string): Map<string, PendingVisibilityEntry> {
       userId: text(entry.userId),
       choice,
       at: count(entry.at),
-      ...(isRecord(undecided) && { undecided: { mergedFrom: list(text)(undecided.mergedFrom) } }),
+      ...(isRecord(undecided) && {
+        undecided: {
+          mergedFrom: list(text)(undecided.mergedFrom),
+          promised: normalizeVisibilityChoice(undecided.promised) ?? undefined,
+        },
+      }),
       ...(isCategoryId(category) && { category }),
     })
   }

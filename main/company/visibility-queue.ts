@@ -83,9 +83,12 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     mergedFrom: string[],
   ): Promise<void> {
     if (!userId) return
-    await file.add(meetingId, { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom } })
+    const isOwn = userId === scope.userId
+    const me = isOwn && mergedFrom.length === 0 ? identity.knownMember : null
+    const promised = me ? defaultVisibilityChoice(me) : undefined
+    await file.add(meetingId, { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom, promised } })
     // the parts of a merged meeting may soon be deleted
-    if (userId === scope.userId)
+    if (isOwn)
       inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
   }
 
@@ -93,15 +96,15 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
   async function decidedEntry(meetingId: string): Promise<PendingVisibilityEntry | undefined> {
     const entry = await pendingOf(meetingId)
     if (!entry?.undecided) return entry
-    // the pages have promised its default, which may have changed elsewhere
-    const shown = identity.known
-    const me = await identity.refresh()
-    if (!me || scope.signal.aborted) return entry
     const { userId, at, undecided } = entry
+    const { mergedFrom, promised } = undecided
+    // offline a merged meeting can be decided all the same, because no default counts for it
+    const me = (await identity.refresh()) ?? (mergedFrom.length > 0 ? identity.knownMember : null)
+    if (!me || scope.signal.aborted) return entry
     const decide = async (member: MemberMe) => {
-      if (undecided.mergedFrom.length > 0) return mergedAccess(member, meetingId, undecided.mergedFrom)
+      if (mergedFrom.length > 0) return mergedAccess(member, meetingId, mergedFrom)
       const choice = defaultVisibilityChoice(member)
-      return { choice: shown?.enterprise ? narrower(defaultVisibilityChoice(shown), choice) : choice }
+      return { choice: promised ? narrower(promised, choice) : choice }
     }
     await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
     return pendingOf(meetingId)
@@ -170,8 +173,11 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
 
   async function applyWaiting(meetingId: string, entry: PendingVisibilityEntry): Promise<boolean> {
     const result = await applyEntry(meetingId, entry)
-    // it stays private until the member's default is known
-    if (result.ok && entry.undecided) return false
+    if (result.ok && entry.undecided) {
+      // it stays private until the member's default is known
+      retryLater()
+      return false
+    }
     if (!result.ok && result.error === 'executive_role_only' && entry.choice.visibility === 'executive') {
       // the owner has lost the role since choosing; the company's default would be wider than what they chose
       const onlyMe = { ...entry, choice: ONLY_ME }
@@ -206,7 +212,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     setParticipants,
     pendingVisibility: async meetingId => {
       const entry = await decidedEntry(meetingId)
-      return entry && !entry.undecided ? entry.choice : null
+      return (entry?.undecided ? entry.undecided.promised : entry?.choice) ?? null
     },
 
     setVisibility: async (meetingId, level, teamId) => {

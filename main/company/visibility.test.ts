@@ -145,14 +145,25 @@ test.each([
   ['company', 'participants'],
   ['participants', 'company'],
 ])('a default changed elsewhere from %s to %s makes the next meeting private', async (before, after) => {
-  const backend = testBackend(request =>
-    request === 'GET /me' ? { ...MEMBER, myDefault: before } : undefined,
-  )
+  const withDefault = (myDefault: string) => (request: string) =>
+    request === 'GET /me' ? { ...MEMBER, myDefault } : refusing(404)(request)
+  const backend = testBackend(withDefault(before))
   const client = backend.signIn()
   await client.me(false)
-  backend.answer = request => (request === 'GET /me' ? { ...MEMBER, myDefault: after } : undefined)
+  backend.answer = withDefault(after)
   await client.expectMeeting(MEETING, 'ann', [])
   expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
+
+  // also when the change is heard of only at the next start
+  const offline = MEETING.replace('1', '2')
+  backend.answer = withDefault(before)
+  await client.me(true)
+  backend.answer = () => refused(503)
+  await client.expectMeeting(offline, 'ann', [])
+  expect(await client.pendingVisibility(offline)).toEqual({ visibility: before, participants: [] })
+  client.signOut()
+  backend.answer = withDefault(after)
+  expect(await backend.signIn().pendingVisibility(offline)).toEqual(onlyMe)
 })
 
 test('a choice made before the recording is not replaced by the default', async () => {
