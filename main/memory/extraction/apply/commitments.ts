@@ -1,12 +1,13 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import { itemDedupeKey } from '../../../../common/memory/keys.ts'
+import { isPlaceholderId, itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
-import { getItemRow, insertItem } from '../../rows/items.ts'
+import { getItemRow, insertItem, itemPatchOf, type NewItem } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
 import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
@@ -59,11 +60,86 @@ export function applyCompletion(run: ApplyRun, completion: CommitmentMention): O
   const named = commitmentByRef(run, completion.ref)
   if (named ? named.status !== 'active' : isConfirmedDelivery(run.db, evidence)) return 'corroborated'
   const commitment = run.kept.get(completion) ?? keptCommitment(run, completion)
-  if (commitment) proposeCompletion(run, commitment, sourceLine(run), evidence)
-  else if (run.meeting) {
-    const ownerId = realId(resolveMention(run, completion.owner))
+  if (commitment && !wasKeptBefore(run, commitment)) {
+    proposeCompletion(run, commitment, sourceLine(run), evidence)
+    if (run.meeting) splitAfterDelivery(run, commitment)
+    if (run.meeting) completeOthers(run, commitment)
+  } else if (run.meeting) {
+    // somebody who isn't known yet may be so when the promise is read
+    const ownerId = commitment ? commitment.subject_id : (resolveMention(run, completion.owner)?.id ?? null)
     recordEvent(run, 'completion', ownerId, completion, evidence)
   }
+}
+
+/**
+ * Another meeting reported a delivery that waits for the user. Of two, the earlier one kept this promise, and the later
+ * one a promise that may not be known yet.
+ */
+function wasKeptBefore(run: ApplyRun, commitment: ItemRow): boolean {
+  const { id, subject_id: subjectId, statement } = commitment
+  const waiting = waitingCompletion(run, id)
+  if (!waiting) return false
+  const [line] = waiting.evidence
+  const event = line ? undefined : findCompletionEvent(run, commitment)
+  const meetingId = line?.meetingId ?? event?.source_meeting_id
+  const observedAt = line?.meetingDate ?? event?.observed_at
+  if (!meetingId || !observedAt || meetingId === run.meeting?.id) return false
+  if (observedAt <= run.observedAt) return true
+  withdrawChange(run.db, waiting.changeId)
+  if (event) return false
+  const mention = { statement, owner: null, ref: null, due: null, evidence: [] }
+  recordEvent(run, 'completion', subjectId, mention, waiting.evidence, { observedAt, meetingId })
+  return false
+}
+
+function waitingCompletion({ db }: ApplyRun, id: string): ProposalChange | undefined {
+  return waitingChanges(db, quotedId(id)).find(
+    ({ action, targetItemId }) => action === 'complete_item' && targetItemId === id,
+  )
+}
+
+/** A delivery that was taken for that of an earlier promise may be that of one that is known already. */
+function completeOthers(run: ApplyRun, kept: ItemRow): void {
+  const others = run.db.all<ItemRow>(
+    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND subject_id = ? AND observed_at > ?`,
+    kept.subject_id,
+    run.observedAt,
+  )
+  for (const other of others) {
+    const event = waitingCompletion(run, other.id) ? undefined : findCompletionEvent(run, other)
+    if (event) proposeCompletion(run, other, ProposalTexts.fromMeeting(event.observed_at, run.lang), [])
+  }
+}
+
+/** What its owner said of a promise after the delivery was a new one, which couldn't be told before that was read. */
+function splitAfterDelivery(run: ApplyRun, kept: ItemRow): void {
+  const { db, now, observedAt } = run
+  const owner = kept.owner_id ?? kept.subject_id
+  if (kept.sticky || isPlaceholderId(owner)) return
+  const later = db.all<{ id: string; meeting_id: string; date: string; speaker: string | null }>(
+    `SELECT e.id, e.meeting_id, m.date, e.speaker_entity_id AS speaker FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ? ORDER BY m.date`,
+    kept.id,
+    observedAt,
+  )
+  const again = later.find(({ speaker }) => speaker === owner)
+  if (!again) return
+  const { dueDate, ...fields } = itemPatchOf(kept)
+  const made = insertItem(
+    db,
+    {
+      ...(fields as Omit<NewItem, 'now'>),
+      dueDate: dueDate && dueDate >= dayOf(again.date) ? dueDate : null,
+      observedAt: again.date,
+      sourceMeetingId: again.meeting_id,
+      createdBy: `extraction:${again.meeting_id}`,
+      now,
+    },
+    run.names.name(kept.subject_id),
+  )
+  for (const { id, date } of later)
+    if (date >= again.date) db.run('UPDATE evidence SET target_id = ? WHERE id = ?', made.id, id)
+  followUpNewCommitment(run, made)
 }
 
 const isDenied = ({ meeting }: ApplyRun, { evidence }: CommitmentMention) =>
@@ -178,8 +254,9 @@ function recordEvent(
   ownerId: string | null,
   { statement, due }: CommitmentMention,
   evidence: EvidenceRef[],
+  { observedAt, meetingId } = { observedAt: run.observedAt, meetingId: run.meeting?.id ?? null },
 ): void {
-  const { db, now, observedAt } = run
+  const { db, now } = run
   const subjectId = ownerId ?? SELF_ID
   const dedupeKey = itemDedupeKey(subjectId, predicate, statement)
   if (isBlockedSubject(run, subjectId) || matchesDeletedMemory(run, [statement], evidence)) return
@@ -188,7 +265,7 @@ function recordEvent(
     db.get<ItemRow>(
       'SELECT * FROM items WHERE dedupe_key = ? AND source_meeting_id IS ?',
       dedupeKey,
-      run.meeting?.id,
+      meetingId,
     ) ??
     insertItem(
       db,
@@ -206,7 +283,7 @@ function recordEvent(
         dueDate: partialDay(due),
         confidence: 0.8,
         dedupeKey,
-        sourceMeetingId: run.meeting?.id,
+        sourceMeetingId: meetingId,
       },
       run.names.name(subjectId),
     )
