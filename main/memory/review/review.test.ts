@@ -161,11 +161,18 @@ test('a speaker who has the name of two contacts is asked about, and stays who t
 })
 
 test('a title or a first name is enough where only one person fits, a family name alone is not', async () => {
-  const { ctx, hold, items } = await scripted()
+  const { ctx, hold, items, pending } = await scripted()
   for (const name of ['Eve Stone', '森田健一', '林 太郎'])
     await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
   const likes = (name: string) => ['Me', `${name} likes tea`, ...fact(name, 'interest', 'tea')] as const
-  await hold('m', 1, ...['Ms Stone', 'Stone', '森さん', '森田さん', '林課長'].map(likes))
+  const worksAt = { from: 'Eve Stone', to: 'Stone', type: 'works_at' }
+  await hold('m', 1, ...['Ms Stone', 'Stone', '森さん', '森田さん', '林課長'].map(likes), [
+    'Me',
+    'Eve Stone works at Stone',
+    'relations',
+    worksAt,
+  ])
+  expect(pending().map(({ relation }) => relation?.toName)).toContain('Stone')
   expect(items()).toEqual([
     'name:Stone interest tea',
     'name:森さん interest tea',

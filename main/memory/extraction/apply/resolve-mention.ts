@@ -59,7 +59,7 @@ export function resolveMention(
     oneOf(
       run,
       name,
-      peopleCalled(run.db, name, id => run.attendees.has(id)),
+      peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' }),
       false,
     ) ?? {
       id: `name:${name}`,

@@ -38,7 +38,18 @@ export function endOfName(known: string, part: string): 'start' | 'end' | null {
  * The people whom a first or family name may mean, or a full one with a title. A family name alone tells nothing of the
  * only person who has it: it may be somebody new's first name.
  */
-export function peopleCalled(db: MemoryDb, written: string, isHere = (_id: string) => false): EntityRow[] {
+export function peopleCalled(
+  db: MemoryDb,
+  written: string,
+  {
+    attendees,
+    mayBeOrg = false,
+  }: {
+    attendees?: ReadonlySet<string>
+    /** Many companies are called by a family name. */
+    mayBeOrg?: boolean
+  } = {},
+): EntityRow[] {
   const name = withoutTitle(written)
   const hasTitle = name !== written.trim()
   const key = normalizeNameKey(name)
@@ -51,8 +62,10 @@ export function peopleCalled(db: MemoryDb, written: string, isHere = (_id: strin
     key,
   )) {
     const end = known === key ? 'start' : endOfName(known, key)
-    const isClear = end === 'start' || hasTitle || isHere(person.id) || found.get(person.id)?.isClear === true
-    if (end) found.set(person.id, { person, isClear })
+    if (!end || (end === 'end' && mayBeOrg && !hasTitle)) continue
+    const isClear =
+      end === 'start' || hasTitle || attendees?.has(person.id) || found.get(person.id)?.isClear || false
+    found.set(person.id, { person, isClear })
   }
   const people = [...found.values()]
   return people.length > 1 || people[0]?.isClear ? people.map(({ person }) => person) : []
