@@ -58,10 +58,10 @@ function endHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRow[
     updateItemRow(run.db, row.id, { status: 'superseded', validTo, supersededBy: taken.id }, run.now)
     run.commitmentCache.removed.add(row.id)
     auditRun(run, {
-      op: 'hand_over_item',
+      op: 'retract_outdated',
       targetType: 'item',
       targetId: row.id,
-      summary: taken.statement,
+      summary: row.statement,
       before: { status: row.status },
       undo: { kind: 'restore_item', payload: { row } },
     })

@@ -74,10 +74,10 @@ export function endAnswered(run: ApplyRun, answer: ItemRow): void {
     const validTo = dayOf(answer.observed_at)
     updateItemRow(db, row.id, { status: 'superseded', validTo, supersededBy: answer.id }, now)
     auditRun(run, {
-      op: 'answer_question',
+      op: 'retract_outdated',
       targetType: 'item',
       targetId: row.id,
-      summary: answer.statement,
+      summary: row.statement,
       before: { status: row.status },
       undo: { kind: 'restore_item', payload: { row } },
     })
