@@ -1,4 +1,5 @@
 import { captureAccess } from '../../platform/capture-access.ts'
+import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
@@ -12,6 +13,9 @@ import { MeetingTrash } from './meeting-trash.ts'
 import { ActiveRecording } from './recording/active-recording.ts'
 import { RecordingTemp } from './recording/recording-temp.ts'
 import { RecordingService } from './recording-service.ts'
+
+/** What a full disk kept from being recovered is tried again this often. */
+const RECOVER_AGAIN_MS = 60_000
 
 /** Created ahead of the subsystem, because the services that its requests call are built on these. */
 export function createLibrary(
@@ -45,7 +49,11 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
 }
 
 export async function recoverMeetings(recordings: RecordingService, sendToMainWindow: Push): Promise<void> {
-  await recordings.unfinished.recoverOrphanedPartials()
+  const isLeft = await recordings.unfinished.recoverOrphanedPartials()
   // the page may have read the list before
   sendToMainWindow('sync:updated', { ids: [] })
+  if (!isLeft) return
+  const again = () =>
+    inBackground('recovery', 'next pass failed', () => recoverMeetings(recordings, sendToMainWindow))
+  setTimeout(again, RECOVER_AGAIN_MS).unref()
 }

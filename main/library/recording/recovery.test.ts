@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
 import { type Library, openLibrary } from '../../../tests/support/library.ts'
+import { recoverMeetings } from '../library-subsystem.ts'
 
 let profile: string
 let library: Library
@@ -233,4 +234,22 @@ test('what a deletion or a save left half done is ended at the next start', asyn
   expect(await library.recordings.getMeetingsList()).toMatchObject([{ id: 'm2', title: 'Whole' }])
   expect((await readdir(saveFolder)).sort()).toEqual(['theirs', 'whole'])
   expect(await leftovers()).toEqual(['m4.json'])
+})
+
+test('what could not be saved is recovered as soon as it can be, without another start', async () => {
+  await record('m1', [line('a', 0, 'Hello')])
+  library = openLibrary(profile, 'anna')
+  const { recordings, saveFolder } = library
+  await rm(saveFolder, { recursive: true, force: true })
+  await writeFile(saveFolder, 'in the way')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  try {
+    await recoverMeetings(recordings, () => {})
+    expect(await recordings.getMeetingsList()).toEqual([])
+    await rm(saveFolder)
+    vi.advanceTimersByTime(60_000)
+  } finally {
+    vi.useRealTimers()
+  }
+  await expect.poll(() => recordings.getMeetingsList()).toHaveLength(1)
 })

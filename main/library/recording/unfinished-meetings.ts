@@ -80,14 +80,15 @@ export class UnfinishedMeetings {
 
   /**
    * Turns what a crash left of recordings into saved meetings, and ends the changes it interrupted. What can't
-   * be recovered now, because the disk is full, stays for the next pass.
+   * be recovered now, because the disk is full, stays for the next pass; returns whether there is any of that.
    */
-  async recoverOrphanedPartials(): Promise<void> {
+  async recoverOrphanedPartials(): Promise<boolean> {
     if (this.#isRecovering) {
       console.log('[Recovery] already running — skipping overlapping pass')
-      return
+      return false
     }
     this.#isRecovering = true
+    let isLeft = false
     try {
       const { active, temp, userData } = this.#recorder
       const ownFolders = ['', 'partial-meetings', 'partial-chats', 'partial-notes']
@@ -100,10 +101,12 @@ export class UnfinishedMeetings {
           console.log(`[Recovery] skipping ${meetingId} — still actively recording`)
           continue
         }
-        await this.#recover(meetingId).catch(error =>
-          console.error('[Recovery] Failed to recover', meetingId, error),
-        )
+        await this.#recover(meetingId).catch(error => {
+          isLeft = true
+          console.error('[Recovery] Failed to recover', meetingId, error)
+        })
       }
+      return isLeft
     } finally {
       this.#isRecovering = false
     }
