@@ -6,6 +6,7 @@ import { deleteItem, retractItem } from '../edits/items.ts'
 import { deleteRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
+import { insertRow } from '../rows/write-row.ts'
 import { runExtract } from './extract-meeting.ts'
 
 const ANNA = 'person:anna-berg'
@@ -128,6 +129,27 @@ test('what was deleted from a meeting stays away when the meeting returns from t
   )
   expect(db.scalar('SELECT extracted_hash IS NOT NULL FROM meetings')).toBe(1)
   expect(known()).toEqual([])
+})
+
+test('what was deleted on one device is not learned again by another', async () => {
+  const [first, second] = [await remember(), await remember()]
+  const line = 'I live in Oslo and play chess'
+  const read = ({ replies }: typeof first, ...entries: Array<readonly [string, object]>) => {
+    const items = entries.map(([, entry]) => ({ ...entry, evidence: [{ u: 1, quote: line }] }))
+    replies.set('m', JSON.stringify({ items }))
+  }
+  for (const { hold } of [first, second]) await hold('before', 1, ['Me', 'Hello'])
+  await first.hold('m', 2, ['Anna Berg', line])
+  read(first, fact('Anna Berg', 'location', 'Oslo'), fact('Anna Berg', 'interest', 'chess'))
+  await runExtract(first.ctx, 'm')
+  deleteItem(first.ctx, first.db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!)
+  for (const table of ['items', 'evidence', 'tombstones'])
+    for (const row of first.db.all<Record<string, string>>(`SELECT * FROM ${table}`))
+      insertRow(second.db, table, row)
+  read(second, fact('Anna Berg', 'home', 'the capital of Norway'), fact('Anna Berg', 'hobby', 'chess'))
+  second.saveMeeting({ id: 'm', date: '2026-03-02T10:00:00.000Z', lines: [['Anna Berg', line]] })
+  await second.runJobs()
+  expect(second.known()).toEqual([`${ANNA} hobby chess`])
 })
 
 test('an undo gives a line back, but not what else was deleted from it', async () => {

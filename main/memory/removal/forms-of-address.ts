@@ -21,7 +21,8 @@ const ABBREVIATIONS = new Set(
 )
 const HONORIFICS = '(?:[- ]?(?:san|sama|sensei|kun|chan)(?![a-z])| ?(?:さん|さま|様|氏|先生|くん|君|ちゃん))'
 const START = '(?<![\\p{Script=Latin}\\p{N}])'
-const END = '(?![\\p{Script=Latin}\\p{N}])'
+/** Ms Quist-Meyer is somebody else. */
+const END = '(?!-?[\\p{Script=Latin}\\p{N}])'
 
 /** Without accents and capitals, so that "José" is found as "Jose". */
 export function plainText(text: string): string {

@@ -50,6 +50,9 @@ test.each([
   ['クイストさんが承認した', 'トム・クイスト'],
   ['N.Q. signs', 'Nina Quade'],
   ['Mr Quistberg signs', ''],
+  ['Ms Quist-Meyer signs', ''],
+  ['リンドクイストさんに送る', ''],
+  ['Ask Bergquistさん', ''],
   ['Dr Quist Jensen signs', 'Dr Quist Jensen'],
   ['It takes a quist and 5 p.m. is fine', ''],
 ])('"%s" may tell of somebody else (%s)', async (text, other) => {

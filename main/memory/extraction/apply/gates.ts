@@ -90,6 +90,8 @@ export function wasRemovedFromLine(
   const isValueRemoved =
     value !== undefined &&
     subjectIds.some(id => isEvidenceTombstoned(db, valueKey(meeting?.id ?? null, id, value)))
+  // here or on another device; a meeting that returns from the trash has lost all else that its lines gave
+  const wasRead = meeting !== null && (meeting.readBefore || meeting.told.size > 0)
   return evidence.some(line => {
     const { meetingId, utteranceId } = line
     if (!utteranceId) return false
@@ -98,7 +100,7 @@ export function wasRemovedFromLine(
     )
     if (isRemoved) return true
     if (meeting?.told.has(toldKey(utteranceId, predicate))) return false
-    return isValueRemoved || (meeting?.readBefore && isLineClosed(db, line, subjectIds))
+    return isValueRemoved || (wasRead && isLineClosed(db, line, subjectIds))
   })
 }
 
