@@ -12,6 +12,7 @@ import { writtenSummary } from '../../library/meeting-folder.ts'
 import { withMissingMessages } from '../../library/side-files.ts'
 import {
   comparePart,
+  EARLIER,
   type PartChanges,
   type PartOutcome,
   versionsOf,
@@ -88,7 +89,7 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
 /** A meeting from before its parts had versions is as old as its last push. */
 export function localVersions({ part_versions, synced_at }: Partial<MeetingMetadata>): PartVersions {
   const syncedAt = Date.parse(synced_at ?? '')
-  return part_versions ?? { '*': syncedAt ? [syncedAt] : [] }
+  return part_versions ?? { '*': syncedAt ? [syncedAt, EARLIER] : [] }
 }
 
 function versionsToCompare({ metadata, changes = {} }: LocalMeeting, row: CloudMeeting) {
@@ -96,10 +97,10 @@ function versionsToCompare({ metadata, changes = {} }: LocalMeeting, row: CloudM
   if (row.part_versions) return { ours, theirs: row.part_versions }
   // An older build wrote it. It may have changed any part, but most likely not the very one that was changed here.
   const at = Date.parse(row.updated_at ?? '') || 0
-  if (at < (Date.parse(metadata.synced_at ?? '') || 0)) return { ours, theirs: { '*': [0] } }
+  if (at < (Date.parse(metadata.synced_at ?? '') || 0)) return { ours, theirs: { '*': [EARLIER] } }
   for (const [part, time] of Object.entries(changes))
     if (part !== '*') ours[part] = [Math.max(time, at + 1), at]
-  return { ours, theirs: { '*': [at] } }
+  return { ours, theirs: { '*': [at, EARLIER] } }
 }
 
 export function withoutTranslations(row: CloudMeeting): CloudMeeting {

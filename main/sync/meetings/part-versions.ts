@@ -1,7 +1,9 @@
 import type { PartVersions } from '../../../common/meeting.ts'
 
-/** So many earlier versions of a part are remembered; one that is older than all of them counts as seen. */
+/** So many earlier versions of a part are remembered. */
 const REMEMBERED = 30
+/** At the end of a list it stands for all versions that were before the others. */
+export const EARLIER = 0
 const EVERY_PART = '*'
 
 /** When parts were changed since the last push. */
@@ -52,11 +54,13 @@ export function withOneMore(versions: number[]): number[] {
 }
 
 function isMadeOn(versions: number[], earlier: number): boolean {
-  return versions.includes(earlier) || (versions.length > 0 && earlier < Math.min(...versions))
+  if (earlier === EARLIER || versions.includes(earlier)) return versions.length > 0
+  return versions.at(-1) === EARLIER && earlier < (versions.at(-2) ?? 0)
 }
 
 /** The winner stays first, also when it bears an earlier time than what it was made on. */
 function joined([latest = 0, ...rest]: number[], others: number[]): number[] {
   const earlier = [...new Set([...rest, ...others])].filter(time => time !== latest).sort((a, b) => b - a)
-  return [latest, ...earlier].slice(0, REMEMBERED)
+  const all = [latest, ...earlier]
+  return all.length > REMEMBERED ? [...all.slice(0, REMEMBERED - 1), EARLIER] : all
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { backoffDelay } from '../backoff.ts'
 import { decideMediaTransfer } from '../media/transfer-rules.ts'
+import { comparePart, EARLIER, withChanges } from './part-versions.ts'
 import { rowsToFetch } from './pull-rules.ts'
 import { batchIdsByDuration } from './rows.ts'
 
@@ -21,6 +22,22 @@ test.each([
 ])('meetings of %j seconds are fetched in batches of %j', (seconds, sizes) => {
   const durations = new Map(seconds.map((each, i) => [String(i), each]))
   expect(batchIdsByDuration([...durations.keys()], durations).map(batch => batch.length)).toEqual(sizes)
+})
+
+test.each([
+  ['made on it', [5, 1], [9, 5, 1], 'remote', false],
+  ['known only as one of the earlier ones', [5], [9, 7, EARLIER], 'remote', false],
+  // whose writer never heard whether its first version was stored
+  ['older than all that the other one names', [5, 1], [9, 7], 'remote', true],
+  ['later', [9, 1], [7, 1], 'local', true],
+])('of two versions, the local one being %s', (_, local, remote, winner, isConflict) => {
+  expect(comparePart(local, remote)).toMatchObject({ winner, isConflict })
+})
+
+test('a long history is cut to one that says so', () => {
+  let versions = { '*': [1] }
+  for (let time = 2; time < 50; time++) versions = withChanges(versions, { '*': time }) as typeof versions
+  expect(comparePart([3], versions['*'])).toMatchObject({ winner: 'remote', isConflict: false })
 })
 
 test('times are compared as instants, however the database spells them', () => {
