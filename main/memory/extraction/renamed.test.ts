@@ -26,6 +26,14 @@ test.each([
   expect(items()).toEqual([expect.stringMatching(/^project:.* price:menus 13,500 euros$/)])
 })
 
+test('a new name beside a known project is no new name for it', async () => {
+  const { ctx, hold, summaries } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Harbor Relaunch' }])
+  const line = 'In Harbor Relaunch, the second part is called Pier Nine'
+  await hold('one', 1, ['Me', line, 'projects', { name: 'Pier Nine' }], ['Anna Berg', 'Pier Nine it is'])
+  expect(summaries()).toContain('New project: Pier Nine')
+})
+
 test('a price that is accepted before its project makes no person of it', async () => {
   const { ctx, hold, decide } = await scripted()
   const price = (value: string) => fact('Harbor Relaunch', 'price:menus', value, { kind: 'price' })
@@ -83,6 +91,15 @@ test('a question that a later meeting settles is no longer open, unless that mee
     ...fact('Pier Nine', 'open_question', object, { kind: 'open_question' }),
   ]
   await hold('one', 1, asks('parking'), asks('the lights'))
+  const decided = (line: string): Said => [
+    'Me',
+    line,
+    ...fact('Pier Nine', 'agenda', line, { kind: 'decision' }),
+  ]
+  await hold('between', 1, decided('We agreed to discuss parking next week'))
+  await hold('still', 1, decided('Parking is not decided'))
+  expect(items().filter(text => text.includes('open_question'))).toHaveLength(2)
+  for (const id of ['between', 'still']) await readAgain(id)
   const settled: Said = [
     'Me',
     'Parking is solved, the harbor office lends us its lot',

@@ -5,8 +5,8 @@ import { foldForMatch, type NameCandidate } from './name-gate.ts'
 import type { ApplyRun } from './run.ts'
 
 const RENAMED = phraseList(
-  `(is|are|was|be|been|it|him|her|them) (now |from now on )?(called|named|known as), now (called|named|known as), goes by, new name
-  renam(e|es|ed|ing), rebrand(s|ed|ing)?, chang(e|es|ed|ing) (its|our|the|her|his|their) name, formerly, used to be called
+  `(is|are|be) (now|from now on) (called|named|known as), (called|named) .{1,60} (now|from now on), will be (called|named), call it, now goes by, new name
+  now (called|named|known as), renam(e|es|ed|ing), rebrand(s|ed|ing)?, chang(e|es|ed|ing) (its|our|the|her|his|their) name, formerly, used to be called
   (heißt|heissen|heißen) (jetzt|nun|ab), umbenannt, benennen .+ um, neuer Name, s'appelle (désormais|maintenant), renommée?, rebaptisée?
   ahora se llama, se llama ahora, renombrad[oa], si chiama ora, ora si chiama, rinominat[oa]`,
   '改名, 改称, 名称を, 名前を.+変, 名前が.+変, という名前に, と呼ぶことに, に変わりました, に名前が',

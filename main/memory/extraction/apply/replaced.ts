@@ -6,7 +6,7 @@ import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
 import { evidenceForTarget } from '../../rows/evidence.ts'
 import { updateItemRow } from '../../rows/items.ts'
-import { phraseList } from '../../rules/phrase-list.ts'
+import { clausesOf, phraseList } from '../../rules/phrase-list.ts'
 import { promiseTerms } from '../../rules/promise-terms.ts'
 import type { ItemCandidate } from './reconcile-item.ts'
 import { type ApplyRun, auditRun } from './run.ts'
@@ -21,6 +21,11 @@ const SETTLED = phraseList(
   `solved, settled, resolved, decided, sorted( out)?, answered, agreed, (is|are) clear, found out, geklärt, gelöst, entschieden
   réglée?s?, résolue?s?, resuelt[oa]s?, risolt[oa]`,
   '解決, 決ま, 決定, 決め, 分かりました, わかりました',
+)
+const POSTPONED = phraseList(
+  `not, never, nothing, nobody, still, yet, later, \\w+n['’]t, next (week|month|time|meeting), discuss, look (at|into), talk about
+  nicht, nichts, noch, später, kein(e|en)?, pas, encore, jamais, aún no, todavía`,
+  'まだ, 未定, 未決, 次回, 検討, ません, ない, 後で',
 )
 
 const wordsOf = (text: string) => [...stemTokens(text), ...numbersIn(text).map(String)]
@@ -58,8 +63,11 @@ export function replacedItem(
 export function endAnswered(run: ApplyRun, answer: ItemRow): void {
   const { db, now, names } = run
   const quotes = evidenceForTarget(db, 'item', answer.id).map(({ quote }) => quote)
-  const said = [answer.statement, ...quotes].join('\n')
-  if (answer.kind === 'open_question' || !SETTLED.test(said)) return
+  const settled = [answer.statement, ...quotes]
+    .flatMap(clausesOf)
+    .filter(clause => SETTLED.test(clause) && !POSTPONED.test(clause))
+    .map(clause => promiseTerms(clause, []))
+  if (answer.kind === 'open_question' || settled.length === 0) return
   const about = answer.context_project_id ?? answer.subject_id
   const questions = db.all<ItemRow>(
     `SELECT * FROM items WHERE kind = 'open_question' AND status = 'active' AND NOT sticky AND observed_at < ?
@@ -67,10 +75,9 @@ export function endAnswered(run: ApplyRun, answer: ItemRow): void {
     answer.observed_at,
     about,
   )
-  const terms = promiseTerms(said, [])
   for (const row of questions) {
     const asked = promiseTerms(row.object_text ?? row.statement, [names.name(about)])
-    if (asked.length === 0 || tokenOverlap(asked, terms) < 1) continue
+    if (asked.length === 0 || !settled.some(terms => tokenOverlap(asked, terms) === 1)) continue
     const validTo = dayOf(answer.observed_at)
     updateItemRow(db, row.id, { status: 'superseded', validTo, supersededBy: answer.id }, now)
     auditRun(run, {
