@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Browser, type PageBounds } from './browser.ts'
+import { Browser, type PageBounds } from './browser/browser.ts'
+import type { LocalAnswer, PageServer } from './browser/page-server.ts'
 import { LocalPort } from './local-port.ts'
 import { Messages } from './messages.ts'
-import type { LocalAnswer, PageServer } from './page-server.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
 import { pointerPosition } from './window-looks.ts'
 
@@ -79,7 +79,7 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
     this.#browser = new Browser({ ...this.#options, port, secret: this.#secret })
     if (firstWindow) this.#browser.warmUp(firstWindow)
 
-    const { PageServer } = await import('./page-server.ts')
+    const { PageServer } = await import('./browser/page-server.ts')
     const server = new PageServer({
       ...this.#options,
       secret: this.#secret,

@@ -1,17 +1,7 @@
 import { messageOf } from '../common/values.ts'
-import type { Overlay, OverlayBounds } from './x11/overlay.ts'
+import type { Overlay } from './x11/overlay.ts'
 import { hasXServer } from './x11/session.ts'
-
-/** Looks that the browser can't give its windows; on Linux the X server is asked instead. */
-export interface WindowLooks extends Pick<OverlayBounds, 'outline'> {
-  frame?: boolean
-  alwaysOnTop?: boolean
-  skipTaskbar?: boolean
-  allWorkspaces?: boolean
-  /** False also makes it frameless and keeps it on top of every workspace. */
-  focusable?: boolean
-  minSize?: { width: number; height: number }
-}
+import type { WindowLooks } from './x11/window-hints.ts'
 
 export function hasLooks({ frame, alwaysOnTop, skipTaskbar, allWorkspaces, minSize }: WindowLooks): boolean {
   return frame === false || Boolean(alwaysOnTop || skipTaskbar || allWorkspaces || minSize)

@@ -1,10 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { WebSocket } from 'ws'
-import { type Browser, type BrowserPage, OPENING_PATH, type PageBounds, type PageEvents } from './browser.ts'
+import {
+  type Browser,
+  type BrowserPage,
+  OPENING_PATH,
+  type PageBounds,
+  type PageEvents,
+} from './browser/browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
-import { applyLooks, hasLooks, prepareOverlay, type WindowLooks } from './window-looks.ts'
+import { applyLooks, hasLooks, prepareOverlay } from './window-looks.ts'
 import type { Overlay } from './x11/overlay.ts'
+import type { WindowLooks } from './x11/window-hints.ts'
 
 export interface WindowOptions extends PageBounds, WindowLooks {
   /** Selects what the page shows; empty for the main window. */

@@ -31,7 +31,7 @@ function rings(base: string): Record<string, string[]> {
   return Object.fromEntries([...needs].map(([part, others]) => [part, [...others]]))
 }
 
-test.each(['main', 'main/memory', 'renderer', 'common'])(
+test.each(['main', 'main/memory', 'renderer', 'common', 'platform'])(
   'the folders of %s need one another in one direction only',
   base => expect(rings(base)).toEqual({}),
 )

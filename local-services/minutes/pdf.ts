@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import type { Outline, Section } from './outline.ts'
 
 const PRINT_TIMEOUT_MS = 100_000

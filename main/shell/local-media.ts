@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
-import type { LocalAnswer } from '../../platform/page-server.ts'
+import type { LocalAnswer } from '../../platform/browser/page-server.ts'
 import { isInside } from '../basics/inside.ts'
 import { isMediaFileName } from '../library/meeting-folder.ts'
 

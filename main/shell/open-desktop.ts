@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PRODUCT_NAME } from '../../common/product.ts'
-import { findBrowser, missingBrowserMessage } from '../../platform/browser-program.ts'
+import { findBrowser, missingBrowserMessage } from '../../platform/browser/browser-program.ts'
 import { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
 import { packaged, root } from '../basics/build.ts'

@@ -1,7 +1,7 @@
+import { CAPTURE_TITLE } from '../browser/capture-title.ts'
 import type { XConnection } from '../x11/connection.ts'
 import { type Area, copyArea, type Drawable, keepContents, windowArea } from '../x11/pictures.ts'
 import { xlib } from '../x11/xlib.ts'
-import { CAPTURE_TITLE } from './capture-title.ts'
 
 const FRAME_MS = 66
 /** Far left of every screen. */

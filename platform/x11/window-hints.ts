@@ -1,6 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { WindowLooks } from '../window-looks.ts'
 import { EVENT, MASK, sharedConnection, type XConnection } from './connection.ts'
+import type { OverlayBounds } from './overlay.ts'
+
+/** Looks that the browser can't give its windows; on Linux the X server is asked instead. */
+export interface WindowLooks extends Pick<OverlayBounds, 'outline'> {
+  frame?: boolean
+  alwaysOnTop?: boolean
+  skipTaskbar?: boolean
+  allWorkspaces?: boolean
+  /** False also makes it frameless and keeps it on top of every workspace. */
+  focusable?: boolean
+  minSize?: { width: number; height: number }
+}
 
 /** It takes the window manager a moment to learn of a window. */
 const TRIES = 40

@@ -10,7 +10,7 @@ import { keyRoutes } from '../../local-services/keys/routes.ts'
 import { Router } from '../../local-services/router.ts'
 import { createAccountServices } from '../../main/accounts/account-services.ts'
 import { serviceEndpoints } from '../../main/settings/service-endpoints.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 
 // pages that stretch passwords take their time on a busy machine
 vi.setConfig({ testTimeout: 60_000 })

@@ -1,7 +1,7 @@
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ScriptedWords } from '../../local-services/speech/scripted-words.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { newUser, type User } from '../support/user.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
 

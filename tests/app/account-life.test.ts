@@ -4,7 +4,7 @@ import { type Browser, chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { MainTexts } from '../../main/texts/main-text.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { newUser } from '../support/user.ts'
 

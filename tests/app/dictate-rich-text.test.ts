@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { DictatingApp, RIGHT_CTRL } from '../support/dictating-app.ts'
 
 declare const pellwyn: Pellwyn

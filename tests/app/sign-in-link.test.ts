@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { launchApp, withDisplay } from '../support/launch.ts'
 
 test('a sign-in in the browser comes back through xdg-open, without a desktop environment', async () => {

@@ -3,7 +3,7 @@ import { createServer } from 'node:net'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { launchApp } from '../support/launch.ts'
 import { dataOf, signUp } from '../support/seed.ts'
 

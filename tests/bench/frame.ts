@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { type App, freePort, launchApp, root, waitForBrowser } from '../support/launch.ts'
 import { type Measure, middle } from './measure.ts'
 

@@ -7,7 +7,7 @@ import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { helperBindings } from '../../common/dictation/helper-protocol.ts'
 import { defaultBindings } from '../../common/dictation/keys/bindings.ts'
-import { findBrowser } from '../../platform/browser-program.ts'
+import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { HelperProcess } from '../support/helper-process.ts'
 import { VirtualDesktop } from '../support/virtual-desktop.ts'
 

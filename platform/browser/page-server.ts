@@ -6,8 +6,8 @@ import { extname, join, normalize, sep } from 'node:path'
 import { type Readable, Stream } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { isSameSecret } from '../same-secret.ts'
 import { OPENING_PATH } from './browser.ts'
-import { isSameSecret } from './same-secret.ts'
 
 export interface LocalAnswer {
   status: number

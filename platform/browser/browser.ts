@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Readable, Writable } from 'node:stream'
+import { preferredLanguages } from '../languages.ts'
 import { turnOffOffers } from './browser-profile.ts'
+import { CAPTURE_SWITCHES } from './capture-title.ts'
 import { DevTools } from './devtools.ts'
-import { preferredLanguages } from './languages.ts'
-import { CAPTURE_SWITCHES } from './screen-capture/capture-title.ts'
 
 /** Addresses under this path show an empty page to everybody. */
 export const OPENING_PATH = '/opening/'

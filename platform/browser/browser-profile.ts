@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf, isRecord } from '../common/values.ts'
+import { fieldsOf, isRecord } from '../../common/values.ts'
 
 interface Preferences {
   [name: string]: unknown
