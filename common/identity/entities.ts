@@ -97,3 +97,8 @@ function freeId(store: VaultStore, wanted: string): string {
   for (let n = 2; resolveEntityId(store, id) !== null; n++) id = `${wanted}-${n}`
   return id
 }
+
+/** The first of these attributes that holds a text. */
+export function firstAttribute({ attributes }: VaultEntity, ...keys: string[]): string {
+  return keys.map(key => String(attributes[key] ?? '').trim()).find(Boolean) ?? ''
+}

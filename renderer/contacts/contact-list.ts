@@ -1,3 +1,4 @@
+import { firstAttribute } from '../../common/identity/entities.ts'
 import { entityById } from '../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../common/identity/vault-store.ts'
 import { dotted } from '../answers/passage-preview.ts'
@@ -5,7 +6,6 @@ import type { TextKey } from '../texts/dictionary.ts'
 import { memory } from '../texts/en/memory.ts'
 import type { Translate } from '../texts/language.tsx'
 import { groupText } from './EntityAvatar.tsx'
-import { attributeText } from './model/vault-reading.ts'
 
 const LEADING_KINDS = ['person', 'org', 'tool'] as const
 
@@ -59,8 +59,8 @@ function searchTexts(contacts: VaultEntity[], store: VaultStore): string[] {
 export function contactSubtitle(entity: VaultEntity, store: VaultStore, t: Translate): string {
   return (
     dotted(
-      attributeText(entity, 'role', 'title', 'position'),
-      attributeText(entity, 'org', 'company', 'organization'),
+      firstAttribute(entity, 'role', 'title', 'position'),
+      firstAttribute(entity, 'org', 'company', 'organization'),
     ) ||
     connectionText(entity, store, t) ||
     firstPlainAttribute(entity)

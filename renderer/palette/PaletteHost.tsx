@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
+import { firstAttribute } from '../../common/identity/entities.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { hiddenContactNamed } from '../contacts/hidden-contact.ts'
-import { attributeText } from '../contacts/model/vault-reading.ts'
 import { IDENTITY_KEYS } from '../contacts/person/identity-edit.ts'
 import { saveVaultEdit } from '../contacts/vault-edit.ts'
 import { isComposing } from '../kit/behaviour/composing.ts'
@@ -52,7 +52,7 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
             id: person.id,
             label: person.name,
             detail: [IDENTITY_KEYS.role, IDENTITY_KEYS.org]
-              .map(keys => attributeText(person, ...keys))
+              .map(keys => firstAttribute(person, ...keys))
               .filter(Boolean)
               .join(' · '),
             keywords: person.aliases,

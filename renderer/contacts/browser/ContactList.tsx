@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { firstAttribute } from '../../../common/identity/entities.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
 import { useMediaQuery } from '../../kit/behaviour/media-query.ts'
 import { Tag } from '../../kit/Chip.tsx'
@@ -10,7 +11,6 @@ import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { EntityAvatar, groupText, kindTexts } from '../EntityAvatar.tsx'
 import type { Contact } from '../model/contact-rows.ts'
-import { attributeText } from '../model/vault-reading.ts'
 import styles from './VaultBrowser.module.css'
 
 const ROW_HEIGHT = 64
@@ -107,7 +107,7 @@ function ContactRow({
 }: Openers & { contact: Contact; overview: EntityOverview | undefined }) {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const job = [attributeText(entity, 'role'), attributeText(entity, 'org', 'organization')]
+  const job = [firstAttribute(entity, 'role'), firstAttribute(entity, 'org', 'organization')]
     .filter(Boolean)
     .join(' · ')
   const subtitle = overview?.subtitle || job || t(kindTexts[entity.kind])

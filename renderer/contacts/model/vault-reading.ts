@@ -83,11 +83,6 @@ export function statedRelationships(store: VaultStore): VaultRelationship[] {
   return Object.values(store.relationships).filter(({ source }) => source !== 'meeting')
 }
 
-/** The first of these attributes that holds a text. */
-export function attributeText({ attributes }: VaultEntity, ...keys: string[]): string {
-  return keys.map(key => String(attributes[key] ?? '').trim()).find(Boolean) ?? ''
-}
-
 function firstOfEachId<Row extends { id: string }>(rows: Row[]): Row[] {
   const seen = new Set<string>()
   return rows.filter(({ id }) => !seen.has(id) && seen.add(id))

@@ -1,5 +1,6 @@
 import { Check, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { firstAttribute } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultRelationship, VaultStore } from '../../../common/identity/vault-store.ts'
 import type { EntityDetail } from '../../../common/memory/views.ts'
@@ -19,7 +20,7 @@ import { shownTitle } from '../../texts/shown-title.ts'
 import { EntityAvatar } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { sortBy } from '../model/text-order.ts'
-import { attributeText, canonicalEntities, statedRelationships } from '../model/vault-reading.ts'
+import { canonicalEntities, statedRelationships } from '../model/vault-reading.ts'
 import { saveVaultEdit } from '../vault-edit.ts'
 import styles from './PersonPage.module.css'
 
@@ -177,7 +178,7 @@ function NewConnection({ store, fromId }: { store: VaultStore; fromId: string })
     return sortBy(people, ({ name }) => name).map(person => (
       <option key={person.id} value={person.id}>
         {/* two people may have one name */}
-        {[person.name, attributeText(person, 'role', 'title')].filter(Boolean).join(' · ')}
+        {[person.name, firstAttribute(person, 'role', 'title')].filter(Boolean).join(' · ')}
       </option>
     ))
   }, [store, fromId, inUse])

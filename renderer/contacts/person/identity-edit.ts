@@ -1,8 +1,8 @@
+import { firstAttribute } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import { sortBy } from '../model/text-order.ts'
-import { attributeText } from '../model/vault-reading.ts'
 
 /** The attributes of the identity card; the first key of each is the one that is written. */
 export const IDENTITY_KEYS = { role: ['role', 'title'], org: ['org', 'organization'] } as const
@@ -30,10 +30,10 @@ export function identityFields(
   const [job] = sortBy(jobs, ({ toId }) => toId)
   return {
     name: entity.name,
-    role: employment?.role || attributeText(entity, ...IDENTITY_KEYS.role),
+    role: employment?.role || firstAttribute(entity, ...IDENTITY_KEYS.role),
     org:
       employment?.orgName ||
-      attributeText(entity, ...IDENTITY_KEYS.org) ||
+      firstAttribute(entity, ...IDENTITY_KEYS.org) ||
       (job && store.entities[job.toId]?.name) ||
       '',
     aliases: entity.aliases.join(', '),

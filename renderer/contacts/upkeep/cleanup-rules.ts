@@ -1,11 +1,11 @@
 import type { CleanupScan } from '../../../bridge/vault.ts'
+import { firstAttribute } from '../../../common/identity/entities.ts'
 import { invertVaultOp } from '../../../common/identity/invert-vault-op.ts'
 import type { MergeSuggestion } from '../../../common/identity/merge-candidates.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { Translate } from '../../texts/language.tsx'
-import { attributeText } from '../model/vault-reading.ts'
 
 /** Without the user, and without what has left the store since the scan. */
 export function sanitizeCleanupScan(scan: CleanupScan, store: VaultStore): CleanupScan {
@@ -30,7 +30,7 @@ export function mergeReasons(
   const lines = [t(reason === 'nickname' ? 'duplicates.reasonNickname' : 'duplicates.reasonNamePrefix')]
   const [organization, other] = [intoId, fromId].map(id => {
     const entity = entityById(store, id)
-    return entity && attributeText(entity, 'org')
+    return entity && firstAttribute(entity, 'org')
   })
   if (organizationContext === 'different') lines.push(t('duplicates.reasonDifferentOrganizations'))
   else if (
