@@ -30,7 +30,7 @@ async function tellOfDeletion(): Promise<void> {
     ? translateNow('accountDelete.done')
     : translateNow('accountDelete.unclear', { email })
   // an attempt to sign in since then has its own
-  if (!useNotice.getState().notice) setSignInNotice({ kind: 'info', text })
+  if (!useNotice.getState().notice) setSignInNotice({ kind: isDeleted ? 'info' : 'error', text })
 }
 
 /**
