@@ -9,12 +9,12 @@ import type { AccountDeletion } from './account-deletion.ts'
 import type { AuthService } from './auth-service.ts'
 import type { BackendApi } from './backend-api.ts'
 import { BackendError } from './backend-client.ts'
-import type { BrowserHandoff } from './browser-handoff.ts'
 import type { Device } from './device.ts'
 import type { KeyService } from './keys/key-service.ts'
 import type { RecoveryReminderService } from './keys/recovery-reminder.ts'
-import type { OAuthSignIn } from './oauth-sign-in.ts'
-import { type InstallFunnel, noFunnel, type SignInMethod } from './sign-in-reports.ts'
+import type { BrowserHandoff } from './sign-in/browser-handoff.ts'
+import type { OAuthSignIn } from './sign-in/oauth-sign-in.ts'
+import { type InstallFunnel, noFunnel, type SignInMethod } from './sign-in/sign-in-reports.ts'
 
 export interface AuthChannelServices {
   auth: AuthService

@@ -120,7 +120,7 @@ export function detailsOf(metadata: Partial<MeetingMetadata>) {
 }
 
 /** Which parts of the cloud's copy an edit of the metadata touched. */
-export function changedParts(before: MeetingMetadata, after: MeetingMetadata): string[] {
+function changedParts(before: MeetingMetadata, after: MeetingMetadata): string[] {
   const isChanged = (field: keyof MeetingMetadata) => !jsonEqual(before[field], after[field])
   const parts: string[] = []
   if (isChanged('title')) parts.push('title')

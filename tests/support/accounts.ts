@@ -10,13 +10,13 @@ import { Router } from '../../local-services/router.ts'
 import { speechKeyRoutes } from '../../local-services/speech/speech-keys.ts'
 import { AuthClient } from '../../main/accounts/auth-client.ts'
 import { AuthService } from '../../main/accounts/auth-service.ts'
-import { BrowserHandoff } from '../../main/accounts/browser-handoff.ts'
 import { DerivedSignIns } from '../../main/accounts/derived-sign-ins.ts'
 import { Device } from '../../main/accounts/device.ts'
 import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
 import type { KeyService } from '../../main/accounts/keys/key-service.ts'
-import { OAuthSignIn } from '../../main/accounts/oauth-sign-in.ts'
 import { authSessionPath, SessionFileStorage } from '../../main/accounts/session-storage.ts'
+import { BrowserHandoff } from '../../main/accounts/sign-in/browser-handoff.ts'
+import { OAuthSignIn } from '../../main/accounts/sign-in/oauth-sign-in.ts'
 
 /** The real account services on this computer, with one clock for them and the application. */
 export async function startBackend() {

@@ -127,7 +127,7 @@ export function closeLinesAbout(
 }
 
 /** `removedId`: for which they were closed. They stay closed for what else was removed from them. */
-export function reopenLines(db: MemoryDb, removedId: string): void {
+function reopenLines(db: MemoryDb, removedId: string): void {
   db.run(`DELETE FROM tombstones WHERE kind = 'evidence' AND name_key = ?`, removedId)
 }
 

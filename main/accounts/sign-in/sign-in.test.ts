@@ -1,10 +1,10 @@
 import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Fault } from '../../local-services/router.ts'
-import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
-import { answerOf } from './hosted-tables.ts'
-import { authSessionPath } from './session-storage.ts'
+import type { Fault } from '../../../local-services/router.ts'
+import { startBackend, startSignIn } from '../../../tests/support/accounts.ts'
+import { answerOf } from '../hosted-tables.ts'
+import { authSessionPath } from '../session-storage.ts'
 
 const HOUR = 3_600_000
 const TOKEN = '/backend/auth/v1/token'

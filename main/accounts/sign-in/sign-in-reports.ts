@@ -1,4 +1,4 @@
-import type { OAuthProvider } from '../../common/auth.ts'
+import type { OAuthProvider } from '../../../common/auth.ts'
 
 export type SignInMethod = 'password' | 'signup' | 'browser' | OAuthProvider
 

@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { ask, type WebSession } from '../../local-services/accounts/pages/account.ts'
-import { fromBase64Url, masterKeyCheck, wrapForApp } from '../../local-services/accounts/pages/web-keys.ts'
-import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
+import { ask, type WebSession } from '../../../local-services/accounts/pages/account.ts'
+import { fromBase64Url, masterKeyCheck, wrapForApp } from '../../../local-services/accounts/pages/web-keys.ts'
+import { startBackend, startSignIn } from '../../../tests/support/accounts.ts'
 import { withSignInTicket } from './sign-in-ticket.ts'
 
 const REDEEM = '/api/auth/desktop-handoff/redeem'

@@ -1,8 +1,8 @@
-import type { OAuthProvider } from '../../common/auth.ts'
-import { mainText } from '../texts/main-text.ts'
-import type { AuthClient } from './auth-client.ts'
-import type { AuthService } from './auth-service.ts'
-import type { KeyService } from './keys/key-service.ts'
+import type { OAuthProvider } from '../../../common/auth.ts'
+import { mainText } from '../../texts/main-text.ts'
+import type { AuthClient } from '../auth-client.ts'
+import type { AuthService } from '../auth-service.ts'
+import type { KeyService } from '../keys/key-service.ts'
 import { linkKind } from './sign-in-links.ts'
 
 const OAUTH_WINDOW_MS = 900_000
