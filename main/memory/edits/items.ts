@@ -74,7 +74,8 @@ export function updateItem(
     objectText || (patch.statement ?? before.statement),
   )
   const { row, undoToken } = db.tx(() => {
-    if (dedupeKey !== before.dedupe_key) closeLines(db, before, now)
+    const isReworded = (patch.statement ?? before.statement) !== before.statement
+    if (isReworded || objectText !== before.object_text) closeLines(db, before, now)
     const row = rewriteItem(ctx, before, {
       ...endOf(patch, now),
       ...patch,

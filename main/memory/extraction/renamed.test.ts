@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 
 test.each([
   ['Harbor Relaunch', 'Pier Nine', 'Harbor Relaunch is now called Pier Nine'],
@@ -80,6 +80,31 @@ test('a role ends with the employment that it was held in', async () => {
   while (pending().length) await decide(pending()[0]!.action)
   expect(items()).toEqual(['person:anna-berg interest tea'])
   expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({ org: 'Brightwater Ltd' })
+})
+
+test('a value whose successor is known already is history, and so is a promise that was taken over', async () => {
+  const { ctx, hold, items } = await scripted()
+  for (const name of ['Nora Quist', 'Priya Nair'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  const plan = (owner: string) => promise(owner, `${owner} sends the floor plan`, { object: 'floor plan' })
+  await hold(
+    'two',
+    2,
+    ['Me', 'La maison Perrin remplace Paul', ...fact('Pier Nine', 'caterer', 'maison Perrin')],
+    ['Nora Quist', 'Priya takes the plan over'],
+    ['Priya Nair', 'Yes', ...plan('Priya Nair')],
+  )
+  await hold(
+    'one',
+    1,
+    ['Me', 'Paul does the buffet', ...fact('Pier Nine', 'caterer', 'Paul')],
+    ['Nora Quist', 'You get the floor plan', ...plan('Nora Quist')],
+  )
+  expect(items()).toEqual([
+    'person:priya-nair commitment floor plan',
+    'project:pier-nine caterer maison Perrin',
+  ])
 })
 
 test('a question that a later meeting settles is no longer open, unless that meeting goes', async () => {

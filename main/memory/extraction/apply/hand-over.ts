@@ -4,6 +4,8 @@ import { isPlaceholderId } from '../../../../common/memory/keys.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
+import type { IndexUtterance } from '../../indexing/segments.ts'
+import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { evidenceForTarget } from '../../rows/evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
@@ -11,9 +13,9 @@ import { containsName, firstWord } from '../../rules/name-in-text.ts'
 import { phraseList } from '../../rules/phrase-list.ts'
 import { promiseTerms, SAME_PROMISE, sharesStrongTerm } from '../../rules/promise-terms.ts'
 import { haveSameMarks, wordingOf } from '../../rules/same-promise.ts'
-import type { CommitmentMention, ExtractedItem, ExtractionReply } from '../reply/reply.ts'
+import type { CommitmentMention, ExtractedItem, ExtractionReply, VerifiedQuote } from '../reply/reply.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
-import { type ApplyRun, auditRun, rosterEntityId } from './run.ts'
+import { type ApplyRun, auditRun, evidenceEntries, rosterEntityId } from './run.ts'
 
 const TAKES_OVER = phraseList(
   String.raw`(take|takes|taking|took|taken) (\S+ ){0,6}over, (hand|hands|handing|handed|pass|passes|passed) (\S+ ){0,6}(over|on)?( to)?
@@ -29,6 +31,7 @@ const ownerOf = (row: ItemRow) => row.owner_id ?? row.subject_id
 /** A promise that somebody takes over is no longer owed by the one who made it. True when the new one was taken over since. */
 export function followHandOver(run: ApplyRun, commitment: ItemRow, open: readonly ItemRow[]): boolean {
   endHandedOver(run, commitment, open)
+  keepWhoHandedOver(run, commitment)
   const later = run.db.all<ItemRow>(
     `SELECT * FROM items WHERE kind = 'commitment' AND status IN ('active', 'completed') AND observed_at > ?
      ORDER BY observed_at LIMIT 500`,
@@ -86,33 +89,55 @@ function isSameThing(run: ApplyRun, taken: ItemRow, row: ItemRow): boolean {
 }
 
 function isTakenFrom(run: ApplyRun, taken: ItemRow, ownerId: string): boolean {
+  if (isPlaceholderId(ownerId)) return false
   const evidence = evidenceForTarget(run.db, 'item', taken.id)
-  const lines = evidence.map(({ utterance_id }) => utterance_id)
-  return tellsOfTakingOver(run, ownerId, [taken.statement, ...evidence.map(({ quote }) => quote)], lines)
+  const isTold =
+    tellsOfTakingOver(run, ownerId, taken.statement) ||
+    evidence.some(line => tellsOfTakingOver(run, ownerId, line.quote, line.speaker_entity_id))
+  if (isTold) return true
+  const line = lineNearby(
+    run,
+    ownerId,
+    evidence.map(({ utterance_id }) => utterance_id),
+  )
+  return line !== undefined
 }
 
-/** Said by the one or of them, in the words of the new promise or in the lines around it. */
-function tellsOfTakingOver(
+/** Should the old promise be read only after the new one, nothing else would tell. */
+function keepWhoHandedOver(run: ApplyRun, taken: ItemRow): void {
+  const lines = evidenceForTarget(run.db, 'item', taken.id).map(({ utterance_id }) => utterance_id)
+  const line = lineNearby(run, ownerOf(taken), lines)
+  if (line) addItemEvidence(run.db, taken, evidenceEntries(run, [quoteOf(line)]), run.now)
+}
+
+/** Said by the one who lets go of it, or of them. */
+function tellsOfTakingOver(run: ApplyRun, ownerId: string, text: string, speaker?: string | null): boolean {
+  if (!TAKES_OVER.test(text)) return false
+  const key = normalizeNameKey(run.names.name(ownerId))
+  return speaker === ownerId || [key, firstWord(key)].some(name => containsName(normalizeNameKey(text), name))
+}
+
+function lineNearby(
   run: ApplyRun,
   ownerId: string,
-  texts: readonly string[],
   lineIds: ReadonlyArray<string | null>,
-): boolean {
-  if (isPlaceholderId(ownerId)) return false
-  const key = normalizeNameKey(run.names.name(ownerId))
-  const isNamed = (text: string) =>
-    [key, firstWord(key)].some(name => containsName(normalizeNameKey(text), name))
+): IndexUtterance | undefined {
   const lines = run.meeting?.utterances ?? []
   const at = lines.findIndex(({ id }) => lineIds.includes(id))
   const near = at < 0 ? [] : lines.slice(Math.max(0, at - NEAR_LINES), at + NEAR_LINES + 1)
-  return (
-    texts.some(text => TAKES_OVER.test(text) && isNamed(text)) ||
-    near.some(
-      ({ text, speakerId }) =>
-        TAKES_OVER.test(text) && (isNamed(text) || rosterEntityId(run, speakerId) === ownerId),
-    )
+  return near.find(({ text, speakerId }) =>
+    tellsOfTakingOver(run, ownerId, text, rosterEntityId(run, speakerId)),
   )
 }
+
+const quoteOf = ({ id, speakerId, label, start, end, text }: IndexUtterance): VerifiedQuote => ({
+  utteranceId: id,
+  speakerId,
+  label,
+  startSec: start,
+  endSec: end,
+  quote: text,
+})
 
 /** Models also report a promise that somebody takes over as a reminder of the old one: that is a new promise. */
 export function withPromisesTakenOver(run: ApplyRun, reply: ExtractionReply): ExtractionReply {
@@ -128,8 +153,8 @@ export function withPromisesTakenOver(run: ApplyRun, reply: ExtractionReply): Ex
     )
       return true
     const lines = reminder.evidence.map(({ utteranceId }) => utteranceId)
-    const texts = [reminder.statement, ...reminder.evidence.map(({ quote }) => quote)]
-    if (!tellsOfTakingOver(run, ownerOf(row), texts, lines)) return true
+    if (!tellsOfTakingOver(run, ownerOf(row), reminder.statement) && !lineNearby(run, ownerOf(row), lines))
+      return true
     const { terms } = withTerms(run, row)
     const isListed = reply.items.some(
       ({ kind, owner, subject, statement, object }) =>

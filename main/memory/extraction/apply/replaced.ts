@@ -14,7 +14,7 @@ import { type ApplyRun, auditRun } from './run.ts'
 const REPLACES = phraseList(
   `replac(e|es|ed|ing), instead of, rather than, no longer, not? .{1,60} any ?more, (is|are) out, and not, not .{1,60} but
   (switch|change|move)(s|d|ed|ing)? (away )?(from|to), drop(s|ped|ping)?, ersetz(t|en), statt, nicht mehr, löst .{1,60} ab
-  remplacent?, au lieu de, reemplaza, en lugar de, ya no`,
+  remplace(nt)?, au lieu de, reemplaza, en lugar de, ya no`,
   'に代わ, に代え, に変更, に変え, に切り替, ではなく, をやめ',
 )
 const SETTLED = phraseList(
@@ -30,33 +30,48 @@ const POSTPONED = phraseList(
 
 const wordsOf = (text: string) => [...stemTokens(text), ...numbersIn(text).map(String)]
 
+const mayHaveSeveral = ({ proposed }: ItemCandidate) =>
+  proposed.kind !== 'commitment' && !isSingleValuedPredicate(proposed.predicate)
+
 /** Of a predicate that may have several values, the one that this one takes the place of, by its own words. */
-export function replacedItem(
-  run: ApplyRun,
-  { subjectId, proposed, evidence }: ItemCandidate,
-): ItemRow | undefined {
-  const { kind, predicate, statement, objectText } = proposed
-  if (kind === 'commitment' || isSingleValuedPredicate(predicate)) return
-  const value = wordsOf(objectText ?? statement)
-  const texts = [statement, ...evidence.map(({ quote }) => quote)]
-    .filter(text => REPLACES.test(text))
-    .map(wordsOf)
-  if (texts.length === 0) return
-  return run.db
-    .all<ItemRow>(
-      `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND observed_at < ?`,
-      subjectId,
-      predicate,
-      run.observedAt,
-    )
-    .find(({ object_text }) => {
-      const former = wordsOf(object_text ?? '')
-      return (
-        former.length > 0 &&
-        !former.every(word => value.includes(word)) &&
-        texts.some(text => former.every(word => text.includes(word)))
-      )
-    })
+export function replacedItem(run: ApplyRun, candidate: ItemCandidate): ItemRow | undefined {
+  const { statement, objectText } = candidate.proposed
+  const texts = [statement, ...candidate.evidence.map(({ quote }) => quote)]
+  if (!mayHaveSeveral(candidate) || !texts.some(text => REPLACES.test(text))) return
+  return otherValues(run, candidate, '<').find(row =>
+    takesPlaceOf(row.object_text, objectText ?? statement, texts),
+  )
+}
+
+/** The same when the older meeting is read last. */
+export function replacedSince(run: ApplyRun, candidate: ItemCandidate): ItemRow | undefined {
+  if (!mayHaveSeveral(candidate)) return
+  return otherValues(run, candidate, '>').find(row => {
+    const quotes = evidenceForTarget(run.db, 'item', row.id).map(({ quote }) => quote)
+    return takesPlaceOf(candidate.proposed.objectText, row.object_text ?? row.statement, [
+      row.statement,
+      ...quotes,
+    ])
+  })
+}
+
+function otherValues({ db, observedAt }: ApplyRun, candidate: ItemCandidate, when: '<' | '>'): ItemRow[] {
+  return db.all<ItemRow>(
+    `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND observed_at ${when} ?`,
+    candidate.subjectId,
+    candidate.proposed.predicate,
+    observedAt,
+  )
+}
+
+function takesPlaceOf(former: string | null | undefined, value: string, texts: readonly string[]): boolean {
+  const words = wordsOf(former ?? '')
+  const kept = wordsOf(value)
+  return (
+    words.length > 0 &&
+    !words.every(word => kept.includes(word)) &&
+    texts.some(text => REPLACES.test(text) && words.every(word => wordsOf(text).includes(word)))
+  )
 }
 
 /** An open question is answered when a later meeting says that what it asks about is settled. */

@@ -4,6 +4,7 @@ import type { EvidenceRef, MemoryLanguage } from '../../../../common/memory/reco
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import type { IndexUtterance } from '../../indexing/segments.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertAudit, type NewAudit } from '../../rows/audit.ts'
 import type { NameResolver } from '../../rows/names.ts'
@@ -24,7 +25,7 @@ export interface SourceMeeting {
   date: string
   createdAt: string | null
   roster: readonly SpeakerRosterEntry[]
-  utterances: ReadonlyArray<{ id: string; speakerId: number; text: string }>
+  utterances: readonly IndexUtterance[]
   /** The keys under which the model was shown open commitments, and their item ids. */
   commitmentRefs: ReadonlyMap<string, string>
   readBefore: boolean
