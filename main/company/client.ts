@@ -38,7 +38,7 @@ export interface CompanyClientDeps extends TransportDeps {
 /** Everything that one account does with its company. Caches, requests and streams end with the scope. */
 export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope) {
   const api = new CompanyTransport(deps, scope.signal)
-  const identity = new CompanyIdentity(api, scope, me => {
+  const identity = new CompanyIdentity(api, scope, deps.now, me => {
     deps.push('company:meChanged', me)
     inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
   })

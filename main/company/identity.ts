@@ -8,13 +8,22 @@ const RETRY_AFTER_MS = [5000, 15_000, 60_000, 300_000]
 export class CompanyIdentity {
   readonly #transport: CompanyTransport
   readonly #scope: AccountScope
+  readonly #now: () => number
   readonly #onChange: (me: CompanyMe) => void
   #me: CompanyMe | null = null
-  #inflight: Promise<CompanyMe | null> | null = null
+  /** `at` is when the request was sent. */
+  #inflight: { at: number; answer: Promise<CompanyMe | null> } | null = null
+  #latest: { at: number; me: CompanyMe } | null = null
 
-  constructor(transport: CompanyTransport, scope: AccountScope, onChange: (me: CompanyMe) => void) {
+  constructor(
+    transport: CompanyTransport,
+    scope: AccountScope,
+    now: () => number,
+    onChange: (me: CompanyMe) => void,
+  ) {
     this.#transport = transport
     this.#scope = scope
+    this.#now = now
     this.#onChange = onChange
   }
 
@@ -31,18 +40,22 @@ export class CompanyIdentity {
   async getMeIfKnown(force = false): Promise<CompanyMe | null> {
     if (!force && this.#me) return this.#me
     // a passing failure must not throw a member out of the company pages
-    return (await this.#read(force)) ?? this.#me
+    return (await this.#read(force ? Infinity : 0)) ?? this.#me
   }
 
   async refreshMeAfterAdminChange(): Promise<void> {
-    const me = await this.#read(true)
+    const me = await this.#read(Infinity)
     if (me) this.#onChange(me)
   }
 
-  /** For when it matters that roles, defaults and the membership itself change elsewhere. Null without an answer. */
-  async refresh(): Promise<CompanyMe | null> {
+  /**
+   * For when it matters that roles, defaults and the membership itself change elsewhere. Asks again unless it was asked
+   * at `since` or later. Null without an answer.
+   */
+  async refresh(since = Infinity): Promise<CompanyMe | null> {
+    if (this.#latest && this.#latest.at >= since) return this.#latest.me
     const before = this.#me
-    const me = await this.#read(true)
+    const me = await this.#read(since)
     if (me && JSON.stringify(me) !== JSON.stringify(before ?? NOT_A_MEMBER)) this.#onChange(me)
     return me
   }
@@ -59,20 +72,27 @@ export class CompanyIdentity {
       ).unref()
   }
 
-  /** Null when there was no answer, or the account is gone. */
-  async #read(force: boolean): Promise<CompanyMe | null> {
+  /** Shares the running request if it was sent at `since` or later. Null when there was no answer. */
+  async #read(since: number): Promise<CompanyMe | null> {
     if (!this.#scope.userId) return NOT_A_MEMBER
-    // the running read may predate the change that this one is forced for
-    if (force && this.#inflight) await this.#inflight
-    this.#inflight ??= this.#transport.request('/me', readMe).then(answer => {
+    if (this.#inflight && this.#inflight.at < since) await this.#inflight.answer
+    this.#inflight ??= this.#request()
+    return this.#inflight.answer
+  }
+
+  #request() {
+    const at = this.#now()
+    const answer = this.#transport.request('/me', readMe).then(result => {
       this.#inflight = null
       if (this.#scope.signal.aborted) return null
-      if (answer.ok) this.#me = answer.data
+      if (result.ok) this.#me = result.data
       const isOutsider =
-        !answer.ok && answer.error !== 'unavailable' && (answer.status === 403 || answer.status === 404)
+        !result.ok && result.error !== 'unavailable' && (result.status === 403 || result.status === 404)
       if (isOutsider) this.#me = null
-      return answer.ok ? answer.data : isOutsider ? NOT_A_MEMBER : null
+      const me = result.ok ? result.data : isOutsider ? NOT_A_MEMBER : null
+      if (me) this.#latest = { at, me }
+      return me
     })
-    return this.#inflight
+    return { at, answer }
   }
 }

@@ -26,6 +26,8 @@ import { done } from './transport.ts'
 /** For a meeting that isn't in the library: longer than the trash keeps one, and than a crashed recording waits. */
 const KEEP_UNKNOWN_MS = 60 * DAY_MS
 const RETRY_AFTER_MS = 30_000
+/** A first upload brings thousands of new meetings, which must not cost a request each. */
+const SAME_IDENTITY_MS = 10_000
 
 type Code = CompanyFailure['error']
 /** Before the meeting is in the cloud these say nothing about it. */
@@ -37,14 +39,10 @@ const refusedForGood: Code[] = [
   'invalid_category',
   'category_restricted',
 ]
+/** The next request would fare no better. */
+const backendFailures: Code[] = ['network', 'rate_limited', 'sign_in_required', 'server_not_configured']
 /** These say nothing about the choice itself. */
-const transientFailures: Code[] = [
-  'network',
-  'unavailable',
-  'rate_limited',
-  'sign_in_required',
-  'server_not_configured',
-]
+const transientFailures: Code[] = [...backendFailures, 'unavailable']
 
 interface VisibilityQueueDeps {
   file: PendingVisibilityFile
@@ -65,6 +63,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
   let retry: NodeJS.Timeout | undefined
   let retries = 0
+  let isBackendFailing = false
 
   /** A meeting in the cloud may never be pushed again. */
   function retryLater(): void {
@@ -99,7 +98,8 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const { userId, at, undecided } = entry
     const { mergedFrom, promised } = undecided
     // offline a merged meeting can be decided all the same, because no default counts for it
-    const me = (await identity.refresh()) ?? (mergedFrom.length > 0 ? identity.knownMember : null)
+    const me =
+      (await identity.refresh(at - SAME_IDENTITY_MS)) ?? (mergedFrom.length > 0 ? identity.knownMember : null)
     if (!me || scope.signal.aborted) return entry
     const decide = async (member: MemberMe) => {
       if (mergedFrom.length > 0) return mergedAccess(member, meetingId, mergedFrom)
@@ -173,6 +173,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
 
   async function applyWaiting(meetingId: string, entry: PendingVisibilityEntry): Promise<boolean> {
     const result = await applyEntry(meetingId, entry)
+    isBackendFailing = !result.ok && backendFailures.includes(result.error)
     if (result.ok && entry.undecided) {
       // it stays private until the member's default is known
       retryLater()
@@ -204,7 +205,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       const me = await identity.getMeIfKnown()
       if (scope.signal.aborted) return
       if (me?.enterprise === false) await decidedEntry(meetingId)
-      else await applyPendingVisibility(meetingId)
+      else if (!(await applyPendingVisibility(meetingId)) && isBackendFailing) return
     }
   }
 

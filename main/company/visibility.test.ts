@@ -130,6 +130,7 @@ test('somebody who joined a company elsewhere meanwhile has its default for the 
   await client.me(false)
   await client.expectMeeting(MEETING, 'ann', [])
   expect(await client.pendingVisibility(MEETING)).toBeNull()
+  backend.now = 60_000
   // nobody can say: it must not count as "in no company"
   backend.answer = () => refused(503)
   await client.expectMeeting(MEETING, 'ann', [])
@@ -151,6 +152,7 @@ test.each([
   const client = backend.signIn()
   await client.me(false)
   backend.answer = withDefault(after)
+  backend.now = 60_000
   await client.expectMeeting(MEETING, 'ann', [])
   expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
 
@@ -159,6 +161,7 @@ test.each([
   backend.answer = withDefault(before)
   await client.me(true)
   backend.answer = () => refused(503)
+  backend.now = 120_000
   await client.expectMeeting(offline, 'ann', [])
   expect(await client.pendingVisibility(offline)).toEqual({ visibility: before, participants: [] })
   client.signOut()
@@ -257,6 +260,23 @@ test('choices of several meetings made at once are all kept', async () => {
   expect(Object.keys(JSON.parse(readFileSync(`${backend.folder}/pending-visibility.json`, 'utf8')))).toEqual(
     ids,
   )
+})
+
+test('a first upload of many meetings asks once who the member is, and spares a backend that limits it', async () => {
+  const ids = [2, 3, 4, 5].map(n => MEETING.replace('1', String(n)))
+  const backend = testBackend(refusing(429))
+  const client = backend.signIn()
+  for (const id of ids) {
+    await client.expectMeeting(id, 'ann', [])
+    await client.applyPendingVisibility(id)
+  }
+  expect(backend.sent.filter(request => request === 'GET /me')).toHaveLength(1)
+
+  backend.sent.length = 0
+  await backend.signIn().identity.announce()
+  await vi.waitFor(() => expect(backend.sent).toHaveLength(2))
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(backend.sent).toHaveLength(2)
 })
 
 test('an older backend is asked for fewer columns, and a failing one gives no level', async () => {
