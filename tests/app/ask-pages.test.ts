@@ -173,7 +173,7 @@ test('people are mentioned and created from the composer, and added in the dialo
   await button('Add a contact').click()
   await dialog().getByRole('textbox').fill('Hm, nobody in particular.')
   await button('Add').click()
-  await text('Add a name or more detail').waitFor()
+  await text('Found nothing to add').waitFor()
   await dialog().getByRole('textbox').fill('Mara Lind')
   await button('Add').click()
   await button('Add details').click()
