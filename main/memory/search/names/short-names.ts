@@ -7,9 +7,9 @@ import { STOP_WORDS } from '../../rules/word-lists.ts'
 import { ROMANISED_HONORIFIC } from './name-variants.ts'
 
 const TITLE_BEFORE =
-  /^(?:(?:mr|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame)\b\.?\s*)+(?=\S)/i
+  /^(?:(?:mr|mister|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame)\b\.?\s*)+(?=\S)/i
 const TITLE_AFTER =
-  /(?<=\S)\s*(?:[様君]|先輩|主任|専務|常務|取締役|監督|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長)$/
+  /(?<=\S)\s*(?:[様君]|先輩|主任|専務|常務|取締役|監督|マネー?ジャー|リーダー|ディレクター|C[A-Z]O|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長)$/
 const HAN_END = /\p{Script=Han}$/u
 
 /** "Cole" for "Mr. Cole", "田中" for "田中部長". */
