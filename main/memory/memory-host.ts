@@ -158,7 +158,9 @@ export class MemoryHost {
       const code = passingFailure(error)
       session.failure = code
         ? coded(code)
-        : new CodedError('open_failed', mainText('errors.memoryNotOpened', { file: file ?? '' }))
+        : file
+          ? new CodedError('open_failed', mainText('errors.memoryNotOpened', { file }))
+          : null
       if (!code) session.heldEvents = null
       else
         setTimeout(() => {
