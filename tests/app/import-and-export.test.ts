@@ -181,12 +181,12 @@ describe('merge', () => {
 
 describe('minutes', () => {
   test.each([
-    ['PDF', '%PDF'],
-    ['Word', 'PK'],
-    ['Excel', 'PK'],
-    ['Markdown', '# 議事録'],
-  ])('are saved as %s', async (format, beginning) => {
-    const path = chosen(format)
+    ['PDF', 'pdf', '%PDF'],
+    ['Word', 'docx', 'PK'],
+    ['Excel', 'xlsx', 'PK'],
+    ['Markdown', 'md', '# 議事録'],
+  ])('are saved as %s', async (format, ending, beginning) => {
+    const path = chosen(`minutes.${ending}`)
     await button('Export minutes').click()
     await app.page.getByText('日本語').click()
     await button(new RegExp(`^${format}`)).click()
