@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { StoredLine } from '../meeting.ts'
 import {
   correctLine,
+  correctSeenLine,
   countTranscriptMatches,
   hasWordEdges,
   previewTranscriptReplace,
@@ -42,6 +43,19 @@ test.each([
   ['a line that is gone', 7, { text: 'Hello', speakerId: 'new' as const }],
 ])('%s changes nothing', (_what, index, correction) => {
   expect(correctLine([line('Good')], [me], index, correction)).toBeNull()
+})
+
+test('a line that was replaced while the user corrected it is found by its time, or not at all', () => {
+  const seen = line('Good', 0, { start: 5, end: 7 })
+  const other = line('Another line')
+  const elsewhere = { ...seen, text: 'God', textEdited: true }
+  const correct = (now: StoredLine, text: string) => correctSeenLine([other, now], [me], seen, { text })
+  expect(correct(elsewhere, 'Gold')).toMatchObject({
+    lines: [other, { text: 'Gold' }],
+    before: [other, { text: 'Good' }],
+  })
+  expect(correct(elsewhere, 'Good')).toBeNull()
+  expect(correct({ ...seen, end: 6 }, 'Gold')).toBeUndefined()
 })
 
 test.each([

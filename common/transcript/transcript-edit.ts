@@ -57,6 +57,27 @@ export function correctLine<Line extends StoredLine>(
   return corrected === lines ? null : { lines: corrected, speakers }
 }
 
+/**
+ * `correctLine` for a line as the user saw it when they began: meanwhile another device may have corrected it, or a run
+ * may have replaced the transcript. `before` has the line as it was seen. Undefined when the line isn't there any more.
+ */
+export function correctSeenLine(
+  lines: StoredLine[],
+  speakers: MeetingSpeaker[],
+  seen: StoredLine,
+  { text, ...correction }: LineCorrection,
+): { lines: StoredLine[]; speakers: MeetingSpeaker[]; before: StoredLine[] } | null | undefined {
+  const sameTime = lines.flatMap((line, i) => (line.start === seen.start && line.end === seen.end ? i : []))
+  const index =
+    sameTime.find(i => lines[i]?.text === seen.text && lines[i]?.speaker_id === seen.speaker_id) ??
+    sameTime[0]
+  if (index === undefined) return undefined
+  // what the user left as it was must not undo the other correction
+  const wished = text === seen.text ? undefined : text
+  const corrected = correctLine(lines, speakers, index, { ...correction, text: wished })
+  return corrected && { ...corrected, before: lines.with(index, seen) }
+}
+
 export interface FindOptions {
   caseSensitive?: boolean
   wholeWord?: boolean

@@ -1,7 +1,7 @@
 import { type ComponentProps, memo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
-import { correctLine } from '../../../common/transcript/transcript-edit.ts'
+import { correctSeenLine } from '../../../common/transcript/transcript-edit.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { type LineCorrection, LineEditor } from '../../speakers/LineEditor.tsx'
@@ -35,11 +35,11 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
     setRefused(null)
     setCorrected(line)
   }
-  const save = async (correction: LineCorrection) => {
+  const save = async (seen: StoredLine, correction: LineCorrection) => {
     setCorrected(null)
-    if (await saveLine(line, correction)) return
+    if (await saveLine(seen, correction)) return
     setRefused(correction)
-    setCorrected(line)
+    setCorrected(seen)
   }
   const focusBack = useFocusBack()
   const time = `[${formatElapsed(line.start)}]`
@@ -54,7 +54,13 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
         <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
         {corrected ? (
           <div ref={focusBack.field}>
-            <Corrector line={corrected} refused={refused} onSave={save} onCancel={() => setCorrected(null)} />
+            <Corrector
+              line={corrected}
+              refused={refused}
+              // a run may have put another line into this place
+              onSave={correction => save(corrected, correction)}
+              onCancel={() => setCorrected(null)}
+            />
           </div>
         ) : translation ? (
           <span title={t('review.editOriginal')} className={styles.translation}>
@@ -117,21 +123,14 @@ function bringIntoView(editor: HTMLElement | null): void {
   editor?.scrollIntoView({ block: 'nearest' })
 }
 
-/**
- * The line is looked for by what it says: the transcript may have been replaced while the user typed. Returns whether
- * there is nothing left to save.
- */
-async function saveLine(line: StoredLine, correction: LineCorrection): Promise<boolean> {
+/** Returns whether there is nothing left to save. */
+async function saveLine(seen: StoredLine, correction: LineCorrection): Promise<boolean> {
   const { meetingId, meeting } = useReview.getState()
   if (!meetingId || !meeting) return true
-  const index = meeting.utterances.findIndex(
-    ({ start, text, speaker_id }) =>
-      start === line.start && text === line.text && speaker_id === line.speaker_id,
-  )
-  if (index < 0) {
-    showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
-    return true
-  }
-  const corrected = correctLine(meeting.utterances, meeting.metadata.speakers, index, correction)
-  return !corrected || saveTranscriptEdits(corrected.lines, corrected.speakers)
+  const corrected = correctSeenLine(meeting.utterances, meeting.metadata.speakers, seen, correction)
+  if (corrected) return saveTranscriptEdits(corrected.lines, corrected.speakers, corrected.before)
+  const isChanged = correction.text !== seen.text || correction.speakerId !== undefined
+  const isGone = corrected === undefined && isChanged
+  if (isGone) showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
+  return !isGone
 }

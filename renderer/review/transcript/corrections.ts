@@ -8,10 +8,11 @@ import { refusalText } from '../../texts/refusal.ts'
 import { useRefusedRuns } from '../reprocess/speaker-runs.ts'
 import { showOutcome, storeChange, useReview } from '../reviewed-meeting.ts'
 
-/** Stores corrected lines; returns whether the library took them. */
+/** Stores corrected lines; returns whether the library took them. `seen`: the lines as the user knew them. */
 export async function saveTranscriptEdits(
   lines: StoredLine[],
   speakers?: MeetingSpeaker[],
+  seen?: StoredLine[],
 ): Promise<boolean> {
   const { meetingId, meeting } = useReview.getState()
   if (!meetingId || !meeting) return false
@@ -26,7 +27,7 @@ export async function saveTranscriptEdits(
       lines.map(withoutWords),
       metadata.speakers,
       undefined,
-      meeting.utterances.map(withoutWords),
+      (seen ?? meeting.utterances).map(withoutWords),
     ),
   )
 }
