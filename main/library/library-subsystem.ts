@@ -14,8 +14,9 @@ import { ActiveRecording } from './recording/active-recording.ts'
 import { RecordingTemp } from './recording/recording-temp.ts'
 import { RecordingService } from './recording-service.ts'
 
-/** What a full disk kept from being recovered is tried again this often. */
+/** What a full disk kept from being recovered is tried again, ever less often: each try reads the whole recording. */
 const RECOVER_AGAIN_MS = 60_000
+const RECOVER_AGAIN_MAX_MS = 15 * 60_000
 
 /** Created ahead of the subsystem, because the services that its requests call are built on these. */
 export function createLibrary(
@@ -48,12 +49,17 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
   }
 }
 
-export async function recoverMeetings(recordings: RecordingService, sendToMainWindow: Push): Promise<void> {
+export async function recoverMeetings(
+  recordings: RecordingService,
+  sendToMainWindow: Push,
+  retryAfterMs = RECOVER_AGAIN_MS,
+): Promise<void> {
   const isLeft = await recordings.unfinished.recoverOrphanedPartials()
   // the page may have read the list before
   sendToMainWindow('sync:updated', { ids: [] })
   if (!isLeft) return
+  const nextMs = Math.min(retryAfterMs * 2, RECOVER_AGAIN_MAX_MS)
   const again = () =>
-    inBackground('recovery', 'next pass failed', () => recoverMeetings(recordings, sendToMainWindow))
-  setTimeout(again, RECOVER_AGAIN_MS).unref()
+    inBackground('recovery', 'next pass failed', () => recoverMeetings(recordings, sendToMainWindow, nextMs))
+  setTimeout(again, retryAfterMs).unref()
 }
