@@ -11,6 +11,8 @@ const at = (...parts) => join(root, ...parts)
 const ownNode = at('node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
 /** No program, but it is brought like one. */
 const JAPANESE_FONT = 'a Japanese font'
+/** Where Debian has it: asking for all fonts would hold up every start. */
+const NOTO_FONT = '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'
 const [command = 'start', ...args] = process.argv.slice(2)
 
 if (existsSync(at('.update', 'installing'))) {
@@ -159,6 +161,7 @@ function testPackages() {
 
 function isThere(program) {
   if (program !== JAPANESE_FONT) return onPath(program)
+  if (existsSync(NOTO_FONT)) return true
   const { stdout } = spawnSync('fc-list', [':lang=ja', 'family'], { encoding: 'utf8' })
   return Boolean(stdout?.trim())
 }

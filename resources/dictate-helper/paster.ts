@@ -22,6 +22,8 @@ interface Paste {
 const ANSWER_MS = 2700
 const MODIFIER_WAIT_MS = 1200
 const FETCH_WAIT_MS = 1200
+/** With less time left, a program that takes the text would be called one that has no field. */
+const MIN_FETCH_MS = 250
 /** Programs fetch the text more than once, and a busy one takes its time in between. */
 const QUIET_MS = 500
 const NEVER_FETCHED_MS = 10_000
@@ -83,7 +85,7 @@ export class Paster {
     const { text, focus } = decision
     await Promise.race([saving, sleep(deadline - FETCH_WAIT_MS - Date.now())])
     const copied = await this.#savedSoFar(this.#clipboard)
-    if (!copied) return 'clipboardBusy'
+    if (!copied || deadline - Date.now() < MIN_FETCH_MS) return 'clipboardBusy'
     signal.throwIfAborted()
     if (!app.window || activeApp(this.#x).window !== app.window) return 'noField'
 
@@ -117,13 +119,16 @@ export class Paster {
   #pressAndWait(target: number, timeoutMs: number): Promise<'target' | 'another' | 'nobody'> {
     return new Promise(resolve => {
       let other = false
+      let hasText = false
       const timer = setTimeout(() => resolve(other ? 'another' : 'nobody'), timeoutMs)
       for (const selection of this.#replaced.keys()) {
         selection.onRequest = (requestor, gotContent) => {
           other ||= gotContent
           if (!sameClient(requestor, target)) return
+          hasText ||= gotContent
+          // a busy program may take long from asking what there is to fetching it
+          if (!hasText) return
           this.#giveBackIn(QUIET_MS)
-          if (!gotContent) return
           clearTimeout(timer)
           resolve('target')
         }

@@ -9,7 +9,7 @@ import { helperBindings } from '../../common/dictation/helper-protocol.ts'
 import { defaultBindings } from '../../common/dictation/keys/bindings.ts'
 import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { HelperProcess } from '../support/helper-process.ts'
-import { VirtualDesktop } from '../support/virtual-desktop.ts'
+import { until, VirtualDesktop } from '../support/virtual-desktop.ts'
 
 let desktop: VirtualDesktop
 let helper: HelperProcess
@@ -20,8 +20,6 @@ beforeAll(async () => {
 })
 afterAll(() => desktop.close())
 
-const onABusyMachine = { retry: 2 }
-
 /** Returns when the editor has taken the text in. */
 async function openEditor(text: string): Promise<void> {
   await desktop.open('mousepad', '--disable-server')
@@ -29,38 +27,34 @@ async function openEditor(text: string): Promise<void> {
   await expect.poll(() => helper.context()).toMatchObject({ before: text, secure: false, host: null })
 }
 
-test(
-  'a terminal gets the text but not the keys of a binding, and a large clipboard comes back',
-  onABusyMachine,
-  async () => {
-    const file = join(desktop.folder, `typed-${Date.now()}`)
-    await desktop.open('xterm', '-u8', '-e', `stty raw -echo; cat > ${file}`)
-    await expect.poll(() => existsSync(file)).toBe(true)
-    const large = 'clipboard '.repeat(300_000)
-    await desktop.copy(large)
-    helper.send({ cmd: 'configure', bindings: helperBindings(defaultBindings('darwin')) })
-    helper.send({ cmd: 'session', active: true })
-    expect(await helper.ask({ cmd: 'context' })).toMatchObject({ bundleId: 'XTerm', processName: 'xterm' })
+test('a terminal gets the text but not the keys of a binding, and a large clipboard comes back', async () => {
+  const file = join(desktop.folder, `typed-${Date.now()}`)
+  await desktop.open('xterm', '-u8', '-e', `stty raw -echo; cat > ${file}`)
+  await expect.poll(() => existsSync(file)).toBe(true)
+  const large = 'clipboard '.repeat(300_000)
+  await desktop.copy(large)
+  helper.send({ cmd: 'configure', bindings: helperBindings(defaultBindings('darwin')) })
+  helper.send({ cmd: 'session', active: true })
+  expect(await helper.ask({ cmd: 'context' })).toMatchObject({ bundleId: 'XTerm', processName: 'xterm' })
 
-    // by key code: for the name, xdotool would hold the left Ctrl too
-    await desktop.keys('keydown 105 sleep 0.3 key space keyup 105 sleep 0.3 key Escape key a')
-    const pressed = () => helper.events.flatMap(event => (event.evt === 'keyDown' ? event.action : []))
-    await expect.poll(pressed).toEqual(['handsFree', 'cancel'])
+  // by key code: for the name, xdotool would hold the left Ctrl too
+  await desktop.keys('keydown 105 sleep 0.3 key space keyup 105 sleep 0.3 key Escape key a')
+  const pressed = () => helper.events.flatMap(event => (event.evt === 'keyDown' ? event.action : []))
+  await expect.poll(pressed).toEqual(['handsFree', 'cancel'])
 
-    expect(await helper.ask({ cmd: 'insert', id: 1, text: 'lost', target: 'Mousepad' })).toMatchObject({
-      reason: 'noField',
-    })
-    expect(await helper.ask({ cmd: 'insert', id: 2, text: 'ls 会議 🙂', target: 'XTerm' })).toMatchObject({
-      result: 'pasted',
-    })
-    await expect.poll(() => readFileSync(file, 'utf8')).toBe('als 会議 🙂')
-    await expect.poll(async () => (await desktop.clipboard()) === large).toBe(true)
+  expect(await helper.ask({ cmd: 'insert', id: 1, text: 'lost', target: 'Mousepad' })).toMatchObject({
+    reason: 'noField',
+  })
+  expect(await helper.ask({ cmd: 'insert', id: 2, text: 'ls 会議 🙂', target: 'XTerm' })).toMatchObject({
+    result: 'pasted',
+  })
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('als 会議 🙂')
+  await expect.poll(async () => (await desktop.clipboard()) === large).toBe(true)
 
-    await desktop.open('xterm')
-    const inAnotherWindow = await helper.ask({ cmd: 'insert', id: 8, text: 'lost', target: 'XTerm' })
-    expect(inAnotherWindow).toMatchObject({ reason: 'noField' })
-  },
-)
+  await desktop.open('xterm')
+  const inAnotherWindow = await helper.ask({ cmd: 'insert', id: 8, text: 'lost', target: 'XTerm' })
+  expect(inAnotherWindow).toMatchObject({ reason: 'noField' })
+})
 
 test('a terminal of any name gets the dictated text and never what was selected, also after it hung', async () => {
   const file = join(desktop.folder, `typed-${Date.now()}`)
@@ -87,7 +81,7 @@ test('a terminal of any name gets the dictated text and never what was selected,
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ls ')
 })
 
-test('a large picture on the clipboard is there again after a dictation', onABusyMachine, async () => {
+test('a large picture on the clipboard is there again after a dictation', async () => {
   const picture = join(desktop.folder, 'picture.png')
   await desktop.run('convert', '-size', '2600x2600', 'xc:', '+noise', 'Random', '-quality', '10', picture)
   expect(statSync(picture).size).toBeGreaterThan(17e6)
@@ -96,101 +90,98 @@ test('a large picture on the clipboard is there again after a dictation', onABus
   const isSame = () => desktop.run('sh', '-c', copied).catch(() => '')
   await expect.poll(isSame).toBe('same\n')
   await openEditor('Well, ')
-  expect(await helper.ask({ cmd: 'insert', id: 12, text: 'hello.' })).toMatchObject({ result: 'pasted' })
+  // refused for as long as the picture is not copied
+  const inserted = await until(async () => {
+    const answer = await helper.ask({ cmd: 'insert', id: 12, text: 'hello.' })
+    return answer.evt === 'insertFailed' && answer.reason === 'clipboardBusy' ? null : answer
+  })
+  expect(inserted).toMatchObject({ result: 'pasted' })
   await expect.poll(() => helper.context()).toMatchObject({ before: 'Well, hello.' })
   await expect.poll(isSame, { timeout: 10_000 }).toBe('same\n')
 })
 
-test(
-  'an editor tells its text and selection, has the selection replaced, and shows a correction',
-  onABusyMachine,
-  async () => {
-    await openEditor('Please ask nobody')
-    await desktop.keys('key ctrl+shift+Left')
-    await expect.poll(() => helper.ask({ cmd: 'selection', id: 3 })).toMatchObject({ text: 'nobody' })
-    expect(await helper.ask({ cmd: 'insert', id: 4, text: 'our friend Vernal' })).toMatchObject({
-      result: 'pasted',
-    })
-    await expect.poll(() => helper.context()).toMatchObject({ before: 'Please ask our friend Vernal' })
+test('an editor tells its text and selection, has the selection replaced, and shows a correction', async () => {
+  await openEditor('Please ask nobody')
+  await desktop.keys('key ctrl+shift+Left')
+  await expect.poll(() => helper.ask({ cmd: 'selection', id: 3 })).toMatchObject({ text: 'nobody' })
+  expect(await helper.ask({ cmd: 'insert', id: 4, text: 'our friend Vernal' })).toMatchObject({
+    result: 'pasted',
+  })
+  await expect.poll(() => helper.context()).toMatchObject({ before: 'Please ask our friend Vernal' })
 
-    helper.send({ cmd: 'observe', id: 4, text: 'our friend Vernal' })
-    await desktop.keys('sleep 1.5 key BackSpace BackSpace e l')
-    await expect.poll(() => helper.events).toEqual([{ evt: 'observed', id: 4, text: 'our friend Vernel' }])
-  },
-)
+  helper.send({ cmd: 'observe', id: 4, text: 'our friend Vernal' })
+  await desktop.keys('sleep 1.5 key BackSpace BackSpace e l')
+  await expect.poll(() => helper.events).toEqual([{ evt: 'observed', id: 4, text: 'our friend Vernel' }])
+})
 
-test(
-  "a browser tells its page's host, and a password field is neither read nor typed into",
-  onABusyMachine,
-  async () => {
-    const html =
-      '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><iframe src="http://editor.example/"></iframe>'
-    const server = createServer((_, response) =>
-      response.setHeader('Content-Type', 'text/html').end(html),
-    ).listen(0, '127.0.0.1')
-    await once(server, 'listening')
-    const browser = await chromium.launch({
-      executablePath: findBrowser() ?? undefined,
-      headless: false,
-      env: { ...process.env, ...desktop.env, ACCESSIBILITY_ENABLED: '1' },
-    })
-    try {
-      const page = await browser.newPage()
-      // a public editor inside a local page
-      await page.route('http://editor.example/', route =>
-        route.fulfill({ contentType: 'text/html', body: '<input value="Framed">' }),
-      )
-      await page.goto(`http://localhost:${(server.address() as AddressInfo).port}/`)
-      await page.click('#plain')
-      await expect
-        .poll(() => helper.context())
-        .toMatchObject({ before: 'Dear Ada', host: null, hostRefused: true })
-      expect(await helper.ask({ cmd: 'insert', id: 5, text: ', hello' })).toMatchObject({ result: 'pasted' })
-      await expect.poll(() => page.inputValue('#plain')).toBe('Dear Ada, hello')
+test("a browser tells its page's host, and a password field is neither read nor typed into", async () => {
+  const html =
+    '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><iframe src="http://editor.example/"></iframe>'
+  const server = createServer((_, response) =>
+    response.setHeader('Content-Type', 'text/html').end(html),
+  ).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const browser = await chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    headless: false,
+    env: { ...process.env, ...desktop.env, ACCESSIBILITY_ENABLED: '1' },
+  })
+  try {
+    const page = await browser.newPage()
+    // a public editor inside a local page
+    await page.route('http://editor.example/', route =>
+      route.fulfill({ contentType: 'text/html', body: '<input value="Framed">' }),
+    )
+    await page.goto(`http://localhost:${(server.address() as AddressInfo).port}/`)
+    await page.click('#plain')
+    await expect
+      .poll(() => helper.context())
+      .toMatchObject({ before: 'Dear Ada', host: null, hostRefused: true })
+    expect(await helper.ask({ cmd: 'insert', id: 5, text: ', hello' })).toMatchObject({ result: 'pasted' })
+    await expect.poll(() => page.inputValue('#plain')).toBe('Dear Ada, hello')
 
-      await page.fill('#plain', 'Sounds good 👍')
-      await desktop.keys('key ctrl+a')
-      await expect
-        .poll(() => helper.ask({ cmd: 'selection', id: 14 }))
-        .toMatchObject({ text: 'Sounds good 👍' })
+    await page.fill('#plain', 'Sounds good 👍')
+    await desktop.keys('key ctrl+a')
+    await expect
+      .poll(() => helper.ask({ cmd: 'selection', id: 14 }))
+      .toMatchObject({ text: 'Sounds good 👍' })
 
-      // the terminal of an editor that is made of web pages
-      await page.click('textarea')
-      const told = await helper.context()
-      const target = told?.evt === 'context' ? (told.bundleId ?? '') : ''
-      await helper.ask({ cmd: 'insert', id: 15, text: 'ls\n-l', target })
-      await expect.poll(() => page.inputValue('textarea')).toBe('ls -l')
+    // the terminal of an editor that is made of web pages
+    await page.click('textarea')
+    const told = await helper.context()
+    const target = told?.evt === 'context' ? (told.bundleId ?? '') : ''
+    await helper.ask({ cmd: 'insert', id: 15, text: 'ls\n-l', target })
+    await expect.poll(() => page.inputValue('textarea')).toBe('ls -l')
 
-      await page.click('#secret')
-      await expect.poll(() => helper.context()).toMatchObject({ before: '', secure: true })
-      expect(await helper.ask({ cmd: 'insert', id: 6, text: 'x' })).toMatchObject({ reason: 'secureField' })
+    await page.click('#secret')
+    await expect.poll(() => helper.context()).toMatchObject({ before: '', secure: true })
+    expect(await helper.ask({ cmd: 'insert', id: 6, text: 'x' })).toMatchObject({ reason: 'secureField' })
 
-      await page.frameLocator('iframe').locator('input').click()
-      await expect.poll(() => helper.context()).toMatchObject({ before: 'Framed', hostRefused: true })
+    await page.frameLocator('iframe').locator('input').click()
+    await expect.poll(() => helper.context()).toMatchObject({ before: 'Framed', hostRefused: true })
 
-      await page.click('#rich')
-      await desktop.keys('key ctrl+End')
-      const before = 'Dear Anna,\nthe report is late'
-      await expect.poll(() => helper.context()).toMatchObject({ before })
-      await desktop.keys('key ctrl+a')
-      const text = 'Dear Anna,\n\nthe report is late'
-      await expect.poll(() => helper.ask({ cmd: 'selection', id: 8 })).toMatchObject({ text })
-      await helper.ask({ cmd: 'insert', id: 9, text: 'Sorry, Anna.' })
-      await expect.poll(() => page.innerText('#rich')).toBe('Sorry, Anna.')
+    await page.click('#rich')
+    await desktop.keys('key ctrl+End')
+    const before = 'Dear Anna,\nthe report is late'
+    await expect.poll(() => helper.context()).toMatchObject({ before })
+    await desktop.keys('key ctrl+a')
+    const text = 'Dear Anna,\n\nthe report is late'
+    await expect.poll(() => helper.ask({ cmd: 'selection', id: 8 })).toMatchObject({ text })
+    await helper.ask({ cmd: 'insert', id: 9, text: 'Sorry, Anna.' })
+    await expect.poll(() => page.innerText('#rich')).toBe('Sorry, Anna.')
 
-      await page.click('#drawn')
-      await desktop.keys('key ctrl+a')
-      await expect.poll(() => helper.ask({ cmd: 'selection', id: 10 })).toMatchObject({ unreadable: true })
+    await page.click('#drawn')
+    await desktop.keys('key ctrl+a')
+    await expect.poll(() => helper.ask({ cmd: 'selection', id: 10 })).toMatchObject({ unreadable: true })
 
-      await page.click('button')
-      await expect.poll(() => helper.context()).toMatchObject({ secure: false })
-      expect(await helper.ask({ cmd: 'insert', id: 7, text: 'x' })).toMatchObject({ evt: 'insertFailed' })
-    } finally {
-      await browser.close()
-      server.close()
-    }
-  },
-)
+    await page.click('button')
+    await expect.poll(() => helper.context()).toMatchObject({ secure: false })
+    expect(await helper.ask({ cmd: 'insert', id: 7, text: 'x' })).toMatchObject({ evt: 'insertFailed' })
+  } finally {
+    await browser.close()
+    server.close()
+  }
+})
 
 test('what the user copied outlives the helper, which then leaves the desktop as it was', async () => {
   const isAccessible = () =>
