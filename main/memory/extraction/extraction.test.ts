@@ -586,3 +586,18 @@ test('what was deleted of somebody does not come back from an old meeting in whi
   await runExtract(ctx, 'old')
   expect(items()).toEqual([])
 })
+
+test('an employer that was deleted with what is known of somebody does not come back from the old meeting', async () => {
+  const { ctx, clock, hold, replies } = await scripted()
+  const employers = () =>
+    ctx.db.column(`SELECT to_id FROM relations WHERE type = 'works_at' AND from_id = ?`, BO)
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Acme' }])
+  clock.ms = Date.parse('2026-03-02T10:00:00.000Z')
+  const job = { from: 'Bo Chen', to: 'Acme', type: 'works_at', role: 'VP' }
+  await hold('old', 1, ['Bo Chen', 'I work at Acme', 'relations', job])
+  expect(employers()).toEqual(['org:acme'])
+  await deleteEntity(ctx, { entityId: BO, scope: 'delete_ai_memories' })
+  replies.set('old', replies.get('old')!.replace('"VP"', '"Director"'))
+  await runExtract(ctx, 'old')
+  expect(employers()).toEqual([])
+})
