@@ -129,6 +129,33 @@ test('a corrected line is in the files, and a refused one can be saved again', a
   expect(readFileSync(join(folder, 'transcript.txt'), 'utf8')).toContain('The carrier has the old contract.')
 })
 
+test('a correction goes into its own line when others came before it meanwhile', async () => {
+  const { page } = app
+  const { id, folder } = await saveMeeting('Moved')
+  await open(id)
+  await button('Transcript').click()
+  await button('Good.').click()
+  await page.getByRole('textbox', { name: 'Transcript' }).fill('Very good.')
+  const more: StoredLine = { speaker_id: 0, text: 'Hello.', start: 0, end: 0.1 }
+  await page.evaluate(
+    async ([id, lines]) => {
+      const meeting = await pellwyn.files.getMeetingData(id)
+      if (meeting.success && meeting.data)
+        await pellwyn.files.updateTranscript(id, lines, meeting.data.metadata.speakers)
+      dispatchEvent(new CustomEvent('pellwyn:meeting-updated', { detail: { id } }))
+    },
+    [id, [more, ...spokenLines]] as [string, StoredLine[]],
+  )
+  await button('Hello.').waitFor()
+  await page.keyboard.press('Enter')
+  const stored = () => {
+    const { utterances } = JSON.parse(readFileSync(join(folder, 'transcript.json'), 'utf8'))
+    return utterances.map(({ text }: StoredLine) => text)
+  }
+  await expect.poll(stored).toContain('Very good.')
+  expect(stored()).toEqual(['Hello.', ...said.map(([, text]) => text.replace('Good', 'Very good'))])
+})
+
 test('a named speaker is named in every line and in the list of meetings', async () => {
   const { page } = app
   const { id } = await saveMeeting('Names')
