@@ -49,7 +49,10 @@ export function assignLaneNames(
 }
 
 /** Two lanes called "Unknown" are hardly one person. */
-const tellsWho = (name: string) => /^\s*Speaker \d+\s*$/.test(name) || !isGenericSpeakerLabel(name)
+const tellsWho = (name: string) =>
+  /^\s*Speaker \d+\s*$/.test(name) || !(isGenericSpeakerLabel(name) || NOBODY.test(name.trim()))
+const NOBODY =
+  /^(?:un(?:known|named|identified)(?: (?:speaker|person|participant|voice))?|n\/a|none|null|[?？-]+|.{0,3}不明.{0,3}|話者|参加者)$/i
 
 /** An unnamed lane takes the name of another chunk's, where both talk when one speaker of the `earlier` lines did. */
 export function joinUnnamedLanes(
