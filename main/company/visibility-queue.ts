@@ -39,10 +39,14 @@ const refusedForGood: Code[] = [
   'invalid_category',
   'category_restricted',
 ]
-/** The next request would fare no better. */
-const backendFailures: Code[] = ['network', 'rate_limited', 'sign_in_required', 'server_not_configured']
 /** These say nothing about the choice itself. */
-const transientFailures: Code[] = [...backendFailures, 'unavailable']
+const transientFailures: Code[] = [
+  'network',
+  'unavailable',
+  'rate_limited',
+  'sign_in_required',
+  'server_not_configured',
+]
 
 interface VisibilityQueueDeps {
   file: PendingVisibilityFile
@@ -63,7 +67,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
   let retry: NodeJS.Timeout | undefined
   let retries = 0
-  let isBackendFailing = false
+  let isLimited = false
 
   /** A meeting in the cloud may never be pushed again. */
   function retryLater(): void {
@@ -173,7 +177,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
 
   async function applyWaiting(meetingId: string, entry: PendingVisibilityEntry): Promise<boolean> {
     const result = await applyEntry(meetingId, entry)
-    isBackendFailing = !result.ok && backendFailures.includes(result.error)
+    isLimited = !result.ok && result.error === 'rate_limited'
     if (result.ok && entry.undecided) {
       // it stays private until the member's default is known
       retryLater()
@@ -205,7 +209,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       const me = await identity.getMeIfKnown()
       if (scope.signal.aborted) return
       if (me?.enterprise === false) await decidedEntry(meetingId)
-      else if (!(await applyPendingVisibility(meetingId)) && isBackendFailing) return
+      else if (!(await applyPendingVisibility(meetingId)) && isLimited) return
     }
   }
 
