@@ -94,12 +94,14 @@ export class SystemSound {
     this.#chunkLevel = peak
     const at = timeToPlay(this.#playAt, context.currentTime, peak)
     if (at === null) return
+    this.#playAt = at + length / SAMPLE_RATE
+    // nothing played is silence too
+    if (peak === 0) return
     const buffer = new AudioBuffer({ length, sampleRate: SAMPLE_RATE })
     buffer.copyToChannel(samples, 0)
     const source = new AudioBufferSourceNode(context, { buffer })
     source.connect(this.#lane)
     source.start(at)
-    this.#playAt = at + buffer.duration
   }
 
   async #captureLoopback(): Promise<void> {

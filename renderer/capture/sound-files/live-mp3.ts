@@ -8,18 +8,27 @@ const FINISH_MS = 5000
 /** Encodes a meeting while it is recorded, so that its file is there the moment it ends, however long it was. */
 export class LiveMp3 {
   #encoder: StreamingMp3Encoder | null = new StreamingMp3Encoder()
+  /** A second of sound: waking the encoder's thread for every batch costs more than encoding it. */
+  readonly #gathered = new Float32Array(SAMPLE_RATE)
+  #filled = 0
   #samples = 0
 
   /** Both lanes of a batch become one sound. */
   write(batch: Int16Array): void {
-    const mixed = Float32Array.from({ length: batch.length >> 1 }, (_, i) => {
-      const sum = (batch[2 * i] as number) + (batch[2 * i + 1] as number)
-      return Math.max(-1, Math.min(1, sum / 32_768))
-    })
-    this.#samples += mixed.length
+    for (let at = 0; at < batch.length; at += 2) {
+      const sum = (batch[at] as number) + (batch[at + 1] as number)
+      this.#gathered[this.#filled++] = Math.max(-1, Math.min(1, sum / 32_768))
+      if (this.#filled === this.#gathered.length) this.#encode()
+    }
+  }
+
+  #encode(): void {
+    const sound = this.#gathered.subarray(0, this.#filled)
+    this.#filled = 0
+    this.#samples += sound.length
     // a recording of that length is saved in another way
     if (this.#samples > (LONG_MS / 1000) * SAMPLE_RATE) this.#close()
-    this.#encoder?.feed(mixed).catch(error => {
+    this.#encoder?.feed(sound).catch(error => {
       console.warn('[Capture] encoding stopped:', error)
       this.#close()
     })
@@ -28,6 +37,7 @@ export class LiveMp3 {
   /** Null when there is no whole file. */
   async finish(): Promise<Uint8Array | null> {
     try {
+      if (this.#filled > 0) this.#encode()
       if (!this.#encoder || this.#samples === 0) return null
       return await withTimeout(FINISH_MS, this.#encoder.finish(), 'the encoder did not answer')
     } catch (error) {

@@ -16,7 +16,7 @@ export interface Mp3Reply {
 }
 
 const lame = createEncoder('audio/mpeg', lameAddress)
-/** A live meeting comes in tens of thousands of pieces, each of which would cost memory beside its bytes. */
+/** A live meeting comes in thousands of pieces, each of which would cost memory beside its bytes. */
 const JOINED_AT_ONCE = 50
 const joined: Uint8Array[] = []
 let pieces: Uint8Array[] = []
