@@ -29,6 +29,7 @@ const PROMISED: Said = [
 ]
 const LETS_GO: Said = ['Nora Quist', "I won't get to it, Priya takes that over"]
 const TAKES: Said = ['Priya Nair', 'You have it by March 27', ...owes('Priya Nair', '2026-03-27')]
+const BOTH_OWE = ['person:nora-quist open 2026-03-20', 'person:priya-nair open 2026-03-27']
 const HANDED_OVER = ['person:nora-quist cancelled 2026-03-20', 'person:priya-nair open 2026-03-27']
 
 test.each<[string, Said[]]>([
@@ -57,27 +58,55 @@ test.each<[string, Said[]]>([
   ],
   ['a word that begins with an umlaut', [['Nora Quist', 'Den Plan übernimmt Priya für mich'], TAKES]],
 ])('a promise that is taken over is owed by one person, as told by %s', async (_, said) => {
-  const { hold, readAgain, promises, ctx, runJobs } = await follow()
+  for (const [action, after] of [
+    ['accept', HANDED_OVER],
+    ['reject', BOTH_OWE],
+  ] as const) {
+    const { hold, readAgain, promises, summaries, decide } = await follow()
+    await hold('one', 1, PROMISED)
+    await hold('two', 2, ...said)
+    expect([promises(), summaries()]).toEqual([
+      BOTH_OWE,
+      ['Called off: Nora Quist will send Ada the floor plan'],
+    ])
+    await decide('supersede_item', { action })
+    await readAgain('two', ...said)
+    await readAgain('one', PROMISED)
+    expect([promises(), summaries()]).toEqual([after, []])
+  }
+})
+
+test('a promise that was taken over is asked about whichever meeting is read first', async () => {
+  const { hold, promises, decide } = await follow()
+  await hold('two', 2, LETS_GO, TAKES)
   await hold('one', 1, PROMISED)
-  await hold('two', 2, ...said)
+  expect(promises()).toEqual(BOTH_OWE)
+  await decide('supersede_item')
   expect(promises()).toEqual(HANDED_OVER)
-  await readAgain('two', ...said)
-  await readAgain('one', PROMISED)
-  expect(promises()).toEqual(HANDED_OVER)
-  ctx.onMeetingEvent('deleted', 'two')
-  await runJobs()
-  expect(promises()).toEqual(['person:nora-quist open 2026-03-20'])
+})
+
+test.each([
+  'Anna takes over the meeting notes on Fridays too',
+  'Let me hand over to Priya for her update',
+  'Instead of Tuesday we meet on Wednesday',
+  'Je reprends un café',
+  '次は司会を交代します',
+])('nobody is freed from a promise by "%s"', async line => {
+  const { hold, promises } = await follow()
+  await hold('one', 1, PROMISED)
+  await hold('two', 2, ['Nora Quist', line], TAKES)
+  expect(promises()).toEqual(BOTH_OWE)
 })
 
 test('two people may promise the same thing', async () => {
-  const { hold, promises } = await follow()
+  const { hold, promises, summaries } = await follow()
   await hold('one', 1, PROMISED)
   await hold('two', 2, ['Nora Quist', 'We take the stairs over there'], ['Me', 'Yes'], ['Me', 'Fine'], TAKES)
-  expect(promises()).toEqual(['person:nora-quist open 2026-03-20', 'person:priya-nair open 2026-03-27'])
+  expect([promises(), summaries()]).toEqual([BOTH_OWE, []])
 })
 
 test('what the user promised somebody is owed by the one who does it instead', async () => {
-  const { hold, promises } = await follow()
+  const { hold, promises, decide } = await follow()
   const more = { object: 'tenant list', due: '2026-03-20' }
   await hold('one', 1, [
     'Me',
@@ -94,5 +123,6 @@ test('what the user promised somebody is owed by the one who does it instead', a
       ...promise('Priya Nair', 'Priya sends the tenant list', { ...more, counterparty: 'self' }),
     ],
   )
+  await decide('supersede_item')
   expect(promises()).toEqual(['person:self cancelled 2026-03-20', 'person:priya-nair open 2026-03-20'])
 })

@@ -217,3 +217,34 @@ test('what was deleted while two contacts were one stays away when they are two 
   await readAgain('m', said('residence', 'Norway'))
   expect(known()).toEqual([])
 })
+
+test.each([
+  [
+    'a fact',
+    'I live in Oslo',
+    fact('Anna Berg', 'location', 'Oslo'),
+    fact('Anna Berg', 'location', 'Bergen'),
+  ],
+  [
+    'a promise',
+    'I owe you the deck',
+    promise('Anna Berg', 'Anna sends the deck', { object: 'deck' }),
+    promise('Anna Berg', 'Anna sends the desk', { object: 'desk' }),
+  ],
+])('%s that was misheard may be deleted before its line is corrected', async (_, line, misheard, entry) => {
+  const { ctx, db, clock, library, replies, hold, readAgain, runJobs, items } = await remember()
+  await hold('m', 1, says(line, misheard))
+  deleteItem(ctx, db.scalar<string>('SELECT id FROM items')!)
+  clock.ms += 60_000
+  const text = line.replace('Oslo', 'Bergen').replace('deck', 'desk')
+  const meeting = library.get('m')!
+  library.set('m', { ...meeting, utterances: [{ ...meeting.utterances[0]!, text, textEdited: true }] })
+  replies.set('m', JSON.stringify({ items: [{ ...entry[1], evidence: [{ u: 1, quote: text }] }] }))
+  ctx.onMeetingEvent('saved', 'm')
+  await runJobs()
+  expect(items()).toHaveLength(1)
+  clock.ms += 60_000
+  deleteItem(ctx, db.scalar<string>('SELECT id FROM items')!)
+  await readAgain('m', says(text, fact('Anna Berg', 'plan', 'something else')))
+  expect(items()).toEqual([])
+})

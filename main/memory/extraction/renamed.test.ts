@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 
 test.each([
   ['Harbor Relaunch', 'Pier Nine', 'Harbor Relaunch is now called Pier Nine'],
@@ -82,39 +82,40 @@ test('a role ends with the employment that it was held in', async () => {
   expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({ org: 'Brightwater Ltd' })
 })
 
-test('a value whose successor is known already is history, and so is a promise that was taken over', async () => {
-  const { ctx, hold, items } = await scripted()
-  for (const name of ['Nora Quist', 'Priya Nair'])
-    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-  const plan = (owner: string) => promise(owner, `${owner} sends the floor plan`, { object: 'floor plan' })
-  await hold(
-    'two',
-    2,
-    ['Me', 'La maison Perrin remplace Paul', ...fact('Pier Nine', 'caterer', 'maison Perrin')],
-    ['Nora Quist', 'Priya takes the plan over'],
-    ['Priya Nair', 'Yes', ...plan('Priya Nair')],
-  )
-  await hold(
-    'one',
-    1,
-    ['Me', 'Paul does the buffet', ...fact('Pier Nine', 'caterer', 'Paul')],
-    ['Nora Quist', 'You get the floor plan', ...plan('Nora Quist')],
-  )
-  expect(items()).toEqual([
-    'person:priya-nair commitment floor plan',
-    'project:pier-nine caterer maison Perrin',
-  ])
+test.each([
+  ['Blom', 'Kopp', 'Kopp is out on Friday, Blom delivers instead of them'],
+  ['chess', 'tennis', 'We play tennis and chess instead of watching'],
+  ['newsletter', 'podcast', 'The podcast goes out with the newsletter instead of the old flyer'],
+])('%s stays beside %s unless the user agrees that it ended (%s)', async (former, value, line) => {
+  const stored = (...values: string[]) => values.map(text => `project:pier-nine offer ${text}`).sort()
+  const one: Said = ['Me', `There is ${former}`, ...fact('Pier Nine', 'offer', former)]
+  const two: Said = ['Me', line, ...fact('Pier Nine', 'offer', value)]
+  for (const isNewestFirst of [false, true])
+    for (const action of ['accept', 'reject'] as const) {
+      const { ctx, hold, readAgain, items, summaries, decide } = await scripted()
+      await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+      if (isNewestFirst) await hold('two', 2, two)
+      await hold('one', 1, one)
+      if (!isNewestFirst) await hold('two', 2, two)
+      expect(items()).toEqual(stored(former, value))
+      expect(summaries()).toEqual([`Pier Nine offer: ${value} (was ${former})`])
+      await decide('supersede_item', { action })
+      await readAgain('one', one)
+      await readAgain('two', two)
+      expect(items()).toEqual(action === 'accept' ? stored(value) : stored(former, value))
+      expect(summaries()).toEqual([])
+    }
 })
 
-test('a question that a later meeting settles is no longer open, unless that meeting goes', async () => {
-  const { ctx, hold, readAgain, items, runJobs } = await scripted()
+test('a question is open until the user agrees that a later meeting settled it', async () => {
+  const { ctx, hold, readAgain, items, summaries, decide } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
   const asks = (object: string): Said => [
     'Me',
     `Nobody knows about ${object}`,
     ...fact('Pier Nine', 'open_question', object, { kind: 'open_question' }),
   ]
+  const questions = () => items().filter(text => text.includes('open_question'))
   await hold('one', 1, asks('parking'), asks('the lights'))
   const decided = (line: string): Said => [
     'Me',
@@ -123,19 +124,14 @@ test('a question that a later meeting settles is no longer open, unless that mee
   ]
   await hold('between', 1, decided('We agreed to discuss parking next week'))
   await hold('still', 1, decided('Parking is not decided'))
-  expect(items().filter(text => text.includes('open_question'))).toHaveLength(2)
-  for (const id of ['between', 'still']) await readAgain(id)
-  const settled: Said = [
-    'Me',
-    'Parking is solved, the harbor office lends us its lot',
-    ...fact('Pier Nine', 'lot', 'harbor office', { kind: 'decision' }),
-  ]
+  expect(summaries()).toEqual([])
+  const settled = decided('Parking is solved, the harbor office lends us its lot')
   await hold('two', 2, settled)
-  const after = ['project:pier-nine lot harbor office', 'project:pier-nine open_question the lights']
-  expect(items()).toEqual(after)
+  expect(questions()).toHaveLength(2)
+  expect(summaries()).toEqual(['Answered: Pier Nine: parking'])
+  await decide('supersede_item')
   await readAgain('one', asks('parking'), asks('the lights'))
-  expect(items()).toEqual(after)
-  ctx.onMeetingEvent('deleted', 'two')
-  await runJobs()
-  expect(items()).toEqual(['parking', 'the lights'].map(text => `project:pier-nine open_question ${text}`))
+  await readAgain('two', settled)
+  expect(questions()).toEqual(['project:pier-nine open_question the lights'])
+  expect(summaries()).toEqual([])
 })

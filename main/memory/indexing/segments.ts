@@ -40,7 +40,7 @@ export function finalUtterances({ metadata, utterances }: MeetingData): IndexUtt
     if (line.is_final === false || !text) return []
     const start = Number(line.start) || 0
     return {
-      id: line.id || `u${position}`,
+      id: lineIdOf(line, position),
       speakerId: line.speaker_id,
       label: speakerLabelOf({ id: line.speaker_id, label: labels.get(line.speaker_id) }),
       text,
@@ -49,6 +49,9 @@ export function finalUtterances({ metadata, utterances }: MeetingData): IndexUtt
     }
   })
 }
+
+/** Files keep no ids. */
+export const lineIdOf = ({ id }: { id?: string }, position: number) => id || `u${position}`
 
 /** Other devices compute the same hash for the extraction lease. */
 export function transcriptContentHash(utterances: readonly IndexUtterance[]): string {
@@ -79,6 +82,8 @@ export function segmentTranscript(utterances: readonly IndexUtterance[]): Transc
   }
   return segments
 }
+
+export const firstPiece = (text: string) => text.slice(0, LONGEST_PIECE)
 
 function piecesOf(utterance: IndexUtterance): IndexUtterance[] {
   return Array.from({ length: Math.ceil(utterance.text.length / LONGEST_PIECE) }, (_, i) => ({

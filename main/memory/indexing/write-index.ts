@@ -3,7 +3,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingEntityRow } from '../db/row-types.ts'
 import { clearMeetingSegments } from '../rows/meetings.ts'
 import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from '../rows/relink-speakers.ts'
-import { hasTombstone } from '../rows/tombstones.ts'
+import { hasTombstone, noteCorrectedLine } from '../rows/tombstones.ts'
 import { insertRow } from '../rows/write-row.ts'
 import {
   type IndexRequest,
@@ -13,7 +13,14 @@ import {
   type PreparedSegment,
   preparedSegments,
 } from './prepare-index.ts'
-import { finalUtterances, speakerLabelOf, transcriptContentHash } from './segments.ts'
+import {
+  finalUtterances,
+  firstPiece,
+  lineIdOf,
+  speakerLabelOf,
+  spokenText,
+  transcriptContentHash,
+} from './segments.ts'
 import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
 
 interface IndexResult {
@@ -46,6 +53,7 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
   }
   return db.tx(() => {
     writeRow()
+    noteCorrectedLines(db, meetingId, data.utterances, request.now)
     clearMeetingSegments(db, meetingId)
     const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, data.metadata)
     const erased = erasedSpeakerIds(db, data)
@@ -66,6 +74,23 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
       meetingId,
     )
     return { meetingId, segments: segments.length, changed: true, contentHash }
+  })
+}
+
+/** Those that the user corrected since the meeting was indexed last. */
+function noteCorrectedLines(
+  db: MemoryDb,
+  meetingId: string,
+  utterances: MeetingData['utterances'],
+  now: string,
+): void {
+  if (!utterances.some(({ textEdited }) => textEdited)) return
+  const texts = db.column<string>('SELECT text FROM segments WHERE meeting_id = ?', meetingId)
+  const known = new Set(texts.flatMap(text => spokenText(text).split('\n')))
+  if (known.size === 0) return
+  utterances.forEach((line, position) => {
+    if (line.textEdited && !known.has(firstPiece(line.text.trim())))
+      noteCorrectedLine(db, meetingId, lineIdOf(line, position), now)
   })
 }
 

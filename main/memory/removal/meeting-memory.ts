@@ -13,16 +13,16 @@ import { addTombstone } from '../rows/tombstones.ts'
 /** The condition for an item or relation that may be removed without the user asking. */
 export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
 
-/** Marked as outdated, replaced by a value that the user entered or accepted, or a promise that somebody took over. */
-const ENDED_SINCE = `status = 'superseded' AND (superseded_by IS NULL
-  OR EXISTS (SELECT 1 FROM items newer WHERE newer.id = target.superseded_by AND (newer.sticky OR target.kind IN ('commitment', 'open_question'))))`
+/** Marked as outdated, or replaced by a value that the user entered or accepted. */
+const ENDED_BY_USER = `status = 'superseded' AND (superseded_by IS NULL
+  OR EXISTS (SELECT 1 FROM items newer WHERE newer.id = target.superseded_by AND newer.sticky))`
 
 /**
  * Before a meeting is extracted again. Items that the user retracted or ended stay, or they would return as current.
  * So does what another meeting's waiting change is about: accepting it must still do something.
  */
 export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
-  const resettableItem = `${AUTOMATIC} AND status != 'retracted' AND NOT (${ENDED_SINCE})`
+  const resettableItem = `${AUTOMATIC} AND status != 'retracted' AND NOT (${ENDED_BY_USER})`
   db.tx(() => {
     const awaited = targetsOfOtherProposals(db, meetingId)
     const items = [
@@ -31,7 +31,6 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
     ]
     const relations = deleteEvidence(db, meetingId, 'relation', AUTOMATIC, awaited)
     deleteItemRows(db, withoutEvidence(db, 'item', items, resettableItem))
-    reopenEnded(db)
     deleteRelationRows(
       db,
       withoutEvidence(db, 'relation', relations, `${AUTOMATIC} AND legacy_relationship_id IS NULL`),
@@ -43,15 +42,6 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
     db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin = 'auto'`, meetingId)
     db.run('DELETE FROM entity_candidates WHERE meeting_id = ?', meetingId)
   })
-}
-
-/** Promises that somebody took over and questions that were answered, when nothing tells of that any more. */
-function reopenEnded(db: MemoryDb): void {
-  db.run(
-    `UPDATE items SET status = 'active', superseded_by = NULL, valid_to = NULL
-     WHERE kind IN ('commitment', 'open_question') AND status = 'superseded' AND superseded_by IS NOT NULL
-     AND superseded_by NOT IN (SELECT id FROM items)`,
-  )
 }
 
 function targetsOfOtherProposals(db: MemoryDb, meetingId: string): string[] {
@@ -116,7 +106,6 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
       withoutEvidence(db, 'item', items, AUTOMATIC),
       withoutEvidence(db, 'relation', relations, AUTOMATIC),
     )
-    reopenEnded(db)
     for (const table of ['evidence', 'meeting_entities', 'meeting_speakers', 'entity_candidates'])
       db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
     // The user's own links are needed again when the meeting comes back from the trash.

@@ -1,7 +1,9 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
@@ -140,6 +142,8 @@ function deliveryDay({ db, now, names, change }: Decided, commitment: ItemRow): 
 /** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
 export function rejectItem({ db, now, change }: Decided): void {
   const { changeId, item, relation, evidence, targetItemId } = change
+  // only the end of the former value was in question
+  if (targetItemId && item?.subjectId && standingItem(db, keyOf(item, item.subjectId), targetItemId)) return
   const { fromId, toId = null, toName } = relation ?? {}
   const ids = distinctValues([
     item && (item.subjectId ?? `name:${item.subjectName ?? ''}`),
@@ -149,11 +153,9 @@ export function rejectItem({ db, now, change }: Decided): void {
   ])
   if (ids.length > 0) closeLinesAbout(db, { ids, lines: evidence, removedId: changeId }, now)
   if (!item) return
-  const keyFor = (subjectId: string) =>
-    itemDedupeKey(subjectId, item.predicate, item.objectText ?? item.statement)
   const subjectId = item.subjectId ?? `name:${item.subjectName ?? ''}`
   for (const { meetingId, utteranceId, noteId } of evidence) {
-    const keys = [keyFor(subjectId), ...(utteranceId ? [wordlessKey(subjectId, item)] : [])]
+    const keys = [keyOf(item, subjectId), ...(utteranceId ? [wordlessKey(subjectId, item)] : [])]
     for (const key of keys)
       addTombstone(db, { kind: 'evidence', ref: evidenceKey(meetingId, utteranceId ?? noteId, key), now })
   }
@@ -164,8 +166,21 @@ export function rejectItem({ db, now, change }: Decided): void {
     db.column(
       `SELECT id FROM items WHERE conflict_group = ? AND dedupe_key = ? AND origin <> 'user_stated'`,
       target.conflict_group,
-      keyFor(item.subjectId ?? target.subject_id),
+      keyOf(item, item.subjectId ?? target.subject_id),
     ),
+  )
+}
+
+const keyOf = ({ predicate, objectText, statement }: ProposedItem, subjectId: string) =>
+  itemDedupeKey(subjectId, predicate, objectText ?? statement)
+
+/** `besides`: what it would end. Then one that only stands beside the user's own value doesn't count. */
+function standingItem(db: MemoryDb, dedupeKey: string, besides?: string): string | undefined {
+  return db.scalar<string>(
+    `SELECT id FROM items WHERE dedupe_key = ?1 AND status = 'active'
+     AND (?2 IS NULL OR (id <> ?2 AND conflict_group IS NULL))`,
+    dedupeKey,
+    besides,
   )
 }
 
@@ -185,10 +200,8 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
     firstEntityIdByName(db, item.subjectName)
   if (!subjectId) return
   const predicate = item.predicate || item.kind
-  const dedupeKey = itemDedupeKey(subjectId, predicate, item.objectText ?? item.statement)
-  const equal = supersedes
-    ? undefined
-    : db.scalar<string>(`SELECT id FROM items WHERE dedupe_key = ? AND status = 'active'`, dedupeKey)
+  const dedupeKey = keyOf({ ...item, predicate }, subjectId)
+  const equal = standingItem(db, dedupeKey, supersedes)
   const row = equal
     ? updateItemRow(db, equal, { origin: 'user_stated', sticky: true }, now, names.name(subjectId))!
     : insertItem(

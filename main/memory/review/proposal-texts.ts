@@ -63,6 +63,8 @@ export const ProposalTexts = {
     `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
   callOff: (statement: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '取りやめ' : 'Called off'}: ${clipText(statement)}`,
+  answered: (question: string, lang: MemoryLanguage) =>
+    `${lang === 'ja' ? '解決済み' : 'Answered'}: ${clipText(question)}`,
   createRelation: (from: string, type: string, label: string | null, to: string, lang: MemoryLanguage) =>
     lang === 'ja'
       ? `${from}と${to}: ${relationWord(type, label, lang)}`

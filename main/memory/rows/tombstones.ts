@@ -65,8 +65,30 @@ export function aiMemoryCutoff(db: MemoryDb, entityId: string): string | null {
   )
 }
 
-export function isEvidenceTombstoned(db: MemoryDb, key: string): boolean {
-  return hasTombstone(db, 'evidence', key)
+/** `since`: earlier ones no longer count. */
+export function isEvidenceTombstoned(db: MemoryDb, key: string, since = ''): boolean {
+  return (
+    db.get(`SELECT 1 FROM tombstones WHERE kind = 'evidence' AND ref = ? AND created_at > ?`, key, since) !==
+    undefined
+  )
+}
+
+const correctedLineKey = (meetingId: string | null | undefined, utteranceId: string | null | undefined) =>
+  evidenceKey(meetingId, utteranceId, 'corrected')
+
+/** What the user removed from a line doesn't speak against the words that they put there since. */
+export function noteCorrectedLine(db: MemoryDb, meetingId: string, utteranceId: string, now: string): void {
+  addTombstone(db, { kind: 'evidence', ref: correctedLineKey(meetingId, utteranceId), now })
+}
+
+export function lineCorrectedAt(
+  db: MemoryDb,
+  { meetingId, utteranceId }: Partial<EvidenceRef>,
+): string | undefined {
+  return db.scalar<string>(
+    `SELECT created_at FROM tombstones WHERE kind = 'evidence' AND ref = ?`,
+    correctedLineKey(meetingId, utteranceId),
+  )
 }
 
 /** The item isn't learned again from any line that it came from. */
@@ -135,9 +157,10 @@ export function isLineClosed(
   db: MemoryDb,
   { meetingId, utteranceId }: Partial<EvidenceRef>,
   [subjectId = '', ...formerIds]: readonly string[],
+  since?: string,
 ): boolean {
   return [subjectId, ...formerIds, ...(isPersonId(subjectId) ? [] : [THINGS])].some(id =>
-    isEvidenceTombstoned(db, closedLineKey(meetingId, utteranceId, id)),
+    isEvidenceTombstoned(db, closedLineKey(meetingId, utteranceId, id), since),
   )
 }
 

@@ -1,5 +1,6 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ProposalRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
@@ -68,7 +69,11 @@ function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
 const isSameQuote = (a: string, b: string) =>
   quoteFoundIn(a, b) || (quoteFoundIn(b, a) && b.length > a.length / 2)
 
-function shareLine(a: ProposalChange, b: ProposalChange): boolean {
+interface Quoting {
+  evidence: readonly EvidenceRef[]
+}
+
+export function shareLine(a: Quoting, b: Quoting): boolean {
   return a.evidence.some(({ meetingId, utteranceId }) =>
     b.evidence.some(other => other.meetingId === meetingId && other.utteranceId === utteranceId),
   )

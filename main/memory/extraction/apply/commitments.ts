@@ -14,6 +14,7 @@ import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-event
 import { partialDay } from '../../rules/same-promise.ts'
 import { deniesDelivery } from '../../rules/statements.ts'
 import type { CommitmentMention } from '../reply/reply.ts'
+import { proposeCallOff } from './call-off.ts'
 import {
   absorbLaterMentions,
   isOwedBy,
@@ -30,7 +31,7 @@ import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } 
 /** A promise that was just stored may have been repeated, chased or kept in meetings that were read before it. */
 export function followUpNewCommitment(run: ApplyRun, commitment: ItemRow): void {
   const open = openCommitmentIndex(run).map(({ row }) => row)
-  if (followHandOver(run, commitment, open)) return
+  followHandOver(run, commitment, open)
   const event = findCompletionEvent(run, commitment)
   absorbLaterMentions(run, commitment, event?.observed_at)
   if (event) proposeCompletion(run, commitment, ProposalTexts.fromMeeting(event.observed_at, run.lang), [])
@@ -168,36 +169,17 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
   recordEvent(run, 'reminder', ownerId, reminder, evidence)
 }
 
-/** Whether a promise is off is for the user to say, like whether it is done. */
 export function applyWithdrawal(
   run: ApplyRun,
   { ref, statement, evidence: quotes }: CommitmentMention,
 ): Outcome {
   const commitment = commitmentByRef(run, ref)
   if (commitment?.status !== 'active') return
-  const callsOff = ({ action, targetItemId, item }: ProposalChange) =>
-    action === 'supersede_item' && targetItemId === commitment.id && item?.kind !== 'commitment'
-  if (run.changes.some(callsOff) || waitingChanges(run.db, quotedId(commitment.id)).some(callsOff)) return
-  const { id, subject_id: subjectId, context_project_id: contextProjectId } = commitment
-  run.changes.push(
-    newChange({
-      action: 'supersede_item',
-      summary: ProposalTexts.callOff(commitment.statement, run.lang),
-      reason: sourceLine(run),
-      consequential: true,
-      targetItemId: id,
-      item: {
-        kind: 'event',
-        epistemic: 'fact',
-        subjectId,
-        predicate: 'cancelled',
-        statement: statement || quotes[0]!.quote,
-        contextProjectId,
-        confidence: 0.8,
-      },
-      evidence: evidenceEntries(run, quotes),
-    }),
-  )
+  proposeCallOff(run, commitment, {
+    statement: statement || quotes[0]!.quote,
+    evidence: evidenceEntries(run, quotes),
+    reason: sourceLine(run),
+  })
 }
 
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {

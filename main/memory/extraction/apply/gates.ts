@@ -9,6 +9,7 @@ import {
   hasTombstone,
   isEvidenceTombstoned,
   isLineClosed,
+  lineCorrectedAt,
   nameTombstone,
   valueKey,
 } from '../../rows/tombstones.ts'
@@ -95,12 +96,14 @@ export function wasRemovedFromLine(
   return evidence.some(line => {
     const { meetingId, utteranceId } = line
     if (!utteranceId) return false
-    const isRemoved = subjectIds.some(id =>
-      isEvidenceTombstoned(db, evidenceKey(meetingId, utteranceId, wordlessKey(id, { kind, predicate }))),
-    )
+    const correctedAt = lineCorrectedAt(db, line)
+    const isRemoved = subjectIds.some(id => {
+      const key = evidenceKey(meetingId, utteranceId, wordlessKey(id, { kind, predicate }))
+      return isEvidenceTombstoned(db, key, correctedAt)
+    })
     if (isRemoved) return true
     if (meeting?.told.has(toldKey(utteranceId, predicate))) return false
-    return isValueRemoved || (wasRead && isLineClosed(db, line, subjectIds))
+    return isValueRemoved || (wasRead && isLineClosed(db, line, subjectIds, correctedAt))
   })
 }
 

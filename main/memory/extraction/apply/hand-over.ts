@@ -3,19 +3,20 @@ import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { isPlaceholderId } from '../../../../common/memory/keys.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
 import type { IndexUtterance } from '../../indexing/segments.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
-import { evidenceForTarget } from '../../rows/evidence.ts'
-import { getItemRow, updateItemRow } from '../../rows/items.ts'
+import { evidenceForTarget, evidenceViews } from '../../rows/evidence.ts'
+import { getItemRow } from '../../rows/items.ts'
 import { promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
 import { containsName, firstWord } from '../../rules/name-in-text.ts'
 import { phraseList } from '../../rules/phrase-list.ts'
 import { promiseTerms, SAME_PROMISE, sharesStrongTerm } from '../../rules/promise-terms.ts'
 import { haveSameMarks, wordingOf } from '../../rules/same-promise.ts'
 import type { CommitmentMention, ExtractedItem, ExtractionReply, VerifiedQuote } from '../reply/reply.ts'
+import { proposeCallOff } from './call-off.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
-import { type ApplyRun, auditRun, evidenceEntries, rosterEntityId } from './run.ts'
+import { type ApplyRun, evidenceEntries, rosterEntityId } from './run.ts'
 
 const TAKES_OVER = phraseList(
   String.raw`(take|takes|taking|took|taken) (\S+ ){0,6}over, (hand|hands|handing|handed|pass|passes|passed) (\S+ ){0,6}(over|on)?( to)?
@@ -28,25 +29,24 @@ const NEAR_LINES = 2
 
 const ownerOf = (row: ItemRow) => row.owner_id ?? row.subject_id
 
-/** A promise that somebody takes over is no longer owed by the one who made it. True when the new one was taken over since. */
-export function followHandOver(run: ApplyRun, commitment: ItemRow, open: readonly ItemRow[]): boolean {
-  endHandedOver(run, commitment, open)
+/** Asks whether a promise that somebody seems to take over is still owed by the one who made it. */
+export function followHandOver(run: ApplyRun, commitment: ItemRow, open: readonly ItemRow[]): void {
+  askIfHandedOver(run, commitment, open)
   keepWhoHandedOver(run, commitment)
   const later = run.db.all<ItemRow>(
     `SELECT * FROM items WHERE kind = 'commitment' AND status IN ('active', 'completed') AND observed_at > ?
      ORDER BY observed_at LIMIT 500`,
     commitment.observed_at,
   )
-  for (const row of later) endHandedOver(run, row, [commitment])
-  return run.commitmentCache.removed.has(commitment.id)
+  for (const row of later) askIfHandedOver(run, row, [commitment])
 }
 
-function endHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRow[]): void {
+function askIfHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRow[]): void {
+  const { db, lang } = run
   for (const row of earlier) {
     if (
       run.commitmentCache.removed.has(row.id) ||
       row.status !== 'active' ||
-      row.sticky ||
       row.id === taken.id ||
       ownerOf(row) === ownerOf(taken)
     )
@@ -57,16 +57,10 @@ function endHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRow[
       !isTakenFrom(run, taken, ownerOf(row))
     )
       continue
-    const validTo = dayOf(taken.observed_at)
-    updateItemRow(run.db, row.id, { status: 'superseded', validTo, supersededBy: taken.id }, run.now)
-    run.commitmentCache.removed.add(row.id)
-    auditRun(run, {
-      op: 'retract_outdated',
-      targetType: 'item',
-      targetId: row.id,
-      summary: row.statement,
-      before: { status: row.status },
-      undo: { kind: 'restore_item', payload: { row } },
+    proposeCallOff(run, row, {
+      statement: taken.statement,
+      evidence: evidenceViews(db, evidenceForTarget(db, 'item', taken.id)),
+      reason: ProposalTexts.fromMeeting(taken.observed_at, lang),
     })
   }
 }

@@ -11,7 +11,6 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { isSameValue } from '../../../../common/memory/same-value.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
@@ -21,7 +20,7 @@ import { promisedBy } from '../../rules/commitment-terms.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { isAwaited } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
-import { endAnswered, replacedItem, replacedSince } from './replaced.ts'
+import { askWhatEnded } from './replaced.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
 
@@ -43,14 +42,6 @@ const proposedValue = (item: ProposedItem) => item.objectText ?? item.statement
 export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
   const { db, now, lang, observedAt } = run
   const { proposed, evidence } = candidate
-  const replaced = replacedItem(run, candidate)
-  if (replaced) return proposeSupersede(run, candidate, replaced)
-  const successor = replacedSince(run, candidate)
-  if (successor)
-    return insertHistory(run, candidate, {
-      validTo: dayOf(successor.observed_at),
-      supersededBy: successor.id,
-    })
   const decision = decide(run, candidate)
   switch (decision.action) {
     case 'blocked':
@@ -67,8 +58,22 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
       }
       return 'corroborated'
     }
-    case 'insert_history':
-      return insertHistory(run, candidate, decision)
+    case 'insert_history': {
+      const { validTo, supersededBy } = decision
+      const { id, statement } = insertExtractedItem(run, candidate, {
+        status: 'superseded',
+        validTo,
+        supersededBy,
+      })
+      auditRun(run, {
+        op: 'create_item_history',
+        targetType: 'item',
+        targetId: id,
+        summary: statement,
+        after: { status: 'superseded' },
+      })
+      return
+    }
     case 'conflict_with_sticky': {
       const { targetId, conflictGroup } = decision
       const entered = getItemRow(db, targetId)!
@@ -96,25 +101,6 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     case 'insert':
       return addNewItem(run, candidate)
   }
-}
-
-function insertHistory(
-  run: ApplyRun,
-  candidate: ItemCandidate,
-  { validTo, supersededBy }: Pick<NewItem, 'validTo' | 'supersededBy'>,
-): undefined {
-  const { id, statement } = insertExtractedItem(run, candidate, {
-    status: 'superseded',
-    validTo,
-    supersededBy,
-  })
-  auditRun(run, {
-    op: 'create_item_history',
-    targetType: 'item',
-    targetId: id,
-    summary: statement,
-    after: { status: 'superseded' },
-  })
 }
 
 function decide(run: ApplyRun, candidate: ItemCandidate): FactDecision {
@@ -224,7 +210,7 @@ function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
       undo,
     })
     if (kind === 'commitment') followUpNewCommitment(run, row)
-    else endAnswered(run, row)
+    else askWhatEnded(run, row)
     return
   }
   proposeNewItem(run, candidate)

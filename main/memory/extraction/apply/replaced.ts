@@ -3,13 +3,15 @@ import { numbersIn } from '../../../../common/memory/same-value.ts'
 import { stemTokens } from '../../../../common/search/full-text.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
-import { evidenceForTarget } from '../../rows/evidence.ts'
-import { updateItemRow } from '../../rows/items.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { evidenceForTarget, evidenceViews } from '../../rows/evidence.ts'
+import { proposedItemOf } from '../../rows/record-views.ts'
+import { newChange } from '../../rows/waiting-changes.ts'
 import { clausesOf, phraseList } from '../../rules/phrase-list.ts'
 import { promiseTerms } from '../../rules/promise-terms.ts'
-import type { ItemCandidate } from './reconcile-item.ts'
-import { type ApplyRun, auditRun } from './run.ts'
+import { wasEndAsked } from './call-off.ts'
+import { isUnsettledId } from './resolve-mention.ts'
+import type { ApplyRun } from './run.ts'
 
 const REPLACES = phraseList(
   `replac(e|es|ed|ing), instead of, rather than, no longer, not? .{1,60} any ?more, (is|are) out, and not, not .{1,60} but
@@ -30,78 +32,92 @@ const POSTPONED = phraseList(
 
 const wordsOf = (text: string) => [...stemTokens(text), ...numbersIn(text).map(String)]
 
-const mayHaveSeveral = ({ proposed }: ItemCandidate) =>
-  proposed.kind !== 'commitment' && !isSingleValuedPredicate(proposed.predicate)
-
-/** Of a predicate that may have several values, the one that this one takes the place of, by its own words. */
-export function replacedItem(run: ApplyRun, candidate: ItemCandidate): ItemRow | undefined {
-  const { statement, objectText } = candidate.proposed
-  const texts = [statement, ...candidate.evidence.map(({ quote }) => quote)]
-  if (!mayHaveSeveral(candidate) || !texts.some(text => REPLACES.test(text))) return
-  return otherValues(run, candidate, '<').find(row =>
-    takesPlaceOf(row.object_text, objectText ?? statement, texts),
-  )
+/**
+ * Asks whether a value, of which there may be several, took the place of another by its own words, or answers an open
+ * question. Whichever was read first, both stay until the user agrees: "Blom delivers instead" says neither of whom nor
+ * for how long.
+ */
+export function askWhatEnded(run: ApplyRun, item: ItemRow): void {
+  const { db, lang, names } = run
+  const { kind, subject_id: subjectId, predicate } = item
+  if (kind === 'open_question' || subjectId.startsWith('name:')) return
+  const name = names.name(subjectId)
+  const texts = textsOf(run, item)
+  if (!isSingleValuedPredicate(predicate)) {
+    const others = db.all<ItemRow>(
+      `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND observed_at <> ?`,
+      subjectId,
+      predicate,
+      item.observed_at,
+    )
+    for (const other of others) {
+      const isLater = other.observed_at > item.observed_at
+      const [former, value] = isLater ? [item, other] : [other, item]
+      if (takesPlaceOf(former.object_text, objectOf(value), isLater ? textsOf(run, other) : texts))
+        proposeEnd(
+          run,
+          former,
+          value,
+          ProposalTexts.supersede(name, predicate, objectOf(former), objectOf(value), lang),
+        )
+    }
+  }
+  for (const question of questionsAnsweredBy(run, item, texts))
+    proposeEnd(run, question, item, ProposalTexts.answered(question.statement, lang))
 }
 
-/** The same when the older meeting is read last. */
-export function replacedSince(run: ApplyRun, candidate: ItemCandidate): ItemRow | undefined {
-  if (!mayHaveSeveral(candidate)) return
-  return otherValues(run, candidate, '>').find(row => {
-    const quotes = evidenceForTarget(run.db, 'item', row.id).map(({ quote }) => quote)
-    return takesPlaceOf(candidate.proposed.objectText, row.object_text ?? row.statement, [
-      row.statement,
-      ...quotes,
-    ])
-  })
-}
+const objectOf = (row: ItemRow) => row.object_text ?? row.statement
 
-function otherValues({ db, observedAt }: ApplyRun, candidate: ItemCandidate, when: '<' | '>'): ItemRow[] {
-  return db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND observed_at ${when} ?`,
-    candidate.subjectId,
-    candidate.proposed.predicate,
-    observedAt,
-  )
-}
+const textsOf = ({ db }: ApplyRun, { id, statement }: ItemRow) => [
+  statement,
+  ...evidenceForTarget(db, 'item', id).map(({ quote }) => quote),
+]
 
-function takesPlaceOf(former: string | null | undefined, value: string, texts: readonly string[]): boolean {
+function takesPlaceOf(former: string | null, value: string, texts: readonly string[]): boolean {
+  const replacing = texts.filter(text => REPLACES.test(text))
+  if (replacing.length === 0) return false
   const words = wordsOf(former ?? '')
   const kept = wordsOf(value)
   return (
     words.length > 0 &&
     !words.every(word => kept.includes(word)) &&
-    texts.some(text => REPLACES.test(text) && words.every(word => wordsOf(text).includes(word)))
+    replacing.some(text => words.every(word => wordsOf(text).includes(word)))
   )
 }
 
-/** An open question is answered when a later meeting says that what it asks about is settled. */
-export function endAnswered(run: ApplyRun, answer: ItemRow): void {
-  const { db, now, names } = run
-  const quotes = evidenceForTarget(db, 'item', answer.id).map(({ quote }) => quote)
-  const settled = [answer.statement, ...quotes]
+function questionsAnsweredBy({ db, names }: ApplyRun, answer: ItemRow, texts: readonly string[]): ItemRow[] {
+  const settled = texts
     .flatMap(clausesOf)
     .filter(clause => SETTLED.test(clause) && !POSTPONED.test(clause))
     .map(clause => promiseTerms(clause, []))
-  if (answer.kind === 'open_question' || settled.length === 0) return
+  if (settled.length === 0) return []
   const about = answer.context_project_id ?? answer.subject_id
   const questions = db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'open_question' AND status = 'active' AND NOT sticky AND observed_at < ?
+    `SELECT * FROM items WHERE kind = 'open_question' AND status = 'active' AND observed_at < ?
      AND ? IN (subject_id, context_project_id)`,
     answer.observed_at,
     about,
   )
-  for (const row of questions) {
-    const asked = promiseTerms(row.object_text ?? row.statement, [names.name(about)])
-    if (asked.length === 0 || !settled.some(terms => tokenOverlap(asked, terms) === 1)) continue
-    const validTo = dayOf(answer.observed_at)
-    updateItemRow(db, row.id, { status: 'superseded', validTo, supersededBy: answer.id }, now)
-    auditRun(run, {
-      op: 'retract_outdated',
-      targetType: 'item',
-      targetId: row.id,
-      summary: row.statement,
-      before: { status: row.status },
-      undo: { kind: 'restore_item', payload: { row } },
-    })
-  }
+  return questions.filter(row => {
+    const asked = promiseTerms(objectOf(row), [names.name(about)])
+    return asked.length > 0 && settled.some(terms => tokenOverlap(asked, terms) === 1)
+  })
+}
+
+function proposeEnd(run: ApplyRun, former: ItemRow, by: ItemRow, summary: string): void {
+  const { db, lang } = run
+  const evidence = evidenceViews(db, evidenceForTarget(db, 'item', by.id))
+  if (wasEndAsked(run, former.id, evidence)) return
+  run.changes.push(
+    newChange({
+      action: 'supersede_item',
+      summary,
+      reason: ProposalTexts.fromMeeting(by.observed_at, lang),
+      consequential: true,
+      ambiguous: isUnsettledId(by.subject_id),
+      item: proposedItemOf(by),
+      targetItemId: former.id,
+      evidence,
+    }),
+  )
 }

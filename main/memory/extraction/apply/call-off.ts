@@ -1,0 +1,56 @@
+import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import type { ItemRow, ProposalRow } from '../../db/row-types.ts'
+import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { changesOf, isUndecided, quotedId } from '../../rows/proposals.ts'
+import { newChange } from '../../rows/waiting-changes.ts'
+import { shareLine } from './asked-before.ts'
+import type { ApplyRun } from './run.ts'
+
+/** Whether a promise is off is for the user to say, like whether it is done. `statement`: what tells of it. */
+export function proposeCallOff(
+  run: ApplyRun,
+  commitment: ItemRow,
+  { statement, evidence, reason }: { statement: string; evidence: EvidenceRef[]; reason: string },
+): void {
+  const { id, subject_id: subjectId, context_project_id: contextProjectId } = commitment
+  if (wasEndAsked(run, id, evidence)) return
+  run.changes.push(
+    newChange({
+      action: 'supersede_item',
+      summary: ProposalTexts.callOff(commitment.statement, run.lang),
+      reason,
+      consequential: true,
+      targetItemId: id,
+      item: {
+        kind: 'event',
+        epistemic: 'fact',
+        subjectId,
+        predicate: 'cancelled',
+        statement,
+        contextProjectId,
+        confidence: 0.8,
+      },
+      evidence,
+    }),
+  )
+}
+
+/** It waits for the user, or these lines made them answer it. Moving a promise to another day doesn't end it. */
+export function wasEndAsked(
+  { db, changes }: ApplyRun,
+  id: string,
+  evidence: readonly EvidenceRef[],
+): boolean {
+  return [...changes, ...changesAbout(db, quotedId(id))].some(
+    change =>
+      change.action === 'supersede_item' &&
+      change.targetItemId === id &&
+      change.item?.kind !== 'commitment' &&
+      (isUndecided(change) || shareLine(change, { evidence })),
+  )
+}
+
+const changesAbout = (db: MemoryDb, text: string): ProposalChange[] =>
+  db.all<ProposalRow>('SELECT * FROM proposals WHERE instr(changes_json, ?)', text).flatMap(changesOf)
