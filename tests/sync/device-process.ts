@@ -84,7 +84,9 @@ async function meetingContents(id: string) {
 }
 
 async function setAsideIn(folder: string): Promise<string> {
-  const copies = (await readdir(folder)).filter(name => name.startsWith('transcript.replaced-'))
+  // a sync that runs may have just taken the meeting away
+  const names = await readdir(folder).catch(() => [])
+  const copies = names.filter(name => name.startsWith('transcript.replaced-'))
   return (await Promise.all(copies.map(name => readFile(join(folder, name), 'utf8')))).join()
 }
 
@@ -130,8 +132,9 @@ export const commands = {
     const id = of ?? (await aMeeting())
     const folder = id && (await recordings.getMeetingFolderPath(id))
     const shown = folder && JSON.stringify(await meetingContents(id)) + (await setAsideIn(folder))
-    if (shown) await device.deleteMeeting(id)
-    return shown ? { thing: `deleted ${id}`, made: shown } : undefined
+    if (!shown || !(await recordings.findMeeting(id))) return undefined
+    await device.deleteMeeting(id)
+    return { thing: `deleted ${id}`, made: shown }
   },
   async restoreMeeting(_word?: string, of?: string): Promise<Act | undefined> {
     const id = of ?? pick(await trash.list())?.id
