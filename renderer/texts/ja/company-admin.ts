@@ -89,7 +89,7 @@ export const admin: typeof English = {
     visibility: '公開範囲の変更',
   },
   actions: {
-    meeting: '会議の閲覧',
+    meeting: '会議へのアクセス',
     emergency: '緊急アクセス',
     access: 'アクセスレベルの変更',
     member: 'メンバーの変更',
