@@ -126,7 +126,7 @@ test('a promise that a later meeting calls off is open until the user agrees, an
   expect(states()).toEqual(['Bo sends the quote active'])
 
   await decide('supersede_item')
-  const after = ['Bo sends the quote superseded', 'The quote is no longer needed active']
+  const after = ['Bo sends the quote superseded', 'Called off: Bo sends the quote active']
   expect(states()).toEqual(after)
   await readAgain('m1', promised)
   await runExtract(ctx, 'm2')

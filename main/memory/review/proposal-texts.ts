@@ -61,8 +61,8 @@ export const ProposalTexts = {
       : `${short(statement)}: due ${after}${before ? ` (was ${before})` : ''}`,
   complete: (statement: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
-  callOff: (statement: string, lang: MemoryLanguage) =>
-    `${lang === 'ja' ? '取りやめ' : 'Called off'}: ${clipText(statement)}`,
+  callOff: (statement: string, lang: MemoryLanguage, limit?: number) =>
+    `${lang === 'ja' ? '取りやめ' : 'Called off'}: ${clipText(statement, limit)}`,
   answered: (question: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '解決済み' : 'Answered'}: ${clipText(question)}`,
   createRelation: (from: string, type: string, label: string | null, to: string, lang: MemoryLanguage) =>

@@ -8,11 +8,14 @@ import { newChange } from '../../rows/waiting-changes.ts'
 import { shareLine } from './asked-before.ts'
 import type { ApplyRun } from './run.ts'
 
-/** Whether a promise is off is for the user to say, like whether it is done. `statement`: what tells of it. */
+/**
+ * Whether a promise is off is for the user to say, like whether it is done. Older versions put the item's text into the
+ * promise and leave it open, so the text has to make sense there.
+ */
 export function proposeCallOff(
   run: ApplyRun,
   commitment: ItemRow,
-  { statement, evidence, reason }: { statement: string; evidence: EvidenceRef[]; reason: string },
+  { evidence, reason }: { evidence: EvidenceRef[]; reason: string },
 ): void {
   const { id, subject_id: subjectId, context_project_id: contextProjectId } = commitment
   if (wasEndAsked(run, id, evidence)) return
@@ -28,7 +31,9 @@ export function proposeCallOff(
         epistemic: 'fact',
         subjectId,
         predicate: 'cancelled',
-        statement,
+        statement: ProposalTexts.callOff(commitment.statement, run.lang, Infinity),
+        objectText: commitment.object_text,
+        dueDate: commitment.due_date,
         contextProjectId,
         confidence: 0.8,
       },

@@ -169,17 +169,10 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
   recordEvent(run, 'reminder', ownerId, reminder, evidence)
 }
 
-export function applyWithdrawal(
-  run: ApplyRun,
-  { ref, statement, evidence: quotes }: CommitmentMention,
-): Outcome {
+export function applyWithdrawal(run: ApplyRun, { ref, evidence }: CommitmentMention): Outcome {
   const commitment = commitmentByRef(run, ref)
   if (commitment?.status !== 'active') return
-  proposeCallOff(run, commitment, {
-    statement: statement || quotes[0]!.quote,
-    evidence: evidenceEntries(run, quotes),
-    reason: sourceLine(run),
-  })
+  proposeCallOff(run, commitment, { evidence: evidenceEntries(run, evidence), reason: sourceLine(run) })
 }
 
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {

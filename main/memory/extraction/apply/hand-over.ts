@@ -58,7 +58,6 @@ function askIfHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRo
     )
       continue
     proposeCallOff(run, row, {
-      statement: taken.statement,
       evidence: evidenceViews(db, evidenceForTarget(db, 'item', taken.id)),
       reason: ProposalTexts.fromMeeting(taken.observed_at, lang),
     })
