@@ -8,6 +8,8 @@ import { DevTools } from './devtools.ts'
 
 /** Addresses under this path show an empty page to everybody. */
 export const OPENING_PATH = '/opening/'
+/** What the pages stored last, such as an unsaved note, is written only now, and a busy computer takes its time. */
+const CLOSE_MS = 15_000
 
 interface BrowserOptions {
   program: string
@@ -117,7 +119,7 @@ export class Browser {
     if (!running || running.exitCode !== null) return
     const ended = new Promise<void>(resolve => running.once('exit', () => resolve()))
     this.#devtools?.send('Browser.close').catch(() => {})
-    const impatient = setTimeout(() => running.kill('SIGKILL'), 3000)
+    const impatient = setTimeout(() => running.kill('SIGKILL'), CLOSE_MS)
     await ended
     clearTimeout(impatient)
   }
