@@ -144,9 +144,16 @@ export function incomplete(message: string): CodedError {
 
 const REFUSAL =
   /^(?:I['’]m (?:sorry|unable)|sorry,|I (?:can['’]?t|cannot|am unable|won['’]t)|as an AI\b|申し訳|すみません|es tut mir leid|je suis désolé|lo siento)/i
+const LONGEST_REFUSAL = 400
 
-/** For texts that are stored; a refusal in a chat is the answer. */
-export const isRefusal = (text: string) => REFUSAL.test(text.trim())
+/**
+ * For texts that are stored; a refusal in a chat is the answer. A summary that the user wants in the first person may
+ * begin with "I can't make it on Friday", but goes on.
+ */
+export function isRefusal(text: string): boolean {
+  const written = text.trim()
+  return written.length <= LONGEST_REFUSAL && !/^(?:#|[-*] )/m.test(written) && REFUSAL.test(written)
+}
 
 function markedAsCut(text: string): string {
   const isInFence = text.split('```').length % 2 === 0

@@ -227,6 +227,8 @@ test.each([
 
 test('what the user asked for may have any form', () => {
   expect(summaryIn('We ship.\n\n## More\n')).toBe('We ship.\n\n## More')
+  const diary = "I can't make the launch, so Ben takes my talk.\n\n- He gets the slides on Friday"
+  expect(summaryIn(diary)).toBe(diary)
 })
 
 const long = `${'a'.repeat(52)} ${'b'.repeat(42)}`
