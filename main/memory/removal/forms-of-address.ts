@@ -4,7 +4,7 @@ import { distinctValues, escapeRegExp } from '../../../common/values.ts'
 interface FormOfAddress {
   /** The same for everybody who may be called so. */
   form: string
-  /** Matches it in a `plainText`. */
+  /** Matches it in a `plainText` in any case; see `isName`. */
   pattern: string
 }
 
@@ -13,22 +13,22 @@ const TITLES =
   senorita sr sra srta signor signora sig dhr meneer mevrouw mevr`
     .split(/\s+/)
     .join('|')
+const NO_NAME = new RegExp(`^(?:${TITLES}|san|sama|sensei|kun|chan)$`, 'i')
 /** Initials that are more often something else. */
 const ABBREVIATIONS = new Set(
   'am pm eg ie us uk eu un ai ps cf ca vs nb no nr bv nv sa ag pc tv it hr pr dc la ny zb dh ua va so su id io uu'.split(
     ' ',
   ),
 )
-const HONORIFICS = '(?:[- ]?(?:san|sama|sensei|kun|chan)(?![a-z])| ?(?:さん|さま|様|氏|先生|くん|君|ちゃん))'
+const HONORIFICS = '(?:[- ](?:san|sama|sensei|kun|chan)(?![a-z])| ?(?:さん|さま|様|氏|先生|くん|君|ちゃん))'
 const START = '(?<![\\p{Script=Latin}\\p{N}])'
 /** Ms Quist-Meyer is somebody else. */
 const END = '(?!-?[\\p{Script=Latin}\\p{N}])'
 
-/** Without accents and capitals, so that "José" is found as "Jose". */
+/** Without accents, so that "José" is found as "Jose". */
 export function plainText(text: string): string {
   return text
     .normalize('NFKC')
-    .toLowerCase()
     .normalize('NFKD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
     .normalize('NFC')
@@ -39,7 +39,7 @@ export function emailsIn(text: string): string[] {
 }
 
 export function formsOfAddress(name: string): FormOfAddress[] {
-  const plain = plainText(name).trim()
+  const plain = plainText(name).toLowerCase().trim()
   if (plain.includes('@')) return [{ form: plain, pattern: START + escapeRegExp(plain) + END }]
   const isLatin = /^\p{Script=Latin}/u.test(plain)
   const words = plain.split(isLatin ? /\s+/ : /[\s・＝=]+/).filter(Boolean)
@@ -55,6 +55,16 @@ function honoured(name: string): FormOfAddress {
       ? '(?<!\\p{Script=Han})'
       : START
   return { form: `${name} san`, pattern: before + escapeRegExp(name) + HONORIFICS }
+}
+
+/** "a" and "I" are words, and so are other vowels in other languages. */
+const initial = (letter: string) => (/[aeiouy]/.test(letter) ? `${letter}\\.` : `${letter}\\.?`)
+
+/** What matched in a text is a name when written like one: "a green light" isn't A. Green, nor "miss green" Miss Green. */
+export function isName(match: string, text: string): boolean {
+  if (match.includes('@') || !/\p{Lu}/u.test(text)) return true
+  const words = match.match(/\p{Script=Latin}{2,}/gu)?.filter(word => !NO_NAME.test(word)) ?? []
+  return words.length === 0 || words.some(word => /^\p{Lu}/u.test(word))
 }
 
 function latinForms(words: readonly string[]): FormOfAddress[] {
@@ -86,8 +96,8 @@ function latinForms(words: readonly string[]): FormOfAddress[] {
       `${given}[._-]?${joined}@`,
       `${joined}[._-]?${given}@`,
     ),
-    way(`${f} ${family}`, `${f}\\.? ${last}${END}`, `${f}[._-]?${joined}@`, `${joined}[._-]?${f}@`),
-    way(`${first} ${q}`, `${given} ${q}(?:\\.|${END})`),
+    way(`${f} ${family}`, `${initial(f)} ${last}${END}`, `${f}[._-]?${joined}@`, `${joined}[._-]?${f}@`),
+    way(`${first} ${q}`, `${given} ${initial(q)}${END}`),
     way(`${family}@`, `${joined}@`),
     ...(ABBREVIATIONS.has(f + q) ? [] : [way(`${f} ${q}`, `${f}\\. ?${q}\\.`)]),
   ]

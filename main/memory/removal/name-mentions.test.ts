@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openTestMemory } from '../../../tests/support/memory.ts'
-import { getEntityRow } from '../rows/entities.ts'
+import { getEntityRow, listEntityRows } from '../rows/entities.ts'
 import { mentionsOf } from './name-mentions.ts'
 
 const EMAIL = 'nq@brightwater.example'
@@ -36,8 +36,26 @@ test.each([
   'Send it to NQuist@example.com',
   'Send it to nq@brightwater.example today',
   "Ms Quist's draft is late",
+  'ask ms quist',
+  'N Quist signs',
 ])('"%s" tells of Nora Quist', async text => {
   expect(await tellsOfNora(text)).toBe(true)
+})
+
+test.each([
+  ['Anna Green', 'We need a green light'],
+  ['Anna Green', 'A green roof costs 900'],
+  ['Ana Price', 'Ben asked for a price'],
+  ['Ana Price', "we don't want to miss price changes on Monday"],
+  ['Ida Park', 'Ben said: "Where I park is my business"'],
+  ['May Irving', 'May I send it on Friday?'],
+  ['Mark Adams', 'Ben will mark a date'],
+  ['Arti Rao', 'An artisan makes the chairs'],
+])('%s is not named by "%s"', async (name, text) => {
+  const { ctx, db } = await openTestMemory()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const [person] = listEntityRows(db, { kind: 'person' }).filter(row => row.name === name)
+  expect(mentionsOf(db, person!, [name]).inLearned(text)).toBe(false)
 })
 
 test.each([

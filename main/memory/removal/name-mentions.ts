@@ -6,7 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { containsName } from '../rules/name-in-text.ts'
-import { emailsIn, formsOfAddress, plainText } from './forms-of-address.ts'
+import { emailsIn, formsOfAddress, isName, plainText } from './forms-of-address.ts'
 
 /** First names that are ordinary words, or months, at the start of a sentence or inside one. */
 const COMMON_WORDS = new Set(
@@ -59,7 +59,10 @@ export function mentionsOf(
   const isShared = (name: string) => others.some(other => other.kind === kind && holds(other.name, name))
   const own = names.filter(name => !isShared(name))
   const called = kind === 'person' ? addressPattern(names, others) : null
-  const isCalled = (text: string) => called?.test(plainText(text)) ?? false
+  const isCalled = (text: string) => {
+    const plain = plainText(text)
+    return called !== null && [...plain.matchAll(called)].some(([match]) => isName(match, plain))
+  }
   const longer = others
     .map(({ name }) => name)
     .filter(other => own.some(name => holds(other, name)) || isCalled(other))
@@ -83,7 +86,7 @@ function addressPattern(
   const patterns = names
     .flatMap(formsOfAddress)
     .flatMap(({ form, pattern }) => (taken.has(form) ? [] : pattern))
-  return patterns.length > 0 ? new RegExp(patterns.join('|'), 'u') : null
+  return patterns.length > 0 ? new RegExp(patterns.join('|'), 'giu') : null
 }
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */
