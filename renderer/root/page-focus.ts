@@ -64,7 +64,7 @@ function goOnIn(main: HTMLElement | null, mark: Mark | null): (() => void) | und
   signal.addEventListener('abort', () => observer.disconnect())
   const timer = setTimeout(() => waiting.abort(), WAIT_MS)
   signal.addEventListener('abort', () => clearTimeout(timer))
-  for (const type of ['keydown', 'pointerdown'])
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
     window.addEventListener(type, () => waiting.abort(), { signal, capture: true })
   step()
   return () => waiting.abort()

@@ -1,5 +1,7 @@
 const WRITING = 'textarea, [contenteditable=true]'
 const CONTROL = 'button, a, summary, [role=option], [role^=menuitem]'
+/** Shorter than the system's limit: whoever clears a list row by row presses the same place again within that. */
+const DOUBLE_CLICK_MS = 300
 
 /**
  * One press does one thing: a held Enter and the second half of a double click must not press what the first press
@@ -22,12 +24,18 @@ export function pressOnce(): void {
     true,
   )
   let pressed: Element | null = null
+  let pressedAt = 0
   window.addEventListener(
     'click',
     event => {
-      const control = event.target instanceof Element ? event.target.closest(CONTROL) : null
-      if (event.detail < 2) pressed = control
-      else if (control && control !== pressed) stop(event)
+      const { target, detail, timeStamp } = event
+      // keys and the page itself click too
+      if (detail === 0) return
+      const control = target instanceof Element ? target.closest(CONTROL) : null
+      const isSecondHalf = detail > 1 && timeStamp - pressedAt < DOUBLE_CLICK_MS
+      if (isSecondHalf && control && control !== pressed) return stop(event)
+      pressed = control
+      pressedAt = timeStamp
     },
     true,
   )

@@ -161,9 +161,10 @@ test('a note becomes a proposal, which is accepted with other words', async () =
   await region('Facts and preferences').getByText('Prefers calls before ten.').waitFor()
 })
 
-test('a double click deletes one fact, which comes back', async () => {
+test('a double click deletes one fact, slower clicks one each, and all come back', async () => {
   const { page } = app
-  for (const statement of ['Collects stamps.', 'Sails on Sundays.'])
+  const statements = ['Collects stamps.', 'Sails on Sundays.', 'Keeps bees.']
+  for (const statement of statements)
     dataOf(
       await page.evaluate(
         statement =>
@@ -176,17 +177,27 @@ test('a double click deletes one fact, which comes back', async () => {
   await jumpTo('Anna Berg')
   const facts = region('Facts and preferences')
   const bins = facts.getByRole('button', { name: 'Delete', exact: true })
-  await facts.getByText('Sails on Sundays.').waitFor()
+  await facts.getByText('Keeps bees.').waitFor()
   const before = await bins.count()
-  await bins.first().click()
+  const mouse = await page.context().newCDPSession(page)
+  const start = Date.now()
+  const click = async (clickCount: number, afterMs: number) => {
+    const { x, y, width, height } = (await bins.first().boundingBox())!
+    const at = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount } as const
+    const timestamp = (start + afterMs) / 1000
+    await mouse.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp })
+    await mouse.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp })
+  }
+  await click(1, 0)
   await expect.poll(() => bins.count()).toBe(before - 1)
-  await bins.first().hover()
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
-  await page.keyboard.press('Control+z')
-  await expect.poll(() => bins.count()).toBe(before)
-  await facts.getByText('Collects stamps.').waitFor()
-  await facts.getByText('Sails on Sundays.').waitFor()
+  await click(2, 200)
+  await click(3, 400)
+  await expect.poll(() => bins.count()).toBe(before - 2)
+  for (const left of [1, 0]) {
+    await page.keyboard.press('Control+z')
+    await expect.poll(() => bins.count()).toBe(before - left)
+  }
+  for (const statement of statements) await facts.getByText(statement).waitFor()
 })
 
 test('the keyboard goes on from where a control vanished', async () => {
