@@ -7,6 +7,8 @@ import { Dialogs } from './dialogs.ts'
 test.each([
   ['Minutes', 'Minutes.pdf'],
   ['Minutes.doc', 'Minutes.doc'],
+  ['Minutes 26.12', 'Minutes 26.12.pdf'],
+  ['Dr. Ito', 'Dr. Ito.pdf'],
   // the user was never asked whether this one may be replaced
   ['taken', 'taken'],
 ])('a file saved as "%s" is named %s', async (typed, named) => {

@@ -3,6 +3,9 @@ import { existsSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
 import { endWithThisProcess } from './child-processes.ts'
 
+/** "Minutes 26.12" and "Dr. Ito" have none. */
+const ENDING = /[^/\\]\.[a-z][a-z0-9]*$/i
+
 interface FileFilter {
   name: string
   /** Endings without a dot; "*" stands for every file. */
@@ -37,7 +40,7 @@ export class Dialogs {
       proposal: resolve(this.#downloads, proposal),
       filter,
     })
-    const named = path && !extname(path) && path + extname(proposal)
+    const named = path && !ENDING.test(path) && path + extname(proposal)
     // the dialog asked only about the name as it was typed
     return named && !existsSync(named) ? named : path
   }
