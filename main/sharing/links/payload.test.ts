@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { minutesPayload } from '../../export/minutes/request.ts'
-import { buildSharePayload } from './payload.ts'
+import { buildSharePayload, relabelSelfSpeakers } from './payload.ts'
 
 test('a link and the minutes carry names, but no voiceprint and no contact', () => {
   const speakers = [
@@ -19,4 +19,22 @@ test('a link and the minutes carry names, but no voiceprint and no contact', () 
       { id: 0, label: 'Ann' },
       { id: 1, label: 'Bo' },
     ])
+})
+
+test.each([
+  [
+    ['Speaker 1', 'Bo'],
+    ['Ann', 'Bo'],
+  ],
+  [
+    ['Speaker 1', 'Me'],
+    ['Speaker 1', 'Ann'],
+  ],
+  [
+    ['Me', 'Ann'],
+    ['Ann', 'Ann'],
+  ],
+])('%j reads %j elsewhere', (labels, told) => {
+  const speakers = labels.map((label, id) => ({ id, label }))
+  expect(relabelSelfSpeakers({ speakers }, 'Ann').map(({ label }) => label)).toEqual(told)
 })

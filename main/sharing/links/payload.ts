@@ -1,7 +1,11 @@
 import { aadSharePassword, PBKDF2_ITERATIONS } from '../../../common/key-labels.ts'
 import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
 import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
-import { isUserSpeaker, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
+import {
+  isGenericSpeakerLabel,
+  isUserSpeaker,
+  type SoundSource,
+} from '../../../common/speakers/speaker-labels.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
 import { wrapKey } from '../../accounts/sealing/sealed.ts'
@@ -38,9 +42,15 @@ export function relabelSelfSpeakers(
   meeting: SoundSource & { speakers?: MeetingSpeaker[] },
   ownerName: string | null,
 ): SharePayload['speakers'] {
-  return (meeting.speakers ?? []).map(speaker => ({
+  const speakers = meeting.speakers ?? []
+  const isOwner = (speaker: MeetingSpeaker) => isUserSpeaker(speaker, meeting, { name: ownerName })
+  const own = speakers.filter(isOwner)
+  // with the owner named elsewhere, a guest sat at the microphone
+  const named = own.filter(({ label, entityId }) => entityId || !isGenericSpeakerLabel(label ?? ''))
+  const owners = named.length ? named : own
+  return speakers.map(speaker => ({
     id: speaker.id,
-    label: ownerName && isUserSpeaker(speaker, meeting, { name: ownerName }) ? ownerName : speaker.label,
+    label: ownerName && owners.includes(speaker) ? ownerName : speaker.label,
   }))
 }
 
