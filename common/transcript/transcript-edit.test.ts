@@ -56,6 +56,7 @@ test('a line that was replaced while the user corrected it is found by its time,
   })
   expect(correct(elsewhere, 'Good')).toBeNull()
   expect(correct({ ...seen, end: 6 }, 'Gold')).toBeUndefined()
+  expect(correctSeenLine([elsewhere, elsewhere], [me], seen, { text: 'Gold' })).toBeUndefined()
 })
 
 test.each([

@@ -68,9 +68,9 @@ export function correctSeenLine(
   { text, ...correction }: LineCorrection,
 ): { lines: StoredLine[]; speakers: MeetingSpeaker[]; before: StoredLine[] } | null | undefined {
   const sameTime = lines.flatMap((line, i) => (line.start === seen.start && line.end === seen.end ? i : []))
-  const index =
-    sameTime.find(i => lines[i]?.text === seen.text && lines[i]?.speaker_id === seen.speaker_id) ??
-    sameTime[0]
+  const isUnchanged = (i: number) => lines[i]?.text === seen.text && lines[i]?.speaker_id === seen.speaker_id
+  // lines without times of their own all have the same
+  const index = sameTime.find(isUnchanged) ?? (sameTime.length === 1 ? sameTime[0] : undefined)
   if (index === undefined) return undefined
   // what the user left as it was must not undo the other correction
   const wished = text === seen.text ? undefined : text
