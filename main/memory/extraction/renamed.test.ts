@@ -82,6 +82,35 @@ test('a role ends with the employment that it was held in', async () => {
   expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({ org: 'Brightwater Ltd' })
 })
 
+test('a role that is held at the new employer too stays', async () => {
+  const { ctx, hold, items, decide, pending } = await scripted()
+  const works = (to: string, more = {}) =>
+    ['relations', { from: 'Anna Berg', to, type: 'works_at', role: 'buyer', ...more }] as const
+  const acceptAll = async () => {
+    while (pending().length) await decide(pending()[0]!.action)
+  }
+  await hold(
+    'one',
+    1,
+    ['Anna Berg', 'I work at Acme Ltd as a buyer', ...works('Acme Ltd')],
+    ['Anna Berg', 'I am a buyer', ...fact('Anna Berg', 'role', 'buyer')],
+  )
+  await acceptAll()
+  await hold(
+    'two',
+    2,
+    ['Anna Berg', 'I left Acme Ltd', ...works('Acme Ltd', { valid_to: '2026-03-02' })],
+    ['Anna Berg', 'I work at Brightwater Ltd now, again as a buyer', ...works('Brightwater Ltd')],
+    ['Anna Berg', 'So I am a buyer there', ...fact('Anna Berg', 'role', 'buyer')],
+  )
+  await acceptAll()
+  expect(items()).toEqual(['person:anna-berg role buyer'])
+  expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({
+    org: 'Brightwater Ltd',
+    role: 'buyer',
+  })
+})
+
 test.each([
   ['Blom', 'Kopp', 'Kopp is out on Friday, Blom delivers instead of them'],
   ['chess', 'tennis', 'We play tennis and chess instead of watching'],
@@ -98,7 +127,7 @@ test.each([
       await hold('one', 1, one)
       if (!isNewestFirst) await hold('two', 2, two)
       expect(items()).toEqual(stored(former, value))
-      expect(summaries()).toEqual([`Pier Nine offer: ${value} (was ${former})`])
+      expect(summaries()).toEqual([`Pier Nine offer: no longer ${former} (now ${value})`])
       await decide('supersede_item', { action })
       await readAgain('one', one)
       await readAgain('two', two)

@@ -74,7 +74,7 @@ export function acceptEndRelation(decided: Decided): void {
   const proposedEnd = change.relation?.validTo || dayOf(now)
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
   updateRelationRow(db, relation.id, { status: 'ended', validTo, sticky: true }, now)
-  endRolesOf(db, relation, now)
+  endRolesOf(db, relation, { endedOn: validTo, now })
   addRelationEvidence(db, relation.id, change.evidence, now)
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)

@@ -136,15 +136,22 @@ function wasRoleOfEndedJob(db: MemoryDb, personId: string, role: unknown): boole
   return typeof role === 'string' && db.get(ended, personId, role) !== undefined
 }
 
-/** The role that a person had with an employer ends with the employment. */
-export function endRolesOf(db: MemoryDb, { type, from_id, to_id, role }: RelationRow, now: string): void {
+/** The role that a person had with an employer ends with the employment, unless they still have it after that. */
+export function endRolesOf(
+  db: MemoryDb,
+  { type, from_id, to_id, role }: RelationRow,
+  { endedOn, now }: { endedOn: string; now: string },
+): void {
   if (type !== 'works_at') return
   const organisation = db.scalar<string>('SELECT name_key FROM entity_index WHERE id = ?', to_id)
   const roles = db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ${ID_LIST}`,
+      `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ${ID_LIST}
+       AND id NOT IN (SELECT target_id FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+         WHERE target_type = 'item' AND m.date >= ?)`,
       from_id,
       idList(ROLE_PREDICATES),
+      endedOn,
     )
     .filter(
       ({ object_text, statement }) =>

@@ -63,6 +63,10 @@ export const ProposalTexts = {
     `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
   callOff: (statement: string, lang: MemoryLanguage, limit?: number) =>
     `${lang === 'ja' ? '取りやめ' : 'Called off'}: ${clipText(statement, limit)}`,
+  replaced: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `${name}の${predicateLabel(predicate)}: ${short(before)}は終了（現在は${short(after)}）`
+      : `${name} ${predicateLabel(predicate)}: no longer ${short(before)} (now ${short(after)})`,
   answered: (question: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '解決済み' : 'Answered'}: ${clipText(question)}`,
   createRelation: (from: string, type: string, label: string | null, to: string, lang: MemoryLanguage) =>

@@ -58,7 +58,7 @@ export function askWhatEnded(run: ApplyRun, item: ItemRow): void {
           run,
           former,
           value,
-          ProposalTexts.supersede(name, predicate, objectOf(former), objectOf(value), lang),
+          ProposalTexts.replaced(name, predicate, objectOf(former), objectOf(value), lang),
         )
     }
   }
