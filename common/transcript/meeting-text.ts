@@ -43,3 +43,26 @@ export function withStoredWords(lines: StoredLine[], stored: StoredLine[]): Stor
     return { ...line, words: speaker === speaker_id ? words : words.map(word => ({ ...word, speaker })) }
   })
 }
+
+/**
+ * Corrected lines together with what became of the others since the user saw them as `shown`. `isConflict` when one line
+ * was changed by both. Null when lines came or went, so that nothing tells which belong together.
+ */
+export function withOtherCorrections(
+  lines: StoredLine[],
+  shown: StoredLine[],
+  stored: StoredLine[],
+): { lines: StoredLine[]; isConflict: boolean } | null {
+  const haveSameTimes = (others: StoredLine[]) =>
+    others.length === shown.length &&
+    others.every(({ start, end }, i) => start === shown[i]?.start && end === shown[i]?.end)
+  if (!haveSameTimes(lines) || !haveSameTimes(stored)) return null
+  let isConflict = false
+  const united = lines.map((line, i) => {
+    const [seen, other] = [shown[i] as StoredLine, stored[i] as StoredLine]
+    if (haveSameWording([line], [seen])) return other
+    isConflict ||= !haveSameWording([other], [seen]) && !haveSameWording([other], [line])
+    return line
+  })
+  return { lines: united, isConflict }
+}

@@ -138,6 +138,19 @@ test('what a sync brought before the page heard of it is kept beside its correct
   expect(await readFile(join(folder, copy), 'utf8')).toContain('From elsewhere')
 })
 
+test('corrections of different lines are united, also from a page that has not heard of the other', async () => {
+  const lines = [line(0, 'One'), line(0, 'Two'), line(0, 'Three')]
+  const speakers = [{ id: 0, label: 'Me' }]
+  const added = { id: 1000, label: 'Speaker 2' }
+  const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, lines)) as string
+  await library.recordings.updateTranscript('m1', lines.with(0, line(1000, 'First')), [...speakers, added])
+  await files.updateTranscript!('m1', lines.with(2, line(0, 'Third')), speakers, undefined, lines)
+  const stored = JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8'))
+  expect(stored.utterances).toMatchObject([line(1000, 'First'), line(0, 'Two'), line(0, 'Third')])
+  expect(stored.speakers).toEqual([...speakers, added])
+  expect((await readdir(folder)).filter(name => name.includes('.replaced-'))).toEqual([])
+})
+
 test('an empty transcript that stays empty counts as no change of the lines', async () => {
   await files.saveMeeting!('m1', metadata('m1'), [])
   const changed: unknown[] = []

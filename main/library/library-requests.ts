@@ -1,7 +1,7 @@
 import { copyFile, realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
-import { meetingText, withStoredWords } from '../../common/transcript/meeting-text.ts'
+import { meetingText, withOtherCorrections, withStoredWords } from '../../common/transcript/meeting-text.ts'
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { logError } from '../basics/error-log.ts'
@@ -78,8 +78,16 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       speaker => stored?.metadata.speakers?.find(({ id }) => id === speaker.id) ?? speaker,
     )
     await recordings.backupTranscript(meetingId)
-    const corrected = withStoredWords(lines, stored?.utterances ?? [])
-    const read = stored && { ...stored, utterances: shown ?? stored.utterances }
+    const latest = stored?.utterances ?? []
+    // a run, which changes other fields with the lines, numbers the speakers anew
+    const united = shown && !patch ? withOtherCorrections(lines, shown, latest) : null
+    if (united) {
+      const isGiven = new Set(speakers.map(({ id }) => id))
+      speakers.push(...(stored?.metadata.speakers ?? []).filter(({ id }) => !isGiven.has(id)))
+    }
+    const corrected = withStoredWords(united?.lines ?? lines, latest)
+    const isMerged = united !== null && !united.isConflict
+    const read = stored && { ...stored, utterances: isMerged ? latest : (shown ?? latest) }
     checkFound(await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read }))
   }
 
