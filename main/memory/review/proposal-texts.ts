@@ -45,6 +45,10 @@ export const ProposalTexts = {
   identityTitle: whichPerson,
   fromMeeting: (date: string, lang: MemoryLanguage) =>
     lang === 'ja' ? `${day(date)}の会議より` : `From the meeting on ${day(date)}`,
+  takenOver: (name: string, date: string, lang: MemoryLanguage) =>
+    lang === 'ja'
+      ? `${day(date)}の会議で${name}が引き継いだ可能性があります`
+      : `${name} may have taken it over in the meeting on ${day(date)}`,
   fromNote: (lang: MemoryLanguage) => (lang === 'ja' ? 'あなたのメモより' : 'From your note'),
   addItem: (statement: string) => clipText(statement),
   supersede: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>

@@ -31,8 +31,8 @@ const ownerOf = (row: ItemRow) => row.owner_id ?? row.subject_id
 
 /** Asks whether a promise that somebody seems to take over is still owed by the one who made it. */
 export function followHandOver(run: ApplyRun, commitment: ItemRow, open: readonly ItemRow[]): void {
-  askIfHandedOver(run, commitment, open)
   keepWhoHandedOver(run, commitment)
+  askIfHandedOver(run, commitment, open)
   const later = run.db.all<ItemRow>(
     `SELECT * FROM items WHERE kind = 'commitment' AND status IN ('active', 'completed') AND observed_at > ?
      ORDER BY observed_at LIMIT 500`,
@@ -59,7 +59,7 @@ function askIfHandedOver(run: ApplyRun, taken: ItemRow, earlier: readonly ItemRo
       continue
     proposeCallOff(run, row, {
       evidence: evidenceViews(db, evidenceForTarget(db, 'item', taken.id)),
-      reason: ProposalTexts.fromMeeting(taken.observed_at, lang),
+      reason: ProposalTexts.takenOver(run.names.name(ownerOf(taken)), taken.observed_at, lang),
     })
   }
 }
