@@ -85,6 +85,17 @@ test('a promise that was taken over is asked about whichever meeting is read fir
   expect(promises()).toEqual(HANDED_OVER)
 })
 
+test('nobody is asked to end a promise that is made again', async () => {
+  const { hold, readAgain, promises, summaries } = await follow()
+  await hold('one', 1, PROMISED)
+  await hold('two', 2, LETS_GO, TAKES)
+  expect(summaries()).toHaveLength(1)
+  await hold('three', 3, ['Nora Quist', 'I do send it', ...owes('Nora Quist', '2026-03-20')])
+  expect(summaries()).toEqual([])
+  await readAgain('two', LETS_GO, TAKES)
+  expect([promises(), summaries()]).toEqual([BOTH_OWE, []])
+})
+
 test.each([
   'Anna takes over the meeting notes on Fridays too',
   'Let me hand over to Priya for her update',

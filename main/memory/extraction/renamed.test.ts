@@ -134,6 +134,10 @@ test.each([
       expect(items()).toEqual(action === 'accept' ? stored(value) : stored(former, value))
       expect(summaries()).toEqual([])
     }
+  const { ctx, hold, items, summaries } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  for (const [i, said] of [one, two, one].entries()) await hold(`m${i}`, i + 1, said)
+  expect([items(), summaries()]).toEqual([stored(former, value), []])
 })
 
 test('a question is open until the user agrees that a later meeting settled it', async () => {

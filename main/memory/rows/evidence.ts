@@ -58,6 +58,17 @@ export function evidenceForTarget(db: MemoryDb, targetType: EvidenceTarget, targ
   )
 }
 
+/** Whether a meeting after that time spoke of the item. */
+export function wasHeardAfter(db: MemoryDb, itemId: string, time: string): boolean {
+  const later = db.get(
+    `SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ?`,
+    itemId,
+    time,
+  )
+  return later !== undefined
+}
+
 export function deleteEvidenceOf(db: MemoryDb, targetType: EvidenceTarget, targetId: string): void {
   db.run('DELETE FROM evidence WHERE target_type = ? AND target_id = ?', targetType, targetId)
 }

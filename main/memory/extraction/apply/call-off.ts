@@ -3,8 +3,9 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow, ProposalRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { wasHeardAfter } from '../../rows/evidence.ts'
 import { changesOf, isUndecided, quotedId } from '../../rows/proposals.ts'
-import { newChange } from '../../rows/waiting-changes.ts'
+import { newChange, withdrawChange } from '../../rows/waiting-changes.ts'
 import { shareLine } from './asked-before.ts'
 import type { ApplyRun } from './run.ts'
 
@@ -18,7 +19,7 @@ export function proposeCallOff(
   { evidence, reason }: { evidence: EvidenceRef[]; reason: string },
 ): void {
   const { id, subject_id: subjectId, context_project_id: contextProjectId } = commitment
-  if (wasEndAsked(run, id, evidence)) return
+  if (wasEndAsked(run, id, evidence) || wasHeardAfter(run.db, id, toldAt(evidence) ?? run.observedAt)) return
   run.changes.push(
     newChange({
       action: 'supersede_item',
@@ -42,18 +43,31 @@ export function proposeCallOff(
   )
 }
 
-/** It waits for the user, or these lines made them answer it. Moving a promise to another day doesn't end it. */
+const toldAt = (evidence: readonly EvidenceRef[]) =>
+  evidence
+    .flatMap(({ meetingDate }) => meetingDate ?? [])
+    .sort()
+    .at(-1)
+
+/** What people speak of after that still holds, and the user would end it by agreeing. */
+export function withdrawOlderEnd({ db, observedAt }: ApplyRun, { id }: ItemRow): void {
+  for (const change of changesAbout(db, quotedId(id)))
+    if (isUndecided(change) && endsItem(change, id) && (toldAt(change.evidence) ?? observedAt) < observedAt)
+      withdrawChange(db, change.changeId)
+}
+
+/** Moving a promise to another day doesn't end it. */
+const endsItem = ({ action, targetItemId, item }: ProposalChange, id: string) =>
+  action === 'supersede_item' && targetItemId === id && item?.kind !== 'commitment'
+
+/** It waits for the user, or these lines made them answer it. */
 export function wasEndAsked(
   { db, changes }: ApplyRun,
   id: string,
   evidence: readonly EvidenceRef[],
 ): boolean {
   return [...changes, ...changesAbout(db, quotedId(id))].some(
-    change =>
-      change.action === 'supersede_item' &&
-      change.targetItemId === id &&
-      change.item?.kind !== 'commitment' &&
-      (isUndecided(change) || shareLine(change, { evidence })),
+    change => endsItem(change, id) && (isUndecided(change) || shareLine(change, { evidence })),
   )
 }
 

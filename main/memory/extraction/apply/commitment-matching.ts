@@ -5,6 +5,7 @@ import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence, moveEvidence } from '../../rows/add-evidence.ts'
+import { wasHeardAfter } from '../../rows/evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { proposedItemOf } from '../../rows/record-views.ts'
 import { newChange, replaceIdInWaitingChanges, waitingChanges } from '../../rows/waiting-changes.ts'
@@ -19,6 +20,7 @@ import {
 } from '../../rules/promise-terms.ts'
 import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN } from '../../rules/statements.ts'
+import { withdrawOlderEnd } from './call-off.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
 
@@ -138,6 +140,7 @@ export function repeatCommitment(
   if (commitment.status === 'retracted') return
   if (dueDate) moveDueDate(run, commitment, dueDate, evidence)
   addItemEvidence(run.db, commitment, evidence, run.now)
+  withdrawOlderEnd(run, commitment)
   run.result.touchedEntities.add(commitment.subject_id)
 }
 
@@ -150,12 +153,7 @@ export function moveDueDate(
 ): void {
   const { db, now, lang, observedAt } = run
   const { id, due_date: before, statement } = commitment
-  const heardLater = db.get(
-    `SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-     WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ?`,
-    id,
-    observedAt,
-  )
+  const heardLater = wasHeardAfter(db, id, observedAt)
   // the first reading of an older meeting may still tell of a later day
   const isOutdated = before && heardLater && (run.meeting?.readBefore || dueDate < before)
   if (commitment.status !== 'active' || before === dueDate || isOutdated) return

@@ -18,6 +18,7 @@ import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange } from '../../rows/waiting-changes.ts'
 import { promisedBy } from '../../rules/commitment-terms.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
+import { withdrawOlderEnd } from './call-off.ts'
 import { isAwaited } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
 import { askWhatEnded } from './replaced.ts'
@@ -56,6 +57,7 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
           now,
         )
       }
+      if (!isSingleValuedPredicate(known.predicate ?? '')) withdrawOlderEnd(run, known)
       return 'corroborated'
     }
     case 'insert_history': {

@@ -4,7 +4,7 @@ import { stemTokens } from '../../../../common/search/full-text.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
-import { evidenceForTarget, evidenceViews } from '../../rows/evidence.ts'
+import { evidenceForTarget, evidenceViews, wasHeardAfter } from '../../rows/evidence.ts'
 import { proposedItemOf } from '../../rows/record-views.ts'
 import { newChange } from '../../rows/waiting-changes.ts'
 import { clausesOf, phraseList } from '../../rules/phrase-list.ts'
@@ -107,7 +107,7 @@ function questionsAnsweredBy({ db, names }: ApplyRun, answer: ItemRow, texts: re
 function proposeEnd(run: ApplyRun, former: ItemRow, by: ItemRow, summary: string): void {
   const { db, lang } = run
   const evidence = evidenceViews(db, evidenceForTarget(db, 'item', by.id))
-  if (wasEndAsked(run, former.id, evidence)) return
+  if (wasEndAsked(run, former.id, evidence) || wasHeardAfter(db, former.id, by.observed_at)) return
   run.changes.push(
     newChange({
       action: 'supersede_item',
