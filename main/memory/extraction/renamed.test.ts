@@ -6,6 +6,8 @@ test.each([
   ['Harbor Relaunch', 'Pier Nine', 'Pier Nine, formerly Harbor Relaunch, starts in May'],
   ['Hafen Neustart', 'Pier Neun', 'Hafen Neustart heißt jetzt Pier Neun'],
   ['港再開発', '第九桟橋', '港再開発を第九桟橋に改名しました'],
+  ['Harbor Relaunch', 'Pier Nine', 'From now on, the new name of Harbor Relaunch is Pier Nine'],
+  ['Harbor Relaunch', 'Pier Nine', 'We renamed Harbor Relaunch to Pier Nine, and Tom leads it'],
 ])('%s, which is called %s from then on, stays one project (%s)', async (former, name, line) => {
   const { ctx, hold, items, summaries, decide } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: former }])
@@ -26,10 +28,15 @@ test.each([
   expect(items()).toEqual([expect.stringMatching(/^project:.* price:menus 13,500 euros$/)])
 })
 
-test('a new name beside a known project is no new name for it', async () => {
+test.each([
+  'In Harbor Relaunch, the second part is called Pier Nine',
+  'After Harbor Relaunch comes a new project, call it Pier Nine',
+  'Harbor Relaunch is done and the next one will be called Pier Nine',
+  'Tom, formerly on Pier Nine, joins Harbor Relaunch',
+  'For Harbor Relaunch we need a new name tag, and for Pier Nine too',
+])('a new name beside a known project is no new name for it (%s)', async line => {
   const { ctx, hold, summaries } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Harbor Relaunch' }])
-  const line = 'In Harbor Relaunch, the second part is called Pier Nine'
   await hold('one', 1, ['Me', line, 'projects', { name: 'Pier Nine' }], ['Anna Berg', 'Pier Nine it is'])
   expect(summaries()).toContain('New project: Pier Nine')
 })

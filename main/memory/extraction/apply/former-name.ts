@@ -1,6 +1,6 @@
 import { listEntityRows, rowAliases } from '../../rows/entities.ts'
 import { containsName, isSearchableKey } from '../../rules/name-in-text.ts'
-import { phraseList } from '../../rules/phrase-list.ts'
+import { clausesOf, phraseList } from '../../rules/phrase-list.ts'
 import { foldForMatch, type NameCandidate } from './name-gate.ts'
 import type { ApplyRun } from './run.ts'
 
@@ -45,5 +45,9 @@ export function formerNameOf(run: ApplyRun, { kind, name, evidence }: NameCandid
 
 function isFormerIn(line: string, former: string, name: string): boolean {
   if (!containsName(line, former)) return false
-  return line.indexOf(former) < line.indexOf(name) !== NEW_NAME_FIRST.test(line)
+  const [first, second] = line.indexOf(former) < line.indexOf(name) ? [former, name] : [name, former]
+  const between = line.slice(line.indexOf(first) + first.length, line.indexOf(second))
+  if (first === name) return NEW_NAME_FIRST.test(between)
+  // "Harbor Relaunch is done, and the next one is called Pier Nine"
+  return !NEW_NAME_FIRST.test(line) && clausesOf(between).filter(({ length }) => length > 2).length < 2
 }
