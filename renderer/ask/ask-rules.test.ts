@@ -109,7 +109,7 @@ test('contacts are grouped by kind and found by facts, details and connections',
     'People',
     'Organizations',
     'Tools',
-    'Project',
+    'Projects',
   ])
   const found = ['SAILING', 'oslo', 'ada berg'].map(search => filter(search).map(({ name }) => name))
   expect(found).toEqual([['Eli'], ['Finn'], ['Cleo']])

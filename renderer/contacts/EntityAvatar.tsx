@@ -4,9 +4,13 @@ import { classNames } from '../kit/class-names.ts'
 import layout from '../kit/layout.module.css'
 import type { TextKey } from '../texts/dictionary.ts'
 
-export function groupText(kind: VaultEntityKind): TextKey {
-  return kind === 'org' ? 'vault.organizations' : kind === 'tool' ? 'vault.tools' : 'vault.people'
+const groupTexts: Record<VaultEntityKind, TextKey> = {
+  person: 'vault.people',
+  org: 'vault.organizations',
+  project: 'memory.nav.projects',
+  tool: 'vault.tools',
 }
+export const groupText = (kind: VaultEntityKind) => groupTexts[kind]
 
 /** What a single entry is. */
 export const kindTexts: Record<VaultEntityKind, TextKey> = {

@@ -10,7 +10,7 @@ import { groupText } from './EntityAvatar.tsx'
 const LEADING_KINDS = ['person', 'org', 'tool'] as const
 
 export function kindTitle(kind: string, t: Translate): string {
-  const known = LEADING_KINDS.find(each => each === kind)
+  const known = [...LEADING_KINDS, 'project' as const].find(each => each === kind)
   return known ? t(groupText(known)) : kind.charAt(0).toUpperCase() + kind.slice(1)
 }
 

@@ -70,7 +70,13 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
         }),
       ),
       ...Object.entries(paletteActions).map(
-        ([id, { label }]): PaletteItem => ({ kind: 'action', id, label: t(label) }),
+        // in Japanese, what cleans the contacts up begins with the same word as what opens them
+        ([id, { label }]): PaletteItem => ({
+          kind: 'action',
+          id,
+          label: t(label),
+          contextWeight: Number(id === 'vault'),
+        }),
       ),
     ],
     [store, meetings, t, lang],
