@@ -1,8 +1,9 @@
 import { CircleAlert } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { onAccountChange } from '../bridge/account.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { Button } from './Button.tsx'
+import { DOUBLE_CLICK_MS } from './behaviour/double-click.ts'
 import styles from './ToastHost.module.css'
 import { onToast, type ToastEvent } from './toast.ts'
 
@@ -17,6 +18,7 @@ export function ToastHost() {
   const t = useTranslate()
   const [toasts, setToasts] = useState<ToastEvent[]>([])
   const toast = toasts.at(-1)
+  const undoneAt = useRef(0)
 
   useEffect(() => onToast(toast => setToasts(all => [...all.filter(({ undo }) => undo), { ...toast }])), [])
   // a toast can quote what the account holds
@@ -40,13 +42,13 @@ export function ToastHost() {
     const onKeyDown = (event: KeyboardEvent) => {
       const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z'
       // a field undoes what was typed in it since
-      if (!isUndo || event.defaultPrevented || event.target === typedIn) return
+      if (!isUndo || event.defaultPrevented || (event.target && typedIn.has(event.target))) return
       event.preventDefault()
       onUndoKey()
     }
-    let typedIn: EventTarget | null = null
+    const typedIn = new Set<EventTarget>()
     const onInput = ({ target }: Event) => {
-      typedIn = target
+      if (target) typedIn.add(target)
     }
     window.addEventListener('keydown', onKeyDown)
     window.addEventListener('input', onInput)
@@ -69,7 +71,11 @@ export function ToastHost() {
               size="sm"
               title="Ctrl+Z"
               // the second half of a double click would take back one more
-              onClick={({ detail: clicks }) => clicks < 2 && undo()}
+              onClick={({ detail, timeStamp }) => {
+                if (detail > 1 && timeStamp - undoneAt.current < DOUBLE_CLICK_MS) return
+                undoneAt.current = timeStamp
+                undo()
+              }}
             >
               {t('memory.common.undo')}
             </Button>

@@ -1,7 +1,7 @@
+import { DOUBLE_CLICK_MS } from '../kit/behaviour/double-click.ts'
+
 const WRITING = 'textarea, [contenteditable=true]'
 const CONTROL = 'button, a, summary, [role=option], [role^=menuitem]'
-/** Shorter than the system's limit: whoever clears a list row by row presses the same place again within that. */
-const DOUBLE_CLICK_MS = 300
 
 /**
  * One press does one thing: a held Enter and the second half of a double click must not press what the first press

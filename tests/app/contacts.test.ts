@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp } from '../support/launch.ts'
@@ -181,22 +182,28 @@ test('a double click deletes one fact, slower clicks one each, and all come back
   const before = await bins.count()
   const mouse = await page.context().newCDPSession(page)
   const start = Date.now()
-  const click = async (clickCount: number, afterMs: number) => {
-    const { x, y, width, height } = (await bins.first().boundingBox())!
+  const click = async (control: Locator, clickCount: number, afterMs: number) => {
+    const { x, y, width, height } = (await control.boundingBox())!
     const at = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount } as const
     const timestamp = (start + afterMs) / 1000
     await mouse.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp })
     await mouse.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp })
   }
-  await click(1, 0)
+  await click(bins.first(), 1, 0)
   await expect.poll(() => bins.count()).toBe(before - 1)
-  await click(2, 200)
-  await click(3, 400)
+  await click(bins.first(), 2, 200)
+  await click(bins.first(), 3, 400)
   await expect.poll(() => bins.count()).toBe(before - 2)
-  for (const left of [1, 0]) {
-    await page.keyboard.press('Control+z')
-    await expect.poll(() => bins.count()).toBe(before - left)
-  }
+  await click(bins.first(), 1, 2000)
+  await expect.poll(() => bins.count()).toBe(before - 3)
+
+  await click(button('Undo'), 1, 3000)
+  await click(button('Undo'), 2, 3200)
+  await expect.poll(() => bins.count()).toBe(before - 2)
+  await click(button('Undo'), 3, 3400)
+  await expect.poll(() => bins.count()).toBe(before - 1)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => bins.count()).toBe(before)
   for (const statement of statements) await facts.getByText(statement).waitFor()
 })
 
