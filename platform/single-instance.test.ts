@@ -1,6 +1,9 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { takeInstanceLock } from './single-instance.ts'
 
@@ -33,4 +36,26 @@ test.each([-10, 3600])('a start that died %i s from now holds up nobody', async 
   const at = Date.now() / 1000 + seconds
   utimesSync(join(profile, 'starting'), at, at)
   expect(await takeInstanceLock(profile, [], () => {})).toBe(true)
+})
+
+test('a start while the first one quits waits for its end, and runs', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'instance-'))
+  onTestFinished(() => rmSync(profile, { recursive: true }))
+  const program = `
+    import { endInstance, takeInstanceLock } from ${JSON.stringify(join(import.meta.dirname, 'single-instance.ts'))}
+    await takeInstanceLock(${JSON.stringify(profile)}, [], () => {})
+    endInstance()
+    console.log('quitting')
+    process.stdin.on('end', () => process.exit()).resume()`
+  const first = spawn(process.execPath, ['--input-type=module', '-e', program])
+  await once(first.stdout, 'data')
+  let isRunning = false
+  const second = takeInstanceLock(profile, [], () => {}).then(isFirst => {
+    isRunning = isFirst
+  })
+  await sleep(300)
+  expect(isRunning).toBe(false)
+  first.stdin.end()
+  await second
+  expect(isRunning).toBe(true)
 })

@@ -7,6 +7,16 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 /** A start that died while it held the start lock counts as gone after this long. */
 const STALE_LOCK_MS = 5000
+const AGAIN_MS = 100
+/** What a process that is quitting tells a later start. */
+const ENDING = 'ending'
+
+let isEnding = false
+
+/** This process is quitting: whoever starts now waits for its end and then runs instead. */
+export function endInstance(): void {
+  isEnding = true
+}
 
 /**
  * Lets one process a profile run. Returns true to the first; a later one hands its arguments over to it, gets
@@ -19,13 +29,19 @@ export async function takeInstanceLock(
 ): Promise<boolean> {
   const address = lockAddress(profile)
   const startLock = join(profile, 'starting')
-  await acquireStartLock(startLock)
-  try {
-    if (await handOver(address, args)) return false
-    await listen(address, onSecond)
-    return true
-  } finally {
-    rmdirSync(startLock)
+  for (;;) {
+    await acquireStartLock(startLock)
+    try {
+      const reply = await handOver(address, args)
+      if (reply === null) {
+        await listen(address, onSecond)
+        return true
+      }
+      if (reply !== ENDING) return false
+    } finally {
+      rmdirSync(startLock)
+    }
+    await sleep(AGAIN_MS)
   }
 }
 
@@ -57,18 +73,23 @@ function lockAddress(profile: string): string {
   return join(tmpdir(), `tavrine-${name}`)
 }
 
-function handOver(address: string, args: string[]): Promise<boolean> {
+/** Returns what the running process replies, or null when there is none. */
+function handOver(address: string, args: string[]): Promise<string | null> {
   return new Promise(resolve => {
+    let reply = ''
     const socket = connect(address)
+    socket.setEncoding('utf8')
     socket.on('connect', () => socket.end(JSON.stringify(args)))
-    socket.on('error', () => resolve(false))
-    socket.on('close', failed => resolve(!failed))
-    socket.resume()
+    socket.on('data', chunk => {
+      reply += chunk
+    })
+    socket.on('error', () => resolve(null))
+    socket.on('close', failed => resolve(failed ? null : reply))
   })
 }
 
 function listen(address: string, onSecond: (args: string[]) => void): Promise<void> {
-  const server = createServer(socket => {
+  const server = createServer({ allowHalfOpen: true }, socket => {
     let text = ''
     socket.setEncoding('utf8')
     socket.on('data', chunk => {
@@ -76,7 +97,8 @@ function listen(address: string, onSecond: (args: string[]) => void): Promise<vo
     })
     socket.on('error', () => {})
     socket.on('end', () => {
-      socket.end()
+      socket.end(isEnding ? ENDING : '')
+      if (isEnding) return
       try {
         const args = JSON.parse(text)
         if (Array.isArray(args)) onSecond(args.filter(arg => typeof arg === 'string'))
