@@ -147,6 +147,21 @@ test.each([
   expect([items(), summaries()]).toEqual([stored(former, value), []])
 })
 
+test('what took the place of another is stored once, also when the user words it anew', async () => {
+  const { ctx, hold, items, decide, pending } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  const offer = (line: string, value: string): Said => ['Me', line, ...fact('Pier Nine', 'offer', value)]
+  await hold('one', 1, offer('Blom delivers', 'Blom'))
+  await hold('two', 2, offer('Kopp delivers instead of Blom', 'Kopp'))
+  const editedItem = {
+    ...pending()[0]!.item!,
+    statement: 'Pier Nine: Kopp & Sons',
+    objectText: 'Kopp & Sons',
+  }
+  await decide('supersede_item', { action: 'edit', editedItem })
+  expect(items()).toEqual(['project:pier-nine offer Kopp & Sons'])
+})
+
 test('a question is open until the user agrees that a later meeting settled it', async () => {
   const { ctx, hold, readAgain, items, summaries, decide } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])

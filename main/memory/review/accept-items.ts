@@ -8,6 +8,7 @@ import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
+import { changesOf } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { deleteVector } from '../rows/write-row.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
@@ -186,13 +187,8 @@ function standingItem(db: MemoryDb, dedupeKey: string, besides?: string): string
 
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
 function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | undefined {
-  const {
-    db,
-    now,
-    names,
-    result,
-    change: { item, evidence },
-  } = decided
+  const { db, now, names, result, proposal, change } = decided
+  const { item, evidence } = change
   if (!item) return
   const subjectId =
     item.subjectId ??
@@ -201,9 +197,23 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
-  const equal = standingItem(db, dedupeKey, supersedes)
+  // the user may have edited what is stored already
+  const heard = supersedes
+    ? changesOf(proposal).find(({ changeId }) => changeId === change.changeId)?.item
+    : null
+  const equal = standingItem(db, heard ? keyOf({ ...heard, predicate }, subjectId) : dedupeKey, supersedes)
   const row = equal
-    ? updateItemRow(db, equal, { origin: 'user_stated', sticky: true }, now, names.name(subjectId))!
+    ? updateItemRow(
+        db,
+        equal,
+        {
+          ...(heard && { statement: item.statement, objectText: item.objectText, dedupeKey }),
+          origin: 'user_stated',
+          sticky: true,
+        },
+        now,
+        names.name(subjectId),
+      )!
     : insertItem(
         db,
         {
@@ -220,6 +230,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         },
         names.name(subjectId),
       )
+  if (equal && heard && item.statement !== heard.statement) deleteVector(db, 'item', equal)
   addItemEvidence(db, row, evidence, now)
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)
