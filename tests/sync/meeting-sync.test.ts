@@ -354,6 +354,41 @@ test.each([
   expect(await setAside(a)).toContain('From b.')
 })
 
+test('two devices that add to a newer row at the same moment lose neither addition', async () => {
+  const { a, device } = await twoDevicesWithAMeeting()
+  let isHeld = false
+  const released = Promise.withResolvers<void>()
+  const arrived = Promise.withResolvers<void>()
+  const b = device('b2', {
+    fetch: async (url, init) => {
+      if (isHeld && init?.method === 'POST' && String(url).includes(MEETINGS)) {
+        arrived.resolve()
+        await released.promise
+      }
+      return fetch(url, init)
+    },
+  })
+  await b.syncMeetings()
+  await a.recordings.saveChat('m1', [{ role: 'user', content: 'Asked on a' }])
+  await b.recordings.saveChat('m1', [{ role: 'user', content: 'Asked on b' }])
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
+  const ahead = device('c')
+  await ahead.syncMeetings()
+  await ahead.recordings.updateMeetingTitle('m1', 'From a clock that is ahead')
+  await ahead.sync.pushOnce('m1')
+  vi.useRealTimers()
+
+  isHeld = true
+  const pushing = b.syncMeetings()
+  await arrived.promise
+  await a.syncMeetings()
+  isHeld = false
+  released.resolve()
+  await pushing
+  for (const each of [a, b, a, b]) await each.syncMeetings()
+  for (const { recordings } of [a, b]) expect(await recordings.loadChat('m1')).toHaveLength(2)
+})
+
 test("a row of an older build replaces what wasn't changed here", async () => {
   const { a, b, database } = await twoDevicesWithAMeeting()
   await a.recordings.updateSpeakerLabel('m1', 1, 'Maria')

@@ -4,7 +4,7 @@ import { mergeRow, withoutTranslations } from './merge-row.ts'
 import type { PendingChange } from './pending-changes.ts'
 import { hasContent, isNewerTimestamp, isSameInstant } from './pull-rules.ts'
 import { type CloudMeetingRow, isEncryptedRow } from './rows.ts'
-import type { SyncSession } from './session.ts'
+import { type SyncSession, stampAfter } from './session.ts'
 
 type Applied = { kind: 'created'; folder: string } | { kind: 'updated' | 'kept' }
 
@@ -64,7 +64,7 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
     isAhead = merge.isAhead || isNewerTimestamp(metadata.synced_at, updated_at)
     // noted first: once the row counts as taken in, nothing else tells that the meeting has more
     const at = change?.at ?? (Date.parse(metadata.synced_at ?? '') || 0)
-    if (isAhead) change = await session.pending.mark(id, 'edit', Math.max(at, rowAt + 1))
+    if (isAhead) change = await session.pending.mark(id, 'edit', Math.max(at, stampAfter(rowAt)))
     areSpeakersChanged = !jsonEqual(metadata.speakers, merge.merged.speakers)
     return merge.merged
   })
@@ -73,9 +73,9 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
   session.signal.throwIfAborted()
   session.deps.onOverwritten(areSpeakersChanged ? 'speakersChanged' : 'transcriptChanged', id)
   if (!isAhead) await session.pending.clear(id, change)
-  // the earliest possible time, so that it beats no real edit
+  // hardly later, so that it beats no real edit
   if (!session.pending.get(id) && (await hasMoreThan(session, row)))
-    await session.pending.mark(id, 'edit', (rowAt || 0) + 1)
+    await session.pending.mark(id, 'edit', stampAfter(rowAt || 0))
   return true
 }
 

@@ -106,6 +106,10 @@ export function justAfter(version: string | null | undefined): number {
 export function timeAfter(version: string | number | null | undefined): number {
   const before = typeof version === 'number' ? version : Date.parse(version ?? '') || 0
   const now = Date.now()
-  // two devices that are both behind must not arrive at the same stamp
-  return now > before ? now : before + 1 + Math.floor(Math.random() * 1000)
+  return now > before ? now : stampAfter(before)
+}
+
+/** Two devices that follow the same version must not arrive at the same stamp, or neither would fetch the other's. */
+export function stampAfter(before: number): number {
+  return before + 1 + Math.floor(Math.random() * 1000)
 }
