@@ -396,6 +396,23 @@ test('a push that just missed another one is united with it', async () => {
   }
 })
 
+test('an edit that just missed the merge of its contact goes along with it', async () => {
+  const { a, b, device } = await twoDevices()
+  const late = await restartedWithPush(b, device, async (_, when) => {
+    if (when === 'after') return
+    await nextMillisecond()
+    await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+    await inTurn(a)
+  })
+  await late.editContacts(person('Mia', { attributes: { city: 'Oslo' } }))
+  await inTurn(late, late, a)
+  for (const { vault, memory } of [a, late]) {
+    const entities = Object.values((await vault.getStore()).entities)
+    expect(entities).toMatchObject([{ name: 'Maria', attributes: { city: 'Oslo' } }])
+    expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
+  }
+})
+
 test('what is written while a record is refused twice is sent later', async () => {
   const { a, b, device } = await twoDevices()
   let n = 0

@@ -1,5 +1,6 @@
 import type { VaultOp } from '../../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../../common/identity/vault-store.ts'
+import { isRecord, parseJson } from '../../../../common/values.ts'
 import { getMeta } from '../../../memory/db/meta.ts'
 import { syncEntityIndex } from '../../../memory/rows/entities.ts'
 import { type Conflict, forgetConflicts, markKnown, writeConflict } from '../bookkeeping.ts'
@@ -171,16 +172,30 @@ class IdentityPlan {
     return id === SELF_ID && getMeta(db, 'self_name_guessed') === '1' && !hasIdentityHash(db, 'entity', id)
   }
 
-  /** Takes in what was merged into it elsewhere and is still here. */
+  /** Takes in what was merged into it elsewhere and is still here, or was changed here and went with its deletion. */
   #withFormers(entity: VaultEntity): VaultEntity {
     let result = entity
+    const met = new Set([entity.id])
     for (;;) {
-      const merged = result.mergedFrom?.find(({ id }) => id !== entity.id && this.#entities.has(id))
-      const former = merged && this.#entities.get(merged.id)
-      if (!former) return result
-      result = foldEntity(result, former)
-      this.#remove(former.id)
+      const merged = result.mergedFrom?.find(({ id }) => !met.has(id))
+      if (!merged) return result
+      met.add(merged.id)
+      const former = this.#entities.get(merged.id)
+      const versions = former ? [former] : this.#lostToDeletion(merged.id)
+      for (const version of versions) result = foldEntity(result, version)
+      if (former) this.#remove(former.id)
+      else if (versions.length) this.afterwards.push(() => forgetConflicts(this.#cycle, 'entity', merged.id))
     }
+  }
+
+  /** The deletion of a merged contact can arrive before the contact that it was merged into. */
+  #lostToDeletion(id: string): VaultEntity[] {
+    const { db } = this.#cycle
+    if (!knownVersion(db, 'entity', id)?.deleted) return []
+    return db
+      .column<string>(`SELECT lost_json FROM sync_conflicts WHERE kind = 'entity' AND id = ? ORDER BY at`, id)
+      .map(text => parseJson(text))
+      .filter(lost => isRecord(lost) && lost.id === id) as unknown as VaultEntity[]
   }
 
   /** The entity that this one was merged into, going by the newest version of each. */
