@@ -8,7 +8,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 /** A start that died while it held the start lock counts as gone after this long. */
 const STALE_LOCK_MS = 5000
 const AGAIN_MS = 100
-/** What a process that is quitting tells a later start. */
+/** The running process's replies to a later start; older versions reply nothing. */
+const TAKEN = 'taken'
 const ENDING = 'ending'
 
 let isEnding = false
@@ -29,6 +30,7 @@ export async function takeInstanceLock(
 ): Promise<boolean> {
   const address = lockAddress(profile)
   const startLock = join(profile, 'starting')
+  let isWaiting = false
   for (;;) {
     await acquireStartLock(startLock)
     try {
@@ -37,7 +39,9 @@ export async function takeInstanceLock(
         await listen(address, onSecond)
         return true
       }
-      if (reply !== ENDING) return false
+      // while one waits, no reply means that the process has just ended
+      isWaiting ||= reply === ENDING
+      if (!isWaiting || reply === TAKEN) return false
     } finally {
       rmdirSync(startLock)
     }
@@ -97,7 +101,7 @@ function listen(address: string, onSecond: (args: string[]) => void): Promise<vo
     })
     socket.on('error', () => {})
     socket.on('end', () => {
-      socket.end(isEnding ? ENDING : '')
+      socket.end(isEnding ? ENDING : TAKEN)
       if (isEnding) return
       try {
         const args = JSON.parse(text)
