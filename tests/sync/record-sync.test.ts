@@ -413,6 +413,25 @@ test('an edit that just missed the merge of its contact goes along with it', asy
   }
 })
 
+test('an edit survives a deletion that comes before the contact it was merged into', async () => {
+  const { a, b, device } = await twoDevices()
+  const c = device('c')
+  await inTurn(c)
+  await b.editContacts(person('Mia', { attributes: { city: 'Oslo' } }))
+  const late = await restartedWithPush(a, device, async (_, when) => {
+    // the merged contact is refused, and its former one's deletion is not
+    if (when === 'before') await c.editContacts(person('Maria', { attributes: { role: 'CFO' } }))
+    await inTurn(when === 'before' ? c : b)
+  })
+  await nextMillisecond()
+  await late.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+  await inTurn(late, b, late, c)
+  for (const { vault } of [late, b, c]) {
+    const entities = Object.values((await vault.getStore()).entities)
+    expect(entities).toMatchObject([{ name: 'Maria', attributes: { city: 'Oslo', role: 'CFO' } }])
+  }
+})
+
 test('what is written while a record is refused twice is sent later', async () => {
   const { a, b, device } = await twoDevices()
   let n = 0
