@@ -102,7 +102,7 @@ function cleanTitle(title: string): string {
 
 const MAX_BULLET_END = 300
 const CITATIONS =
-  /(?:[[［【](?:lines?\s*|L|[#^])?(?:\d{1,5}\s*[,，、;–—〜~-]\s*)*\d{1,5}[\]］】]\s*[,，、]?\s*)+[.。]?$/i
+  /(?:[[［【](?:lines?\s*|L|[#^])?(?:\d{1,5}\s*[,，、;–—〜~-]\s*)*\d{1,5}[\]］】]\s*(?:[,，、]\s*)?)+[.。]?$/i
 
 const KIND = /^\[?(DECISION|QUESTION|ACTION(?: ITEM)?|決定(?:事項)?|質問|アクション)\]?/i
 const KIND_OF: Record<string, NotesBullet['kind']> = {
