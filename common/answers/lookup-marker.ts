@@ -3,7 +3,7 @@ import { isPresentMomentQuestion, needsMeetingHistory, type RoutingOptions } fro
 
 /** With this, an answer of the meeting chat asks for a lookup in the user's earlier meetings. */
 export const lookupMarker = '<<LOOKUP>>'
-const WRITTEN_MARKER = /[`*]*<<\s*LOOKUP\b[^<>\n]*>>[`*]*/i
+const WRITTEN_MARKER = /[`*]{0,3}<<\s*LOOKUP\b[^<>\n]*>>[`*]{0,3}/i
 
 /** The text to show: without the marker, also when the stream has cut it off. */
 export function takeLookupMarker(answer: string): { text: string; wanted: boolean } {

@@ -106,8 +106,7 @@ LANGUAGE AND STYLE
 }
 
 /** "Here is the summary:" */
-const INTRODUCTION =
-  /^\s*(?:(?![#`])[^\n]{1,200}\n\s*){1,2}(?=(?:```\w*\s*\n\s*)?##? (?:Meeting Summary|TL))/i
+const INTRODUCTION = /^\s*(?:[^\s#`][^\n]{0,199}\n\s*){1,2}(?=(?:```\w*\s*\n\s*)?##? (?:Meeting Summary|TL))/i
 const FENCE = /^\s*```(?:markdown|md)?[ \t]*\n/i
 
 /** The summary without what models write around it; empty for a refusal. */

@@ -35,7 +35,7 @@ export function plainText(text: string): string {
 }
 
 export function emailsIn(text: string): string[] {
-  return text.match(/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g) ?? []
+  return text.match(/[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+/g) ?? []
 }
 
 export function formsOfAddress(name: string): FormOfAddress[] {
