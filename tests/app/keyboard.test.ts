@@ -34,13 +34,13 @@ const focused = () =>
   })
 const shownPerson = () => app.page.evaluate(() => __meetingStore.getState().selectedEntityId)
 
-/** As often as it takes to reach the control of that name. */
-async function press(key: 'Tab' | 'Shift+Tab', name: string, most = 40): Promise<void> {
-  for (let i = 0; i < most; i++) {
+/** As often as it takes to reach the control of that name, which may only just be opening. */
+async function press(key: 'Tab' | 'Shift+Tab', name: string): Promise<void> {
+  const reaches = async () => {
     await app.page.keyboard.press(key)
-    if ((await focused()) === name) return
+    return focused()
   }
-  throw new Error(`${key} doesn't lead to "${name}"`)
+  await expect.poll(reaches, { interval: 5, timeout: 20_000 }).toBe(name)
 }
 
 async function openContacts(): Promise<void> {
@@ -79,6 +79,7 @@ test('adding a contact ends where it began', async () => {
   await openContacts()
   await press('Tab', 'Add')
   await page.keyboard.press('Enter')
+  await page.locator('[role=dialog] :is(input, textarea):focus').waitFor()
   await page.keyboard.type('Anna Berg')
   await press('Tab', 'Add')
   await page.keyboard.press('Enter')
