@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -177,11 +177,12 @@ export async function freePort(): Promise<number> {
 
 /** A virtual screen with a window manager, for what only a real window shows. Returns its name and its end. */
 export async function withDisplay(): Promise<{ display: string; close: () => void }> {
-  const display = `:${100 + (process.pid % 400)}`
-  const screen = spawn('Xvfb', [display, '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
-    stdio: 'ignore',
+  // it takes a number that nobody has, and tells it once it is ready
+  const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
-  while (!existsSync(`/tmp/.X11-unix/X${display.slice(1)}`)) await sleep(20)
+  const [number] = await once(screen.stdio[3]!, 'data')
+  const display = `:${String(number).trim()}`
   const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: display } })
   await sleep(200)
   return {
