@@ -14,6 +14,7 @@ const JAPANESE_FONT = 'a Japanese font'
 /** Where Debian has it: asking for all fonts would hold up every start. */
 const NOTO_FONT = '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'
 const [command = 'start', ...args] = process.argv.slice(2)
+const isUnderTest = args.includes('--control')
 
 if (existsSync(at('.update', 'installing'))) {
   requireWritable('An update of Tavrine was cut off and has to be finished')
@@ -50,7 +51,7 @@ if (
   run(ownNode, [at('scripts/build.ts')])
 }
 const opensLink = args.some(argument => argument.includes('://'))
-if (command === 'start' && !args.includes('--control') && !opensLink) fetchSpeakerModels()
+if (command === 'start' && !isUnderTest && !opensLink) fetchSpeakerModels()
 if (programs[command]) await become(at(programs[command]), args)
 
 /** Goes on as that program: npm already runs this script with the project's own Node.js once it is installed. */
@@ -90,7 +91,7 @@ function bringSystemPackages() {
   if (process.platform !== 'linux') return
   const mayInstall = process.getuid() === 0 && existsSync('/usr/bin/apt-get')
   // the bench starts the application as a user does, and must not time an installation
-  const starts = command === 'start' || command === 'bench'
+  const starts = (command === 'start' && !isUnderTest) || command === 'bench'
   const forMeetings = {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -51,13 +51,16 @@ test('the login item starts with the same hosts and no key, and a start without 
     shell: true,
     env: { ...process.env, ...env, PELLWYN_DEVTOOLS_PORT: String(port) },
   }
+  // there while it runs, and after the end of the one before
+  const running = join(profile, 'running')
+  rmSync(running, { force: true })
   const atLogin = spawn(`exec ${command} --control --headless`, options)
   const ended = once(atLogin, 'exit')
   onTestFinished(async () => {
     atLogin.kill()
     await ended
   })
-  await once(atLogin.stdout, 'data')
+  await expect.poll(() => existsSync(running)).toBe(true)
   const second = spawnSync(process.execPath, [join(root, 'dist', 'main', 'index.js')], {
     ...options,
     shell: false,

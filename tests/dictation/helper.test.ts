@@ -1,5 +1,6 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -8,6 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { helperBindings } from '../../common/dictation/helper-protocol.ts'
 import { defaultBindings } from '../../common/dictation/keys/bindings.ts'
 import { findBrowser } from '../../platform/browser/browser-program.ts'
+import { pngDataUrl } from '../../platform/screen-capture/png.ts'
 import { HelperProcess } from '../support/helper-process.ts'
 import { until, VirtualDesktop } from '../support/virtual-desktop.ts'
 
@@ -83,7 +85,9 @@ test('a terminal of any name gets the dictated text and never what was selected,
 
 test('a large picture on the clipboard is there again after a dictation', async () => {
   const picture = join(desktop.folder, 'picture.png')
-  await desktop.run('convert', '-size', '2600x2600', 'xc:', '+noise', 'Random', '-quality', '10', picture)
+  const side = 2600
+  const url = pngDataUrl(randomBytes(side * side * 4), side, side)
+  writeFileSync(picture, Buffer.from(url.slice(url.indexOf(',')), 'base64'))
   expect(statSync(picture).size).toBeGreaterThan(17e6)
   desktop.spawn('xclip', '-quiet', '-selection', 'clipboard', '-t', 'image/png', '-i', picture)
   const copied = `xclip -o -selection clipboard -t image/png | cmp - ${picture} && echo same`
@@ -186,13 +190,13 @@ test("a browser tells its page's host, and a password field is neither read nor 
 test('what the user copied outlives the helper, which then leaves the desktop as it was', async () => {
   const isAccessible = () =>
     desktop.run(
-      'busctl',
-      '--user',
-      'get-property',
-      'org.a11y.Bus',
+      'dbus-send',
+      '--print-reply=literal',
+      '--dest=org.a11y.Bus',
       '/org/a11y/bus',
-      'org.a11y.Status',
-      'IsEnabled',
+      'org.freedesktop.DBus.Properties.Get',
+      'string:org.a11y.Status',
+      'string:IsEnabled',
     )
   await openEditor('Well, ')
   await desktop.copy('copied before')
