@@ -22,15 +22,17 @@ function keepsLowerCase(rest: string, terms: readonly string[]): boolean {
 }
 
 export function capitalizeSentences(text: string, terms: readonly string[] = []): string {
-  return text
-    .replace(/(^|[.!?]\s+)([a-z])/g, (match, lead: string, letter: string, at: number) => {
-      const continues = lead.startsWith('.') && (text[at - 1] === '.' || isNonSentencePeriod(text, at))
-      return continues || keepsLowerCase(text.slice(at + lead.length), terms)
-        ? match
-        : lead + letter.toUpperCase()
-    })
-    .replace(/(?<![\p{L}\p{N}'’\uE000\uE001])i(?=['’\s,.!?]|$)/gu, 'I')
+  return text.replace(/(^|[.!?]\s+)([a-z])/g, (match, lead: string, letter: string, at: number) => {
+    const continues = lead.startsWith('.') && (text[at - 1] === '.' || isNonSentencePeriod(text, at))
+    return continues || keepsLowerCase(text.slice(at + lead.length), terms)
+      ? match
+      : lead + letter.toUpperCase()
+  })
 }
+
+/** But not the "i" of "i.e.". */
+export const capitalizeI = (text: string): string =>
+  text.replace(/(?<![\p{L}\p{N}'’\uE000\uE001])i(?=['’\s,!?]|\.(?!\p{L})|$)/gu, 'I')
 
 const REPEATED = /(?<![\p{L}\p{N}'’])([a-z]+(?:['’][a-z]+)?)((?:[ \t]+\1(?![\p{L}\p{N}'’]))+)/giu
 

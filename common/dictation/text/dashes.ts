@@ -28,9 +28,10 @@ const ANY_DASHES = `(?:${DASH}+|-+)`
 const BESIDE_JAPANESE = pattern(
   'g',
 )`(?<=${JAPANESE})${GAP}${ANY_DASHES}(?:[ \t]+|$)|(?:^|[ \t]+)${ANY_DASHES}${GAP}(?=${JAPANESE})`
+/** A hyphen is one only between words: "A - 17 - B" is a name. */
 const PAUSE = pattern(
   'g',
-)`${GAP}${DASH}+${GAP}|(?<=\S)[ \t]+-{1,3}[ \t]+(?=\S)|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
+)`${GAP}${DASH}+${GAP}|(?<=\p{L}{2})[ \t]+-{1,3}[ \t]+(?=\p{L}{2})|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
 
 export const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerCase())
 const isShortToken = (token: string) =>

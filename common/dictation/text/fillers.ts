@@ -1,6 +1,12 @@
+const hesitation = (sounds: string) =>
+  new RegExp(
+    String.raw`(?:(?<!\s)\s+)?(?:,\s*)?(?<![\p{L}\p{N}'’]|[\p{L}\p{N}]-)(?:${sounds})(?![\p{L}\p{N}'’]|-[\p{L}\p{N}])\s*,?\s*(?:[-–—]+\s+)?`,
+    'gu',
+  )
 // not "ER" or "HM", which are abbreviations, nor the "uh" of "uh-huh"
-const ENGLISH =
-  /(?:(?<!\s)\s+)?(?:,\s*)?(?<![\p{L}\p{N}'’]|[\p{L}\p{N}]-)(?:[Uu]+m+|[Uu]+h+m?|[Ee]+r+m+|[Hh]+m+|[Aa]+h+|[Ee]r)(?![\p{L}\p{N}'’]|-[\p{L}\p{N}])\s*,?\s*(?:[-–—]+\s+)?/gu
+const ENGLISH = hesitation('[Uu]+m+|[Uu]+h+m?|[Ee]+r+m+|[Hh]+m+|[Aa]+h+|[Ee]r')
+/** Words of no language: "um" and "er" are German, "ah" is said on purpose in many. */
+const ANY_LANGUAGE = hesitation('[Uu]+hh+|[Uu]+h+m+|[Hh]+mm+')
 /** Stands in a filler's place. */
 const GAP = '\uE004'
 /** "Um." between two sentences leaves no full stop of its own. */
@@ -9,7 +15,17 @@ const JAPANESE = /(?<=^|[、。，,!?！？\s])(?:えーっと|えーと|えっ�
 // "あの" alone is also "that"; the comma tells the hesitation
 const ANO = /(?<=^|[、。!?！？] *)あの[、,] */g
 
-export function removeFillers(text: string): string {
-  const english = text.replace(ENGLISH, GAP).replace(WHOLE_SENTENCE, ' ').replaceAll(GAP, ' ')
-  return english.replace(JAPANESE, '').replace(ANO, '')
+/** Japanese beside it does no harm: it has no words in Latin letters. */
+export const isEnglish = (languages: readonly string[] = []): boolean =>
+  languages.length > 0 && languages.every(language => language === 'en' || language === 'ja')
+
+/** Without `languages` nobody knows what was spoken. */
+export function removeFillers(text: string, languages: readonly string[] = []): string {
+  const withoutJapanese = text.replace(JAPANESE, '').replace(ANO, '')
+  if (languages.length > 0 && !isEnglish(languages)) return withoutJapanese
+  return withoutJapanese
+    .replace(isEnglish(languages) ? ENGLISH : ANY_LANGUAGE, GAP)
+    .replace(WHOLE_SENTENCE, ' ')
+    .replace(/\uE004+(?=[,.!?;:])/g, '')
+    .replaceAll(GAP, ' ')
 }

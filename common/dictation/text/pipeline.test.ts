@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
+import { capitalizeI, capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
 import { applyRestarts, applySpokenCorrections } from './corrections.ts'
 import { normalizeDashes } from './dashes.ts'
 import { continuesOwnPaste, insertSeparator, sanitizeForInsert } from './insertion-point.ts'
@@ -13,6 +13,7 @@ import { countSentences } from './sentences.ts'
 const docs: CleanupContext = {
   category: 'docs',
   latinNames: true,
+  languages: ['en'],
   dictionary: [
     { to: 'Kubernetes', from: ['cooper netties'] },
     { to: 'Tanaka', from: [], reading: ['田中'] },
@@ -65,8 +66,28 @@ cases(
   I think. That we should leave early. => I think that we should leave early.
   I wonder. If it will rain tomorrow. => I wonder if it will rain tomorrow.
   I think. No.
-  Are you free. I have a question. => Are you free? I have a question.`,
+  Are you free. I have a question. => Are you free? I have a question.
+  May you live in interesting times.
+  Seat A - 17 - B is free.
+  Dear Ms Tanaka,
+  Open the .env file, i.e. the settings. => Open the .env file, i.e. the settings.
+  Is it ready, um? => Is it ready?`,
 )
+
+const other = `
+  Ich komme um acht Uhr.
+  Ich glaube, er hat den Vertrag unterschrieben.
+  Die Monats- und die Wochennamen. Ah, er ruft an an jenem Tag.
+  Jag bor i Sverige.
+  Veja um exemplo.`
+cases('in another language', text => cleanForInsert(text, { ...docs, languages: ['de', 'en'] }), other)
+cases(
+  'in a language that nobody knows',
+  text => cleanForInsert(text, { ...docs, languages: undefined }),
+  `${other}
+  Uhm, we, hmm, agree. Send it to Tom, scratch that, to Mary. => We agree. Send it to Mary.`,
+)
+cases('verbatim, in another language', text => verbatimCleanup(text, { ...docs, languages: ['de'] }), other)
 
 cases(
   'in an e-mail',
@@ -172,7 +193,7 @@ cases(
 
 cases(
   'capitals',
-  text => collapseRepeatedWords(capitalizeSentences(text, ['tmux'])),
+  text => collapseRepeatedWords(capitalizeI(capitalizeSentences(text, ['tmux']))),
   `
   hello there. how are you => Hello there. How are you
   see you at 5 p.m. tomorrow... maybe => See you at 5 p.m. tomorrow... maybe

@@ -2,11 +2,11 @@
 import type { CleanupTerm } from '../lexicon.ts'
 import { styleFor } from '../settings.ts'
 import type { AppCategory, WritingStyle } from '../types.ts'
-import { capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
+import { capitalizeI, capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
 import { applyRestarts, applySpokenCorrections } from './corrections.ts'
 import { normalizeDashes } from './dashes.ts'
 import { applyDictionary, applySnippetTriggers, matchSnippet, type SnippetRule } from './dictionary.ts'
-import { removeFillers } from './fillers.ts'
+import { isEnglish, removeFillers } from './fillers.ts'
 import { adjustFirstWord } from './insertion-point.ts'
 import { hasKana, japaneseSpacing, joinJapaneseClauses, toHalfWidth } from './japanese.ts'
 import { applyLatinNames } from './latin-names.ts'
@@ -27,9 +27,12 @@ export interface CleanupContext {
   /** That text ends with our own last insertion. */
   ownPaste?: boolean
   latinNames?: boolean
+  /** Those that were recognised. Absent where nobody knows: rules about English words then leave the text alone. */
+  languages?: readonly string[]
 }
 
-export interface PolishContext extends Pick<CleanupContext, 'category' | 'style' | 'before' | 'ownPaste'> {
+export interface PolishContext
+  extends Pick<CleanupContext, 'category' | 'style' | 'before' | 'ownPaste' | 'languages'> {
   spoken?: string
   fromModel?: boolean
 }
@@ -57,8 +60,7 @@ export function verbatimCleanup(spoken: string, context: CleanupContext): string
   const snippet = matchSnippet(spoken, context.snippets)
   if (snippet) return snippet.text
   const holder = new PlaceholderHolder()
-  const text = removeFillers(applyLexicon(spoken.normalize('NFC'), context, holder, true))
-    .replace(/(?<!\s)\s+(?=[,.!?;:])/g, '')
+  const text = removeFillers(applyLexicon(spoken.normalize('NFC'), context, holder, true), context.languages)
     .replace(/^[\s,]+/, '')
     .replace(/\s{2,}/g, ' ')
     .trim()
@@ -85,24 +87,21 @@ function localCleanup(
   context: CleanupContext,
   options: { dictionary: boolean },
 ): { text: string; holder: PlaceholderHolder } | undefined {
-  const { category } = context
+  const { category, languages } = context
   const holder = new PlaceholderHolder()
   let text = applyLexicon(toHalfWidth(spoken.normalize('NFC')), context, holder, options.dictionary)
-  text = applyRestarts(applySpokenCorrections(removeFillers(text)))
-    .replace(/^[\s、。,.]+/, '')
-    .replace(/[ \t]+/g, ' ')
+  text = applySpokenCorrections(removeFillers(text, languages))
+  if (isEnglish(languages)) text = applyRestarts(text)
+  text = text.replace(/^[\s、。,.]+/, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
-  text = text
-    .replace(/(?<!\s)\s+(?=[,.!?;:])/g, '')
-    .replace(/,(?=[.!?])/g, '')
-    .trim()
-  if (!isTechnical(category))
-    text = capitalizeSentences(
-      text,
-      context.dictionary.map(term => term.to),
-    )
-  return { text, holder }
+  text = text.replace(/,(?=[.!?])/g, '').trim()
+  if (isTechnical(category)) return { text, holder }
+  text = capitalizeSentences(
+    text,
+    context.dictionary.map(term => term.to),
+  )
+  return { text: isEnglish(languages) ? capitalizeI(text) : text, holder }
 }
 
 /** The last steps, for the local text and for the model's answer alike. */
@@ -113,9 +112,11 @@ export function polishDictatedText(given: string, context: PolishContext): strin
     .replace(/\n{3,}/g, '\n\n')
   if (!isTechnical(context.category)) {
     text = normalizeDashes(text, context)
-    text = context.fromModel
-      ? afterModelRepairs(text, context.spoken)
-      : markInnerQuestions(collapseRepeatedWords(joinJapaneseClauses(joinSplitClauses(text))))
+    if (context.fromModel) text = afterModelRepairs(text, context.spoken)
+    else {
+      text = joinJapaneseClauses(joinSplitClauses(text))
+      text = markInnerQuestions(isEnglish(context.languages) ? collapseRepeatedWords(text) : text)
+    }
   }
   return holder.restore(adjustFirstWord(ensureSentenceEnd(text.trim(), context), context))
 }

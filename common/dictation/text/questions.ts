@@ -6,8 +6,8 @@ const AUXILIARIES =
   wordSet(`is are was were am do does did can could would should will shall may might must have
   has had isn't aren't wasn't weren't don't doesn't didn't can't couldn't won't wouldn't shouldn't haven't hasn't
   hadn't`)
-/** These also begin orders and conditions: "Do it now", "Had we known". */
-const UNCERTAIN_AUXILIARIES = wordSet('do have did was had were should')
+/** These also begin orders, conditions and wishes: "Do it now", "Had we known", "May you live long". */
+const UNCERTAIN_AUXILIARIES = wordSet('do have did was had were should may')
 const PRONOUNS =
   wordSet(`i you we they he she it there anyone anybody someone somebody everyone everybody anything
   something everything y'all`)

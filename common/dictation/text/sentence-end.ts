@@ -27,7 +27,6 @@ export function ensureSentenceEnd(given: string, context: PolishContext): string
   const text = given.replace(/(?<![ \t])[ \t]+$/, '')
   if (!text) return text
   if (isTechnical(context.category)) return text.replace(FINAL_PERIOD, '')
-  if (/[,、]$/.test(text)) return ensureSentenceEnd(text.slice(0, -1), context)
 
   const abbreviated = /\D\.$/.test(text) && isNonSentencePeriod(text, text.length - 1)
   const bare = abbreviated ? text : text.replace(FINAL_PERIOD, '')

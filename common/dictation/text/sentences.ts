@@ -75,10 +75,10 @@ export function sentenceMark(given: string): '.' | '。' | '' {
   return /[A-Za-z\u00AA-\u024F\p{N}\p{sc=Cyrillic}\p{sc=Greek}]/u.test(last) ? '.' : ''
 }
 
-/** The speaker stopped in the middle: on a function word or a particle. */
+/** The speaker stopped in the middle: on a comma, a function word or a particle. */
 export function endsUnfinished(text: string): boolean {
   const bare = withoutClosingMarks(text)
-  return FUNCTION_WORDS.has(lastWord(bare)) || PARTICLE_AT_END.test(bare)
+  return /[,、]$/.test(bare) || FUNCTION_WORDS.has(lastWord(bare)) || PARTICLE_AT_END.test(bare)
 }
 
 export function isCompleteSentence(given: string): boolean {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import type { CleanupContext } from '../../../common/dictation/text/pipeline.ts'
 import type { DictationMode, DictationOutcomeRecord } from '../../../common/dictation/types.ts'
 import type { HelperRequests, SelectionAnswer } from '../helper/helper-requests.ts'
 import { DictationSession, type SessionHost } from '../session/dictation-session.ts'
@@ -27,6 +28,7 @@ export class ActiveDictation {
 
   /** The recognised text. */
   spoken = ''
+  languages: readonly string[] = []
   selection: Promise<SelectionAnswer> | null = null
   /** How asking the model ended; null when it wasn't asked. */
   cleanResult: string | null = null
@@ -73,6 +75,11 @@ export class ActiveDictation {
     this.startedAt = startedAt
     this.account = account
     this.run = new DictationSession(hostFor(this))
+  }
+
+  cleanupContext({ field }: Engine): CleanupContext {
+    const context = field.cleanupContext(this.mode, this.account.lexicon.current)
+    return { ...context, languages: this.languages }
   }
 
   /** Its words may be a password: they are stored nowhere. */

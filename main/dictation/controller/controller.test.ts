@@ -112,16 +112,12 @@ async function createRig() {
     if (bindingOf(settings.bindings, action)?.style === 'toggle') key('keyUp', action)
     await speak(ms)
   }
-  const hear = async (text: string) => {
+  const hear = async (text: string, language = 'en') => {
     key('keyUp')
     controller.finish()
     await wait()
-    sockets
-      .at(-1)
-      ?.emit(
-        'message',
-        JSON.stringify({ tokens: [text, '<fin>'].map(each => ({ text: each, is_final: true })) }),
-      )
+    const tokens = [{ text, is_final: true, language }, { text: '<fin>' }]
+    sockets.at(-1)?.emit('message', JSON.stringify({ tokens }))
     await wait()
   }
   const answer = async (reason?: InsertFailure) => {
@@ -242,6 +238,13 @@ test.each([
   await rig.hear('so basically we are done')
   expect(String(rig.sockets[0]?.sent[0]).includes('Dear Ada')).toBe(told)
   expect(JSON.stringify(rig.api.clean.mock.calls).includes('Dear Ada')).toBe(told)
+})
+
+test('a word that sounds like an English filler stays in its own language', async () => {
+  await rig.begin()
+  await rig.hear('Er kommt um acht.', 'de')
+  await rig.answer()
+  expect(rig.row()).toMatchObject({ text: 'Er kommt um acht.' })
 })
 
 test('a model that is too slow gives way to the local text', async () => {

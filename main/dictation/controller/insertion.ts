@@ -19,9 +19,10 @@ export async function insert(engine: Engine, active: ActiveDictation, text: stri
   return 'ok'
 }
 
-async function insertViaHelper({ ports, field, requests }: Engine, active: ActiveDictation, given: string) {
+async function insertViaHelper(engine: Engine, active: ActiveDictation, given: string) {
+  const { ports, field, requests } = engine
   const { lexicon } = active.account
-  const { category, before, ownPaste } = field.cleanupContext(active.mode, lexicon.current)
+  const { category, before, ownPaste } = active.cleanupContext(engine)
   const text = sanitizeForInsert(normalizeProductName(given), category)
   const { bundleId, processName, appName } = field.context ?? {}
   const target = (ports.keyLayout === 'win32' ? (processName ?? appName) : bundleId) ?? undefined
@@ -46,13 +47,13 @@ async function runCommand(
   active: ActiveDictation,
   instruction: string,
 ): Promise<InsertResult> {
-  const { ports, pill, field, requests } = engine
+  const { ports, pill, requests } = engine
   const { run } = active
   const { text, unreadable } = (await active.selection) ?? { text: null }
   const selection = text ?? ''
   // the user may have cancelled during any of the waits
   run.signal.throwIfAborted()
-  const context = field.cleanupContext('command', active.account.lexicon.current)
+  const context = active.cleanupContext(engine)
   const type = (written: string) => {
     run.signal.throwIfAborted()
     run.dispatch({ type: 'insertWritten', text: written })

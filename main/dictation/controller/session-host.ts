@@ -34,7 +34,7 @@ export function sessionHost(
 ): SessionHost {
   const { ports, pill, field } = engine
   const { lexicon } = active.account
-  const context = () => field.cleanupContext(active.mode, lexicon.current)
+  const context = () => active.cleanupContext(engine)
   const abortInsert = () => void ports.sendToHelper({ cmd: 'cancelInsert' })
   return {
     timing: { drainMs: DRAIN_MS },
@@ -61,8 +61,9 @@ export function sessionHost(
         context: field.context && active.mode !== 'command' ? { general, text } : undefined,
       }
     },
-    cleanup(spoken) {
+    cleanup(spoken, languages) {
       active.spoken = spoken
+      active.languages = languages
       if (active.mode === 'command') return spoken
       return normalizeProductName(
         (ports.settings().verbatim ? verbatimCleanup : cleanForInsert)(spoken, context()),
@@ -117,14 +118,11 @@ function copy({ ports }: Engine, text: string): void {
   inBackground('dictation', 'clipboard write failed', () => ports.writeClipboard(text))
 }
 
-async function cleanAndPolish(
-  { ports, field }: Engine,
-  active: ActiveDictation,
-  budgetMs: number,
-): Promise<string> {
-  const { lexicon } = active.account
-  const context = field.cleanupContext(active.mode, lexicon.current)
-  const request = buildCleanRequest(active.spoken, context, lexicon.hints(), field.sendBefore(active.mode))
+async function cleanAndPolish(engine: Engine, active: ActiveDictation, budgetMs: number): Promise<string> {
+  const { ports, field } = engine
+  const context = active.cleanupContext(engine)
+  const hints = active.account.lexicon.hints()
+  const request = buildCleanRequest(active.spoken, context, hints, field.sendBefore(active.mode))
   const signal = timeoutSignal(budgetMs + CLEAN_GRACE_MS, active.run.signal)
   // until an answer says otherwise
   active.cleanResult = 'timeout'

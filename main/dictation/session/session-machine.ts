@@ -90,21 +90,19 @@ function onSpeech(steps: SessionSteps, event: SessionEvent): void {
     case 'socketClosed':
       if (event.attempt !== s.attempt || (s.socket !== 'open' && s.socket !== 'opening')) return
       return finalizing && s.endSent && event.clean && s.finalText.trim()
-        ? steps.finishText(s.finalText)
+        ? steps.finishText(s.finalText, s.languages)
         : steps.retry()
-    case 'tokens': {
-      if (s.finishedAt !== null || !s.configured) return
-      const { finalText, interim } = foldSttTokens(s.finalText, event.tokens)
-      return steps.set({ finalText, interimText: interim })
-    }
+    case 'tokens':
+      if (s.finishedAt === null && s.configured) steps.set(foldSttTokens(s, event.tokens))
+      return
     case 'finished':
-      if (finalizing && s.endSent && !s.asyncFallback) steps.finishText(s.finalText)
+      if (finalizing && s.endSent && !s.asyncFallback) steps.finishText(s.finalText, s.languages)
       return
     case 'asyncResult':
     case 'asyncFailed':
       if (!finalizing || !s.asyncInFlight) return
       steps.set({ asyncInFlight: false })
-      if (event.type === 'asyncResult') return steps.finishText(event.text)
+      if (event.type === 'asyncResult') return steps.finishText(event.text, [])
       steps.fail()
   }
 }

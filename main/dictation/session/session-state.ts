@@ -43,6 +43,8 @@ export interface DictationState {
   sentBytes: number
   finalText: string
   interimText: string
+  /** Of the final text. */
+  languages: string[]
   localText: string | null
   insertText: string | null
   llmUsed: boolean
@@ -66,6 +68,7 @@ export interface DictationState {
 export interface SttToken {
   text: string
   is_final?: boolean
+  language?: string
 }
 
 export type SessionInput =
@@ -117,6 +120,7 @@ export function initialSessionState(timing?: Partial<SessionTiming>): DictationS
     sentBytes: 0,
     finalText: '',
     interimText: '',
+    languages: [],
     localText: null,
     insertText: null,
     llmUsed: false,
@@ -171,11 +175,15 @@ export function cleanBudgetFor(text: string, base: number): number {
 }
 
 export function foldSttTokens(
-  finalText: string,
+  { finalText, languages }: Pick<DictationState, 'finalText' | 'languages'>,
   tokens: readonly SttToken[],
-): { finalText: string; interim: string } {
+): Pick<DictationState, 'finalText' | 'interimText' | 'languages'> {
   const spoken = tokens.filter(token => !['<end>', '<fin>'].includes(token.text.trim()))
-  const textOf = (final: boolean) =>
-    spoken.map(token => (Boolean(token.is_final) === final ? token.text : '')).join('')
-  return { finalText: finalText + textOf(true), interim: textOf(false) }
+  const final = spoken.filter(token => token.is_final)
+  const textOf = (part: SttToken[]) => part.map(token => token.text).join('')
+  return {
+    finalText: finalText + textOf(final),
+    interimText: textOf(spoken.filter(token => !token.is_final)),
+    languages: [...new Set([...languages, ...final.flatMap(token => token.language || [])])],
+  }
 }

@@ -9,7 +9,8 @@ import {
 } from './session-state.ts'
 
 export interface TextHost {
-  cleanup: (text: string) => string
+  /** `languages` are those recognised in it, if the service tells. */
+  cleanup: (text: string, languages: readonly string[]) => string
   needsLlm: (text: string) => boolean
   /** The insertion has work to do first; its timeout then begins with "insertWritten". */
   preparesInsert?: () => boolean
@@ -107,6 +108,7 @@ export class SessionSteps {
         sentBytes: 0,
         finalText: '',
         interimText: '',
+        languages: [],
       })
       this.#openSocket()
       return
@@ -115,10 +117,10 @@ export class SessionSteps {
     if (s.state === 'finalizing' && !s.draining) this.#startAsync()
   }
 
-  finishText(heard: string): void {
+  finishText(heard: string, languages: readonly string[]): void {
     this.closeSocket()
     const raw = heard.trim()
-    const localText = raw && this.#host.cleanup(raw).trim()
+    const localText = raw && this.#host.cleanup(raw, languages).trim()
     this.set({ finishedAt: this.#t, localText })
     if (!localText) {
       this.notice('nothingHeard')
