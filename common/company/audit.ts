@@ -14,6 +14,7 @@ export const readAuditPage = record({
       action: text,
       target_type: text,
       target_id: text,
+      target_name: text,
       ip: text,
     }),
   ),

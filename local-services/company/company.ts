@@ -20,7 +20,10 @@ export interface Member {
 
 export interface MeetingAccess {
   visibility: VisibilityLevel
+  /** As the owner named it. */
   teamId: string | null
+  /** That team, else the owner's teams when they chose: whoever joins another takes no meeting along. */
+  teamIds: string[]
   category: string | null
   suggestionState: 'pending' | 'confirmed' | 'dismissed' | null
   participants: string[]
@@ -36,6 +39,8 @@ export interface AuditEntry {
   action: string
   target_type: string
   target_id: string
+  /** As it was called then: who was removed stands in no list any more. */
+  target_name: string
 }
 
 /** Everything of the sample company that can be changed. */
@@ -95,6 +100,11 @@ export function audit(company: Company, actor: Member, action: string, targetTyp
     action,
     target_type: targetType,
     target_id: targetId,
+    target_name:
+      company.members.find(({ userId }) => userId === targetId)?.name ??
+      company.teams.find(({ id }) => id === targetId)?.name ??
+      company.invites.find(({ id }) => id === targetId)?.email ??
+      '',
   })
 }
 

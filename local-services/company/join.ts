@@ -14,7 +14,9 @@ export function joinSampleCompany(accounts: Accounts, email: string, role: Compa
   const document = new CompanyDocument(accounts.database)
   const company = document.read() ?? newSampleCompany()
   const others = company.members.filter(({ userId }) => userId !== account.id)
+  const earlier = company.members.find(({ userId }) => userId === account.id)
   const member = newMember(account.id, account.email.replace(/@.*/, ''), account.email, role, SALES)
+  if (earlier) member.joinedAt = earlier.joinedAt
   company.members = [...others, member]
   const owner = role === 'owner' ? member : (others.find(each => each.role === 'owner') ?? others[0])
   if (owner) makeOwner(company, owner)
@@ -87,6 +89,7 @@ function newSampleCompany(): Company {
         {
           visibility,
           teamId,
+          teamIds: [teamId ?? samplePeople.find(({ id }) => id === lines[0]?.[0])?.teamId ?? []].flat(),
           category,
           suggestionState: null,
           participants: lines.flatMap(([speaker]) => userIdOf(speaker)),

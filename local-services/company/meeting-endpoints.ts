@@ -3,7 +3,7 @@ import { isExecutiveRole } from '../../common/company/roles.ts'
 import { participantIds, visibilityRank } from '../../common/company/visibility.ts'
 import { audit, type MeetingAccess } from './company.ts'
 import { type Call, type Endpoint, memberById, refuse, rights, teamById } from './endpoint.ts'
-import { type Meeting, meetingSummary, refusalOf, teamIdsOf } from './meetings.ts'
+import { type Meeting, meetingSummary, refusalOf } from './meetings.ts'
 import { chosenVisibility, isHolder } from './member-endpoints.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
 
@@ -25,7 +25,7 @@ const contentOf = ({ title, summary, lines }: Meeting) =>
 
 const filters: Record<string, (meeting: Meeting, wanted: string) => boolean> = {
   person: ({ owner }, userId) => owner.userId === userId,
-  team: (meeting, teamId) => teamIdsOf(meeting).includes(teamId),
+  team: (meeting, teamId) => meeting.access.teamIds.includes(teamId),
   account: (meeting, name) => accountOf(meeting).some(({ nameEn }) => nameEn === name),
   visibility: ({ access }, level) => access.visibility === level,
   since: ({ date }, time) => date >= time,
@@ -95,10 +95,12 @@ export const meetingEndpoints: Endpoint[] = [
       }
       if (visibility === 'executive' && limit !== 'executive' && !isExecutiveRole(me.role))
         refuse(403, 'executive_role_only')
+      const teamId = body.teamId ? teamById(company, body.teamId).id : null
       // "Private" after "Specific people" must not keep them in; their list follows in a request of its own
       Object.assign(access, {
         visibility,
-        teamId: body.teamId ? teamById(company, body.teamId).id : null,
+        teamId,
+        teamIds: teamId ? [teamId] : me.teams.map(team => team.teamId),
         participants: [],
       })
       audit(company, me, 'meeting.visibility', 'meeting', call.id)

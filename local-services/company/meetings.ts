@@ -27,15 +27,6 @@ export function meetingsOf(
   database: DatabaseSync,
   usesZeroAccess: Call['usesZeroAccess'],
 ): Meeting[] {
-  const accessOf = (id: string): MeetingAccess =>
-    company.access[id] ?? {
-      visibility: company.policy.default_visibility ?? 'team',
-      teamId: null,
-      category: null,
-
-      suggestionState: null,
-      participants: [],
-    }
   const speakers = [...samplePeople, ...sampleContacts]
   const uploadsOf = database.prepare(
     'SELECT id, date, duration_seconds FROM meetings WHERE user_id = ? AND deleted_at IS NULL',
@@ -53,7 +44,7 @@ export function meetingsOf(
           owner,
           date: daysAgo(sample.daysAgo),
           durationSeconds: sample.lines.length * 600,
-          access: accessOf(id),
+          access: settledAccess(company, owner, id, owner.joinedAt),
           protected: id === PROTECTED_MEETING,
           sealed: false,
           lines: sample.lines.map(([speakerId, text], i) => ({
@@ -72,7 +63,7 @@ export function meetingsOf(
         owner,
         date: String(row.date),
         durationSeconds: Number(row.duration_seconds),
-        access: accessOf(String(row.id)),
+        access: settledAccess(company, owner, String(row.id), String(row.date)),
         protected: usesZeroAccess(owner.userId),
         sealed: true,
       })),
@@ -80,14 +71,33 @@ export function meetingsOf(
     .sort((a, b) => b.date.localeCompare(a.date))
 }
 
+/**
+ * Without a choice of the owner's, the company's default at the meeting's first sight counts. It is stored, so that no
+ * later default opens the meeting to more people. What was recorded before its owner joined opens to nobody.
+ */
+function settledAccess(company: Company, owner: Member, id: string, date: string): MeetingAccess {
+  const teamIds = owner.teams.map(({ teamId }) => teamId)
+  const stored = company.access[id]
+  // stored by a version that didn't keep the teams
+  if (stored) return Object.assign(stored, { teamIds: stored.teamIds ?? [stored.teamId ?? teamIds].flat() })
+  const isFromBefore = Date.parse(date) < Date.parse(owner.joinedAt)
+  const access: MeetingAccess = {
+    visibility: isFromBefore ? 'participants' : (company.policy.default_visibility ?? 'team'),
+    teamId: null,
+    teamIds,
+    category: null,
+    suggestionState: null,
+    participants: [],
+  }
+  if (!isFromBefore) company.access[id] = access
+  return access
+}
+
 /** A member's id in the directory. */
 export const personIdOf = (member: Member) =>
   samplePeople.find(({ userId }) => userId === member.userId)?.id ?? member.userId
 
 export const levelOf = (company: Company, member: Member) => member.level ?? company.defaults[member.role]
-
-export const teamIdsOf = ({ access, owner }: Meeting) =>
-  access.teamId ? [access.teamId] : owner.teams.map(({ teamId }) => teamId)
 
 export const attends = (meeting: Meeting, id: string) =>
   personIdOf(meeting.owner) === id || meeting.lines.some(({ speakerId }) => speakerId === id)
@@ -120,7 +130,7 @@ function refusalByVisibility(
     ...me.teams.map(({ teamId }) => teamId),
     ...(level === 'teams_plus' ? me.extraTeamIds : []),
   ]
-  const ofMyTeams = teamIdsOf(meeting).some(id => myTeams.includes(id))
+  const ofMyTeams = meeting.access.teamIds.some(id => myTeams.includes(id))
   const reads =
     level === 'all' ||
     (level !== 'own' &&

@@ -1,13 +1,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import { eventFamily } from '../../common/company/audit.ts'
-import { MAX_CATEGORIES } from '../../common/company/categories.ts'
+import { findCategory, MAX_CATEGORIES } from '../../common/company/categories.ts'
 import { type CompanyPolicy, readPolicy } from '../../common/company/identity.ts'
 import { isCategoryId } from '../../common/company/ids.ts'
 import { MAX_EMERGENCY_HOLDERS } from '../../common/company/roles.ts'
+import { visibilityRank } from '../../common/company/visibility.ts'
 import { type AuditEntry, audit, notify } from './company.ts'
 import { accountFacts, meetingsWith, peopleOf } from './directory.ts'
 import { type Call, type Endpoint, memberById, refuse, rights } from './endpoint.ts'
-import { ageInDays, teamIdsOf, weeklyActivity } from './meetings.ts'
+import { ageInDays, weeklyActivity } from './meetings.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
 
 const ofLast30Days = ({ date }: { date: string }) => ageInDays(date) <= 30
@@ -81,6 +82,7 @@ const csvColumns = [
   'action',
   'target_type',
   'target_id',
+  'target_name',
 ] as const
 
 /** A spreadsheet would run a cell that begins like a formula. */
@@ -117,6 +119,10 @@ function updatePolicy({ company, me }: Call, patch: Record<string, unknown>): Co
   if (policy.emergency_access_user_ids.length > MAX_EMERGENCY_HOLDERS) refuse(400, 'too_many')
   for (const userId of policy.emergency_access_user_ids) memberById(company, userId)
   company.policy = policy
+  for (const access of Object.values(company.access)) {
+    const limit = findCategory(categories, access.category)?.visibility
+    if (limit && visibilityRank[access.visibility] > visibilityRank[limit]) access.visibility = limit
+  }
   audit(company, me, 'policy.update')
   return policy
 }
@@ -153,7 +159,7 @@ export const oversightEndpoints: Endpoint[] = [
         by_team: company.teams.map(({ id, name }) => ({
           team_id: id,
           name,
-          meetings_30d: meetings.filter(ofLast30Days).filter(meeting => teamIdsOf(meeting).includes(id))
+          meetings_30d: meetings.filter(ofLast30Days).filter(meeting => meeting.access.teamIds.includes(id))
             .length,
         })),
       },

@@ -59,13 +59,17 @@ export function companyRoutes(accounts: Accounts): Route[] {
   const ownAccessRows: Route['answer'] = (request, { url }) => {
     const account = accountOf(request)
     if (!account) return json({ code: 'PGRST301', message: 'JWT expired' }, 401)
-    const id = url.searchParams.get('meeting_id')?.match(/^eq\.(.+)/)?.[1]
-    if (!id) return json({ code: 'PGRST100', message: 'meeting_access is read by meeting_id here' }, 400)
-    const isOwn = database.prepare('SELECT 1 FROM meetings WHERE id = ? AND user_id = ?').get(id, account.id)
-    const access = isOwn && document.read()?.access[id]
-    if (!access) return json([])
-    return json([
-      {
+    const query = url.searchParams
+    const id = query.get('meeting_id')?.match(/^eq\.(.+)/)?.[1] ?? null
+    const own = database
+      .prepare('SELECT id FROM meetings WHERE user_id = ? AND id = coalesce(?, id) ORDER BY id')
+      .all(account.id, id)
+    const stored = document.read()?.access ?? {}
+    const rows = own.flatMap(({ id }) => {
+      const access = stored[String(id)]
+      if (!access) return []
+      return {
+        meeting_id: id,
         visibility: access.visibility,
         team_id: access.teamId,
         owner_user_id: account.id,
@@ -73,8 +77,10 @@ export function companyRoutes(accounts: Accounts): Route[] {
         suggested_category: null,
         suggestion_state: access.suggestionState,
         participant_user_ids: access.participants,
-      },
-    ])
+      }
+    })
+    const first = Number(query.get('offset'))
+    return json(rows.slice(first, first + Number(query.get('limit') ?? rows.length)))
   }
 
   return [

@@ -88,11 +88,11 @@ export const staffEndpoints: Endpoint[] = [
       if (member.role === 'owner') refuse(400, 'cannot_remove_owner')
       if (member === me) refuse(400, 'cannot_remove_self')
       requireRankAbove(call, member)
+      audit(company, me, 'member.remove', 'user', member.userId)
       company.members = company.members.filter(each => each !== member)
       company.policy.emergency_access_user_ids = company.policy.emergency_access_user_ids.filter(
         id => id !== member.userId,
       )
-      audit(company, me, 'member.remove', 'user', member.userId)
     },
   ],
   [
@@ -115,18 +115,18 @@ export const staffEndpoints: Endpoint[] = [
       const { company, me, body } = call
       const email = text(body.email).toLowerCase()
       if (!/^[^@\s]+@[^@\s]+\.[^@\s]+$/.test(email)) refuse(400, 'invalid_email')
+      const role = grantedRole(call)
       const existing = company.invites.find(invite => invite.email === email)
       const invite = existing ?? {
         id: randomUUID(),
         email,
-        role: grantedRole(call),
+        role,
         createdAt: daysAgo(0),
         expiresAt: daysAgo(-INVITE_DAYS),
       }
-      if (!existing) {
-        company.invites.push(invite)
-        audit(company, me, 'member.invite', 'invite', invite.id)
-      }
+      if (!existing) company.invites.push(invite)
+      if (!existing || existing.role !== role) audit(company, me, 'member.invite', 'invite', invite.id)
+      invite.role = role
       return {
         email,
         inviteUrl: joinUrl(call, invite.id),
@@ -158,8 +158,9 @@ export const staffEndpoints: Endpoint[] = [
     '/members/invites/:id',
     'admin',
     call => {
-      call.company.invites.splice(call.company.invites.indexOf(inviteOf(call)), 1)
+      const revoked = inviteOf(call)
       audit(call.company, call.me, 'member.invite_revoke', 'invite', call.id)
+      call.company.invites = call.company.invites.filter(invite => invite !== revoked)
     },
   ],
   ['GET', '/members/invite', 'admin', call => ({ setupUrl: joinUrl(call, call.company.setupToken) })],
@@ -213,16 +214,19 @@ export const staffEndpoints: Endpoint[] = [
     'admin',
     ({ company, me, url }) => {
       const { id } = teamById(company, url.searchParams.get('id'))
+      audit(company, me, 'team.delete', 'team', id)
       company.teams = company.teams.filter(team => team.id !== id)
       for (const member of company.members) {
         member.teams = member.teams.filter(({ teamId }) => teamId !== id)
         member.extraTeamIds = member.extraTeamIds.filter(teamId => teamId !== id)
       }
       for (const access of Object.values(company.access)) {
-        if (access.teamId === id)
-          Object.assign(access, { visibility: 'participants', teamId: null, participants: [] })
+        if (!access.teamIds.includes(id)) continue
+        access.teamId = null
+        access.teamIds = access.teamIds.filter(teamId => teamId !== id)
+        if (access.visibility === 'team' && access.teamIds.length === 0)
+          Object.assign(access, { visibility: 'participants', participants: [] })
       }
-      audit(company, me, 'team.delete', 'team', id)
     },
   ],
 

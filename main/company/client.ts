@@ -11,7 +11,7 @@ import { consoleLinks } from './console-links.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { directoryOperations } from './directory-operations.ts'
 import { CompanyIdentity } from './identity.ts'
-import { meetingAccessOperations, storedVisibilityReader } from './meeting-access.ts'
+import { chosenMeetingIds, meetingAccessOperations, storedVisibilityReader } from './meeting-access.ts'
 import { type MeetingChat, meetingChatOperations } from './meeting-chat.ts'
 import { meetingOperations } from './meeting-operations.ts'
 import { memberOperations } from './member-operations.ts'
@@ -45,13 +45,14 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
   api.onRoleRefused = () => void identity.refresh()
   const context: CompanyContext = { scope, api, identity, now: deps.now }
   const meetings = meetingOperations(context)
-  const storedVisibility = storedVisibilityReader(() =>
-    deps.tables({ userId: scope.userId ?? '', signal: scope.signal }),
-  )
+  const ownTables = () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal })
+  const storedVisibility = storedVisibilityReader(ownTables)
   const queue = visibilityQueue(context, {
     file: deps.pending,
     isUploaded: deps.isUploaded,
     storedVisibility,
+    chosenMeetingIds: userId => chosenMeetingIds(ownTables(), userId),
+    listMeetings: deps.listMeetings,
   })
 
   const operations = {

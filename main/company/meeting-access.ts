@@ -9,7 +9,7 @@ import {
   type VisibilityChoice,
 } from '../../common/company/visibility.ts'
 import { BackendError, type Tables } from '../accounts/backend-client.ts'
-import { rowsOf } from '../accounts/hosted-tables.ts'
+import { allRowsOf, rowsOf } from '../accounts/hosted-tables.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { done } from './transport.ts'
 
@@ -49,6 +49,13 @@ export function storedVisibilityReader(tables: () => Tables) {
       }
     )
   }
+}
+
+export async function chosenMeetingIds(tables: Tables, userId: string): Promise<string[]> {
+  const rows = await allRowsOf<{ meeting_id: string }>(() =>
+    tables.from('meeting_access').select('meeting_id').eq('owner_user_id', userId).order('meeting_id'),
+  )
+  return rows.map(row => row.meeting_id)
 }
 
 /** Tells who may open one of the member's own meetings, and keeps its restricted category. */

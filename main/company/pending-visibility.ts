@@ -43,19 +43,19 @@ export class PendingVisibilityFile {
     return ((await this.#load()).get(meetingId)?.userId ?? userId) !== userId
   }
 
-  /** Does nothing when the account has already an entry for that meeting. */
-  async add(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
+  /** Leaves out the meetings for which the account has an entry already. */
+  async add(meetingIds: string[], entry: PendingVisibilityEntry): Promise<void> {
     const entries = await this.#load()
-    if (entries.get(meetingId)?.userId === entry.userId) return
-    entries.set(meetingId, entry)
-    await this.#changed(meetingId, entries)
+    const added = meetingIds.filter(id => entries.get(id)?.userId !== entry.userId)
+    for (const id of added) entries.set(id, { ...entry })
+    if (added.length > 0) await this.#changed(added, entries)
   }
 
   /** An entry that can't be written still holds until the application quits. */
   async set(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
     const entries = await this.#load()
     entries.set(meetingId, entry)
-    await this.#changed(meetingId, entries)
+    await this.#changed([meetingId], entries)
   }
 
   /** Does nothing when a newer entry has taken the place of `entry`. */
@@ -68,7 +68,7 @@ export class PendingVisibilityFile {
     if (entries.get(meetingId) !== entry) return
     if (next) entries.set(meetingId, next)
     else entries.delete(meetingId)
-    await this.#changed(meetingId, entries)
+    await this.#changed([meetingId], entries)
   }
 
   idle(): Promise<void> {
@@ -80,8 +80,8 @@ export class PendingVisibilityFile {
     return this.#entries
   }
 
-  #changed(meetingId: string, entries: Map<string, PendingVisibilityEntry>): Promise<void> {
-    this.#onChange(meetingId)
+  #changed(meetingIds: string[], entries: Map<string, PendingVisibilityEntry>): Promise<void> {
+    for (const id of meetingIds) this.#onChange(id)
     return this.#writes
       .run(this.#path, () =>
         replaceFile(this.#path, JSON.stringify(Object.fromEntries(entries)), { mode: 0o600, backup: false }),

@@ -1,4 +1,4 @@
-import { DAY_MS } from '../../common/clock.ts'
+import { DAY_MS, HOUR_MS } from '../../common/clock.ts'
 import { findCategory } from '../../common/company/categories.ts'
 import { type CompanyFailure, type CompanyResult, failed, succeeded } from '../../common/company/errors.ts'
 import type { MemberMe } from '../../common/company/identity.ts'
@@ -15,7 +15,9 @@ import {
   sharedChoice,
   type VisibilityChoice,
   type VisibilityLevel,
+  visibilityRank,
 } from '../../common/company/visibility.ts'
+import { logError } from '../basics/error-log.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { backoffDelay } from '../sync/backoff.ts'
@@ -28,6 +30,8 @@ const KEEP_UNKNOWN_MS = 60 * DAY_MS
 const RETRY_AFTER_MS = 30_000
 /** A first upload brings thousands of new meetings, which must not cost a request each. */
 const SAME_IDENTITY_MS = 10_000
+/** A membership that is learned of later than this after a recording may be newer than the recording. */
+const SAME_MEMBERSHIP_MS = HOUR_MS
 
 type Code = CompanyFailure['error']
 /** Before the meeting is in the cloud these say nothing about it. */
@@ -53,6 +57,9 @@ interface VisibilityQueueDeps {
   /** Null for a meeting that isn't in the library. */
   isUploaded: (meetingId: string) => Promise<boolean | null>
   storedVisibility: (meetingId: string) => Promise<MeetingVisibility | null>
+  /** The member's meetings for which the backend has a choice. */
+  chosenMeetingIds: (userId: string) => Promise<string[]>
+  listMeetings: () => Promise<Array<{ id: string }>>
 }
 
 /**
@@ -61,13 +68,14 @@ interface VisibilityQueueDeps {
  * backend has confirmed it.
  */
 export function visibilityQueue({ api, identity, scope, now }: CompanyContext, deps: VisibilityQueueDeps) {
-  const { file, isUploaded, storedVisibility } = deps
+  const { file, isUploaded, storedVisibility, chosenMeetingIds, listMeetings } = deps
   /** One change of a meeting at a time, so that an older choice never lands after a newer one. */
   const meetingLock = new KeyedLock()
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
   let retry: NodeJS.Timeout | undefined
   let retries = 0
   let isLimited = false
+  let earlierAreClosed = false
 
   /** A meeting in the cloud may never be pushed again. */
   function retryLater(): void {
@@ -89,7 +97,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const isOwn = userId === scope.userId
     const me = isOwn && mergedFrom.length === 0 ? identity.knownMember : null
     const promised = me ? defaultVisibilityChoice(me) : undefined
-    await file.add(meetingId, { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom, promised } })
+    await file.add([meetingId], { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom, promised } })
     // the parts of a merged meeting may soon be deleted
     if (isOwn)
       inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
@@ -108,7 +116,8 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const decide = async (member: MemberMe) => {
       if (mergedFrom.length > 0) return mergedAccess(member, meetingId, mergedFrom)
       const choice = defaultVisibilityChoice(member)
-      return { choice: promised ? narrower(promised, choice) : choice }
+      if (promised) return { choice: narrower(promised, choice) }
+      return { choice: now() - at < SAME_MEMBERSHIP_MS ? choice : ONLY_ME }
     }
     await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
     return pendingOf(meetingId)
@@ -204,8 +213,31 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     return false
   }
 
+  /** Joining a company opens nothing: what has no choice yet was recorded before, or while the member was removed. */
+  async function closeEarlierMeetings(userId: string): Promise<void> {
+    const chosen = new Set(await chosenMeetingIds(userId))
+    const earlier = (await listMeetings()).map(({ id }) => id).filter(id => isUuid(id) && !chosen.has(id))
+    if (!scope.signal.aborted) await file.add(earlier, { userId, choice: ONLY_ME, at: now() })
+  }
+
   async function drainPendingVisibility(): Promise<void> {
-    for (const meetingId of (await file.of(scope.userId)).keys()) {
+    const isMember = (await identity.getMeIfKnown())?.enterprise
+    if (!isMember) earlierAreClosed = false
+    else if (scope.userId && !earlierAreClosed) {
+      earlierAreClosed = await closeEarlierMeetings(scope.userId).then(
+        () => true,
+        error => {
+          logError('company', 'the meetings from before the membership could not be closed yet', error)
+          retryLater()
+          return false
+        },
+      )
+    }
+    // what is open too widely comes first
+    const waiting = [...(await file.of(scope.userId))].sort(
+      ([, one], [, other]) => visibilityRank[one.choice.visibility] - visibilityRank[other.choice.visibility],
+    )
+    for (const [meetingId] of waiting) {
       const me = await identity.getMeIfKnown()
       if (scope.signal.aborted) return
       if (me?.enterprise === false) await decidedEntry(meetingId)

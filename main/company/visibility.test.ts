@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
+import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { MEETING, MEMBER, refused, testBackend } from '../../tests/support/company-client.ts'
 
 const team: VisibilityChoice = { visibility: 'team', participants: [] }
@@ -169,6 +170,48 @@ test.each([
   expect(await backend.signIn().pendingVisibility(offline)).toEqual(onlyMe)
 })
 
+test('whoever joins a company, also once more, keeps to themselves what they recorded before', async () => {
+  const [shared, alone, removed] = [2, 3, 4].map(n => MEETING.replace('1', String(n))) as [
+    string,
+    string,
+    string,
+  ]
+  const library = [{ id: shared }, { id: alone }]
+  const chosen = new Set([shared])
+  let enterprise = false
+  const backend = testBackend(
+    request => {
+      if (request === 'GET /me') return { ...MEMBER, enterprise }
+      if (request.includes('owner_user_id=eq.ann')) return [...chosen].map(meeting_id => ({ meeting_id }))
+      const id = /PUT .meetings.(.+).visibility .*"participants"/.exec(request)?.[1]
+      if (id) chosen.add(id)
+      return undefined
+    },
+    { listMeetings: async () => library as MeetingIndexEntry[] },
+  )
+  const client = backend.signIn()
+  const changeTo = async (isMember: boolean) => {
+    enterprise = isMember
+    await client.identity.refresh()
+  }
+  await client.identity.announce()
+  await changeTo(true)
+  await vi.waitFor(() => expect([...chosen]).toEqual([shared, alone]))
+  await changeTo(false)
+  library.push({ id: removed })
+  await changeTo(true)
+  await vi.waitFor(() => expect([...chosen]).toEqual([shared, alone, removed]))
+})
+
+test('a recording made offline long before the membership was learned of stays private', async () => {
+  const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
+  await backend.signIn().expectMeeting(MEETING, 'ann', [])
+  backend.now = 24 * 3_600_000
+  backend.answer = request =>
+    request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : refusing(404)(request)
+  expect(await backend.signIn().pendingVisibility(MEETING)).toEqual(onlyMe)
+})
+
 test('a choice made before the recording is not replaced by the default', async () => {
   const client = testBackend(refusing(404)).signIn()
   await client.queueVisibility(MEETING, onlyMe)
@@ -274,9 +317,10 @@ test('a first upload of many meetings asks once who the member is, and spares a 
 
   backend.sent.length = 0
   await backend.signIn().identity.announce()
-  await vi.waitFor(() => expect(backend.sent).toHaveLength(2))
+  const choices = () => backend.sent.filter(request => request.startsWith('PUT'))
+  await vi.waitFor(() => expect(choices()).toHaveLength(1))
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect(backend.sent).toHaveLength(2)
+  expect(choices()).toHaveLength(1)
 })
 
 test('an older backend is asked for fewer columns, and a failing one gives no level', async () => {

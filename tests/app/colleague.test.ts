@@ -25,6 +25,8 @@ let base: string
 let env: Record<string, string>
 let ada: App
 let ben: App
+/** Ada's, from before she joined. */
+let alone: string
 
 beforeAll(async () => {
   sound = await VirtualSound.start()
@@ -40,6 +42,7 @@ beforeAll(async () => {
     [ben, 'ben@example.com'],
   ] as const) {
     await signUp(app.page, email)
+    if (app === ada) alone = await saveMeeting(app.page, 'My lawyer', 0, lines)
     await promisify(execFile)(
       process.execPath,
       [join(root, 'scripts', 'sample-company.ts'), email, 'member'],
@@ -171,6 +174,16 @@ async function startRecording(): Promise<string> {
   await button(/^Stop/).waitFor()
   return ada.page.evaluate(() => __meetingStore.getState().meetingId ?? '')
 }
+
+test('joining opens nothing that was recorded before', async () => {
+  const access = () => ada.page.evaluate(id => pellwyn.company.visibility(id), alone)
+  await vi.waitFor(
+    async () =>
+      expect(await access()).toMatchObject({ data: { visibility: 'participants', isDefault: false } }),
+    SOON,
+  )
+  await vi.waitFor(async () => expect(await opened(alone)).toBe('restricted'), SOON)
+})
 
 test('a colleague can open no meeting of a member whose default is Private, however it came to be', async () => {
   await control(base, 'faults', NO_CHOICES)

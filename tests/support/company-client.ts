@@ -33,7 +33,8 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
     const line =
       `${init.method} ${pathname.replace('/api/enterprise', '')}${search} ${init.body ?? ''}`.trim()
     backend.sent.push(line)
-    const value = (await backend.answer(line, init)) ?? (line === 'GET /me' ? MEMBER : {})
+    const usual = line === 'GET /me' ? MEMBER : pathname.includes('/rest/') ? [] : {}
+    const value = (await backend.answer(line, init)) ?? usual
     return value instanceof Response ? value : Response.json(value)
   }
   const auth = {

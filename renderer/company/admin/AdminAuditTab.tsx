@@ -150,7 +150,7 @@ function AuditEntry({ row }: { row: AuditRow }) {
   const { t, lang } = useCompanyTexts()
   const actor =
     row.actor_name || row.actor_email || textIfKnown(t, `company.manage.audit.kinds.${row.actor_kind}`)
-  const target = `${row.target_type} ${row.target_id.slice(0, 8)}`.trim()
+  const target = `${row.target_type} ${row.target_name || row.target_id.slice(0, 8)}`.trim()
   return (
     <ListRow
       title={dotted(actor, actionFamilyLabel(t, row.action))}
