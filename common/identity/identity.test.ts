@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { applySpeakerPlan, planSpeakerResolution, type SpeakerPlanInput } from '../speakers/speaker-plan.ts'
+import { mergeCandidates } from './merge-candidates.ts'
 import { normalizeNameKey } from './name-key.ts'
 import { resolveEntityId } from './resolve-entity.ts'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from './vault-store.ts'
@@ -28,8 +29,28 @@ test.each([
   ['がく', 'がく'],
   ['ガク くん', 'がく'],
   ['さん', ''],
+  ['Søren Strauß', 'soren strauss'],
 ])('the name key of %j is %j', (name, key) => {
   expect(normalizeNameKey(name)).toBe(key)
+})
+
+test.each([
+  ['クリス', 'クリスちゃん', 'クリスチャン'],
+  ['マイケル チャン', 'ﾏｲｹﾙ・ﾁｬﾝ', 'マイケル'],
+  ['田中 太郎', '田中太郎さん', '田中'],
+  ['佐々 成政', '佐々　成政様', '佐々木 成政'],
+  ['Sean O’Brien', "SEAN O'Brien", 'Sean Brien'],
+  ['Ann Eliot', 'Ａｎｎ　Ｅｌｉｏｔ', 'Anne Liot'],
+])('%s is %s and not %s, wherever names are compared', (name, same, other) => {
+  const store = storeOf(
+    { id: 'person:1', name },
+    { id: 'person:2', name: same },
+    { id: 'person:3', name: other },
+  )
+  expect(resolveEntityId(store, same)).toBe('person:1')
+  expect(resolveEntityId(store, other)).toBe('person:3')
+  const alike = mergeCandidates(store, name).filter(({ reason }) => reason === 'same-name')
+  expect(alike.map(({ intoId }) => intoId)).toEqual(['person:1', 'person:2'])
 })
 
 const contacts = storeOf(

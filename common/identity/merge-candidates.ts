@@ -1,14 +1,14 @@
 import { distinctValues } from '../values.ts'
 import { employersOf } from './entities.ts'
 import { compareIds } from './entity-ids.ts'
-import { normalizeNameKey } from './name-key.ts'
+import { nameWords, normalizeNameKey } from './name-key.ts'
 import { entityById, resolveEntityId } from './resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
 
 interface MergeCandidate {
   intoId: string
   fromId?: string
-  reason: 'nickname' | 'name-prefix'
+  reason: 'same-name' | 'nickname' | 'name-prefix'
   confidence: number
   /** Only when both sides have an employer on record. */
   organizationContext?: 'same' | 'different'
@@ -36,15 +36,28 @@ const NICKNAME_GROUPS: ReadonlyArray<readonly string[]> = [
   ['michael', 'mike', 'michele', 'mick'],
 ]
 
-const CONFIDENCE = { nickname: 0.72, 'name-prefix': 0.68 }
+const CONFIDENCE = { 'same-name': 0.9, nickname: 0.72, 'name-prefix': 0.68 }
 const EMPLOYER_SHIFT = { same: 0.12, different: -0.1 }
+
+interface KnownName {
+  key: string
+  words: string[]
+}
 
 const isNicknamePair = (a: string, b: string) =>
   a !== b && NICKNAME_GROUPS.some(group => group.includes(a) && group.includes(b))
-/** One name is the leading words of the other: "lina" and "lina ostrem". */
-const namePrefixMatch = (a: string, b: string) => a.startsWith(`${b} `) || b.startsWith(`${a} `)
 
-/** The likely duplicates of a name, best first. Entities of exactly that name are not among them. */
+/** One name is the leading words of the other: "lina" and "lina ostrem". */
+const namePrefixMatch = (a: string[], b: string[]) =>
+  a.length !== b.length && a.every((word, i) => i >= b.length || word === b[i])
+
+function likeness(a: KnownName, b: KnownName): MergeCandidate['reason'] | null {
+  if (a.key === b.key) return 'same-name'
+  if (isNicknamePair(a.key, b.key)) return 'nickname'
+  return namePrefixMatch(a.words, b.words) ? 'name-prefix' : null
+}
+
+/** The likely duplicates of a name, best first. */
 export function mergeCandidates(
   store: VaultStore,
   name: string,
@@ -56,12 +69,14 @@ export function mergeCandidates(
 
 /** `mergeCandidates` for many names of one store: each is compared only with names that begin alike. */
 export function mergeCandidateFinder(store: VaultStore) {
-  const families = new Map<string, Array<{ entity: VaultEntity; key: string }>>()
+  const families = new Map<string, Array<{ entity: VaultEntity; known: KnownName }>>()
   for (const entity of Object.values(store.entities)) {
-    for (const key of nameKeys([entity.name, ...entity.aliases])) {
-      const family = families.get(familyOf(key)) ?? []
-      family.push({ entity, key })
-      families.set(familyOf(key), family)
+    for (const known of knownNames([entity.name, ...entity.aliases])) {
+      for (const family of familiesOf(known)) {
+        const members = families.get(family) ?? []
+        members.push({ entity, known })
+        families.set(family, members)
+      }
     }
   }
 
@@ -75,12 +90,12 @@ export function mergeCandidateFinder(store: VaultStore) {
     ])
 
     const reasons = new Map<string, MergeCandidate['reason']>()
-    for (const asked of nameKeys([name, ...(own?.aliases ?? [])])) {
-      for (const { entity, key } of families.get(familyOf(asked)) ?? []) {
+    for (const asked of knownNames([name, ...(own?.aliases ?? [])])) {
+      for (const { entity, known } of familiesOf(asked).flatMap(family => families.get(family) ?? [])) {
         if (entity.kind !== kind || skipped.has(entity.id) || (own && entity.notSameAs?.includes(own.id)))
           continue
-        if (isNicknamePair(asked, key)) reasons.set(entity.id, 'nickname')
-        else if (namePrefixMatch(asked, key) && !reasons.has(entity.id)) reasons.set(entity.id, 'name-prefix')
+        const [reason, earlier] = [likeness(asked, known), reasons.get(entity.id)]
+        if (reason && (!earlier || CONFIDENCE[reason] > CONFIDENCE[earlier])) reasons.set(entity.id, reason)
       }
     }
     if (reasons.size === 0) return []
@@ -96,7 +111,10 @@ export function mergeCandidateFinder(store: VaultStore) {
           intoId,
           ...(own && { fromId: own.id }),
           reason,
-          confidence: Number((CONFIDENCE[reason] + (context ? EMPLOYER_SHIFT[context] : 0)).toFixed(2)),
+          confidence: Math.min(
+            1,
+            Number((CONFIDENCE[reason] + (context ? EMPLOYER_SHIFT[context] : 0)).toFixed(2)),
+          ),
           ...(context && { organizationContext: context }),
         }
       })
@@ -126,11 +144,16 @@ function employerContext(store: VaultStore, id: string, reference: string[]) {
   return employers.some(employer => reference.includes(employer)) ? 'same' : 'different'
 }
 
-function nameKeys(names: string[]): string[] {
-  return distinctValues(names.map(normalizeNameKey))
+function knownNames(names: string[]): KnownName[] {
+  return distinctValues(names)
+    .map(name => ({ key: normalizeNameKey(name), words: nameWords(name) }))
+    .filter(({ key }) => key !== '')
 }
 
-function familyOf(key: string): string {
-  const first = key.split(' ', 1)[0]!
-  return NICKNAME_GROUPS.find(group => group.includes(first))?.[0] ?? first
+/** Two, if a Japanese name is written with a space: it is compared with 田中 and with 田中太郎. */
+function familiesOf({ key, words }: KnownName): string[] {
+  const starts = [words[0]!, key.split(' ', 1)[0]!].map(
+    first => NICKNAME_GROUPS.find(group => group.includes(first))?.[0] ?? first,
+  )
+  return distinctValues(starts)
 }

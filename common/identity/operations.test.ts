@@ -177,6 +177,11 @@ test('duplicates are found by nickname and by leading words, and weighed by empl
     ['person:katie', 0.62],
   ])
 
+  const another = applyVaultOps(store, [{ ...person('Katie'), another: true } as VaultOp], by())
+  expect(
+    mergeCandidates(another, 'Katie', 'person', { excludeEntityId: 'person:katie-2' }),
+  ).not.toContainEqual(expect.objectContaining({ reason: 'same-name' }))
+
   const pairs = (of: VaultStore) =>
     vaultMergeSuggestions(of).filter(({ intoId }) => intoId === 'person:kate').length
   expect(pairs(store)).toBe(3)

@@ -11,13 +11,14 @@ import { takeOut } from '../merge/move-references.ts'
 import { normalizeNameKey } from '../name-key.ts'
 import { sourceRank } from '../source-rank.ts'
 import type { VaultOpOf } from '../vault-op.ts'
-import { SELF_ID, type VaultEntity } from '../vault-store.ts'
+import { SELF_ID, type VaultEntity, type VaultStore } from '../vault-store.ts'
 import { applied, noMatch, type Operation, unchanged } from './outcome.ts'
 
 export const upsertEntity: Operation<'upsertEntity'> = (store, op, context) => {
   const named = op.another ? undefined : findEntityNamed(store, op.name, op.kind)
   const known = named && op.exactly && !isExactly(named, op) ? undefined : named
   const entity = known ?? createEntity(store, op.name, context, op.kind)
+  if (op.another) tellApart(store, entity)
   const before = deepCopy(entity)
   const names = [...(entity.id === SELF_ID ? [op.name.trim()] : []), ...(op.aliases ?? [])]
   entity.aliases.push(...distinctValues(names).filter(name => !entity.aliases.includes(name)))
@@ -30,6 +31,16 @@ export const upsertEntity: Operation<'upsertEntity'> = (store, op, context) => {
     attributes: before.attributes,
     aliases: before.aliases,
   })
+}
+
+/** The user has just said so. */
+function tellApart(store: VaultStore, newcomer: VaultEntity): void {
+  const isNamesake = ({ id, kind, name }: VaultEntity) =>
+    id !== newcomer.id && kind === newcomer.kind && normalizeNameKey(name) === normalizeNameKey(newcomer.name)
+  for (const namesake of Object.values(store.entities).filter(isNamesake)) {
+    namesake.notSameAs = distinctValues([...(namesake.notSameAs ?? []), newcomer.id])
+    newcomer.notSameAs = distinctValues([...(newcomer.notSameAs ?? []), namesake.id])
+  }
 }
 
 function isExactly({ id, kind, name, aliases }: VaultEntity, asked: VaultOpOf<'upsertEntity'>): boolean {

@@ -21,6 +21,8 @@ export type EntityRow = {
   archived: Flag
   updated_at: string
   rid: number | null
+  /** By which version of the rules its keys were made. */
+  key_rules: number | null
 }
 
 export type ItemRow = {

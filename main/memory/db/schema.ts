@@ -5,6 +5,7 @@ const FTS_TABLE_SPEC = `fts5(tok, content='', contentless_delete=1, tokenize='un
 
 /** Columns that older files lack. */
 export const LATER_COLUMNS = [
+  ['entity_index', 'key_rules', 'INTEGER'],
   ['meetings', 'pipeline_version', 'INTEGER'],
   ['notes', 'title', 'TEXT'],
   ['notes', 'project_id', 'TEXT'],

@@ -61,7 +61,7 @@ function newNames(db: MemoryDb, speakers: MeetingSpeaker[]): string[] {
   const labels = speakers
     .map(({ label }) => label?.trim() ?? '')
     .filter(label => !isGenericSpeakerLabel(label))
-  return [...Map.groupBy(labels, normalizeNameKey)]
-    .filter(([key]) => findEntitiesByName(db, key, 'person').length === 0 && !nameTombstone(db, key))
-    .map(([, spellings]) => spellings[0]!)
+  return [...Map.groupBy(labels, normalizeNameKey).values()]
+    .map(spellings => spellings[0]!)
+    .filter(name => findEntitiesByName(db, name, 'person').length === 0 && !nameTombstone(db, name))
 }

@@ -54,7 +54,7 @@ export function erasedSpeakerIds(db: MemoryDb, { metadata }: Pick<MeetingData, '
   const isErased = ({ label = '', entityId }: Speaker) => {
     if (entityId && getEntityRow(db, entityId)) return false
     if (entityId && hasTombstone(db, 'entity', entityId)) return true
-    const gone = nameTombstone(db, normalizeNameKey(label))
+    const gone = nameTombstone(db, label)
     const heldOn = metadata.created_at ?? metadata.date
     return (
       gone?.kind === 'name' &&

@@ -41,7 +41,7 @@ export function resolveSpeaker(
   return {
     status: candidateVerdict(candidates, evidence, 'speaker'),
     candidates,
-    deletedNameAt: nameTombstone(db, key)?.created_at ?? null,
+    deletedNameAt: nameTombstone(db, name)?.created_at ?? null,
   }
 }
 
@@ -49,14 +49,17 @@ export function resolveSpeaker(
 function matchingPeople({ db, identity }: MemoryContext, name: string, key: string): Map<string, boolean> {
   const people = listEntityRows(db, { kind: 'person' })
     .filter(({ id }) => id !== SELF_ID)
-    .map(row => ({ id: row.id, keys: [row.name_key, ...rowAliases(row).map(normalizeNameKey)] }))
-  const exact = people.filter(({ keys }) => keys.includes(key))
+    .map(row => ({ id: row.id, known: [row.name, ...rowAliases(row)] }))
+  const isCalled = (known: string[], wanted: string) => known.some(each => normalizeNameKey(each) === wanted)
+  const exact = people.filter(({ known }) => isCalled(known, key))
   const similar = exact.length > 0 ? [] : mergeCandidates(identity.store, name).map(({ intoId }) => intoId)
-  const short = normalizeNameKey(withoutTitle(name))
+  const short = withoutTitle(name)
   const partial = people.filter(
-    ({ id, keys }) =>
-      !keys.includes(key) &&
-      (similar.includes(id) || keys.some(known => known === short || endOfName(known, short))),
+    ({ id, known }) =>
+      !isCalled(known, key) &&
+      (similar.includes(id) ||
+        isCalled(known, normalizeNameKey(short)) ||
+        known.some(each => endOfName(each, short))),
   )
   return new Map([...exact, ...partial].map(({ id }, i) => [id, i < exact.length]))
 }

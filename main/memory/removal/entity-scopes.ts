@@ -12,7 +12,7 @@ import { deleteItemRows, getItemRow } from '../rows/items.ts'
 import { purgeNotes } from '../rows/notes.ts'
 import { CONTEXT_COLUMNS } from '../rows/references.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
-import { addTombstone, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import { addTombstone, tombstoneItemEvidence, tombstoneKeys } from '../rows/tombstones.ts'
 import type { EntityScopeUndo } from '../rows/undo-records.ts'
 import { deleteVector } from '../rows/write-row.ts'
 import {
@@ -165,7 +165,7 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
       `UPDATE research_tasks SET redacted = 1, answer = NULL, evidence_json = NULL, citations_json = '[]' WHERE id = ?`,
       task.id,
     )
-  for (const nameKey of new Set(names.map(normalizeNameKey).filter(Boolean))) {
+  for (const nameKey of new Set(names.flatMap(tombstoneKeys).filter(Boolean))) {
     addTombstone(db, { kind: 'name', ref: id, nameKey, meetingCutoff: now, now })
     db.run('DELETE FROM entity_candidates WHERE name_key = ?', nameKey)
   }

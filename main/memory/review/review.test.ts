@@ -106,7 +106,7 @@ test('"which one?" shows who the people are now, and "someone new" is neither of
 })
 
 const SAMS = ['person:sam-cole', 'person:sam-cole-2']
-const TANAKAS = ['person:田中-美咲', 'person:田中健一']
+const TANAKAS = ['person:田中健一', 'person:田中美咲']
 
 test.each([
   ['田中さん', '田中', TANAKAS, '田中'],
@@ -177,7 +177,7 @@ test('a title or a first name is enough where only one person fits, a family nam
     'name:Stone interest tea',
     'name:森さん interest tea',
     'person:eve-stone interest tea',
-    'person:林-太郎 interest tea',
+    'person:林太郎 interest tea',
     'person:森田健一 interest tea',
   ])
 })

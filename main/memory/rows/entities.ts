@@ -11,6 +11,9 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { replaceFtsRow } from './write-row.ts'
 
+/** To be raised when names get other keys: stored ones are then made anew. */
+const KEY_RULES = 2
+
 export function getEntityRow(db: MemoryDb, id: string): EntityRow | undefined {
   return db.get<EntityRow>('SELECT * FROM entity_index WHERE id = ?', id)
 }
@@ -77,6 +80,7 @@ function keptAliases(entity: VaultEntity): string[] {
 function isCurrent(row: EntityRow, entity: VaultEntity): boolean {
   return (
     row.rid !== null &&
+    row.key_rules === KEY_RULES &&
     row.kind === entity.kind &&
     row.name === entity.name &&
     row.updated_at === entity.updatedAt &&
@@ -88,8 +92,8 @@ function isCurrent(row: EntityRow, entity: VaultEntity): boolean {
 function writeEntity(db: MemoryDb, entity: VaultEntity, rid: number): void {
   const aliases = keptAliases(entity)
   db.run(
-    `INSERT OR REPLACE INTO entity_index (id, kind, name, name_key, aliases_json, archived, updated_at, rid)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    `INSERT OR REPLACE INTO entity_index (id, kind, name, name_key, aliases_json, archived, updated_at, rid, key_rules)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     entity.id,
     entity.kind,
     entity.name,
@@ -98,6 +102,7 @@ function writeEntity(db: MemoryDb, entity: VaultEntity, rid: number): void {
     Boolean(entity.archived),
     entity.updatedAt || new Date().toISOString(),
     rid,
+    KEY_RULES,
   )
   writeKeys(db, entity)
   replaceFtsRow(db, 'entity_fts', rid, ftsTokenText([entity.name, ...aliases].join(' ')))

@@ -83,6 +83,12 @@ test('the entity copy follows the store, and an entity keeps its row number', as
   ])
   expect(['ANNY', 'bob', 'Róbert'].map(name => findEntitiesByName(db, name).length)).toEqual([0, 1, 1])
   expect(db.column(`SELECT rowid FROM entity_fts WHERE entity_fts MATCH 'ann OR robert'`)).toEqual([rid])
+
+  // a file whose keys an earlier version made
+  db.run('UPDATE entity_index SET key_rules = NULL')
+  db.run(`UPDATE entity_keys SET key = 'earlier ' || key`)
+  ctx.identity.follow(ctx.identity.store)
+  expect(findEntitiesByName(db, 'Robert')).toMatchObject([{ rid }])
 })
 
 test('placeholders and unknown ids still have a name', async () => {

@@ -1,4 +1,5 @@
 /** Markers that keep what the user removed from being learned again. */
+import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { evidenceKey, itemDedupeKey, relationKey, wordlessKey } from '../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../common/memory/records.ts'
@@ -47,12 +48,15 @@ export function hasTombstone(db: MemoryDb, kind: TombstoneKind, ref: string): bo
   return db.get('SELECT 1 FROM tombstones WHERE kind = ? AND ref = ?', kind, ref) !== undefined
 }
 
+/** Devices with an earlier version keep the space in "田中 太郎". */
+export const tombstoneKeys = (name: string) => [normalizeNameKey(name), nameWords(name).join(' ')] as const
+
 /** The latest deletion or archiving of a contact of this name. */
-export function nameTombstone(db: MemoryDb, nameKey: string): NameTombstone | undefined {
+export function nameTombstone(db: MemoryDb, name: string): NameTombstone | undefined {
   return db.get<NameTombstone>(
     `SELECT kind, ref, created_at, meeting_cutoff FROM tombstones
-     WHERE name_key = ? AND kind IN ('name', 'archived') ORDER BY created_at DESC LIMIT 1`,
-    nameKey,
+     WHERE name_key IN (?, ?) AND kind IN ('name', 'archived') ORDER BY created_at DESC LIMIT 1`,
+    ...tombstoneKeys(name),
   )
 }
 

@@ -1,9 +1,9 @@
-import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MemoryBridge } from '../../identity/ports.ts'
 import { answerHomeQuestion } from '../answers/home-answer.ts'
 import { enqueueMeeting } from '../context/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
 import { startResearch } from '../research/research.ts'
+import { tombstoneKeys } from '../rows/tombstones.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { projectStore } from '../vault/project-store.ts'
 import { splitLegacyOps } from '../vault/split-ops.ts'
@@ -25,8 +25,8 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
     rebuildAll: async () => rebuild(memory, { scope: 'all', dryRun: false }),
     isNameTombstoned: name =>
       memory.db.get(
-        `SELECT 1 FROM tombstones WHERE name_key = ? AND kind = 'name'`,
-        normalizeNameKey(name),
+        `SELECT 1 FROM tombstones WHERE name_key IN (?, ?) AND kind = 'name'`,
+        ...tombstoneKeys(name),
       ) !== undefined,
     async answerHome(request, onDelta, signal) {
       if (!request.forceResearch) return answerHomeQuestion(memory, request, onDelta, signal)

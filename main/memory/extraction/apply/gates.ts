@@ -29,7 +29,7 @@ export function isBlockedSubject(run: ApplyContext, id: string): boolean {
   const name = id.startsWith('name:')
     ? id.slice('name:'.length)
     : meeting?.roster.find(({ speakerId }) => id === `speaker:${meeting.id}:${speakerId}`)?.label
-  const tombstone = name ? nameTombstone(db, normalizeNameKey(name)) : undefined
+  const tombstone = name ? nameTombstone(db, name) : undefined
   return tombstone?.kind === 'name' && predates(run, tombstone.meeting_cutoff ?? tombstone.created_at)
 }
 

@@ -1,4 +1,4 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { isPlaceholderId } from '../../../../common/memory/keys.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
@@ -9,7 +9,7 @@ import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { evidenceForTarget, evidenceViews } from '../../rows/evidence.ts'
 import { getItemRow } from '../../rows/items.ts'
 import { promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
-import { containsName, firstWord } from '../../rules/name-in-text.ts'
+import { containsName } from '../../rules/name-in-text.ts'
 import { phraseList } from '../../rules/phrase-list.ts'
 import { promiseTerms, SAME_PROMISE, sharesStrongTerm } from '../../rules/promise-terms.ts'
 import { haveSameMarks, wordingOf } from '../../rules/same-promise.ts'
@@ -106,8 +106,9 @@ function keepWhoHandedOver(run: ApplyRun, taken: ItemRow): void {
 /** Said by the one who lets go of it, or of them. */
 function tellsOfTakingOver(run: ApplyRun, ownerId: string, text: string, speaker?: string | null): boolean {
   if (!TAKES_OVER.test(text)) return false
-  const key = normalizeNameKey(run.names.name(ownerId))
-  return speaker === ownerId || [key, firstWord(key)].some(name => containsName(normalizeNameKey(text), name))
+  const owner = run.names.name(ownerId)
+  const names = [normalizeNameKey(owner), nameWords(owner)[0]!]
+  return speaker === ownerId || names.some(name => containsName(normalizeNameKey(text), name))
 }
 
 function lineNearby(

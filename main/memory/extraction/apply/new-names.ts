@@ -76,12 +76,12 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
 }
 
 export function proposeNewEntities(run: ApplyRun): void {
-  for (const [key, { kind, name, evidence, strong, fromSpeaker }] of run.pendingNames) {
-    const deletedAt = nameTombstone(run.db, key)?.created_at
+  for (const { kind, name, evidence, strong, fromSpeaker } of run.pendingNames.values()) {
+    const deletedAt = nameTombstone(run.db, name)?.created_at
     if (strong) proposeEntity(run, { kind, name, evidence }, fromSpeaker || Boolean(deletedAt), deletedAt)
   }
-  for (const [key, project] of run.pendingProjects) {
-    if (!nameTombstone(run.db, key)) proposeEntity(run, { ...project, kind: 'project' }, false)
+  for (const project of run.pendingProjects.values()) {
+    if (!nameTombstone(run.db, project.name)) proposeEntity(run, { ...project, kind: 'project' }, false)
   }
   const former = distinctValues(run.changes.map(({ entity }) => entity?.formerName))
   run.changes = run.changes.filter(

@@ -1,4 +1,4 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { type ExistingRelation, reconcileRelation } from '../../../../common/identity/reconcile.ts'
 import { relationKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef, RelationStatus } from '../../../../common/memory/records.ts'
@@ -7,10 +7,11 @@ import type { RelationRow } from '../../db/row-types.ts'
 import { gapsFilled } from '../../review/accept-relations.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
+import { getEntityRow, rowAliases } from '../../rows/entities.ts'
 import { getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
 import { hasTombstone } from '../../rows/tombstones.ts'
 import { mergeEvidence, newChange } from '../../rows/waiting-changes.ts'
-import { containsName, firstWord, isLatinText } from '../../rules/name-in-text.ts'
+import { containsName, isLatinText } from '../../rules/name-in-text.ts'
 import { idsOverTime, wasRemovedFromLine } from './gates.ts'
 import type { RelationToWeigh } from './relations.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
@@ -94,12 +95,10 @@ function quotesNameSubject(
   written: string,
   evidence: EvidenceRef[],
 ): boolean {
-  const keys = [
-    written,
-    names.name(toId),
-    ...db.column('SELECT key FROM entity_keys WHERE entity_id = ?', toId),
-  ].map(normalizeNameKey)
-  const forms = [...keys, ...keys.map(firstWord).filter(word => word.length >= 4)].filter(
+  const entity = getEntityRow(db, toId)
+  const known = [written, names.name(toId), ...(entity ? rowAliases(entity) : [])]
+  const firstWords = known.map(name => nameWords(name)[0]!).filter(word => word.length >= 4)
+  const forms = [...known.map(normalizeNameKey), ...firstWords].filter(
     form => isLatinText(form) || form.length >= 2,
   )
   return evidence.some(({ quote }) => forms.some(form => containsName(normalizeNameKey(quote), form)))

@@ -1,4 +1,4 @@
-import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-labels.ts'
@@ -55,7 +55,7 @@ export function resolveMention(
   return (
     fromRoster(run, key) ??
     oneOf(run, name, namesakes, true) ??
-    (expected === 'person' || withoutTitle(name) !== name ? null : byOrganisationPrefix(run.db, key)) ??
+    (expected === 'person' || withoutTitle(name) !== name ? null : byOrganisationPrefix(run.db, name)) ??
     oneOf(
       run,
       name,
@@ -166,12 +166,16 @@ function candidateFacts(
 }
 
 /** "Harbor" for "Harbor Logistics". */
-function byOrganisationPrefix(db: MemoryDb, key: string): MentionResolution | null {
+function byOrganisationPrefix(db: MemoryDb, written: string): MentionResolution | null {
+  const key = normalizeNameKey(written)
   if (key.length < 3) return null
-  const fitting = db.all<EntityRow>(
-    `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?) = 1`,
-    `${key} `,
-  )
+  const start = `${nameWords(written).join(' ')} `
+  const fitting = db
+    .all<EntityRow>(
+      `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?) = 1`,
+      key,
+    )
+    .filter(({ name }) => nameWords(name).join(' ').startsWith(start))
   const orgs = fitting.filter(({ kind }) => kind === 'org')
   const [only, another] = orgs.length > 0 ? orgs : fitting
   return only && !another ? known(only.id) : null

@@ -1,8 +1,9 @@
-import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { UNSPACED } from '../../../../common/scripts.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
+import { rowAliases } from '../../rows/entities.ts'
 import { STOP_WORDS } from '../../rules/word-lists.ts'
 import { ROMANISED_HONORIFIC } from './name-variants.ts'
 
@@ -21,8 +22,9 @@ export function withoutTitle(name: string): string {
     .trim()
 }
 
-/** Which end of a known name a shorter one is. Both are name keys; Japanese names are often written without a space. */
-export function endOfName(known: string, part: string): 'start' | 'end' | null {
+/** Which end of a known name a shorter one is. Japanese names are often written without a space. */
+export function endOfName(knownName: string, shortName: string): 'start' | 'end' | null {
+  const [known, part] = [nameWords(knownName).join(' '), nameWords(shortName).join(' ')]
   if (known.includes(' ')) {
     if (known.startsWith(`${part} `)) return 'start'
     return known.endsWith(` ${part}`) ? 'end' : null
@@ -55,17 +57,19 @@ export function peopleCalled(
   const key = normalizeNameKey(name)
   if (!key || (key.length < 3 && !UNSPACED.test(key) && (key.length < 2 || STOP_WORDS.has(key)))) return []
   const found = new Map<string, { person: EntityRow; isClear: boolean }>()
-  for (const { known, ...person } of db.all<EntityRow & { known: string }>(
-    `SELECT e.*, k.key AS known FROM entity_keys k JOIN entity_index e ON e.id = k.entity_id
-     WHERE e.kind = 'person' AND NOT e.archived AND e.id <> ? AND instr(k.key, ?) ORDER BY e.id`,
+  for (const person of db.all<EntityRow>(
+    `SELECT * FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?
+     AND id IN (SELECT entity_id FROM entity_keys WHERE instr(key, ?)) ORDER BY id`,
     SELF_ID,
     key,
   )) {
-    const end = known === key ? 'start' : endOfName(known, key)
-    if (!end || (end === 'end' && mayBeOrg && !hasTitle)) continue
-    const isClear =
-      end === 'start' || hasTitle || attendees?.has(person.id) || found.get(person.id)?.isClear || false
-    found.set(person.id, { person, isClear })
+    for (const known of [person.name, ...rowAliases(person)]) {
+      const end = normalizeNameKey(known) === key ? 'start' : endOfName(known, name)
+      if (!end || (end === 'end' && mayBeOrg && !hasTitle)) continue
+      const isClear =
+        end === 'start' || hasTitle || attendees?.has(person.id) || found.get(person.id)?.isClear || false
+      found.set(person.id, { person, isClear })
+    }
   }
   const people = [...found.values()]
   return people.length > 1 || people[0]?.isClear ? people.map(({ person }) => person) : []

@@ -1,10 +1,12 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity } from '../../../../common/memory/search.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import { containsFirstName, containsName, firstWord, isSearchableKey } from '../../rules/name-in-text.ts'
+import { containsFirstName, containsName, isSearchableKey } from '../../rules/name-in-text.ts'
+
+const firstName = (name: string) => nameWords(name)[0]!
 
 /** Somebody or something that a question is about; several ids while it isn't known which of them is meant. */
 export interface AskedEntity {
@@ -29,8 +31,8 @@ export function askedEntities(
   ]
   if (groups.length === 0) return []
   const firstNames = db
-    .column(`SELECT name_key FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?`, SELF_ID)
-    .map(firstWord)
+    .column(`SELECT name FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?`, SELF_ID)
+    .map(firstName)
   const isTelling = (first: string) => firstNames.indexOf(first) === firstNames.lastIndexOf(first)
   // every entity is looked for in the same text in turn
   let last = { text: '', normalized: '' }
@@ -42,8 +44,8 @@ export function askedEntities(
     const list = idList(ids)
     const keys = db.column(`SELECT key FROM entity_keys WHERE entity_id IN ${ID_LIST}`, list)
     const first = db
-      .column(`SELECT name_key FROM entity_index WHERE kind = 'person' AND id IN ${ID_LIST}`, list)
-      .map(firstWord)
+      .column(`SELECT name FROM entity_index WHERE kind = 'person' AND id IN ${ID_LIST}`, list)
+      .map(firstName)
       .filter(isTelling)
     const names = distinctValues([...keys, ...first, shared && normalizeNameKey(shared)]).filter(
       isSearchableKey,
