@@ -140,5 +140,5 @@ function systemFailureCode(error: unknown): FailureCode | null {
   if (error instanceof DOMException && error.name === 'TimeoutError') return 'unreachable'
   const { code = '' } = (error ?? {}) as NodeJS.ErrnoException
   if (['ENOSPC', 'EDQUOT', 'EFBIG'].includes(code)) return 'disk_full'
-  return ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'EIO'].includes(code) ? 'folder_refused' : null
+  return ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'ENOTDIR', 'EIO'].includes(code) ? 'folder_refused' : null
 }

@@ -36,10 +36,9 @@ beforeEach(async () => {
     cloud: { deleteCloudMeeting: told('cloud delete'), downloadCloudRecordings: told('download') },
     liveRelay: { start: () => {}, pushUtterance: () => {}, stop: () => {} },
     shares: {
-      enqueueRevocation: async (...args) => {
+      revokeSoon: async (...args) => {
         calls.push(`revoke ${args.join(' ')}, folders: ${(await readdir(library.saveFolder)).length}`)
       },
-      drainPendingRevocations: told('drain'),
     },
   })
   library.recordings.subscribeMeetingEvents((kind, meetingId) => {
@@ -221,6 +220,6 @@ test('deleting a shared meeting ends the share before anything else', async () =
   await library.recordings.saveShareInfo('m1', { share_id: 's1', url: 'https://tavrine.example/s/s1' })
   calls = []
   await files.deleteMeeting!('m1')
-  expect(calls).toEqual(['revoke s1 anna, folders: 1', 'drain anna', 'cloud delete m1'])
+  expect(calls).toEqual(['revoke s1 anna, folders: 1', 'cloud delete m1'])
   expect(await readdir(library.saveFolder)).toEqual([])
 })

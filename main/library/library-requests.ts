@@ -33,10 +33,7 @@ export interface LibraryServices {
     deleteCloudMeeting: (meetingId: string) => Promise<void>
     downloadCloudRecordings: (row: { id: string; audio_url: string }, folder: string) => Promise<unknown>
   }
-  shares: {
-    enqueueRevocation: (shareId: string, userId: string | null) => unknown
-    drainPendingRevocations: (userId: string | null) => Promise<unknown>
-  }
+  shares: { revokeSoon: (shareId: string, userId: string) => Promise<void> }
   liveRelay: {
     start: (meeting: { meetingId: string; source: 'desktop'; startedAt: string }) => void
     pushUtterance: (meetingId: string, line: Utterance) => void
@@ -47,6 +44,7 @@ export interface LibraryServices {
 export function registerFilesHandlers(handle: Handle, services: LibraryServices): void {
   const { recordings, temp, trash, dialogs, mediaFolders, recoveryReminder, cloud, shares, liveRelay } =
     services
+  recordings.beforeSharedMeetingGoes((shareId, userId) => shares.revokeSoon(shareId, userId))
 
   async function save(
     [meetingId, metadata, lines, audioBytes, videoTempPath]: SaveArguments,
@@ -147,11 +145,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       return target
     },
     deleteMeeting: async meetingId => {
-      const userId = recordings.libraryUserId()
-      const share = await recordings.getShareInfo(meetingId)
-      if (share) await shares.enqueueRevocation(share.share_id, userId)
       const folder = await recordings.deleteMeeting(meetingId)
-      if (share) inBackground('share', 'revocation failed', () => shares.drainPendingRevocations(userId))
       cloud.deleteCloudMeeting(meetingId).catch(error => {
         console.warn('[Sync] cloud delete gave up:', meetingId, error.message)
       })

@@ -1,5 +1,5 @@
-import { access } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { access, readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speakers/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.ts'
@@ -7,6 +7,7 @@ import { generatePlainTextTranscript, generateSrt } from '../../common/transcrip
 import { isRecord } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
+import { mainText } from '../texts/main-text.ts'
 import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
 
 /** Null while there is only the placeholder. */
@@ -103,6 +104,19 @@ export function exists(path: string): Promise<boolean> {
     () => true,
     () => false,
   )
+}
+
+/**
+ * Whether a folder was removed. With nothing else around it, its disk may just not be connected: that leaves no
+ * folder above it, or an empty one.
+ */
+export async function isGone(folder: string): Promise<boolean> {
+  if (await exists(folder)) return false
+  return (await readdir(dirname(folder)).catch(() => [])).length > 0
+}
+
+export function diskAway(folder: string): Error {
+  return new Error(mainText('errors.diskAway', { folder }))
 }
 
 /** A record from one of a meeting's files; null when it is missing, damaged or out of reach. */

@@ -6,7 +6,7 @@ import { isRecord } from '../../common/values.ts'
 import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import { exists, indexEntry, readMetadata } from './meeting-folder.ts'
+import { exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 
 type Entries = MeetingIndexEntry[]
 type UserId = string | null
@@ -137,11 +137,8 @@ export class MeetingIndex {
    * folder but no row come back.
    */
   async #mendFromFolders(copy: Entries, userId: UserId): Promise<Entries> {
-    const isThere = await inBatches(copy, async ({ folder_path }) => {
-      // a whole save folder that is missing is a disk that isn't connected, not a deletion
-      return (await exists(folder_path)) || !(await exists(dirname(folder_path)))
-    })
-    const rows = copy.filter((_, i) => isThere[i])
+    const areGone = await inBatches(copy, row => isGone(row.folder_path))
+    const rows = copy.filter((_, i) => !areGone[i])
     const others = await this.#meetingsOfOthers(userId)
     if (!others) return rows
     const known = new Set([...others, ...rows.map(({ id }) => id)])

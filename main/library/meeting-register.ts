@@ -5,7 +5,7 @@ import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomi
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
-import { exists, indexEntry, readMetadata } from './meeting-folder.ts'
+import { diskAway, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
 
 type UserId = string | null
@@ -48,6 +48,8 @@ export class MeetingRegister {
   userId: UserId = null
   /** Runs before a change is written, so that no crash can come between the change and its push. */
   beforeChange: ChangeHook = async () => {}
+  /** Runs before a meeting's files go, which may be long after its deletion. */
+  beforeRemoval: (folder: string, ownerUserId: UserId) => Promise<void> = async () => {}
 
   constructor(userData: string, saveFolder: () => string) {
     this.index = new MeetingIndex(userData, saveFolder)
@@ -88,7 +90,7 @@ export class MeetingRegister {
 
   /**
    * Replaces files of a meeting and fields of its row: all that `plan` names, or nothing when that fails. False
-   * when the meeting isn't in the list. `otherwise` is done instead when it has no folder.
+   * when the meeting isn't in the list; `otherwise` is done instead.
    */
   edit(
     meetingId: string,
@@ -97,11 +99,13 @@ export class MeetingRegister {
   ): Promise<boolean> {
     const userId = this.userId
     return this.withMeetingLock(meetingId, async () => {
-      const row = await this.find(meetingId, userId)
-      const folder = row && (await exists(row.folder_path)) ? row.folder_path : null
-      if (!folder && otherwise) await otherwise()
-      if (!row || (!folder && otherwise)) return false
-      if (!folder) throw new Error(mainText('errors.meetingNotFound'))
+      const folder = (await this.find(meetingId, userId))?.folder_path
+      if (!folder) {
+        await otherwise?.()
+        return false
+      }
+      await checkConnected(folder)
+      if (!(await exists(folder))) throw new Error(mainText('errors.meetingNotFound'))
       const { files, row: patch, isLocalOnly, changed } = await plan(folder)
       if (files.length && !isLocalOnly) await this.beforeChange(meetingId, userId, 'edit', changed)
       await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'edit' })
@@ -114,29 +118,45 @@ export class MeetingRegister {
 
   /**
    * Removes a meeting with its folder, also on a disk too full for a new list: the folder makes room first.
-   * Returns the folder when some of its files would not go; the next start tries again.
+   * Returns the folder when some of its files would not go, or its disk is away; the next start tries again.
    */
   remove(meetingId: string): Promise<string | null> {
     const userId = this.userId
     return this.withMeetingLock(meetingId, async () => {
       const folder = (await this.find(meetingId, userId))?.folder_path
       await this.beforeChange(meetingId, userId, 'delete')
-      // older builds could put two meetings into one folder
-      const isShared = folder && ((await readMetadata(folder))?.meeting_id ?? meetingId) !== meetingId
-      let leftBehind: string | null = null
-      if (folder && !isShared) {
-        await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'delete' })
-        await rm(join(folder, 'metadata.json'), { force: true })
-        // without its metadata the meeting can't be opened, so it leaves the list in any case
-        leftBehind = await rm(folder, { recursive: true, force: true }).then(
-          () => null,
-          () => folder,
-        )
-      }
+      const isRemoved = !folder || (await this.#startRemoval(meetingId, userId, folder))
       await this.removeRow(meetingId, userId)
-      if (!leftBehind) await this.#changes.forget(meetingId)
-      return leftBehind
+      if (isRemoved) await this.#changes.forget(meetingId)
+      // in an empty save folder nothing may be left after all
+      const isKnownToBeLeft = !isRemoved && ((await exists(folder)) || !(await exists(dirname(folder))))
+      return isKnownToBeLeft ? folder : null
     })
+  }
+
+  async #startRemoval(meetingId: string, ownerUserId: UserId, folder: string): Promise<boolean> {
+    await this.#changes.note({ meetingId, ownerUserId, folder, kind: 'delete' })
+    try {
+      return await this.#removeFolder(meetingId, ownerUserId, folder)
+    } catch (error) {
+      // the meeting is as it was, and the next start must not delete it
+      await this.#changes.forget(meetingId)
+      throw error
+    }
+  }
+
+  /** False while files of the meeting are, or may be, left. */
+  async #removeFolder(meetingId: string, ownerUserId: UserId, folder: string): Promise<boolean> {
+    if (!(await exists(folder))) return isGone(folder)
+    // older builds could put two meetings into one folder
+    if (((await readMetadata(folder))?.meeting_id ?? meetingId) !== meetingId) return true
+    await this.beforeRemoval(folder, ownerUserId)
+    await rm(join(folder, 'metadata.json'), { force: true })
+    // without its metadata the meeting can't be opened, so it leaves the list in any case
+    return rm(folder, { recursive: true, force: true }).then(
+      () => true,
+      () => false,
+    )
   }
 
   /** When every change that has begun is on disk. */
@@ -172,6 +192,7 @@ export class MeetingRegister {
     const note = (folder: string, kind: Change['kind']) =>
       this.#changes.note({ meetingId, ownerUserId, folder, kind })
     const row = await this.find(meetingId, ownerUserId)
+    if (row) await checkConnected(row.folder_path)
     if (row && (await exists(row.folder_path))) {
       await note(row.folder_path, 'edit')
       return { folder: row.folder_path, isNew: false }
@@ -193,8 +214,8 @@ export class MeetingRegister {
     return this.#names.run('names', work)
   }
 
-  /** Finishes or undoes every change that a crash cut off. */
-  async settleInterruptedChanges(): Promise<void> {
+  /** Finishes or undoes every change that a crash cut off; returns whether some have to wait. */
+  async settleInterruptedChanges(): Promise<boolean> {
     for (const meetingId of await this.#changes.meetingIds()) {
       await this.withMeetingLock(meetingId, async () => {
         // an empty note was cut off itself, before its change began
@@ -202,28 +223,34 @@ export class MeetingRegister {
         if (!change || (await this.#settle(change))) await this.#changes.forget(meetingId)
       }).catch(error => console.warn('[Recovery] could not settle a change of', meetingId, error))
     }
+    return (await this.#changes.meetingIds()).length > 0
   }
 
-  /** False while the disk with the folder isn't there. */
+  /** False when it has to be tried again, such as while the disk with the folder isn't there. */
   async #settle({ meetingId, ownerUserId, folder, kind }: Change): Promise<boolean> {
-    if (!(await exists(dirname(folder)))) return false
-    await removeLeftovers(folder)
     const row = await this.find(meetingId, ownerUserId)
+    if (kind === 'delete') {
+      if (row?.folder_path === folder) {
+        await this.removeRow(meetingId, ownerUserId)
+        this.emit('deleted', meetingId)
+      }
+      return this.#removeFolder(meetingId, ownerUserId, folder)
+    }
+    if (!(await exists(folder))) return isGone(folder)
+    await removeLeftovers(folder)
     if (await exists(join(folder, 'metadata.json'))) {
       const metadata = await readMetadata(folder)
       if (metadata?.meeting_id !== meetingId) return true
       const entry = indexEntry(metadata, folder)
       if (row) {
         await this.index.patchIndexEntry(ownerUserId, meetingId, { ...entry, created_at: row.created_at })
-      } else if (kind !== 'edit') {
+      } else if (kind === 'save') {
         const created_at = entry.created_at ?? new Date().toISOString()
         await this.index.addToIndex({ ...entry, created_at }, ownerUserId)
         this.emit('saved', meetingId)
       }
-    } else if (kind !== 'edit') {
+    } else if (kind === 'save') {
       await rm(folder, { recursive: true, force: true })
-      if (row?.folder_path === folder) await this.removeRow(meetingId, ownerUserId)
-      if (kind === 'delete') this.emit('deleted', meetingId)
     }
     return true
   }
@@ -234,4 +261,8 @@ export class MeetingRegister {
       return others.length < entries.length && others
     })
   }
+}
+
+async function checkConnected(folder: string): Promise<void> {
+  if (!(await exists(dirname(folder)))) throw diskAway(dirname(folder))
 }

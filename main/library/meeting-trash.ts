@@ -1,5 +1,5 @@
 import { cp, mkdir, rename, rm, rmdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { TrashListItem } from '../../bridge/trash.ts'
 import { DAY_MS } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
@@ -8,7 +8,7 @@ import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
-import { exists, readMetadata } from './meeting-folder.ts'
+import { diskAway, exists, isGone, readMetadata } from './meeting-folder.ts'
 import type { RecordingService } from './recording-service.ts'
 
 const TRASH_FOLDER = 'Tavrine Trash'
@@ -36,7 +36,7 @@ type CloudRestore = (meetingId: string, deletedAt?: string) => Promise<void>
 type Library = Pick<
   RecordingService,
   | 'libraryUserId'
-  | 'getSavePath'
+  | 'ensureSaveDirectory'
   | 'findMeeting'
   | 'detachMeeting'
   | 'reattachMeeting'
@@ -102,6 +102,7 @@ export class MeetingTrash {
       const expired = manifest.entries.filter(entry => Date.parse(entry.expires_at) <= now.getTime())
       let count = 0
       for (const entry of expired) {
+        if (await isAway(entry)) continue
         try {
           await rm(entry.trash_path, { recursive: true, force: true })
           await manifest.replace(entry, null)
@@ -120,11 +121,7 @@ export class MeetingTrash {
   async restore(meetingId: string): Promise<void> {
     const isSignedIn = await this.#withManifest(async manifest => {
       const entry = manifest.entries.find(({ id }) => id === meetingId)
-      if (!entry) throw new Error(mainText('trash.notInTrash'))
-      if (!(await exists(entry.trash_path))) {
-        await manifest.replace(entry, null)
-        throw new Error(mainText('trash.notInTrash'))
-      }
+      if (!entry || !(await this.#hasFolder(manifest, entry))) throw new Error(mainText('trash.notInTrash'))
       if (!this.#cloudRestore) throw new Error(mainText('trash.restoreUnavailable'))
       await this.#cloudRestore(meetingId, entry.deleted_at)
       await this.#bringBack(manifest, entry)
@@ -146,12 +143,19 @@ export class MeetingTrash {
   async takeBack(meetingId: string): Promise<boolean> {
     const take = async (manifest: Manifest) => {
       const entry = manifest.entries.find(({ id }) => id === meetingId)
-      const isThere = entry !== undefined && (await exists(entry.trash_path))
-      if (isThere) await this.#bringBack(manifest, entry)
-      else if (entry) await manifest.replace(entry, null)
-      return isThere
+      if (!entry || !(await this.#hasFolder(manifest, entry))) return false
+      await this.#bringBack(manifest, entry)
+      return true
     }
     return (await this.#withManifest(take)) ?? false
+  }
+
+  /** An entry whose folder was removed goes. While its disk is away, nobody knows, and this fails. */
+  async #hasFolder(manifest: Manifest, entry: TrashEntry): Promise<boolean> {
+    if (await exists(entry.trash_path)) return true
+    if (await isAway(entry)) throw diskAway(saveFolderOf(entry))
+    await manifest.replace(entry, null)
+    return false
   }
 
   async #bringBack(manifest: Manifest, entry: TrashEntry): Promise<void> {
@@ -169,7 +173,9 @@ export class MeetingTrash {
     deleted_at?: string,
   ): Promise<boolean> {
     const { id, title, date, folder_path } = item
-    const root = join(this.#library.getSavePath(), TRASH_FOLDER)
+    // it stays in the list until its disk is back
+    if (!(await exists(folder_path)) && !(await isGone(folder_path))) return false
+    const root = join(await this.#library.ensureSaveDirectory(), TRASH_FOLDER)
     const entry: TrashEntry = {
       id,
       title,
@@ -199,7 +205,9 @@ export class MeetingTrash {
 
   /** Returns the entry with the place that the folder went to. */
   async #moveOut(manifest: Manifest, entry: TrashEntry): Promise<TrashEntry> {
-    const original_path = await uniquePath(entry.original_path)
+    const before = dirname(entry.original_path)
+    const parent = (await exists(before)) ? before : saveFolderOf(entry)
+    const original_path = await uniquePath(join(parent, basename(entry.original_path)))
     const leaving: TrashEntry = { ...entry, original_path, moving: 'out' }
     await manifest.replace(entry, leaving)
     try {
@@ -302,6 +310,17 @@ async function moveFolder(from: string, to: string): Promise<void> {
 /** The name of a folder that isn't whole: still being copied, or already being deleted. */
 function partOf(path: string): string {
   return `${path}.part`
+}
+
+/** The save folder of the time when the meeting came here. */
+function saveFolderOf({ trash_path }: TrashEntry): string {
+  return dirname(dirname(trash_path))
+}
+
+/** Whether the disk with the trash isn't connected. */
+async function isAway({ trash_path }: TrashEntry): Promise<boolean> {
+  const root = dirname(trash_path)
+  return !(await exists(root)) && !(await isGone(root))
 }
 
 async function dropEmptyTrashRoot({ trash_path }: TrashEntry): Promise<void> {

@@ -196,7 +196,7 @@ describe('the list', () => {
     await writeFile(index(), '')
     expect(await listed()).toEqual(['m1'])
     expect(await library.recordings.getMeetingData('m1')).toBeNull()
-    await expect(library.recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('Meeting not found.')
+    await expect(library.recordings.updateMeetingTitle('m1', 'New')).rejects.toThrow('Connect its disk')
     await rename(`${profile}/away`, library.saveFolder)
     expect((await library.recordings.getMeetingData('m1'))?.metadata.title).toBe('Harbour')
   })

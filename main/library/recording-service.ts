@@ -1,5 +1,5 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type {
   ChatMessage,
   MeetingChatFile,
@@ -22,11 +22,13 @@ import { mainText } from '../texts/main-text.ts'
 import { CloudCopies } from './cloud-copies.ts'
 import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
+  diskAway,
   exists,
   findAudioFile,
   findVideoFile,
   getMeetingFolderName,
   indexEntry,
+  isGone,
   readMetadata,
   readRecord,
 } from './meeting-folder.ts'
@@ -104,6 +106,14 @@ export class RecordingService {
     this.#beforeNewMeeting = hook
   }
 
+  /** The hook is awaited before the files of a meeting that has a share link are deleted. */
+  beforeSharedMeetingGoes(hook: (shareId: string, ownerUserId: string) => Promise<void>): void {
+    this.#register.beforeRemoval = async (folder, ownerUserId) => {
+      const share = await readShareInfo(folder)
+      if (share && ownerUserId) await hook(share.share_id, ownerUserId)
+    }
+  }
+
   /** For whoever adds a meeting in another way than `saveMeeting`, and before one goes up that the backend lacks. */
   announceNewMeeting(
     meetingId: string,
@@ -117,8 +127,13 @@ export class RecordingService {
     return this.#options.settings.get('defaultSavePath') || this.#options.defaultSaveFolder
   }
 
+  /** Made when it isn't there, unless it has meetings: then its disk is away, and they would be hidden later. */
   async ensureSaveDirectory(): Promise<string> {
     const path = this.getSavePath()
+    if (await exists(path)) return path
+    const entries = await this.#register.index.loadIndex(this.#register.userId)
+    const isUsed = entries.some(({ folder_path }) => dirname(folder_path) === path)
+    if (isUsed && !(await isGone(path))) throw diskAway(path)
     await mkdir(path, { recursive: true, mode: 0o700 })
     return path
   }
@@ -396,8 +411,7 @@ export class RecordingService {
 
   async getShareInfo(meetingId: string): Promise<ShareInfo | null> {
     const folder = await this.meetingFolder(meetingId)
-    const info = folder ? await readRecord<ShareInfo>(join(folder, 'share.json')) : null
-    return info?.share_id && info.url ? info : null
+    return folder ? readShareInfo(folder) : null
   }
 
   async saveShareInfo(meetingId: string, info: ShareInfo): Promise<void> {
@@ -438,6 +452,11 @@ export class RecordingService {
     const folder = await this.meetingFolder(meetingId)
     return folder ? join(folder, `${kind}.json`) : this.#partialSidePath(meetingId, kind)
   }
+}
+
+async function readShareInfo(folder: string): Promise<ShareInfo | null> {
+  const info = await readRecord<ShareInfo>(join(folder, 'share.json'))
+  return info?.share_id && info.url ? info : null
 }
 
 function transcriptCopyName(n: number): string {

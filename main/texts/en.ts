@@ -34,7 +34,9 @@ export const MainTextsEn = {
     speechKeyRefused: 'The speech service refused the key. Check it in Settings under “Your own API keys”.',
     speechNoCredit: 'The account at the speech service has no credit left.',
     memoryNotOpened: 'The memory could not be opened. Its file may be damaged; it was left as it is: {file}',
-    filesLeftBehind: 'The meeting was removed, but some of its files could not be deleted: {folder}',
+    diskAway: '{folder} can’t be reached. Connect its disk and try again.',
+    filesLeftBehind:
+      'The meeting was removed. Some of its files can’t be deleted yet; Tavrine tries again when it next starts: {folder}',
     notSignedIn: 'Not signed in.',
     signInEnded: 'Your sign in ended. Please sign in again.',
     notesNotEnough: 'There was not enough of this meeting to write notes from.',

@@ -40,7 +40,9 @@ export const MainTextsJa: typeof MainTextsEn = {
     speechNoCredit: '文字起こしサービスのアカウントに残高がありません。',
     memoryNotOpened:
       'メモリーを開けませんでした。ファイルが壊れている可能性があります。ファイルには変更を加えていません: {file}',
-    filesLeftBehind: '会議は削除しましたが、一部のファイルを削除できませんでした: {folder}',
+    diskAway: '{folder}にアクセスできません。ディスクを接続して、もう一度お試しください。',
+    filesLeftBehind:
+      '会議は削除しました。まだ削除できないファイルがあるため、次回の起動時にもう一度削除します: {folder}',
     notSignedIn: 'サインインしていません。',
     signInEnded: 'サインインの有効期限が切れました。もう一度サインインしてください。',
     notesNotEnough: 'この会議の内容が少ないため、ノートを作成できませんでした。',

@@ -6,7 +6,7 @@ import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
-import { refusalText } from '../texts/refusal.ts'
+import { failureReason, refusalText } from '../texts/refusal.ts'
 import { shownTitle } from '../texts/shown-title.ts'
 
 export function DeleteMeetingDialog({
@@ -34,7 +34,9 @@ export function DeleteMeetingDialog({
 async function deleteMeeting(id: string): Promise<void> {
   const result = await resultOf(bridge()?.files.deleteMeeting(id))
   await reloadMeetings()
-  if (!result.success) return showToast(refusalText('failures.deleteMeeting', result), 'error')
+  const isRemoved = result.success || result.code === 'files_left_behind'
+  if (!isRemoved) return showToast(refusalText('failures.deleteMeeting', result), 'error')
+  if (!result.success) showToast(failureReason(result), 'error')
   const { selectedMeetingId, setSelectedMeetingId } = useMeetingStore.getState()
   if (selectedMeetingId === id) setSelectedMeetingId(null)
 }

@@ -19,8 +19,7 @@ export async function saveLater(meetingId: string, save: () => Promise<IpcResult
   for (;;) {
     const result = await save()
     if (result.success) break
-    // only a reason that has words of ours: the system's own are codes and paths
-    reportStartError(refusalText('capture.savedLater', { success: false, code: result.code }))
+    reportStartError(refusalText('capture.savedLater', result))
     await sleep(AGAIN_MS)
   }
   reportStartError(null)

@@ -8,6 +8,7 @@ import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { failureReason } from '../texts/refusal.ts'
 import { formatRelativeDay } from '../texts/relative-day.ts'
 
 /** What was deleted on other devices stays here for a while and can be brought back. */
@@ -23,7 +24,7 @@ export function MeetingTrashSection() {
     refetchOn: ({ sync }, refetch) => [sync.onRemovedElsewhere(refetch), sync.onUpdated(refetch)],
   })
   const [restoring, setRestoring] = useState<string | null>(null)
-  const [outcome, setOutcome] = useState<'restored' | 'failed' | null>(null)
+  const [outcome, setOutcome] = useState<{ kind: 'info' | 'error'; text: string } | null>(null)
 
   if (isPending) return null
 
@@ -37,7 +38,11 @@ export function MeetingTrashSection() {
     setRestoring(id)
     setOutcome(null)
     const result = await resultOf(bridge()?.trash.restore(id))
-    setOutcome(result.success ? 'restored' : 'failed')
+    setOutcome(
+      result.success
+        ? { kind: 'info', text: t('meetingTrash.restored') }
+        : { kind: 'error', text: failureReason(result) || t('meetingTrash.failed') },
+    )
     if (result.success) await reloadMeetings()
     setRestoring(null)
     await refetch()
@@ -50,9 +55,7 @@ export function MeetingTrashSection() {
         ) : (
           items.length === 0 && <p>{t('meetingTrash.empty')}</p>
         )}
-        {outcome && (
-          <Message kind={outcome === 'failed' ? 'error' : 'info'}>{t(`meetingTrash.${outcome}`)}</Message>
-        )}
+        {outcome && <Message kind={outcome.kind}>{outcome.text}</Message>}
       </SettingsBlock>
       {items.map(({ id, title, trashed_at, days_left }) => (
         <SettingsRow

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Library, openLibrary } from '../support/library.ts'
@@ -9,6 +9,8 @@ import type { Step } from './busy-day.ts'
 const program = join(import.meta.dirname, 'busy-day.ts')
 /** The application's own runtime, whatever runs the tests. */
 const node = join(import.meta.dirname, '..', '..', 'node_modules', '.bin', 'node')
+
+const NOT_A_MEETING = 'Slides'
 
 /** What the killed programs said of a meeting. An unfinished step may have happened or not. */
 interface Told {
@@ -29,6 +31,8 @@ interface Told {
 export async function crashRun(profile: string, kills: number): Promise<string[]> {
   const meetings = new Map<string, Told>()
   const problems: string[] = []
+  // in an empty save folder, the end of a deletion waits for a disk that may be away
+  await mkdir(join(openLibrary(profile).saveFolder, NOT_A_MEETING), { recursive: true })
   for (let kill = 1; kill <= kills; kill++) {
     for (const step of await runAndKill(profile)) take(step, meetings)
     const library = openLibrary(profile)
@@ -123,7 +127,9 @@ async function inspect(library: Library, meetings: Map<string, Told>): Promise<s
     if (!told.mayBeGone && !ids.includes(id) && !trashed.has(id)) problems.push(`${id} is lost`)
   }
 
-  const folders = (await readdir(saveFolder).catch(() => [])).filter(name => name !== 'Tavrine Trash')
+  const folders = (await readdir(saveFolder).catch(() => [])).filter(
+    name => ![NOT_A_MEETING, 'Tavrine Trash'].includes(name),
+  )
   const listed = new Set(list.map(({ folder_path }) => basename(folder_path)))
   for (const name of folders) if (!listed.has(name)) problems.push(`the folder ${name} belongs to nobody`)
   const inTrash = await readdir(join(saveFolder, 'Tavrine Trash')).catch(() => [])

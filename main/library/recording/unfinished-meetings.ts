@@ -93,7 +93,7 @@ export class UnfinishedMeetings {
       const { active, temp, userData } = this.#recorder
       const ownFolders = ['', 'partial-meetings', 'partial-chats', 'partial-notes']
       for (const folder of ownFolders) await removeLeftovers(join(userData, folder))
-      await this.#register.settleInterruptedChanges()
+      isLeft = await this.#register.settleInterruptedChanges()
       const isUnderWay = (meetingId: string) => active.isUnderWay(meetingId)
       const orphans = new Set([...(await this.#partials.orphans(isUnderWay)), ...(await temp.meetingIds())])
       for (const meetingId of orphans) {

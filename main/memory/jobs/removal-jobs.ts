@@ -1,6 +1,5 @@
-import { dirname } from 'node:path'
 import { inBackground } from '../../basics/in-background.ts'
-import { exists } from '../../library/meeting-folder.ts'
+import { isGone } from '../../library/meeting-folder.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import { reopenExtraction } from '../extraction/lease.ts'
@@ -29,7 +28,7 @@ export async function removeDeletedMeetings(ctx: MemoryContext, listedIds: reado
     idList(listedIds),
   )
   for (const { id, folder_path: folder } of unlisted) {
-    if ((await exists(dirname(folder))) && !(await exists(folder)) && !ctx.jobs.payloadOf(`index:${id}`))
+    if ((await isGone(folder)) && !ctx.jobs.payloadOf(`index:${id}`))
       announce(ctx, removeMeetingMemory(ctx.db, id, ctx.nowIso()))
   }
 }
