@@ -8,15 +8,24 @@ const LATIN_LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø
 const JAPANESE_LETTER = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]`
 const SPACE_IN_JAPANESE = new RegExp(`(${JAPANESE_LETTER})[\\s・]+(?=${JAPANESE_LETTER})`, 'gu')
 
+const MOST_CACHED = 20_000
+const LONGEST_CACHED = 100
+
 /** The one form in which names are compared and ids are made: "JOSÉ さん" and "jose" are the same person, and so are
  * "田中 太郎" and "田中太郎". Stored and synchronised, so it must not depend on the computer's locale. */
-export function normalizeNameKey(name: string): string {
-  return foldText(withoutHonorific(name)).replace(SPACE_IN_JAPANESE, '$1')
+export const normalizeNameKey = cached(name => joinJapanese(foldLetters(withoutHonorific(name))))
+
+/** A text as a search looks through it for a `searchKey`. */
+export const textKey = cached(text => joinJapanese(foldLetters(text)))
+
+/** What was typed into a search field: "muller" finds Müller, and "マリナさん" マリナ. */
+export function searchKey(typed: string): string {
+  return normalizeNameKey(typed) || textKey(typed)
 }
 
 /** The keys of a name's words, for a first or a family name alone. */
 export function nameWords(name: string): string[] {
-  return foldText(withoutHonorific(name)).replace(SPACE_IN_JAPANESE, '$1 ').split(' ')
+  return foldLetters(withoutHonorific(name)).replace(SPACE_IN_JAPANESE, '$1 ').split(' ')
 }
 
 /** As a contact is called: without the honorific of its mention. */
@@ -24,7 +33,11 @@ export function withoutHonorific(name: string): string {
   return name.trim().replace(HONORIFIC, '')
 }
 
-function foldText(text: string): string {
+function joinJapanese(folded: string): string {
+  return folded.replace(SPACE_IN_JAPANESE, '$1')
+}
+
+function foldLetters(text: string): string {
   const letters = text
     .replace(APOSTROPHES, "'")
     .normalize('NFKC')
@@ -33,4 +46,18 @@ function foldText(text: string): string {
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
     .replace(/[ßæœøłđı]/g, letter => LATIN_LETTERS[letter]!)
   return toHiragana(letters).normalize('NFC').replace(/\s+/g, ' ').trim()
+}
+
+/** A look-up or a search goes through all names, and making a key costs far more than comparing one. */
+function cached(keyOf: (text: string) => string): (text: string) => string {
+  const keys = new Map<string, string>()
+  return text => {
+    let key = keys.get(text)
+    if (key === undefined) {
+      key = keyOf(text)
+      if (keys.size >= MOST_CACHED) keys.clear()
+      if (text.length <= LONGEST_CACHED) keys.set(text, key)
+    }
+    return key
+  }
 }

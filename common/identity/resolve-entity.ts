@@ -2,9 +2,6 @@ import { compareIds } from './entity-ids.ts'
 import { normalizeNameKey } from './name-key.ts'
 import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
 
-const MOST_CACHED_KEYS = 20_000
-const nameKeys = new Map<string, string>()
-
 /** The entity that an id, a name, an alias, a former id or name, or "self" means. An exact name wins over every
  * alias and former identity; among those, the lowest id wins. */
 export function resolveEntityId(store: VaultStore, reference: string, kind?: VaultEntityKind): string | null {
@@ -17,7 +14,7 @@ export function resolveEntityId(store: VaultStore, reference: string, kind?: Vau
   const self = entityById(store, SELF_ID)
   if (key === 'self' && self && isAsked(self)) return SELF_ID
 
-  const isNamed = (name: string) => cachedNameKey(name) === key
+  const isNamed = (name: string) => normalizeNameKey(name) === key
   const entities = Object.values(store.entities).filter(isAsked)
   const lowest = (matches: VaultEntity[]) => matches.sort((a, b) => compareIds(a.id, b.id))[0]?.id ?? null
   return (
@@ -41,15 +38,4 @@ export function entityById(store: VaultStore, id: string): VaultEntity | undefin
 function otherNames(entity: VaultEntity): string[] {
   if (entity.id !== SELF_ID) return entity.aliases
   return entity.confirmedSelfAliases ?? [entity.name, 'Me', 'Myself']
-}
-
-/** Every look-up by name goes through all names, and making a key costs far more than comparing one. */
-function cachedNameKey(name: string): string {
-  let key = nameKeys.get(name)
-  if (key === undefined) {
-    if (nameKeys.size >= MOST_CACHED_KEYS) nameKeys.clear()
-    key = normalizeNameKey(name)
-    nameKeys.set(name, key)
-  }
-  return key
 }

@@ -1,3 +1,4 @@
+import { normalizeNameKey as nameKey } from '../../common/identity/name-key.ts'
 import { SELF_ID, type VaultStore } from '../../common/identity/vault-store.ts'
 
 /** The page of the person whom a participant's name means, if there is one. Namesakes have none: it may be the other's. */
@@ -16,8 +17,4 @@ export function personFinder(store: Pick<VaultStore, 'entities'> | undefined): P
     for (const each of [name, ...aliases].map(nameKey)) if (each && !ids.has(each)) ids.set(each, id)
   }
   return name => (shared.has(nameKey(name)) ? undefined : ids.get(nameKey(name)))
-}
-
-function nameKey(name: string): string {
-  return name.trim().toLowerCase()
 }

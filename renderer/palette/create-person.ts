@@ -1,5 +1,6 @@
+import { normalizeNameKey } from '../../common/identity/name-key.ts'
 import { routeQuickInput } from '../contacts/adding/quick-input.ts'
-import { normalizedTexts, normalizePaletteText, type PaletteItem } from './ranking.ts'
+import type { PaletteItem } from './ranking.ts'
 
 interface CreatePersonOption {
   kind: 'createPerson'
@@ -11,10 +12,10 @@ interface CreatePersonOption {
 export function createPersonOption(text: string, items: readonly PaletteItem[]): CreatePersonOption | null {
   const { route, input } = routeQuickInput(text)
   if (route !== 'directPerson') return null
-  const key = normalizePaletteText(input)
-  const isKnown = items.some(item => {
-    const { label, keywords } = normalizedTexts(item)
-    return item.kind === 'person' && (label === key || keywords.includes(key))
-  })
+  const key = normalizeNameKey(input)
+  const isKnown = items.some(
+    ({ kind, label, keywords = [] }) =>
+      kind === 'person' && [label, ...keywords].some(name => normalizeNameKey(name) === key),
+  )
   return isKnown ? null : { kind: 'createPerson', name: input, key }
 }

@@ -1,4 +1,4 @@
-import { toHiragana } from '../../common/scripts.ts'
+import { searchKey, textKey } from '../../common/identity/name-key.ts'
 
 export const paletteKinds = ['person', 'meeting', 'action'] as const
 
@@ -27,20 +27,23 @@ const KEYWORD_PENALTY = 60
 /** From this relevance on, a text holds the query as it was typed. */
 const LITERAL_MATCH = 740 - KEYWORD_PENALTY
 
-/** Ignores width, case, the choice of kana and extra white space. */
-export function normalizePaletteText(text: string): string {
-  return toHiragana(text.normalize('NFKC').toLowerCase()).replace(/\s+/g, ' ').trim()
+interface ItemTexts {
+  label: string
+  keywords: string[]
+  /** Of a person, what they do. */
+  detail: string
 }
 
-const textsCache = new WeakMap<PaletteItem, { label: string; keywords: string[] }>()
+const textsCache = new WeakMap<PaletteItem, ItemTexts>()
 
 /** Cached, since every keystroke compares thousands of items. */
-export function normalizedTexts(item: PaletteItem): { label: string; keywords: string[] } {
+function normalizedTexts(item: PaletteItem): ItemTexts {
   let texts = textsCache.get(item)
   if (!texts) {
     texts = {
-      label: normalizePaletteText(item.label),
-      keywords: (item.keywords ?? []).map(normalizePaletteText),
+      label: textKey(item.label),
+      keywords: (item.keywords ?? []).map(textKey),
+      detail: item.kind === 'person' ? textKey(item.detail ?? '') : '',
     }
     textsCache.set(item, texts)
   }
@@ -53,13 +56,14 @@ export function rankPaletteItems<Item extends PaletteItem>(
   query: string,
   { limit }: { limit?: number } = {},
 ): RankedPaletteItem<Item>[] {
-  const wanted = normalizePaletteText(query)
+  const wanted = searchKey(query)
   const ranked = items.flatMap(item => {
-    const { label, keywords } = normalizedTexts(item)
+    const { label, keywords, detail } = normalizedTexts(item)
     const relevance = wanted
       ? Math.max(
           matchScore(label, wanted),
           ...keywords.map(keyword => matchScore(keyword, wanted) - KEYWORD_PENALTY),
+          detail.includes(wanted) ? LITERAL_MATCH : 0,
         )
       : 1
     return relevance > 0 ? { item, relevance, score: relevance * 1000 + usageBoost(item) } : []
@@ -80,7 +84,7 @@ export function bestFit<Item extends PaletteItem>(
   ranked: readonly RankedPaletteItem<Item>[],
   query: string,
 ): Item | undefined {
-  const typed = normalizePaletteText(query).split(' ')
+  const typed = searchKey(query).split(' ')
   return ranked.find(({ item, relevance }) => {
     if (relevance >= LITERAL_MATCH) return true
     const words = normalizedTexts(item).label.split(' ')

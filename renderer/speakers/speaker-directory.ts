@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { VoiceprintSummary } from '../../bridge/voiceprint.ts'
+import { normalizeNameKey, searchKey, textKey } from '../../common/identity/name-key.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
@@ -14,9 +15,9 @@ const MOST_SUGGESTIONS = 8
 
 /** Everybody whose name or alias holds the text, in the order of the directory. */
 export function matchPeople(people: readonly PersonSuggestion[], query: string): PersonSuggestion[] {
-  const wanted = query.trim().toLowerCase()
+  const wanted = searchKey(query)
   const matching = people.filter(({ name, aliases }) =>
-    [name, ...aliases].some(each => each.toLowerCase().includes(wanted)),
+    [name, ...aliases].some(each => textKey(each).includes(wanted)),
   )
   return eachOnce(matching).slice(0, MOST_SUGGESTIONS)
 }
@@ -58,7 +59,7 @@ export function useSpeakerDirectory(): SpeakerDirectory {
 function eachOnce(people: readonly PersonSuggestion[]): PersonSuggestion[] {
   const seen = new Set<string>()
   return people.filter(({ name }) => {
-    const key = name.trim().toLowerCase()
+    const key = normalizeNameKey(name)
     return key !== '' && !seen.has(key) && seen.add(key)
   })
 }

@@ -1,3 +1,4 @@
+import { searchKey, textKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EntityKind } from '../../../common/memory/proposals.ts'
 import type { MemoryLanguage, RelationType } from '../../../common/memory/records.ts'
@@ -59,7 +60,7 @@ export function entityList(
   const met = attendance(ctx.db)
   return listEntityRows(ctx.db, { kind, includeArchived })
     .filter(row => row.id !== SELF_ID)
-    .filter(matching(ctx.db, query.trim().toLowerCase()))
+    .filter(matching(ctx.db, query.trim()))
     .sort((a, b) => newestFirst(met.get(a.id)?.last, met.get(b.id)?.last) || byName.compare(a.name, b.name))
     .slice(0, heldBetween(limit, 2_000))
     .map(row => entityListRow(ctx, row))
@@ -131,9 +132,10 @@ function matching(db: MemoryDb, query: string): (row: EntityRow) => boolean {
     db.column(
       `SELECT DISTINCT subject_id FROM items NOT INDEXED
        WHERE status = 'active' AND (instr(lower(statement), ?1) OR instr(lower(object_text), ?1))`,
-      query,
+      query.toLowerCase(),
     ),
   )
+  const key = searchKey(query)
   return row =>
-    subjects.has(row.id) || [row.name, ...rowAliases(row)].some(name => name.toLowerCase().includes(query))
+    subjects.has(row.id) || [row.name, ...rowAliases(row)].some(name => textKey(name).includes(key))
 }

@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react'
+import { searchKey, textKey } from '../../../common/identity/name-key.ts'
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
 import { useMemoryQuery } from '../../memory/client/query.ts'
 import type { Contact } from '../model/contact-rows.ts'
-import { foldText } from '../model/text-order.ts'
 
 export type KindFilter = 'all' | 'person' | 'org'
 
@@ -34,24 +34,31 @@ export function useContactSearch(
   )
 
   const shown = useMemo(() => {
-    const wanted = foldText(typed)
+    const wanted = searchKey(typed)
     const hits = new Set(enabled ? found?.map(({ id }) => id) : [])
-    return contacts.filter(
-      ({ entity }) =>
+    const isShownWith = ({ subtitle, relationSummary }: EntityOverview) =>
+      [subtitle, relationSummary].some(text => text && textKey(text).includes(wanted))
+    return contacts.filter(({ entity }) => {
+      const overview = overviews.get(entity.id)
+      return (
         (kind === 'all' || entity.kind === kind) &&
-        !overviews.get(entity.id)?.archived &&
-        (!wanted || hits.has(entity.id) || searchText(entity).includes(wanted)),
-    )
+        !overview?.archived &&
+        (!wanted ||
+          hits.has(entity.id) ||
+          searchText(entity).includes(wanted) ||
+          (overview && isShownWith(overview)))
+      )
+    })
   }, [contacts, typed, kind, overviews, found, enabled])
   const hidden = useMemo(() => {
-    const wanted = foldText(typed)
+    const wanted = searchKey(typed)
     const rows = new Map([...(listed ?? []), ...((enabled && found) || [])].map(row => [row.id, row]))
     return [...rows.values()].filter(
       ({ archived, name, aliases, ...row }) =>
         archived &&
         row.kind !== 'project' &&
         (kind === 'all' || row.kind === kind) &&
-        [name, ...aliases].some(each => foldText(each).includes(wanted)),
+        [name, ...aliases].some(each => textKey(each).includes(wanted)),
     )
   }, [listed, found, enabled, typed, kind])
   return { shown, hidden, overviews }
@@ -63,7 +70,7 @@ function searchText(entity: VaultEntity): string {
   const { name, aliases, attributes } = entity
   const text =
     searchTexts.get(entity) ??
-    foldText([name, ...aliases, ...Object.keys(attributes), ...Object.values(attributes)].join(' '))
+    [name, ...aliases, ...Object.entries(attributes).flat()].map(text => textKey(String(text))).join('\n')
   searchTexts.set(entity, text)
   return text
 }

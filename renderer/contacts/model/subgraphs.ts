@@ -1,3 +1,4 @@
+import { searchKey, textKey } from '../../../common/identity/name-key.ts'
 import {
   adjacency,
   aroundMeetings,
@@ -11,7 +12,7 @@ import {
   type VaultGraphModel,
 } from './graph.ts'
 import { append } from './multimap.ts'
-import { foldText, sortBy } from './text-order.ts'
+import { sortBy } from './text-order.ts'
 import { type ReferenceTime, referenceTime } from './vault-reading.ts'
 
 interface GraphFilter {
@@ -142,9 +143,9 @@ function limitToMeetings(edge: GraphEdge, meetings: ReadonlySet<string>): GraphE
 }
 
 function matcher(query: string): (node: GraphNode) => boolean {
-  const wanted = foldText(query).trim()
+  const wanted = searchKey(query)
   // an id begins with its kind, and keeps a name that was changed
-  return ({ label, sourceId }) => !wanted || foldText(label ?? sourceId).includes(wanted)
+  return ({ label, sourceId }) => !wanted || textKey(label ?? sourceId).includes(wanted)
 }
 
 function monthsBefore(time: number, months: number): number {

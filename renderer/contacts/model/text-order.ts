@@ -1,7 +1,6 @@
 const NOT_ASCII = /[^ -~]/
 
-/** The form in which texts are compared and searched. */
-export function foldText(text: string): string {
+function foldText(text: string): string {
   return NOT_ASCII.test(text) ? text.normalize('NFKC').toLocaleLowerCase() : text.toLowerCase()
 }
 

@@ -1,4 +1,5 @@
 import { DAY_MS } from '../../../common/clock.ts'
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID, type VaultEntity } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { append } from './multimap.ts'
@@ -36,15 +37,16 @@ export function timelineFinder(
   const byId = new Map(entries.map(({ meeting }, position) => [meeting.id, position]))
   const byName = new Map<string, number[]>()
   entries.forEach(({ meeting }, position) => {
-    for (const name of meeting.participants ?? []) if (nameKey(name)) append(byName, nameKey(name), position)
+    for (const name of meeting.participants ?? [])
+      if (normalizeNameKey(name)) append(byName, normalizeNameKey(name), position)
   })
 
-  const namesakes = Map.groupBy(contacts, ({ name }) => nameKey(name))
+  const namesakes = Map.groupBy(contacts, ({ name }) => normalizeNameKey(name))
 
   return ({ id, name, aliases, attendedMeetingIds = [], notAttendedMeetingIds = [] }) => {
     const names = [name, ...aliases, ...(id === SELF_ID ? ['me', 'myself'] : [])]
-    const positions = new Set(names.flatMap(each => byName.get(nameKey(each)) ?? []))
-    for (const other of namesakes.get(nameKey(name)) ?? [])
+    const positions = new Set(names.flatMap(each => byName.get(normalizeNameKey(each)) ?? []))
+    for (const other of namesakes.get(normalizeNameKey(name)) ?? [])
       if (other.id !== id)
         for (const meetingId of other.attendedMeetingIds ?? []) positions.delete(byId.get(meetingId) ?? -1)
     for (const meetingId of attendedMeetingIds) positions.add(byId.get(meetingId) ?? -1)
@@ -80,8 +82,4 @@ export function connectionStrength(
 
 export function isDated({ timestamp }: TimelineEntry): boolean {
   return timestamp !== null
-}
-
-function nameKey(name: string): string {
-  return name.trim().toLowerCase()
 }

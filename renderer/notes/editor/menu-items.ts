@@ -1,4 +1,5 @@
 import type { ChainedCommands } from '@tiptap/core'
+import { searchKey, textKey } from '../../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { NoteSummary } from '../../../common/memory/notes.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
@@ -87,6 +88,6 @@ function tokenItem(
 }
 
 function matchesQuery(query: string, ...candidates: string[]): boolean {
-  const wanted = query.trim().toLowerCase()
-  return candidates.some(candidate => candidate.toLowerCase().includes(wanted))
+  const wanted = searchKey(query)
+  return candidates.some(candidate => textKey(candidate).includes(wanted))
 }
