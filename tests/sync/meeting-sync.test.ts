@@ -325,6 +325,26 @@ test('of two corrected transcripts the later one wins, and the other stays in th
   expect([await textOn(a), await textOn(b)]).toEqual([['By the user.'], ['By the user.']])
 })
 
+test('what waits to be sent is kept, however often others change the meeting meanwhile', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  const change = async ({ recordings }: Device, text: string) => {
+    const { utterances, metadata } = (await recordings.getMeetingData('m1'))!
+    await recordings.updateTranscript('m1', [{ ...utterances[0]!, text }], metadata.speakers)
+    const read = await recordings.loadChat('m1')
+    await recordings.saveChat('m1', [...read, { role: 'user', content: text }], read)
+  }
+  a.state.isLocked = true
+  await change(a, 'Waiting.')
+  for (let i = 0; i <= 30; i++) {
+    await change(b, `Correction ${i}.`)
+    await b.syncMeetings()
+  }
+  a.state.isLocked = false
+  for (const each of [a, b]) await each.syncMeetings()
+  expect(await setAside(a)).toContain('Waiting.')
+  for (const { recordings } of [a, b]) expect(await recordings.loadChat('m1')).toHaveLength(32)
+})
+
 test.each([
   ['while a correction is being made', false],
   ['between the reading of the lines and of the speakers', true],

@@ -32,12 +32,13 @@ interface LocalMeeting extends Pick<MeetingData, 'utterances' | 'summary' | 'not
  * that were both changed, the loser is set aside. `isAhead` when the result has something that the row lacks.
  */
 export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: CloudMeeting; isAhead: boolean } {
-  const { metadata } = local
+  const { metadata, changes = {} } = local
   const { ours, theirs } = versionsToCompare(local, row)
   const versions: PartVersions = {}
   let isAhead = false
   const compare = (part: string): PartOutcome => {
-    const outcome = comparePart(versionsOf(ours, part), versionsOf(theirs, part))
+    const isSent = changes[part] === undefined && changes['*'] === undefined
+    const outcome = comparePart(versionsOf(ours, part), versionsOf(theirs, part), isSent)
     versions[part] = outcome.versions
     isAhead ||= outcome.winner === 'local'
     return outcome

@@ -38,10 +38,12 @@ export interface PartOutcome {
 }
 
 /** A version beats every one that it was made on, whatever the clocks say. Otherwise the later one wins. */
-export function comparePart(local: number[], remote: number[]): PartOutcome {
+export function comparePart(local: number[], remote: number[], isLocalSent = true): PartOutcome {
   const [ours = 0, theirs = 0] = [local[0], remote[0]]
   if (ours === theirs) return { winner: 'same', isConflict: false, versions: remote }
-  if (isMadeOn(remote, ours)) return { winner: 'remote', isConflict: false, versions: remote }
+  // nobody can have seen what wasn't sent, unless only the answer got lost
+  if (isLocalSent ? isMadeOn(remote, ours) : remote.includes(ours))
+    return { winner: 'remote', isConflict: false, versions: remote }
   if (isMadeOn(local, theirs)) return { winner: 'local', isConflict: false, versions: local }
   return ours > theirs
     ? { winner: 'local', isConflict: true, versions: joined(local, remote) }
