@@ -51,7 +51,7 @@ export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
       handle('chats', {
         list: () => chats.list(),
         get: id => chats.get(textOf(id)),
-        save: conversation => chats.upsert(conversation),
+        save: (conversation, read) => chats.upsert(conversation, read),
         delete: id => chats.remove(textOf(id)),
       })
     },

@@ -13,8 +13,7 @@ export async function readChat(path: string): Promise<ChatMessage[]> {
 
 /** `chat` with those of the others that it lacks. */
 export function withMissingMessages(chat: ChatMessage[], others: ChatMessage[]): ChatMessage[] {
-  const present = new Set(chat.map(messageKey))
-  return [...chat, ...others.filter(message => !present.has(messageKey(message)))]
+  return [...chat, ...withoutMessages(others, chat)]
 }
 
 /** Keeps what came into the stored chat after the writer of `messages` had read it as `read`. */
@@ -23,15 +22,22 @@ export function withNewMessages(
   stored: ChatMessage[],
   read: ChatMessage[],
 ): ChatMessage[] {
-  const known = new Set(read.map(messageKey))
-  return withMissingMessages(
-    messages,
-    stored.filter(message => !known.has(messageKey(message))),
-  )
+  return withMissingMessages(messages, withoutMessages(stored, read))
 }
 
-function messageKey(message: ChatMessage): string {
-  return message.research?.taskId ?? JSON.stringify(message)
+/** One for one: the same question may be asked twice. */
+function withoutMessages(messages: ChatMessage[], others: ChatMessage[]): ChatMessage[] {
+  const unmet = others.map(messageKey)
+  return messages.filter(message => {
+    const at = unmet.indexOf(messageKey(message))
+    if (at >= 0) unmet.splice(at, 1)
+    return at < 0
+  })
+}
+
+/** What comes with an answer may change later. */
+function messageKey({ research, role, at, content }: ChatMessage): string {
+  return research?.taskId ?? JSON.stringify([role, at, content])
 }
 
 function isChatMessage(value: unknown): value is ChatMessage {

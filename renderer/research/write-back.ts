@@ -31,6 +31,8 @@ async function fillStoredChat(task: ResearchTask): Promise<void> {
     const stored = await dataForAccount(bridge()?.chats.get(origin.convId))
     const messages = stored && fillResearchAnswer(stored.messages, task)
     if (messages && !isChatOpen(origin))
-      await resultOf(bridge()?.chats.save({ ...stored, messages, updatedAt: new Date().toISOString() }))
+      await resultOf(
+        bridge()?.chats.save({ ...stored, messages, updatedAt: new Date().toISOString() }, stored.messages),
+      )
   }
 }

@@ -54,8 +54,7 @@ test('every kind of store arrives, searchable and with the fields of a newer bui
     updatedAt: '2026-01-01',
     messages: [],
   }
-  await a.chats.syncedConversations(a.account.current()).write(conversation)
-  a.memory.noteConversation('c1')
+  await a.chats.upsert(conversation)
   TABLE_ADAPTERS.get('label')?.write(a.db, 'l1', {
     type: 't',
     label: 'L',
@@ -203,12 +202,13 @@ test('a record that is too large, swapped or unknown holds up no other', async (
   expect(b.db.column('SELECT reason FROM sync_pending ORDER BY 1')).toEqual(['decrypt', 'unknown_kind'])
 })
 
-test('an edit that the server refuses is kept as a copy', async () => {
-  const { a } = await twoDevices()
+test('an edit that the server refuses as too old is sent again', async () => {
+  const { a, b } = await twoDevices()
   a.writeNote('n1', 'behind')
   a.db.run(`UPDATE sync_outbox SET changed_at = '2001-01-01T00:00:00.000Z'`)
-  expect(await a.memory.engine.sync()).toMatchObject({ rejected: 1, conflicts: 1 })
-  expect(notes(a).map(({ text }) => text)).toEqual(['behind', 'first'])
+  expect(await a.memory.engine.sync()).toMatchObject({ rejected: 1, conflicts: 0, pushed: 1 })
+  await inTurn(b)
+  for (const each of [a, b]) expect(notes(each)).toEqual([{ title: null, text: 'behind' }])
 })
 
 test('what is deleted for good leaves the conflict rows and the backups', async () => {
@@ -293,21 +293,18 @@ const conversation = (title: string) => ({
 
 test('what is done on top of a version from a clock that is ahead is not taken back', async () => {
   const { a, b } = await twoDevices()
-  const chatsOf = ({ chats, account }: Device) => chats.syncedConversations(account.current())
   await ahead(10, a, async () => {
     a.writeNote('n1', 'ahead')
     a.writeNote('n2', 'to be deleted')
     await a.editContacts(person('Maria', { attributes: { role: 'CFO' } }))
-    await chatsOf(a).write(conversation('Old'))
-    a.memory.noteConversation('c1')
+    await a.chats.upsert(conversation('Old'))
     await inTurn(a)
   })
   await inTurn(b)
   b.writeNote('n1', 'corrected')
   purgeNotes(b.db, ['n2'])
   await b.editContacts(person('Maria', { attributes: { role: 'CEO' } }))
-  await chatsOf(b).write(conversation('New'))
-  b.memory.noteConversation('c1')
+  await b.chats.upsert(conversation('New'))
   await inTurn(b, a, b)
   for (const each of [a, b]) {
     expect(notes(each)).toEqual([{ title: null, text: 'corrected' }])

@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import type { ChatConversation, ChatSummary } from '../../../common/home-chat.ts'
+import type { ChatMessage } from '../../../common/meeting.ts'
 import { isRecord } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
 import { jsonBytes } from '../../basics/json-bytes.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { withNewMessages } from '../../library/side-files.ts'
 
 const MAX_CONVERSATIONS = 300
 const CHAT_TITLE_CHARS = 60
@@ -14,8 +16,8 @@ const NEW_CHAT_TITLE = 'New chat'
 export interface SyncedConversations {
   ids(): Promise<Array<{ id: string; at: string }>>
   read(id: string): Promise<ChatConversation | null>
-  write(conversation: ChatConversation): Promise<void>
-  remove(id: string): Promise<void>
+  /** Nobody else writes while `change` turns the stored conversation into the new one, or into null to remove it. */
+  update(id: string, change: (stored: ChatConversation | null) => ChatConversation | null): Promise<void>
 }
 
 /** The home chat's conversations: one file for each account. A call belongs to the account that was active when it was made. */
@@ -44,8 +46,14 @@ export class ChatHistoryStore {
     return (await this.#read(scope)).find(conversation => conversation.id === id) ?? null
   }
 
-  upsert(conversation: ChatConversation): Promise<ChatSummary[]> {
-    return this.#changeFromPage(conversation.id, stored => withConversation(stored, conversation))
+  /** Keeps the messages that came from elsewhere since the page read the conversation. */
+  upsert(conversation: ChatConversation, read?: ChatMessage[]): Promise<ChatSummary[]> {
+    const { id, messages } = conversation
+    return this.#changeFromPage(id, stored => {
+      const current = read && stored.find(each => each.id === id)
+      const all = current ? withNewMessages(messages, current.messages, read) : messages
+      return withConversation(stored, { ...conversation, messages: all })
+    })
   }
 
   remove(id: string): Promise<ChatSummary[]> {
@@ -56,11 +64,13 @@ export class ChatHistoryStore {
     return {
       ids: async () => (await this.#read(scope)).map(({ id, updatedAt }) => ({ id, at: updatedAt })),
       read: id => this.get(id, scope),
-      write: async conversation => {
-        await this.#change(scope, stored => withConversation(stored, conversation))
-      },
-      remove: async id => {
-        await this.#change(scope, stored => without(stored, id))
+      update: async (id, change) => {
+        await this.#change(scope, stored => {
+          const current = stored.find(conversation => conversation.id === id) ?? null
+          const changed = change(current)
+          if (changed === current) return stored
+          return changed ? withConversation(stored, changed) : without(stored, id)
+        })
       },
     }
   }
@@ -71,8 +81,11 @@ export class ChatHistoryStore {
 
   async #changeFromPage(id: string, change: Change): Promise<ChatSummary[]> {
     const scope = this.#account()
-    const conversations = await this.#change(scope, change)
-    if (this.#hook?.signal === scope.signal) this.#hook.onChange(id)
+    const conversations = await this.#change(scope, stored => {
+      // noted before it is written, or a version that arrives in between would replace it
+      if (this.#hook?.signal === scope.signal) this.#hook.onChange(id)
+      return change(stored)
+    })
     return summariesOf(conversations)
   }
 

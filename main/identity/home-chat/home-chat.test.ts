@@ -188,7 +188,7 @@ describe('the conversation history', () => {
     chats.setChangeHook(account.current(), changed)
     await Promise.all([
       chats.upsert(conversation('a', '2', 'x'.repeat(70))),
-      synced.write(conversation('b', '3')),
+      synced.update('b', () => conversation('b', '3')),
       chats.upsert(conversation('c', '2')),
     ])
     const listed = await new ChatHistoryStore(userData, account.current).list()
@@ -201,6 +201,15 @@ describe('the conversation history', () => {
     signIn('bob')
     expect(await chats.list()).toEqual([])
     await expect(synced.ids()).rejects.toThrow('account-changed')
+  })
+
+  test('a save keeps what another device asked since the page read the conversation', async () => {
+    const { userData, account } = openTestVault()
+    const chats = new ChatHistoryStore(userData, account.current)
+    const asked = (...questions: string[]) => questions.flatMap(text => conversation('a', '1', text).messages)
+    await chats.upsert({ ...conversation('a', '1'), messages: asked('1', 'again', 'again') })
+    await chats.upsert({ ...conversation('a', '2'), messages: asked('1', '2') }, asked('1', 'again'))
+    expect((await chats.get('a'))?.messages).toEqual(asked('1', '2', 'again'))
   })
 
   test('a damaged file is kept aside instead of being overwritten', async () => {

@@ -1,4 +1,5 @@
 import { fieldsOf, messageOf, parseJson } from '../../../common/values.ts'
+import { automatically } from '../db/automatic.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { yieldToEventLoop } from '../db/time-slices.ts'
@@ -184,7 +185,7 @@ export class JobQueue {
         )
       : undefined
     if (!taken) return
-    const failure = await run(jobOf(taken)).then(
+    const failure = await automatically(() => run(jobOf(taken))).then(
       () => null,
       (error: unknown) => ({ error }),
     )

@@ -1,5 +1,6 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { isAutomatic } from './automatic.ts'
 import { MemoryDb } from './memory-db.ts'
 import { MemoryReaderWorker } from './reader.ts'
 import { LATER_COLUMNS, MEMORY_SCHEMA_VERSION, memorySchemaSql } from './schema.ts'
@@ -15,6 +16,8 @@ export function openMemoryDb(path: string): MemoryDb {
   }
   const { DatabaseSync } = process.getBuiltinModule('node:sqlite')
   const connection = new DatabaseSync(path, { timeout: 5_000 })
+  // for the triggers of the record sync
+  connection.function('is_automatic', () => Number(isAutomatic()))
   const db = new MemoryDb(path, connection, isFile ? new MemoryReaderWorker(path) : null)
   try {
     const version = db.scalar('PRAGMA user_version') ?? 0

@@ -125,7 +125,7 @@ export type NoteRow = {
   pinned: Flag
   source: string | null
   markdown: string | null
-  /** The version that the last local edit started from; record sync tells conflicts by it. */
+  /** The version that the last local edit started from. */
   base_updated_at: string | null
 }
 

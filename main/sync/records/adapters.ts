@@ -19,8 +19,10 @@ export interface TableAdapter {
 export interface ExternalRecordAdapter {
   ids: () => Promise<Array<{ id: string; at: string }>>
   read: (id: string) => Promise<object | null>
-  write: (id: string, payload: Payload) => Promise<void>
-  remove: (id: string) => Promise<void>
+  /** Nobody else writes while `change` turns the stored record into the new one, or into null to remove it. */
+  update: (id: string, change: (stored: object | null) => object | null) => Promise<void>
+  /** The remote version with what only the local one has. */
+  unite: (local: object, remote: Payload) => Payload
 }
 
 type Step = (db: MemoryDb, id: string) => void

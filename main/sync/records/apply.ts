@@ -1,7 +1,9 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { logError } from '../../basics/error-log.ts'
+import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { type ExternalRecordAdapter, TABLE_ADAPTERS, type TableAdapter } from './adapters.ts'
 import { forgetConflicts, isKnown, markKnown, park, unpark, wireIdOf, writeConflict } from './bookkeeping.ts'
+import { canonicalJson } from './canonical-json.ts'
 import { type Cycle, countApplied } from './cycle.ts'
 import { applyIdentity, removeErased } from './identity/apply-identity.ts'
 import {
@@ -13,12 +15,30 @@ import {
   rememberIdentityHash,
 } from './identity/fingerprints.ts'
 import { rewireRemoteMerges, unwireRemoteMerge } from './identity/rewire.ts'
-import { APPLY_ORDER, IDENTITY_KINDS, referencedEntityIds, splitLocalId, UNKNOWN_RANK } from './kinds.ts'
-import { isLocalNewer, markOutbox, outboxEntry, removeOutboxEntry, withSyncApplying } from './outbox.ts'
+import {
+  APPLY_ORDER,
+  IDENTITY_KINDS,
+  type Payload,
+  referencedEntityIds,
+  splitLocalId,
+  UNKNOWN_RANK,
+} from './kinds.ts'
+import { keepLostVersion } from './lost-versions.ts'
+import { mergeRecord, type Version } from './merge-record.ts'
+import {
+  isLocalNewer,
+  markOutbox,
+  type OutboxEntry,
+  outboxEntry,
+  removeOutboxEntry,
+  withSyncApplying,
+} from './outbox.ts'
+import { readStamps, WHOLE, writeStamps } from './stamps.ts'
 import {
   ancestryOf,
   isSeenVersion,
   isSetBack,
+  lastSharedAt,
   noteAncestry,
   overlooksKnownVersion,
   replaceSetBack,
@@ -97,6 +117,7 @@ function meetKnownVersion(cycle: Cycle, record: RemoteRecord): void {
   }
   // an unsent change meets it now, and what comes of that takes both into account
   const others = outboxEntry(db, kind, id) && ancestryOf(db, kind, id)
+  record.sharedAt = lastSharedAt(cycle, record)
   noteAncestry(db, id, wire, madeOn, others)
 }
 
@@ -134,7 +155,7 @@ function applyTableRecords(
   })
 }
 
-/** The later change wins, and the loser is kept in the conflicts table. */
+/** For what can't be united. The later change wins, and the loser is kept in the conflicts table. */
 function remoteWins(cycle: Cycle, { kind, id, payload, wire }: RemoteRecord, local: object | null): boolean {
   const entry = outboxEntry(cycle.db, kind, id)
   const isRemote = !isLocalNewer(entry, wire.updated_at)
@@ -148,31 +169,48 @@ function remoteWins(cycle: Cycle, { kind, id, payload, wire }: RemoteRecord, loc
   return isRemote
 }
 
+/** A change that wasn't sent is united with the remote version. What the other side has to know is queued again. */
 function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): boolean {
-  const { db, conflictHook } = cycle
-  const { kind, id, payload, wire } = record
-  const localChangedAt = outboxEntry(db, kind, id)?.changed_at ?? null
-  const local = adapter.read(db, id)
-  const isRemote = remoteWins(cycle, record, local)
-  const conflict = {
-    localChangedAt,
-    remote: payload,
-    remoteUpdatedAt: wire.updated_at,
-    winner: isRemote ? 'remote' : 'local',
-  } as const
-  // a record that says what it was made on has been found to follow the local version
-  const mayConflict = localChangedAt !== null || !record.madeOn
-  const kept = (mayConflict && local && conflictHook?.(kind, { ...conflict, local })) || {}
-  if (kept.copy) {
-    adapter.write(db, kept.copy.id, kept.copy.payload)
-    markOutbox(db, kind, kept.copy.id, cycle.nowIso())
-    // the pages must show the copy also when the local version won
-    cycle.appliedKinds.add(kind)
+  const { db } = cycle
+  const { kind, id, payload, wire, sharedAt = '' } = record
+  const entry = outboxEntry(db, kind, id)
+  if (!entry) {
+    store(db, adapter, record, { payload, stamps: record.stamps ?? {} })
+    return true
   }
-  const written = isRemote ? payload : kept.local
-  if (written) adapter.write(db, id, written)
-  else if (isRemote) adapter.remove(db, id)
-  return isRemote
+  const local = { payload: adapter.read(db, id), stamps: readStamps(db, kind, id) }
+  // an older build doesn't tell what it changed, or who did
+  const remote = { payload, stamps: record.stamps ?? { [WHOLE]: [wire.updated_at, sharedAt] } }
+  const isLocalLater = !sharedAt && isLocalNewer(entry, wire.updated_at)
+  const merged = mergeRecord(kind, local, remote, { sharedAt, isLocalLater })
+  if (!merged.payload) forgetConflicts(cycle, kind, id)
+  keepLost(cycle, record, merged, { lost: local.payload, parts: merged.lost.local, lostAt: entry.changed_at })
+  keepLost(cycle, record, merged, { lost: payload, parts: merged.lost.remote, lostAt: wire.updated_at })
+  store(db, adapter, record, merged)
+  if (merged.isAhead) markOutbox(db, kind, id, cycle.nowIso())
+  else removeOutboxEntry(db, entry)
+  return canonicalJson(merged.payload) !== canonicalJson(local.payload)
+}
+
+function store(db: MemoryDb, adapter: TableAdapter, { kind, id }: RemoteRecord, version: Version): void {
+  if (version.payload) adapter.write(db, id, version.payload)
+  else adapter.remove(db, id)
+  writeStamps(db, kind, id, version.stamps)
+}
+
+function keepLost(
+  cycle: Cycle,
+  { kind, id, wire }: RemoteRecord,
+  { payload: kept }: Version,
+  { lost, parts, lostAt }: { lost: Payload | null; parts: string[]; lostAt: string },
+): void {
+  if (!lost || parts.length === 0) return
+  const { db, nowIso, lang } = cycle
+  writeConflict(cycle, { kind, id, lost, lostAt, winnerAt: wire.updated_at })
+  const made = keepLostVersion(db, { kind, lost, kept, parts }, nowIso(), lang())
+  if (!made) return
+  markOutbox(db, made.kind, made.id, nowIso())
+  cycle.appliedKinds.add(made.kind)
 }
 
 /** The entities' own lists carry a merge; its record only tells when one is undone. */
@@ -193,11 +231,18 @@ async function applyExternal(
   adapter: ExternalRecordAdapter,
   record: RemoteRecord,
 ): Promise<void> {
+  const { db, nowIso } = cycle
   const { kind, id, payload, wire } = record
-  const local = outboxEntry(cycle.db, kind, id) ? await adapter.read(id) : null
-  if (remoteWins(cycle, record, local)) {
-    await (payload ? adapter.write(id, payload) : adapter.remove(id))
-    countApplied(cycle, kind)
-  }
+  let united: { entry: OutboxEntry; payload: Payload } | undefined
+  let isRemote = true
+  await adapter.update(id, local => {
+    const entry = outboxEntry(db, kind, id)
+    if (entry && local && payload) united = { entry, payload: adapter.unite(local, payload) }
+    else isRemote = remoteWins(cycle, record, local)
+    return isRemote ? (united?.payload ?? payload) : local
+  })
   markKnown(cycle, id, wire)
+  if (united && canonicalJson(united.payload) !== canonicalJson(payload)) markOutbox(db, kind, id, nowIso())
+  else if (united) removeOutboxEntry(db, united.entry)
+  if (isRemote) countApplied(cycle, kind)
 }

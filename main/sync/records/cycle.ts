@@ -1,8 +1,8 @@
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import type { ExternalRecordAdapter } from './adapters.ts'
-import type { Payload } from './kinds.ts'
 import type { MemorySyncTransport } from './transport.ts'
 import type { RecordCrypto } from './wire.ts'
 
@@ -11,21 +11,6 @@ export interface SyncedIdentity {
   /** Applies the operations that `plan` makes of the store, with no other change in between. */
   applyPlanned: (plan: (store: VaultStore) => VaultOp[]) => Promise<VaultStore>
 }
-
-interface ConflictCase {
-  local: Payload
-  /** Null when the local version has been pushed already. */
-  localChangedAt: string | null
-  remote: Payload | null
-  remoteUpdatedAt: string
-  winner: 'local' | 'remote'
-}
-
-/** May keep the losing version as a new record, and amend a local version that won. */
-export type ConflictHook = (
-  kind: string,
-  conflict: ConflictCase,
-) => { copy?: { id: string; payload: Payload }; local?: Payload }
 
 export const DEFAULT_LIMITS = {
   pageSize: 200,
@@ -55,7 +40,7 @@ export interface Cycle {
   transport: Pick<MemorySyncTransport, 'pull' | 'push'>
   crypto: RecordCrypto
   external: ReadonlyMap<string, ExternalRecordAdapter>
-  conflictHook?: ConflictHook
+  lang: () => MemoryLanguage
   limits: typeof DEFAULT_LIMITS
   /** How many known records each pull looks for again. */
   landmarks: number

@@ -18,7 +18,7 @@ import type { RecordCrypto } from './wire.ts'
 const ABSENCE_MS = 120_000
 const LANDMARKS_AFTER_ABSENCE = 20
 
-interface EngineOptions extends Pick<Cycle, 'db' | 'identity' | 'external' | 'conflictHook'> {
+interface EngineOptions extends Pick<Cycle, 'db' | 'identity' | 'external' | 'lang'> {
   transport: MemorySyncTransport
   /** Null while the keys are locked. */
   crypto: () => RecordCrypto | null

@@ -40,22 +40,35 @@ export interface TableKind {
   whereSql?: (row: string) => string
   /** The time of a row from before the first sync; the epoch without one. */
   seedTimeSql?: string
+  /** Fields that make sense only together. The first names them. */
+  together?: string[][]
+  /** The one column with a JSON object, whose fields are merged like those of a row. */
+  jsonColumn?: string
 }
 
-const byId = (kind: string, table: string, seedTimeSql: string): TableKind => ({
+const byId = (kind: string, table: string, seedTimeSql: string, ...together: string[][]): TableKind => ({
   kind,
   table,
   keys: ['id'],
   seedTimeSql,
+  together,
 })
 const LAST_CHANGE = 'COALESCE(updated_at, created_at)'
+const STANDING = ['status', 'valid_to', 'superseded_by']
 
 export const SYNC_KINDS: TableKind[] = [
-  byId('item', 'items', LAST_CHANGE),
-  byId('relation', 'relations', LAST_CHANGE),
+  byId(
+    'item',
+    'items',
+    LAST_CHANGE,
+    ['statement', 'object_text', 'object_entity_id', 'predicate', 'dedupe_key'],
+    STANDING,
+  ),
+  byId('relation', 'relations', LAST_CHANGE, STANDING),
   byId('evidence', 'evidence', 'created_at'),
-  byId('note', 'notes', LAST_CHANGE),
-  byId('proposal', 'proposals', 'COALESCE(decided_at, created_at)'),
+  // who deletes a note deletes the text that they saw
+  byId('note', 'notes', LAST_CHANGE, ['text', 'markdown', 'deleted_at']),
+  byId('proposal', 'proposals', 'COALESCE(decided_at, created_at)', ['status', 'decided_at', 'changes_json']),
   byId('label', 'labels', 'created_at'),
   byId('tombstone', 'tombstones', 'created_at'),
   byId('research', 'research_tasks', 'COALESCE(finished_at, started_at, created_at)'),
@@ -76,8 +89,19 @@ export const SYNC_KINDS: TableKind[] = [
     idSql: row =>
       `CASE ${row}.key WHEN 'settings' THEN 'memory' ELSE 'backfill:' || substr(${row}.key, 17) END`,
     whereSql: row => `(${row}.key = 'settings' OR ${row}.key GLOB 'backfill_ledger:*')`,
+    jsonColumn: 'value',
   },
 ]
+
+const PARTS = new Map(
+  SYNC_KINDS.flatMap(({ kind, together = [] }) =>
+    together.flatMap(fields => fields.map(field => [`${kind}.${field}`, fields[0] as string] as const)),
+  ),
+)
+
+export function partOf(kind: string, field: string): string {
+  return PARTS.get(`${kind}.${field}`) ?? field
+}
 
 export function localIdSql({ keys, idSql }: Pick<TableKind, 'keys' | 'idSql'>, row: string): string {
   return idSql?.(row) ?? keys.map(key => `${row}.${key}`).join(` || '|' || `)

@@ -2,10 +2,11 @@ import type { ChatConversation } from '../../../common/home-chat.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import type { MemorySyncStatus } from '../../../common/memory/status.ts'
+import { listOf } from '../../../common/values.ts'
 import type { Tables } from '../../accounts/backend-client.ts'
 import type { SyncedConversations } from '../../identity/home-chat/chat-history-store.ts'
+import { withMissingMessages } from '../../library/side-files.ts'
 import type { LeasePort } from '../../memory/context/context.ts'
-import { newId } from '../../memory/db/ids.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import type { RecordSync } from '../../memory/service/record-sync.ts'
 import type { ExternalRecordAdapter } from './adapters.ts'
@@ -13,7 +14,6 @@ import { backUpMemory, removeMemoryBackups } from './backup.ts'
 import type { SyncedIdentity } from './cycle.ts'
 import { RecordSyncEngine } from './engine.ts'
 import { forgetSyncedVersion } from './identity/fingerprints.ts'
-import { noteConflictHook } from './note-conflict-hook.ts'
 import { MemorySyncTransport } from './transport.ts'
 import { recordCrypto } from './wire.ts'
 
@@ -57,11 +57,7 @@ export class MemorySyncHost implements RecordSync {
       },
       backup: () => backUpMemory(userDataDir, userId, db, identity.filePath()),
       external: new Map([['conversation', conversationSyncAdapter(options.conversations)]]),
-      conflictHook: noteConflictHook({
-        lang,
-        newId: () => newId('note'),
-        now: () => new Date().toISOString(),
-      }),
+      lang,
     })
   }
 
@@ -137,6 +133,14 @@ export class MemorySyncHost implements RecordSync {
 function conversationSyncAdapter(conversations: SyncedConversations): ExternalRecordAdapter {
   return {
     ...conversations,
-    write: (id, payload) => conversations.write({ ...payload, id } as ChatConversation),
+    update: (id, change) =>
+      conversations.update(id, stored => {
+        const changed = change(stored) as ChatConversation | null
+        return changed === stored ? stored : changed && { ...changed, id }
+      }),
+    unite: (local, remote) => {
+      const [ours, theirs] = [local as ChatConversation, remote as unknown as ChatConversation]
+      return { ...remote, messages: withMissingMessages(listOf(theirs.messages), ours.messages) }
+    },
   }
 }

@@ -7,6 +7,7 @@ import type { Cycle } from './cycle.ts'
 import { forgetIdentityHash, mergePairs, profileRecord, rememberPushed } from './identity/fingerprints.ts'
 import { normalisedTime } from './kinds.ts'
 import { nextOutboxBatch, type OutboxEntry, removeOutboxEntry } from './outbox.ts'
+import { readStamps, type Stamps } from './stamps.ts'
 import { SyncTransportError } from './transport.ts'
 import { type Ancestry, ancestryOf, forgetEarlierSent, noteAncestry, noteSent } from './versions.ts'
 import { buildWireRecord, type WireRecord } from './wire.ts'
@@ -44,12 +45,12 @@ async function sealBatch(
   unsealable: Map<string, unknown>,
 ): Promise<Outgoing[]> {
   const { db, crypto, limits } = cycle
-  const localPayload = await payloadReader(cycle)
+  const localVersion = await versionReader(cycle)
   const batch: Outgoing[] = []
   let chars = 0
   for (const entry of entries) {
     const { kind, id } = entry
-    const payload = await localPayload(entry)
+    const { payload, stamps } = await localVersion(entry)
     const isOnServer = () =>
       db.get('SELECT 1 FROM sync_records WHERE kind = ? AND id = ? AND NOT deleted', kind, id)
     if (!payload && (kind === 'meeting_gist' || !isOnServer())) {
@@ -58,7 +59,7 @@ async function sealBatch(
       continue
     }
     const madeOn = ancestryOf(db, kind, id)
-    const version = { kind, id, updated_at: normalisedTime(entry.changed_at), payload, madeOn }
+    const version = { kind, id, updated_at: normalisedTime(entry.changed_at), payload, stamps, madeOn }
     const wire = await buildWireRecord(crypto, version, wireIdOf(cycle, kind, id)).catch(error => {
       unsealable.set(keyOf(entry), error)
     })
@@ -70,14 +71,18 @@ async function sealBatch(
   return batch
 }
 
-async function payloadReader({ db, identity, external }: Cycle) {
+async function versionReader({ db, identity, external }: Cycle) {
   const store = await identity.getStore()
   const pairs = mergePairs(store)
-  return async ({ kind, id }: OutboxEntry): Promise<object | null> => {
-    if (kind === 'entity') return ownValue(store.entities, id) ?? null
-    if (kind === 'profile') return profileRecord(store)
-    if (kind === 'merge') return pairs.get(id) ?? null
-    return TABLE_ADAPTERS.get(kind)?.read(db, id) ?? (await external.get(kind)?.read(id)) ?? null
+  const kept = new Map<string, (id: string) => object | null>([
+    ['entity', id => ownValue(store.entities, id) ?? null],
+    ['profile', () => profileRecord(store)],
+    ['merge', id => pairs.get(id) ?? null],
+  ])
+  return async ({ kind, id }: OutboxEntry): Promise<{ payload: object | null; stamps?: Stamps }> => {
+    const adapter = TABLE_ADAPTERS.get(kind)
+    if (adapter) return { payload: adapter.read(db, id), stamps: readStamps(db, kind, id) }
+    return { payload: kept.get(kind)?.(id) ?? (await external.get(kind)?.read(id)) ?? null }
   }
 }
 

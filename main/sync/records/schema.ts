@@ -1,6 +1,7 @@
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
-import { localIdSql, SYNC_KINDS, type TableKind } from './kinds.ts'
+import { localIdSql, partOf, SYNC_KINDS, type TableKind } from './kinds.ts'
 import { CHANGE_AGAIN_SQL, stampSql } from './outbox.ts'
+import { WHOLE } from './stamps.ts'
 
 const TABLES = `
 -- Local changes that the server hasn't accepted; rev rises with every further change
@@ -33,6 +34,11 @@ CREATE TABLE IF NOT EXISTS sync_sent_seals (
 CREATE TABLE IF NOT EXISTS sync_ancestry (
   kind TEXT NOT NULL, id TEXT NOT NULL, versions TEXT NOT NULL, seal TEXT NOT NULL, PRIMARY KEY (kind, id)
 );
+-- When the parts of a record that were changed since it was made were changed, and when by the user
+CREATE TABLE IF NOT EXISTS sync_stamps (
+  kind TEXT NOT NULL, id TEXT NOT NULL, part TEXT NOT NULL, at TEXT NOT NULL, by_user_at TEXT NOT NULL,
+  PRIMARY KEY (kind, id, part)
+) WITHOUT ROWID;
 -- The versions that lost
 CREATE TABLE IF NOT EXISTS sync_conflicts (
   rid INTEGER PRIMARY KEY, kind TEXT NOT NULL, id TEXT NOT NULL, lost_json TEXT NOT NULL,
@@ -58,17 +64,55 @@ function queueSql(kind: string, id: string, where = 'true'): string {
     ON CONFLICT (kind, id) DO ${CHANGE_AGAIN_SQL};`
 }
 
-function outboxTriggerSql(spec: TableKind): string {
-  const { kind, table, whereSql = () => 'true' } = spec
+/** Stamps the parts that a query names, with the time of the record's entry in the outbox. */
+function stampPartsSql(kind: string, id: string, parts: string): string {
+  const isRecord = `kind = '${kind}' AND id = ${id}`
+  const byUserAt = `SELECT max(by_user_at) FROM sync_stamps WHERE ${isRecord} AND (part IN (changed.part, '${WHOLE}') OR changed.part = '${WHOLE}')`
+  return `INSERT INTO sync_stamps
+    SELECT '${kind}', ${id}, changed.part, changed_at, iif(is_automatic(), COALESCE((${byUserAt}), ''), changed_at)
+    FROM (${parts}) AS changed, sync_outbox WHERE ${isRecord}
+    ON CONFLICT (kind, id, part) DO UPDATE SET at = excluded.at, by_user_at = excluded.by_user_at;`
+}
+
+/** What follows from other fields, or tells only the time of a change, is no change. */
+const FOLLOWING = ['rid', 'updated_at', 'base_updated_at', 'dedupe_key']
+
+const WHOLE_SQL = `SELECT '${WHOLE}' AS part`
+
+function changedPartsSql({ kind, keys, jsonColumn }: TableKind, columns: string[]): string {
+  if (jsonColumn)
+    return `SELECT key AS part FROM json_each(NEW.${jsonColumn}) AS after
+      LEFT JOIN json_each(OLD.${jsonColumn}) AS before USING (key) WHERE after.value IS NOT before.value`
+  // one decision, or one text
+  if (!keys.includes('id')) return WHOLE_SQL
+  const changes = columns
+    .filter(column => ![...keys, ...FOLLOWING].includes(column))
+    .map(column => `('${partOf(kind, column)}', NEW.${column} IS NOT OLD.${column})`)
+  return `SELECT DISTINCT column1 AS part FROM (VALUES ${changes}) WHERE column2`
+}
+
+function outboxTriggerSql(db: MemoryDb, spec: TableKind): string {
+  const { kind, table, keys, whereSql = () => 'true' } = spec
   const [newId, oldId] = [localIdSql(spec, 'NEW'), localIdSql(spec, 'OLD')]
+  const columns = db.column('SELECT name FROM pragma_table_info(?)', table)
+  const isMoved = `${oldId} IS NOT ${newId}`
+  // a record with an id of its own is made once, unless it was deleted before
+  const mayBeMadeAgain = keys.includes('id')
+    ? `EXISTS (SELECT 1 FROM sync_stamps WHERE kind = '${kind}' AND id = ${newId})`
+    : 'true'
   return `
     CREATE TRIGGER sync_ob_${table}_i AFTER INSERT ON ${table} WHEN ${NOT_APPLYING} AND ${whereSql('NEW')}
-    BEGIN ${queueSql(kind, newId)} END;
+    BEGIN ${queueSql(kind, newId)} ${stampPartsSql(kind, newId, `${WHOLE_SQL} WHERE ${mayBeMadeAgain}`)} END;
     CREATE TRIGGER sync_ob_${table}_u AFTER UPDATE ON ${table} WHEN ${NOT_APPLYING} AND (${whereSql('NEW')} OR ${whereSql('OLD')})
-    BEGIN ${queueSql(kind, newId)} ${queueSql(kind, oldId, `${oldId} IS NOT ${newId}`)} END;
+    BEGIN
+      ${queueSql(kind, newId)} ${stampPartsSql(kind, newId, changedPartsSql(spec, columns))}
+      ${queueSql(kind, oldId, isMoved)} ${stampPartsSql(kind, oldId, `${WHOLE_SQL} WHERE ${isMoved}`)}
+    END;
     CREATE TRIGGER sync_ob_${table}_d AFTER DELETE ON ${table} WHEN ${NOT_APPLYING} AND ${whereSql('OLD')}
     BEGIN
       ${queueSql(kind, oldId)}
+      ${stampPartsSql(kind, oldId, WHOLE_SQL)}
+      DELETE FROM sync_stamps WHERE kind = '${kind}' AND id = ${oldId} AND part <> '${WHOLE}';
       DELETE FROM sync_conflicts WHERE kind = '${kind}' AND id = ${oldId};
       DELETE FROM sync_extra WHERE kind = '${kind}' AND id = ${oldId};
     END;`
@@ -98,6 +142,6 @@ export function installSyncSchema(db: MemoryDb): void {
       `SELECT name FROM sqlite_master WHERE type = 'trigger' AND (name GLOB 'sync_ob_*' OR name = 'sync_gist_fill')`,
     )
     for (const name of old) db.exec(`DROP TRIGGER "${name}"`)
-    db.exec(SYNC_KINDS.map(outboxTriggerSql).join('') + GIST_TRIGGERS_SQL)
+    db.exec(SYNC_KINDS.map(spec => outboxTriggerSql(db, spec)).join('') + GIST_TRIGGERS_SQL)
   })
 }

@@ -70,6 +70,15 @@ export function isMadeOn(ancestry: Ancestry, earlier: string): boolean {
   return ancestry.includes(at) || (ancestry.at(-1) === EARLIER && at < (ancestry.at(-2) ?? '~'))
 }
 
+/** The time of the last version that both this one and the one here were made from; empty without any. */
+export function lastSharedAt({ db }: Cycle, { kind, id, wire, madeOn }: RemoteRecord): string {
+  const known = knownVersion(db, kind, id)
+  if (!known) return ''
+  const versions = [normalisedTime(wire.updated_at), ...(madeOn ?? [EARLIER])]
+  if (isMadeOn(versions, known.updated_at)) return normalisedTime(known.updated_at)
+  return ancestryOf(db, kind, id).find(version => version !== EARLIER && versions.includes(version)) ?? ''
+}
+
 /** Before the request goes out: its answer may be lost. */
 export function noteSent(db: MemoryDb, id: string, { kind, updated_at, enc_blob }: WireRecord): void {
   db.run('INSERT OR REPLACE INTO sync_sent_seals VALUES (?, ?, ?, ?)', kind, id, updated_at, sealOf(enc_blob))

@@ -2,6 +2,7 @@ import { isRecord } from '../../../common/values.ts'
 import { blindRecordId, deriveMemoryIdKey, deriveMemoryKey } from '../../accounts/sealing/key-derivation.ts'
 import { openMemoryRecord, type SealedString, sealMemoryRecord } from '../../accounts/sealing/sealed.ts'
 import type { Payload } from './kinds.ts'
+import type { Stamps } from './stamps.ts'
 import type { Ancestry } from './versions.ts'
 
 /** What is sealed: the body's version, the local id, the time, and the payload or null for a deletion. */
@@ -10,8 +11,9 @@ interface SyncRecordBody {
   i: string
   a: string
   d: object | null
-  /** Older builds neither write nor read it. */
+  /** Older builds neither write nor read these two. */
   on?: Ancestry
+  st?: Stamps
 }
 
 export interface WireRecord {
@@ -29,13 +31,19 @@ export interface ServerRecord extends WireRecord {
   device_id: string
 }
 
-/** A server record that was opened and checked. */
-export interface RemoteRecord {
+interface SyncRecord {
   kind: string
   id: string
   payload: Payload | null
-  wire: ServerRecord
   madeOn?: Ancestry
+  stamps?: Stamps
+}
+
+/** A server record that was opened and checked. */
+export interface RemoteRecord extends SyncRecord {
+  wire: ServerRecord
+  /** Of the last version that it and the local one were made from. */
+  sharedAt?: string
 }
 
 export interface RecordCrypto {
@@ -56,16 +64,17 @@ export function recordCrypto(masterKey: Uint8Array): RecordCrypto {
 
 export async function buildWireRecord(
   crypto: RecordCrypto,
-  version: { kind: string; id: string; updated_at: string; payload: object | null; madeOn?: Ancestry },
+  version: Omit<SyncRecord, 'payload'> & { updated_at: string; payload: object | null },
   wireId = crypto.wireId(version.kind, version.id),
 ): Promise<WireRecord> {
-  const { kind, id, updated_at, payload, madeOn } = version
+  const { kind, id, updated_at, payload, madeOn, stamps } = version
   const enc_blob = await crypto.encrypt(kind, wireId, {
     w: 1,
     i: id,
     a: updated_at,
     d: payload,
     on: madeOn,
+    st: stamps,
   })
   return { kind, id: wireId, updated_at, deleted_at: payload ? null : updated_at, v: 1, enc_blob }
 }
@@ -83,5 +92,18 @@ export async function openWireRecord(
   const payload = body.d
   if ((payload !== null && !isRecord(payload)) || wireIdOf(kind, body.i) !== id) return 'decrypt'
   if ((payload === null) !== Boolean(deleted_at)) return 'mismatch'
-  return { kind, id: body.i, payload, wire, madeOn: Array.isArray(body.on) ? body.on.map(String) : undefined }
+  return {
+    ...{ kind, id: body.i, payload, wire },
+    madeOn: Array.isArray(body.on) ? body.on.map(String) : undefined,
+    stamps: isRecord(body.st) ? stampsIn(body.st) : undefined,
+  }
+}
+
+function stampsIn(fields: Record<string, unknown>): Stamps {
+  return Object.fromEntries(
+    Object.entries(fields).map(([part, stamp]) => {
+      const [at = '', byUserAt = ''] = Array.isArray(stamp) ? stamp.map(String) : []
+      return [part, [at, byUserAt]]
+    }),
+  )
 }

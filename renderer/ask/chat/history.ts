@@ -1,4 +1,5 @@
 import type { ChatConversation, ChatSummary } from '../../../common/home-chat.ts'
+import type { ChatMessage } from '../../../common/meeting.ts'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { setQueryData, useBridgeQuery } from '../../bridge/query.ts'
@@ -14,8 +15,8 @@ export function useConversationList(): ChatSummary[] {
   )
 }
 
-export async function saveConversation(conversation: ChatConversation): Promise<void> {
-  const list = await dataForAccount(bridge()?.chats.save(conversation))
+export async function saveConversation(conversation: ChatConversation, read: ChatMessage[]): Promise<void> {
+  const list = await dataForAccount(bridge()?.chats.save(conversation, read))
   if (list) setQueryData(LIST_KEY, list)
 }
 

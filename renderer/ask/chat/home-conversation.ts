@@ -33,11 +33,14 @@ export class HomeConversation {
   readonly useState = create(() => ({ turns: [] as Turn[], requestId: null as string | null }))
   readonly #isSameAccount = accountGuard()
   #createdAt: string | undefined
+  /** As last read or saved: whatever else is stored came from another device. */
+  #stored: ChatMessage[]
   #isDeleted = false
 
   constructor(stored?: ChatConversation) {
     this.id = stored?.id ?? crypto.randomUUID()
     this.#createdAt = stored?.createdAt
+    this.#stored = stored?.messages ?? []
     this.useState.setState({ turns: stored?.messages.map(turnOf) ?? [] })
   }
 
@@ -70,12 +73,13 @@ export class HomeConversation {
     return !this.#isDeleted && this.#isSameAccount()
   }
 
-  /** After another device went on with it: the next save would otherwise drop what was asked there. */
+  /** After another device went on with it. */
   async reload(): Promise<void> {
     const before = this.turns
     if (before.length === 0 || answering.has(this.id)) return
     const stored = await dataForAccount(bridge()?.chats.get(this.id))
     if (!stored || this.turns !== before) return
+    this.#stored = stored.messages
     const isSame = (turn: Turn | undefined, message: ChatMessage): turn is Turn =>
       JSON.stringify(turn?.message) === JSON.stringify(message)
     // a copy that is only shorter is one whose save failed
@@ -97,6 +101,7 @@ export class HomeConversation {
     await this.#save()
     if (!this.requestId) answering.delete(this.id)
     this.fillResearchAnswers()
+    await this.reload()
   }
 
   updateTurn(id: string, change: (turn: Turn) => Partial<Turn>): void {
@@ -147,12 +152,11 @@ export class HomeConversation {
     const messages = this.#messages.filter(isKeptMessage)
     if (messages.length === 0 || !this.isCurrent) return
     const updatedAt = new Date().toISOString()
-    await saveConversation({
-      id: this.id,
-      title: '',
-      messages,
-      createdAt: this.#createdAt ?? updatedAt,
-      updatedAt,
-    })
+    const read = this.#stored
+    this.#stored = messages
+    await saveConversation(
+      { id: this.id, title: '', messages, createdAt: this.#createdAt ?? updatedAt, updatedAt },
+      read,
+    )
   }
 }

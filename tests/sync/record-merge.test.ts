@@ -1,0 +1,201 @@
+import { expect, test } from 'vitest'
+import { automatically } from '../../main/memory/db/automatic.ts'
+import { setMeta } from '../../main/memory/db/meta.ts'
+import {
+  deleteItemRows,
+  getItemRow,
+  type ItemRowPatch,
+  insertItem,
+  updateItemRow,
+} from '../../main/memory/rows/items.ts'
+import { updateNoteRow } from '../../main/memory/rows/notes.ts'
+import { changesOf } from '../../main/memory/rows/proposals.ts'
+import { loadSettings } from '../../main/memory/service/settings.ts'
+import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
+import { buildWireRecord, recordCrypto } from '../../main/sync/records/wire.ts'
+import { type Device, masterKeyOf } from './device.ts'
+import { backendWithDevices, nextMillisecond } from './devices.ts'
+
+const now = () => new Date().toISOString()
+
+async function inTurn(...devices: Device[]): Promise<void> {
+  for (const { memory } of devices) expect(await memory.engine.sync()).toMatchObject({ status: 'ok' })
+}
+
+/** Both have the promise of a meeting, a note and a conversation. */
+async function twoDevices() {
+  const backend = await backendWithDevices()
+  const [a, b] = [backend.device('a'), backend.device('b')]
+  await a.editContacts({ op: 'upsertEntity', kind: 'person', name: 'Nora' })
+  const learned = { origin: 'ai_inferred', sticky: false, confidence: 0.7, createdBy: 'extraction:' } as const
+  const promise = { id: 'i1', kind: 'commitment', epistemic: 'fact', predicate: 'commitment' } as const
+  const said = { subjectId: 'person:nora', statement: 'Send the offer', dueDate: '2026-03-01' }
+  insertItem(
+    a.db,
+    { ...learned, ...promise, ...said, status: 'active', observedAt: now(), now: now() },
+    'Nora',
+  )
+  a.writeNote('n1', 'old')
+  await a.chats.upsert(chat('1'))
+  await inTurn(a, b)
+  await nextMillisecond()
+  return { ...backend, a, b }
+}
+
+const chat = (...questions: string[]) => ({
+  ...{ id: 'c1', title: '', createdAt: now(), updatedAt: now() },
+  messages: questions.map(content => ({ role: 'user' as const, content })),
+})
+
+const reads = ({ db }: Device, patch: ItemRowPatch) =>
+  automatically(() => updateItemRow(db, 'i1', patch, now()))
+const edits = ({ db }: Device, patch: ItemRowPatch) =>
+  updateItemRow(db, 'i1', { ...patch, origin: 'user_stated', sticky: true }, now())
+
+const OFFER = { status: 'active', statement: 'Send the offer', due_date: '2026-03-01', sticky: 0 }
+const CORRECTED = { statement: 'Send the contract', sticky: 1 }
+
+test.each<[string, ItemRowPatch, (device: Device, patch: ItemRowPatch) => unknown, ItemRowPatch, object]>([
+  [
+    'a tick and a date that was heard',
+    { status: 'completed' },
+    reads,
+    { dueDate: '2026-04-01' },
+    { status: 'completed', due_date: '2026-04-01' },
+  ],
+  [
+    'a tick and a date that was moved by hand',
+    { status: 'completed' },
+    edits,
+    { dueDate: '2026-04-01' },
+    { status: 'completed', due_date: '2026-04-01' },
+  ],
+  [
+    'a correction and a repetition',
+    { statement: 'Send the contract' },
+    reads,
+    { confidence: 0.9 },
+    { ...CORRECTED, confidence: 0.9 },
+  ],
+  [
+    'two dates, of which the user wrote one',
+    { dueDate: '2026-03-05' },
+    reads,
+    { dueDate: '2026-04-01' },
+    { due_date: '2026-03-05' },
+  ],
+  [
+    'two dates by hand',
+    { dueDate: '2026-03-05' },
+    edits,
+    { dueDate: '2026-04-01' },
+    { due_date: '2026-04-01' },
+  ],
+])('of a promise, both devices keep %s', async (_, byHand, later, change, expected) => {
+  for (const order of ['ab', 'ba']) {
+    const { a, b } = await twoDevices()
+    edits(b, byHand)
+    await nextMillisecond()
+    later(a, change)
+    await (order === 'ab' ? inTurn(a, b, a) : inTurn(b, a, b))
+    for (const { db } of [a, b])
+      expect(getItemRow(db, 'i1')).toMatchObject({ ...OFFER, sticky: 1, ...expected })
+    expect(await a.memory.engine.sync()).toMatchObject({ pushed: 0 })
+  }
+})
+
+test('what the user saw and changed afterwards stays changed, by whomever', async () => {
+  const { a, b } = await twoDevices()
+  edits(a, { dueDate: '2026-03-05' })
+  await inTurn(a, b)
+  reads(b, { dueDate: '2026-04-01' })
+  edits(a, { statement: 'Send the contract' })
+  await inTurn(b, a, b)
+  for (const { db } of [a, b])
+    expect(getItemRow(db, 'i1')).toMatchObject({ due_date: '2026-04-01', statement: 'Send the contract' })
+})
+
+test('a date that lost against another one waits for the user', async () => {
+  const { a, b } = await twoDevices()
+  edits(b, { dueDate: '2026-03-05' })
+  await nextMillisecond()
+  edits(a, { dueDate: '2026-04-01' })
+  await inTurn(b, a, b)
+  for (const { db } of [a, b])
+    expect(
+      db.all<{ changes_json: string }>('SELECT changes_json FROM proposals').map(changesOf),
+    ).toMatchObject([[{ action: 'supersede_item', targetItemId: 'i1', item: { dueDate: '2026-03-05' } }]])
+})
+
+test.each([
+  ['a meeting that repeats it', reads, { confidence: 0.9 }, undefined],
+  ['a later edit', edits, { dueDate: '2026-04-01' }, '2026-04-01'],
+] as const)('a deleted promise and %s', async (_, act, patch, dueDate) => {
+  const { a, b } = await twoDevices()
+  deleteItemRows(b.db, ['i1'])
+  await nextMillisecond()
+  act(a, patch)
+  await inTurn(b, a, b)
+  for (const { db } of [a, b]) expect(getItemRow(db, 'i1')?.due_date).toBe(dueDate)
+})
+
+test('a note that was pinned on one device keeps the text from the other', async () => {
+  const { a, b } = await twoDevices()
+  b.writeNote('n1', 'new')
+  await nextMillisecond()
+  updateNoteRow(a.db, 'n1', { pinned: true, baseUpdatedAt: now() }, now())
+  await inTurn(b, a, b)
+  for (const { db } of [a, b])
+    expect(db.all('SELECT title, text, pinned FROM notes')).toEqual([{ title: null, text: 'new', pinned: 1 }])
+})
+
+test('an edit of the version before, which marks no fields, meets what was changed here', async () => {
+  const { a, b, database } = await twoDevices()
+  const sendFromOldBuild = async (text: string) => {
+    const row = TABLE_ADAPTERS.get('note')?.read(b.db, 'n1')
+    const [payload, updated_at] = [{ ...row, text, markdown: text, updated_at: now() }, now()]
+    const crypto = recordCrypto(masterKeyOf('user-ann'))
+    const { id, enc_blob } = await buildWireRecord(crypto, { kind: 'note', id: 'n1', updated_at, payload })
+    database
+      .prepare(
+        `UPDATE memory_records SET updated_at = ?, enc_blob = ?,
+           server_seq = (SELECT max(server_seq) + 1 FROM memory_records) WHERE id = ?`,
+      )
+      .run(updated_at, enc_blob, id)
+  }
+  updateNoteRow(a.db, 'n1', { pinned: true }, now())
+  await nextMillisecond()
+  await sendFromOldBuild('from before')
+  await inTurn(a, b)
+  for (const { db } of [a, b])
+    expect(db.all('SELECT text, pinned FROM notes')).toEqual([{ text: 'from before', pinned: 1 }])
+
+  a.writeNote('n1', 'here')
+  await nextMillisecond()
+  await sendFromOldBuild('there')
+  await inTurn(a, b)
+  for (const { db } of [a, b])
+    expect(db.column('SELECT text FROM notes ORDER BY text')).toEqual(['here', 'there'])
+})
+
+test('a conversation that went on on both devices has every question', async () => {
+  const { a, b } = await twoDevices()
+  await b.chats.upsert(chat('1', '2', '3'))
+  await nextMillisecond()
+  await a.chats.upsert(chat('1', '4'))
+  await inTurn(b, a, b)
+  for (const { chats } of [a, b])
+    expect((await chats.get('c1'))?.messages).toEqual(chat('1', '2', '3', '4').messages)
+  expect(await a.memory.engine.sync()).toMatchObject({ pushed: 0 })
+})
+
+test('two settings that were changed on two devices both hold', async () => {
+  const { a, b } = await twoDevices()
+  const settings = loadSettings(a.db)
+  for (const { db } of [a, b]) setMeta(db, 'settings', JSON.stringify(settings))
+  await inTurn(a, b, a)
+  setMeta(a.db, 'settings', JSON.stringify({ ...settings, paused: true }))
+  setMeta(b.db, 'settings', JSON.stringify({ ...settings, retentionDays: 30 }))
+  await inTurn(a, b, a)
+  for (const { db } of [a, b]) expect(loadSettings(db)).toMatchObject({ paused: true, retentionDays: 30 })
+})
