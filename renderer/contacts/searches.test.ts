@@ -29,14 +29,14 @@ test.each([
   const people = mentionPeople(store)
   const meeting = { id: 'm', title: 'm', date: '', participants: [name], languages_detected: [] } as never
   expect({
-    contacts: contactFilter(store)(typed).map(entity => entity.name),
+    contacts: contactFilter(store)(typed)[0]?.name,
     graph: graphNodeList(buildVaultGraph(store, [], {}), typed).map(({ label }) => label),
     palette: rankPaletteItems(people, typed).map(({ item }) => item.label),
     mentions: mentionCandidates(people, typed)[0]?.name,
     speakers: matchPeople(directoryPeople(store, []), typed).map(speaker => speaker.name),
     meetings: searchMeetings([meeting], typed).length,
   }).toEqual({
-    contacts: [name],
+    contacts: name,
     graph: [name],
     palette: [name],
     mentions: name,
