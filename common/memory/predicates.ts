@@ -1,5 +1,7 @@
 const SINGLE_VALUED =
   /^(?:(?:role|title|employer|status|location|job_title|position)$|(?:deadline|price|fee|budget):)/
+/** Of the facts that have one value, those that people have; the others are prices, deadlines and the like. */
+const PERSONAL = /^(?:role|title|employer|location|job_title|position)$/
 const PERSON_TARGETED = new Set([
   'reports_to',
   'friend_of',
@@ -25,6 +27,8 @@ export function likePredicates(predicate: string): readonly string[] {
 export function isSingleValuedPredicate(predicate: string): boolean {
   return SINGLE_VALUED.test(predicate.toLowerCase())
 }
+
+export const isPersonalPredicate = (predicate: string) => PERSONAL.test(predicate)
 
 export function isSingleValued(predicate: string, kind: string): boolean {
   return isSingleValuedPredicate(predicate) || kind === 'price' || kind === 'status'

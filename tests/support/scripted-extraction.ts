@@ -7,8 +7,13 @@ import { decideProposal, listProposals } from '../../main/memory/review/proposal
 import { isUndecided } from '../../main/memory/rows/proposals.ts'
 import { openTestMemory, type TestMemoryOptions } from './memory.ts'
 
-/** A line, and what the model reports for it. */
-export type Said = readonly [speaker: string, words: string, list?: keyof ExtractionReply, entry?: object]
+/** A line, and what the model reports for it. `known` holds words of the entry that the model would find in the prompt. */
+export type Said = readonly [
+  speaker: string,
+  words: string,
+  list?: keyof ExtractionReply | 'earlier',
+  entry?: object,
+]
 
 export const fact = (subject: string, predicate: string, object: string, more = {}) =>
   [
@@ -17,6 +22,13 @@ export const fact = (subject: string, predicate: string, object: string, more = 
   ] as const
 export const promise = (owner: string, statement: string, more = {}) =>
   ['items', { kind: 'commitment', subject: owner, owner, statement, ...more }] as const
+
+/** Of the line that holds these words, in the block of what is known or of the open promises. */
+const keyIn = (prompt: string, words: string) =>
+  prompt
+    .split('\n')
+    .find(line => /^[CK]\d+ \(/.test(line) && line.includes(words))
+    ?.split(' ', 1)[0] ?? null
 
 /** A memory whose model reports, for each line of a meeting, the entry that the test wrote beside it. */
 export async function scripted(options: TestMemoryOptions = {}) {
@@ -30,7 +42,9 @@ export async function scripted(options: TestMemoryOptions = {}) {
         prompts.push(user)
         if (task === 'extraction') model.calls++
         await model.meanwhile()
-        return { text: replies.get(ref ?? '') ?? replies.get(task) ?? '', usage: { usd: 0 } as LlmUsage }
+        const reply = replies.get(ref ?? '') ?? replies.get(task) ?? ''
+        const text = reply.replace(/(?<="known":)"(.+?)"/g, (_, words) => JSON.stringify(keyIn(user, words)))
+        return { text, usage: { usd: 0 } as LlmUsage }
       },
     },
   })

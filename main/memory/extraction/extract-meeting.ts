@@ -92,7 +92,7 @@ async function extractLeased(
       createdAt,
       roster: present,
       utterances: lines,
-      commitmentRefs: reading.commitmentRefs,
+      refs: reading.refs,
       readBefore: meeting.extracted_hash !== null,
     },
   })

@@ -104,8 +104,7 @@ test.each([
 })
 
 test('a promise that a later meeting calls off is open until the user agrees, and then stays off', async () => {
-  const { ctx, db, hold, readAgain, replies, prompts, saveMeeting, runJobs, pending, decide } =
-    await scripted()
+  const { ctx, db, hold, readAgain, replies, saveMeeting, runJobs, pending, decide } = await scripted()
   const promised = ['Bo Chen', 'I will send the quote', ...promise('Bo Chen', 'Bo sends the quote')] as const
   await hold('m1', 1, promised)
   const quote = 'Forget the quote, we have another supplier'
@@ -120,7 +119,6 @@ test('a promise that a later meeting calls off is open until the user agrees, an
     ],
   })
   await runJobs()
-  expect(prompts.at(-1)).toContain('"earlier":[{"promise":"C2","now":"withdrawn"')
   expect(pending().map(({ summary }) => summary)).toEqual(['Called off: Bo sends the quote'])
   const states = () => db.column(`SELECT statement || ' ' || status FROM items ORDER BY observed_at`)
   expect(states()).toEqual(['Bo sends the quote active'])

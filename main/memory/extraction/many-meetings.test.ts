@@ -82,30 +82,6 @@ test.each([[[0, 1, 2]], [[2, 1, 0]]])(
   },
 )
 
-test('a promise that is kept and made again stays two, in whatever order the meetings are read', async () => {
-  const orders = (rest: number[]): number[][] =>
-    rest.length === 0
-      ? [[]]
-      : rest.flatMap(first => orders(rest.filter(other => other !== first)).map(order => [first, ...order]))
-  const promised: Said = ['Anna Berg', 'I will send the offer', ...sends('the offer')]
-  const kept: Said = [
-    'Me',
-    'The offer has come',
-    'completions',
-    { statement: 'The offer', owner: 'Anna Berg' },
-  ]
-  for (const order of orders([0, 1, 2, 3])) {
-    const { hold, promises, summaries } = await follow()
-    for (const i of order) await hold(`m${i}`, i + 1, [promised, kept][i % 2]!)
-    const done = 'Mark done: Anna Berg will send the offer'
-    expect([order, promises(), summaries()]).toEqual([
-      order,
-      ['the offer open', 'the offer open'],
-      [done, done],
-    ])
-  }
-})
-
 test('a wrong statement takes no other with it that only the names make alike', async () => {
   const { ctx, hold, items, itemId } = await follow()
   const role = (value: string): Said => [

@@ -7,11 +7,16 @@ import { idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, MeetingRow } from '../db/row-types.ts'
 import type { IndexUtterance } from '../indexing/segments.ts'
-import { buildExtractionPrompt, type PromptCommitment } from '../prompts/meeting-extraction-prompt.ts'
+import {
+  buildExtractionPrompt,
+  type KnownValue,
+  type PromptCommitment,
+} from '../prompts/meeting-extraction-prompt.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
+import { knownItems } from './known-items.ts'
 import { readPromiseChanges, withPromiseChanges } from './reply/earlier-promises.ts'
 import { mergeExtractionWindows, withItemsOfWindow } from './reply/merge-windows.ts'
 import { readExtraction } from './reply/parse-reply.ts'
@@ -22,7 +27,7 @@ const MOST_PROMISES = 30
 
 interface MeetingReading {
   reply: ExtractionReply
-  commitmentRefs: Map<string, string>
+  refs: Map<string, string>
 }
 
 interface ReadRequest {
@@ -42,7 +47,9 @@ export async function readMeeting(
   const { db } = ctx
   const names = ctx.names()
   const ownerName = ctx.identity.store.profile?.name || null
-  const commitments = earlierCommitments(db, meeting, roster)
+  const people = distinctValues(roster.map(({ entityId }) => entityId))
+  const commitments = keyed('C', earlierCommitments(db, meeting, people))
+  const known = keyed('K', knownItems(db, names, meeting, lines, people))
   const windows = extractionWindows(lines)
   const background = {
     ownerName,
@@ -62,6 +69,7 @@ export async function readMeeting(
     })),
     windowCount: windows.length,
     openCommitments: [...commitments].map(([key, row]) => promptCommitment(key, row, names)),
+    known: [...known].map(([key, row]) => knownValue(key, row, names)),
   }
   const cache = windows.length > 1 || moreExtractionsQueued(ctx, meeting.id)
   const replies: ExtractionReply[] = []
@@ -92,21 +100,20 @@ export async function readMeeting(
   }
   return {
     reply: { ...mergeExtractionWindows(replies), items },
-    commitmentRefs: new Map([...commitments].map(([key, { id }]) => [key, id])),
+    refs: new Map([...commitments, ...known].map(([key, { id }]) => [key, id])),
   }
 }
 
+/** Under C1, C2… or K1, K2…, by which the reply names them. */
+const keyed = (letter: string, rows: readonly ItemRow[]) =>
+  new Map(rows.map((row, i) => [`${letter}${i + 1}`, row]))
+
 /**
- * What was still open between this meeting's people when it began, under the keys C1, C2… When it is read again, also
- * what it spoke of and was finished since.
+ * What was still open between this meeting's people when it began. When it is read again, also what it spoke of and
+ * was finished since.
  */
-function earlierCommitments(
-  db: MemoryDb,
-  meeting: MeetingRow,
-  roster: readonly SpeakerRosterEntry[],
-): Map<string, ItemRow> {
-  const people = idList(distinctValues(roster.map(({ entityId }) => entityId)))
-  const rows = db.all<ItemRow>(
+function earlierCommitments(db: MemoryDb, meeting: MeetingRow, people: readonly string[]): ItemRow[] {
+  return db.all<ItemRow>(
     `SELECT * FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
      AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2))
        OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?2))
@@ -114,13 +121,26 @@ function earlierCommitments(
      ORDER BY observed_at DESC LIMIT 30`,
     meeting.date,
     meeting.id,
-    people,
+    idList(people),
   )
-  return new Map(rows.map((row, i) => [`C${i + 1}`, row]))
+}
+
+const calledIn = (names: NameResolver) => (id: string) => (id === SELF_ID ? 'self' : names.name(id))
+
+function knownValue(key: string, row: ItemRow, names: NameResolver): KnownValue {
+  const { observed_at: date, subject_id, predicate, statement, object_text } = row
+  return {
+    key,
+    date,
+    subject: calledIn(names)(subject_id),
+    predicate,
+    statement,
+    value: object_text ?? statement,
+  }
 }
 
 function promptCommitment(key: string, row: ItemRow, names: NameResolver): PromptCommitment {
-  const called = (id: string) => (id === SELF_ID ? 'self' : names.name(id))
+  const called = calledIn(names)
   return {
     key,
     date: row.observed_at,

@@ -1,45 +1,33 @@
 import { expect, test } from 'vitest'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 
-test.each([
-  ['Harbor Relaunch', 'Pier Nine', 'Harbor Relaunch is now called Pier Nine'],
-  ['Harbor Relaunch', 'Pier Nine', 'Pier Nine, formerly Harbor Relaunch, starts in May'],
-  ['Hafen Neustart', 'Pier Neun', 'Hafen Neustart heißt jetzt Pier Neun'],
-  ['港再開発', '第九桟橋', '港再開発を第九桟橋に改名しました'],
-  ['Harbor Relaunch', 'Pier Nine', 'From now on, the new name of Harbor Relaunch is Pier Nine'],
-  ['Harbor Relaunch', 'Pier Nine', 'We renamed Harbor Relaunch to Pier Nine, and Tom leads it'],
-])('%s, which is called %s from then on, stays one project (%s)', async (former, name, line) => {
-  const { ctx, hold, items, summaries, decide } = await scripted()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: former }])
-  const price = (project: string, value: string): Said => [
-    'Me',
-    `${project}: ${value}`,
-    ...fact(project, 'price:menus', value, { kind: 'price', project }),
-  ]
-  await hold('one', 1, price(former, '12,000 euros'))
-  await hold('two', 2, ['Me', line, 'projects', { name }], ['Anna Berg', `${name} it is`])
-  expect(summaries()).toContain(`${former} is now called ${name}`)
-  await decide('create_entity')
-  expect(Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')).toMatchObject([
-    { name, aliases: [former] },
-  ])
-  await hold('three', 3, price(name, '13,500 euros'))
-  await decide('supersede_item')
-  expect(items()).toEqual([expect.stringMatching(/^project:.* price:menus 13,500 euros$/)])
-})
-
-test.each([
-  'In Harbor Relaunch, the second part is called Pier Nine',
-  'After Harbor Relaunch comes a new project, call it Pier Nine',
-  'Harbor Relaunch is done and the next one will be called Pier Nine',
-  'Tom, formerly on Pier Nine, joins Harbor Relaunch',
-  'For Harbor Relaunch we need a new name tag, and for Pier Nine too',
-])('a new name beside a known project is no new name for it (%s)', async line => {
-  const { ctx, hold, summaries } = await scripted()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Harbor Relaunch' }])
-  await hold('one', 1, ['Me', line, 'projects', { name: 'Pier Nine' }], ['Anna Berg', 'Pier Nine it is'])
-  expect(summaries()).toContain('New project: Pier Nine')
-})
+test.each([true, false])(
+  'a project that gets another name stays one (known under it before: %s)',
+  async isKnown => {
+    const { ctx, hold, items, summaries, pending, decide } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pebble' }])
+    const price = (project: string, value: string): Said => [
+      'Me',
+      `${project} costs ${value}`,
+      ...fact(project, 'price:case', value, { kind: 'price', project }),
+    ]
+    await hold('one', 1, price('Pebble', '3.10 euros'))
+    if (isKnown) await hold('before', 2, price('Kiesel', '3.40 euros'))
+    const renamed = ['projects', { name: 'Kiesel', formerly: 'Pebble' }] as const
+    await hold('two', 3, price('Kiesel', '3.40 euros'), [
+      'Me',
+      'Pebble is called Kiesel from now on',
+      ...renamed,
+    ])
+    expect(summaries()).toContain('Pebble is now called Kiesel')
+    await decide('create_entity')
+    expect(Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')).toMatchObject(
+      [{ name: 'Kiesel', aliases: ['Pebble'] }],
+    )
+    while (pending().some(({ action }) => action === 'supersede_item')) await decide('supersede_item')
+    expect(items()).toEqual(['project:pebble price:case 3.40 euros'])
+  },
+)
 
 test('a price that is accepted before its project makes no person of it', async () => {
   const { ctx, hold, decide } = await scripted()
@@ -48,22 +36,6 @@ test('a price that is accepted before its project makes no person of it', async 
   await hold('two', 2, ['Me', 'The menus cost 13,500', ...price('13,500')])
   await decide('supersede_item')
   expect(Object.keys(ctx.identity.store.entities)).toContain('project:harbor-relaunch')
-})
-
-test.each([
-  ['Lindgren Print', 'Kopp Druck', 'Lindgren Print is out, Kopp Druck prints the menus'],
-  ['Lindgren Print', 'Kopp Druck', 'Kopp Druck druckt die Karten statt Lindgren Print'],
-  ['青葉印刷', '東和プリント', '青葉印刷に代わって東和プリントにお願いします'],
-  ['Open on May 1', 'Open on May 8', 'We open on May 8 and not on May 1'],
-])('what takes the place of %s ends it (%s: %s)', async (former, value, line) => {
-  const { ctx, hold, items, decide } = await scripted()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-  const supplier = (name: string) => fact('Pier Nine', 'supplier', name, { statement: name })
-  await hold('one', 1, ['Me', `${former} prints the menus`, ...supplier(former)])
-  await hold('also', 2, ['Me', 'Blom delivers the flowers', ...supplier('Blom')])
-  await hold('two', 3, ['Me', line, ...supplier(value)])
-  await decide('supersede_item')
-  expect(items()).toEqual(['Blom', value].map(name => `project:pier-nine supplier ${name}`))
 })
 
 test('a role ends with the employment that it was held in', async () => {
@@ -119,40 +91,63 @@ test('a role that is held at the new employer too stays', async () => {
 })
 
 test.each([
-  ['Blom', 'Kopp', 'Kopp is out on Friday, Blom delivers instead of them'],
-  ['chess', 'tennis', 'We play tennis and chess instead of watching'],
-  ['newsletter', 'podcast', 'The podcast goes out with the newsletter instead of the old flyer'],
-])('%s stays beside %s unless the user agrees that it ended (%s)', async (former, value, line) => {
-  const stored = (...values: string[]) => values.map(text => `project:pier-nine offer ${text}`).sort()
-  const one: Said = ['Me', `There is ${former}`, ...fact('Pier Nine', 'offer', former)]
-  const two: Said = ['Me', line, ...fact('Pier Nine', 'offer', value)]
-  for (const isNewestFirst of [false, true])
+  ['a supplier', 'supplier', 'Blom', 'Kopp', 'Pier Nine supplier: no longer Blom (now Kopp)'],
+  [
+    'a decision',
+    'decision',
+    'touch screen',
+    'no touch screen',
+    'Pier Nine decision: no longer touch screen (now no touch screen)',
+  ],
+  [
+    'a question',
+    'open_question',
+    'parking',
+    'the harbor office lends its lot',
+    'Answered: Pier Nine: parking',
+  ],
+] as const)(
+  '%s stays until the user agrees that another entry ended it',
+  async (_, predicate, before, after, asked) => {
+    const kind = predicate === 'supplier' ? 'fact' : predicate
+    const one: Said = ['Me', `First ${before}`, ...fact('Pier Nine', predicate, before, { kind })]
+    const two = (known: string): Said => [
+      'Me',
+      `Now ${after}`,
+      ...fact('Pier Nine', 'plan', after, { kind: kind === 'open_question' ? 'decision' : kind, known }),
+    ]
+    const valuesOf = (items: string[]) => items.map(item => item.split(' ').slice(2).join(' '))
     for (const action of ['accept', 'reject'] as const) {
       const { ctx, hold, readAgain, items, summaries, decide } = await scripted()
       await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-      if (isNewestFirst) await hold('two', 2, two)
       await hold('one', 1, one)
-      if (!isNewestFirst) await hold('two', 2, two)
-      expect(items()).toEqual(stored(former, value))
-      expect(summaries()).toEqual([`Pier Nine offer: no longer ${former} (now ${value})`])
+      await hold('two', 2, two(before))
+      expect(valuesOf(items()).sort()).toEqual([before, after].sort())
+      expect(summaries()).toEqual([asked])
       await decide('supersede_item', { action })
       await readAgain('one', one)
-      await readAgain('two', two)
-      expect(items()).toEqual(action === 'accept' ? stored(value) : stored(former, value))
+      await readAgain('two', two(before))
+      expect(valuesOf(items()).sort()).toEqual(action === 'accept' ? [after] : [before, after].sort())
       expect(summaries()).toEqual([])
     }
-  const { ctx, hold, items, summaries } = await scripted()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-  for (const [i, said] of [one, two, one].entries()) await hold(`m${i}`, i + 1, said)
-  expect([items(), summaries()]).toEqual([stored(former, value), []])
-})
+    const { ctx, hold, summaries } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+    await hold('two', 2, two('nothing is known'))
+    await hold('one', 1, [one[0], one[1], one[2], { ...one[3], known: after }])
+    expect(summaries()).toEqual([asked])
+  },
+)
 
 test('what took the place of another is stored once, also when the user words it anew', async () => {
   const { ctx, hold, items, decide, pending } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-  const offer = (line: string, value: string): Said => ['Me', line, ...fact('Pier Nine', 'offer', value)]
-  await hold('one', 1, offer('Blom delivers', 'Blom'))
-  await hold('two', 2, offer('Kopp delivers instead of Blom', 'Kopp'))
+  const offer = (value: string, more = {}): Said => [
+    'Me',
+    `${value} delivers`,
+    ...fact('Pier Nine', 'offer', value, more),
+  ]
+  await hold('one', 1, offer('Blom'))
+  await hold('two', 2, offer('Kopp', { known: 'Blom' }))
   const editedItem = {
     ...pending()[0]!.item!,
     statement: 'Pier Nine: Kopp & Sons',
@@ -160,33 +155,4 @@ test('what took the place of another is stored once, also when the user words it
   }
   await decide('supersede_item', { action: 'edit', editedItem })
   expect(items()).toEqual(['project:pier-nine offer Kopp & Sons'])
-})
-
-test('a question is open until the user agrees that a later meeting settled it', async () => {
-  const { ctx, hold, readAgain, items, summaries, decide } = await scripted()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-  const asks = (object: string): Said => [
-    'Me',
-    `Nobody knows about ${object}`,
-    ...fact('Pier Nine', 'open_question', object, { kind: 'open_question' }),
-  ]
-  const questions = () => items().filter(text => text.includes('open_question'))
-  await hold('one', 1, asks('parking'), asks('the lights'))
-  const decided = (line: string): Said => [
-    'Me',
-    line,
-    ...fact('Pier Nine', 'agenda', line, { kind: 'decision' }),
-  ]
-  await hold('between', 1, decided('We agreed to discuss parking next week'))
-  await hold('still', 1, decided('Parking is not decided'))
-  expect(summaries()).toEqual([])
-  const settled = decided('Parking is solved, the harbor office lends us its lot')
-  await hold('two', 2, settled)
-  expect(questions()).toHaveLength(2)
-  expect(summaries()).toEqual(['Answered: Pier Nine: parking'])
-  await decide('supersede_item')
-  await readAgain('one', asks('parking'), asks('the lights'))
-  await readAgain('two', settled)
-  expect(questions()).toEqual(['project:pier-nine open_question the lights'])
-  expect(summaries()).toEqual([])
 })

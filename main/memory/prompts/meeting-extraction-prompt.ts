@@ -22,6 +22,15 @@ export interface PromptCommitment {
   due: string | null
 }
 
+export interface KnownValue {
+  key: string
+  date: string
+  subject: string
+  predicate: string
+  value: string
+  statement: string
+}
+
 interface ExtractionPromptInput {
   ownerName: string | null
   meetingTitle: string
@@ -32,6 +41,7 @@ interface ExtractionPromptInput {
   windowIndex: number
   windowCount: number
   openCommitments: readonly PromptCommitment[]
+  known?: readonly KnownValue[]
   /** Commitments that earlier windows of this meeting held. */
   earlierPromises?: readonly EarlierPromise[]
 }
@@ -50,10 +60,11 @@ const SYSTEM = [
   '',
   'WHAT TO KEEP (precision over recall; most lines are NOT memory):',
   '- Commitments: someone promised to do or send something. owner is who acts, counterparty is who it is for, due is the date when one was said, worked out from the date of the meeting: read weekdays off COMING DAYS (on a Friday, "by Friday" is the next one).',
-  '- A promise is one only while it stands. Leave out what was taken back, declined or put off for good later in the window, a joke, an offer or condition that nobody took up, and promises that are only quoted from others. When somebody else takes a task over, that person is its owner.',
+  '- A promise is one only while it stands. Leave out what was taken back, declined or put off for good later in the window, a joke, an offer or condition that nobody took up, and promises that are only quoted from others.',
+  '- Promises that nobody waits for any more: one that was made in another meeting and is now taken back, no longer needed or taken over by somebody else goes into "earlier". Whoever takes it over owes a new commitment: list that in items too, and never as a reminder.',
   '- Decisions, with their reason when it is given; prices, fees, budgets and deadlines with exact numbers and currency; objections and concerns; open questions nobody answered; preferences and interests; goals; status changes of a project; employment and role changes; events that happened.',
   '- Relations between people and organizations: works_at with the role and the date it started or ended, client_of, partner_of, friend_of and so on. A person who leaves a company is works_at with valid_to.',
-  '- A job, role or employer is current only when a line says it in the present tense. A past one ("I used to work at", "I was at", "I left", "以前は", "前職", "働いていました") is works_at with valid_to, the year when it is said, and never a current job.',
+  '- A job, role or employer is current only when a line says it in the present tense. A past one ("I used to work at", "I was at", "I left", "以前は", "前職", "働いていました") is works_at with valid_to, the year when it is said, and never a current job. A past role without an employer has the predicate former_role.',
   "- Facts about the user (subject self: role, employer, location, plans, opinions) come only from lines the user spoke. What another speaker says about the user or about themself is never the user's fact. The subject of a price, decision or deadline is the project or organization it concerns, else whoever said it.",
   '- Output a relation only when a line of this window says it, and quote that line. What the SPEAKERS block says a person was known as is background: never repeat it as a relation.',
   '- A client_of or partner_of relation with self names the project in "context". When someone leaves the company or hands their part of a project to someone else, end their client_of with self for that project (valid_to).',
@@ -62,6 +73,7 @@ const SYSTEM = [
   '- Completions: something promised earlier was delivered or received; quote the line that says so. A thank-you or a reaction to the thing counts; planning or discussing it does not.',
   '- Reminders: someone chases or repeats an earlier promise that is still not done. The re-mention is evidence on the earlier promise: never output it as a new objection, concern, status or commitment. A renewed promise to finally do it is also a reminder, and so is a new date for it: put that into due.',
   '- When the promise of a completion or reminder is listed under OPEN COMMITMENTS, put its C key into "commitment".',
+  '- The KNOWN block lists what other meetings said. Put the K key of an entry into "known" when the item is about the very same thing: it says it again, gives it another value, reverses the decision or answers the question. When the value is the same, copy it as it is listed. Another thing of the same kind has no key: the price of the housing is not that of the software.',
   "- The next thing of its kind is a new commitment and no reminder: next month's report, or another version after the last one was delivered.",
   '',
   'RULES:',
@@ -85,6 +97,7 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
   const { meetingTitle, windowIndex, windowCount } = input
   const part = windowCount > 1 ? ` (window ${windowIndex + 1} of ${windowCount})` : ''
   const commitments = input.openCommitments.slice(0, 30).map(commitmentLine).join('\n')
+  const known = (input.known ?? []).map(knownLine).join('\n')
   const user = [
     `MEETING: ${meetingTitle} on ${dayOf(input.meetingDate)}${part}`,
     `WEEKDAY: ${weekdayOf(input.meetingDate)}`,
@@ -99,7 +112,10 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
     'OPEN COMMITMENTS FROM EARLIER MEETINGS (not yet delivered):',
     commitments ? dataBlock('memory', 'open-commitments', commitments) : '(none)',
     '',
-    ...earlierPromiseLines(input.earlierPromises ?? [], commitments !== ''),
+    'KNOWN FROM OTHER MEETINGS:',
+    known ? dataBlock('memory', 'known', known) : '(nothing yet)',
+    '',
+    ...earlierPromiseLines(input.earlierPromises ?? []),
     'TRANSCRIPT WINDOW (each line is u<n> [time] Label: text):',
     dataBlock('transcript', meetingTitle, input.windowLines.join('\n')),
     '',
@@ -109,26 +125,17 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
 }
 
 /** A window shows nothing of the others, and people take back at the end what they promised at the start. */
-function earlierPromiseLines(promises: readonly EarlierPromise[], hasOpenCommitments: boolean): string[] {
+function earlierPromiseLines(promises: readonly EarlierPromise[]): string[] {
+  if (promises.length === 0) return []
   const lines = promises.map(
     ({ subject, owner, statement, due }, i) =>
       `P${i + 1} ${owner ?? subject}: ${statement}${due ? ` (due ${due})` : ''}`,
   )
-  const block = [
+  return [
     'PROMISES MADE EARLIER IN THIS MEETING:',
     dataBlock('memory', 'earlier-promises', lines.join('\n')),
     '',
-  ]
-  if (!hasOpenCommitments && lines.length === 0) return []
-  return [
-    ...(lines.length > 0 ? block : []),
-    'When this window calls off one of the promises above, so that nobody waits for it any more, add this list to the reply:',
-    '"earlier":[{"promise":"C2","now":"withdrawn","statement":"one sentence on what is off","due":null,"evidence":[{"u":9,"quote":"verbatim words from that line"}]}]',
-    ...(lines.length > 0
-      ? [
-          'A P promise may also be "done" there, or "moved" with its new date in "due". Don\'t list it again as a commitment.',
-        ]
-      : []),
+    'These go into "earlier" by their P key when this window calls them off. There they may also be "done", or "moved" with the new date in "due". Don\'t list them again as commitments.',
     '',
   ]
 }
@@ -152,4 +159,9 @@ function projectLine({ name, aliases }: { name: string; aliases: string[] }): st
 
 function commitmentLine({ key, date, owner, counterparty, statement, due }: PromptCommitment): string {
   return `${key} (${dayOf(date)}) ${owner} to ${counterparty ?? 'someone'}: ${statement}${due ? ` (due ${due})` : ''}`
+}
+
+function knownLine({ key, date, subject, predicate, value, statement }: KnownValue): string {
+  const said = value === statement ? '' : ` (${statement})`
+  return `${key} (${dayOf(date)}) ${subject}, ${predicate}: ${value}${said}`
 }

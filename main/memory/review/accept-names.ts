@@ -1,5 +1,5 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
-import { isSingleValued } from '../../../common/memory/predicates.ts'
+import { isPersonalPredicate, isSingleValued } from '../../../common/memory/predicates.ts'
 import type { DecisionRequest, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { createNamesake, opsToHave } from '../contacts/ensure-entity.ts'
@@ -11,9 +11,6 @@ import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
 import { withoutTitle } from '../search/names/short-names.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
-
-/** Of the facts that have one value, those that people have; the others are prices, deadlines and the like. */
-const PERSONAL = /^(?:role|title|employer|location|job_title|position)$/
 
 /** The contacts that must exist, and be shown, before these decisions can be carried out. */
 export function namesToCreate(
@@ -52,7 +49,7 @@ function entityNeeded(
   )
   const kind =
     introduced?.entity?.kind ??
-    (isSingleValued(item.predicate ?? '', item.kind) && !PERSONAL.test(item.predicate ?? '')
+    (isSingleValued(item.predicate ?? '', item.kind) && !isPersonalPredicate(item.predicate ?? '')
       ? 'project'
       : 'person')
   return { kind, name: item.subjectName }

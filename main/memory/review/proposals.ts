@@ -20,6 +20,7 @@ import { createNamesakes, namesToCreate } from './accept-names.ts'
 import { applyProposalDecisions } from './apply-decisions.ts'
 import { firstEntityIdByName } from './decision.ts'
 import { syncEmploymentAttributes } from './employment-attributes.ts'
+import { askWhichValueHolds } from './ended-value.ts'
 import { proposalForReview } from './proposal-for-review.ts'
 
 /** Newest first. Note suggestions share the table, but not the review queue. */
@@ -65,6 +66,7 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
     { ...request, decisions },
     { now: ctx.nowIso(), names: ctx.names() },
   )
+  for (const id of new Set(applied.settled.values())) askWhichValueHolds(ctx.readCtx(), id)
   for (const id of applied.touched) {
     if (!id.startsWith('project:') && getEntityRow(db, id)) queueEntitySummary(ctx, id, 15)
   }

@@ -25,18 +25,19 @@ function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T
 }
 
 /**
- * A delivery that was heard before its promise was known: meetings aren't always read in order. One of the same
- * meeting is that of an earlier promise.
+ * A delivery, or a withdrawal, that was heard before its promise was known: meetings aren't always read in order. One
+ * of the same meeting is that of an earlier promise.
  */
 export function findCompletionEvent(
   { db, ...names }: Names & { db: MemoryDb },
   commitment: ItemRow,
-  since = commitment.observed_at,
+  { since = commitment.observed_at, predicate = 'completion' } = {},
 ): ItemRow | undefined {
   const events = db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND predicate = 'completion' AND kind = 'event' AND status = 'active'
+    `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND kind = 'event' AND status = 'active'
      AND observed_at > ? ORDER BY observed_at`,
     commitment.owner_id ?? commitment.subject_id,
+    predicate,
     since,
   )
   const promised = withTerms(names, commitment)

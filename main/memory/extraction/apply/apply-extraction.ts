@@ -11,7 +11,6 @@ import {
   noteKeptPromises,
 } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
-import { withPromisesTakenOver } from './hand-over.ts'
 import { applyItems } from './items.ts'
 import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
 import { applyRelation } from './relations.ts'
@@ -28,9 +27,8 @@ import {
  * Turns a checked reply into memory, inside the caller's transaction. What is safe and new is written, what is
  * known gains evidence, and the rest waits in proposals. What the user removed stays away.
  */
-export function applyExtraction(context: ApplyContext, read: ExtractionReply): ApplyResult {
+export function applyExtraction(context: ApplyContext, reply: ExtractionReply): ApplyResult {
   const run = startRun(context)
-  const reply = withPromisesTakenOver(run, read)
   const { result } = run
   const phase = <Entry>(entries: Entry[], apply: (run: ApplyRun, entry: Entry) => Outcome) => {
     for (const entry of entries) {

@@ -21,7 +21,6 @@ import {
 import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN } from '../../rules/statements.ts'
 import { withdrawOlderEnd } from './call-off.ts'
-import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
 
 interface LaterMention {
@@ -72,7 +71,7 @@ export function matchOpenCommitment(
   const said = promiseTerms(mention.text, ignoredNames)
   if (said.length === 0) return
   const candidates = openCommitmentIndex(run)
-    .filter(({ row }) => !ownerId || isUnsettledId(ownerId) || isOwedBy(row, ownerId))
+    .filter(({ row }) => !ownerId || isOwedBy(row, ownerId))
     .filter(({ row }) => !differ(row.counterparty_id, awaitedBy))
     .slice(0, MOST_COMPARED)
   let best: { row: ItemRow; score: number } | undefined
@@ -104,7 +103,7 @@ export function isAwaited(run: ApplyRun, row: ItemRow, { dueDate, evidence }: Pr
   }
   if (dueDate && dueDate !== row.due_date) return false
   if (row.observed_at > observedAt) {
-    const delivery = findCompletionEvent(run, row, observedAt)
+    const delivery = findCompletionEvent(run, row, { since: observedAt })
     return !delivery || delivery.observed_at > row.observed_at
   }
   return (

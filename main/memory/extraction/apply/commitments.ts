@@ -1,19 +1,19 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import { isPlaceholderId, itemDedupeKey } from '../../../../common/memory/keys.ts'
+import { itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
-import { getItemRow, insertItem, itemPatchOf, type NewItem } from '../../rows/items.ts'
+import { evidenceForTarget, evidenceViews } from '../../rows/evidence.ts'
+import { getItemRow, insertItem } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
 import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
 import { partialDay } from '../../rules/same-promise.ts'
 import { deniesDelivery } from '../../rules/statements.ts'
-import type { CommitmentMention } from '../reply/reply.ts'
+import type { CommitmentMention, Withdrawal } from '../reply/reply.ts'
 import { proposeCallOff } from './call-off.ts'
 import {
   absorbLaterMentions,
@@ -24,17 +24,19 @@ import {
   repeatCommitment,
 } from './commitment-matching.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
-import { followHandOver } from './hand-over.ts'
 import { realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** A promise that was just stored may have been repeated, chased or kept in meetings that were read before it. */
 export function followUpNewCommitment(run: ApplyRun, commitment: ItemRow): void {
-  const open = openCommitmentIndex(run).map(({ row }) => row)
-  followHandOver(run, commitment, open)
   const event = findCompletionEvent(run, commitment)
   absorbLaterMentions(run, commitment, event?.observed_at)
-  if (event) proposeCompletion(run, commitment, ProposalTexts.fromMeeting(event.observed_at, run.lang), [])
+  const reason = (end: ItemRow) => ProposalTexts.fromMeeting(end.observed_at, run.lang)
+  if (event) return proposeCompletion(run, commitment, reason(event), [])
+  const withdrawal = findCompletionEvent(run, commitment, { predicate: 'withdrawal' })
+  if (!withdrawal) return
+  const evidence = evidenceViews(run.db, evidenceForTarget(run.db, 'item', withdrawal.id))
+  proposeCallOff(run, commitment, { evidence, reason: reason(withdrawal) })
 }
 
 /** Before the items are applied: a promise that was kept here isn't repeated by the next one of its kind. */
@@ -59,88 +61,10 @@ export function applyCompletion(run: ApplyRun, completion: CommitmentMention): O
   if (isDenied(run, completion)) return 'skipped'
   const evidence = evidenceEntries(run, completion.evidence)
   const named = commitmentByRef(run, completion.ref)
-  if (named ? named.status !== 'active' : isConfirmedDelivery(run.db, evidence)) return 'corroborated'
+  if (named ? named.status !== 'active' : isConfirmedEnd(run.db, evidence)) return 'corroborated'
   const commitment = run.kept.get(completion) ?? keptCommitment(run, completion)
-  if (commitment && !wasKeptBefore(run, commitment)) {
-    proposeCompletion(run, commitment, sourceLine(run), evidence)
-    if (run.meeting) splitAfterDelivery(run, commitment)
-    if (run.meeting) completeOthers(run, commitment)
-  } else if (run.meeting) {
-    // somebody who isn't known yet may be so when the promise is read
-    const ownerId = commitment ? commitment.subject_id : (resolveMention(run, completion.owner)?.id ?? null)
-    recordEvent(run, 'completion', ownerId, completion, evidence)
-  }
-}
-
-/**
- * Another meeting reported a delivery that waits for the user. Of two, the earlier one kept this promise, and the later
- * one a promise that may not be known yet.
- */
-function wasKeptBefore(run: ApplyRun, commitment: ItemRow): boolean {
-  const { id, subject_id: subjectId, statement } = commitment
-  const waiting = waitingCompletion(run, id)
-  if (!waiting) return false
-  const [line] = waiting.evidence
-  const event = line ? undefined : findCompletionEvent(run, commitment)
-  const meetingId = line?.meetingId ?? event?.source_meeting_id
-  const observedAt = line?.meetingDate ?? event?.observed_at
-  if (!meetingId || !observedAt || meetingId === run.meeting?.id) return false
-  if (observedAt <= run.observedAt) return true
-  withdrawChange(run.db, waiting.changeId)
-  if (event) return false
-  const mention = { statement, owner: null, ref: null, due: null, evidence: [] }
-  recordEvent(run, 'completion', subjectId, mention, waiting.evidence, { observedAt, meetingId })
-  return false
-}
-
-function waitingCompletion({ db }: ApplyRun, id: string): ProposalChange | undefined {
-  return waitingChanges(db, quotedId(id)).find(
-    ({ action, targetItemId }) => action === 'complete_item' && targetItemId === id,
-  )
-}
-
-/** A delivery that was taken for that of an earlier promise may be that of one that is known already. */
-function completeOthers(run: ApplyRun, kept: ItemRow): void {
-  const others = run.db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active' AND subject_id = ? AND observed_at > ?`,
-    kept.subject_id,
-    run.observedAt,
-  )
-  for (const other of others) {
-    const event = waitingCompletion(run, other.id) ? undefined : findCompletionEvent(run, other)
-    if (event) proposeCompletion(run, other, ProposalTexts.fromMeeting(event.observed_at, run.lang), [])
-  }
-}
-
-/** What its owner said of a promise after the delivery was a new one, which couldn't be told before that was read. */
-function splitAfterDelivery(run: ApplyRun, kept: ItemRow): void {
-  const { db, now, observedAt } = run
-  const owner = kept.owner_id ?? kept.subject_id
-  if (kept.sticky || isPlaceholderId(owner)) return
-  const later = db.all<{ id: string; meeting_id: string; date: string; speaker: string | null }>(
-    `SELECT e.id, e.meeting_id, m.date, e.speaker_entity_id AS speaker FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-     WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ? ORDER BY m.date`,
-    kept.id,
-    observedAt,
-  )
-  const again = later.find(({ speaker }) => speaker === owner)
-  if (!again) return
-  const { dueDate, ...fields } = itemPatchOf(kept)
-  const made = insertItem(
-    db,
-    {
-      ...(fields as Omit<NewItem, 'now'>),
-      dueDate: dueDate && dueDate >= dayOf(again.date) ? dueDate : null,
-      observedAt: again.date,
-      sourceMeetingId: again.meeting_id,
-      createdBy: `extraction:${again.meeting_id}`,
-      now,
-    },
-    run.names.name(kept.subject_id),
-  )
-  for (const { id, date } of later)
-    if (date >= again.date) db.run('UPDATE evidence SET target_id = ? WHERE id = ?', made.id, id)
-  followUpNewCommitment(run, made)
+  if (commitment) proposeCompletion(run, commitment, sourceLine(run), evidence)
+  else if (run.meeting) recordEvent(run, 'completion', completion, evidence)
 }
 
 const isDenied = ({ meeting }: ApplyRun, { evidence }: CommitmentMention) =>
@@ -153,7 +77,7 @@ function keptCommitment(run: ApplyRun, { ref, owner, statement }: CommitmentMent
 export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outcome {
   if (!run.meeting) return
   const { ref, owner, statement, evidence: quotes } = reminder
-  const ownerId = realId(resolveMention(run, owner))
+  const ownerId = resolveMention(run, owner)?.id
   const evidence = evidenceEntries(run, quotes)
   const dueDate = partialDay(reminder.due)
   const said = { text: statement, evidence }
@@ -166,27 +90,38 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
     repeatCommitment(run, commitment, evidence, dueDate)
     return 'corroborated'
   }
-  recordEvent(run, 'reminder', ownerId, reminder, evidence)
+  recordEvent(run, 'reminder', reminder, evidence)
 }
 
-export function applyWithdrawal(run: ApplyRun, { ref, evidence }: CommitmentMention): Outcome {
-  const commitment = commitmentByRef(run, ref)
-  if (commitment?.status !== 'active') return
-  proposeCallOff(run, commitment, { evidence: evidenceEntries(run, evidence), reason: sourceLine(run) })
+export function applyWithdrawal(run: ApplyRun, withdrawal: Withdrawal): Outcome {
+  if (!run.meeting) return
+  const evidence = evidenceEntries(run, withdrawal.evidence)
+  const commitment = keptCommitment(run, withdrawal)
+  if (!commitment) {
+    if (!isConfirmedEnd(run.db, evidence)) recordEvent(run, 'withdrawal', withdrawal, evidence)
+    return
+  }
+  if (commitment.status !== 'active') return
+  const by = resolveMention(run, withdrawal.by)
+  const reason = by
+    ? ProposalTexts.takenOver(run.names.name(by.id), run.observedAt, run.lang)
+    : sourceLine(run)
+  proposeCallOff(run, commitment, { evidence, reason })
 }
 
 function commitmentByRef({ db, meeting }: ApplyRun, ref: string | null): ItemRow | undefined {
-  const id = ref && meeting?.commitmentRefs.get(ref)
+  const id = ref && meeting?.refs.get(ref)
   const item = id ? getItemRow(db, id) : undefined
   return item?.kind === 'commitment' ? item : undefined
 }
 
-/** A meeting that is read again no longer finds the promise open that one of these lines completed. */
-function isConfirmedDelivery(db: MemoryDb, evidence: readonly EvidenceRef[]): boolean {
+/** A meeting that is read again no longer finds the promise open that one of these lines ended. */
+function isConfirmedEnd(db: MemoryDb, evidence: readonly EvidenceRef[]): boolean {
   return evidence.some(({ meetingId, utteranceId }) =>
     db.get(
       `SELECT 1 FROM evidence e JOIN items i ON i.id = e.target_id
-       WHERE e.meeting_id = ? AND e.utterance_id = ? AND i.kind = 'commitment' AND i.status = 'completed'`,
+       WHERE e.meeting_id = ? AND e.utterance_id = ?
+       AND (i.predicate = 'cancelled' OR (i.kind = 'commitment' AND i.status = 'completed'))`,
       meetingId,
       utteranceId,
     ),
@@ -225,13 +160,14 @@ function proposeCompletion(
 /** Kept for the day when the meeting with the promise is read. */
 function recordEvent(
   run: ApplyRun,
-  predicate: 'completion' | 'reminder',
-  ownerId: string | null,
-  { statement, due }: CommitmentMention,
+  predicate: 'completion' | 'reminder' | 'withdrawal',
+  { owner, statement, due }: CommitmentMention,
   evidence: EvidenceRef[],
-  { observedAt, meetingId } = { observedAt: run.observedAt, meetingId: run.meeting?.id ?? null },
 ): void {
-  const { db, now } = run
+  const { db, now, observedAt } = run
+  const meetingId = run.meeting?.id
+  // somebody who isn't known yet may be so when the promise is read
+  const ownerId = resolveMention(run, owner)?.id ?? null
   const subjectId = ownerId ?? SELF_ID
   const dedupeKey = itemDedupeKey(subjectId, predicate, statement)
   if (isBlockedSubject(run, subjectId) || matchesDeletedMemory(run, [statement], evidence)) return

@@ -1,4 +1,4 @@
-import { itemDedupeKey } from '../../../../common/memory/keys.ts'
+import { isPlaceholderId, itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
@@ -21,20 +21,17 @@ import {
 } from './gates.ts'
 import { noteMentionedName, noteUnknownProject } from './new-names.ts'
 import { reconcileItem } from './reconcile-item.ts'
-import {
-  isUnsettledId,
-  type MentionResolution,
-  projectIdByName,
-  realId,
-  resolveMention,
-} from './resolve-mention.ts'
+import { type MentionResolution, projectIdByName, realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
+import { isValueOf, knownItem } from './same-thing.ts'
 
 /** An item whose subject is settled, before the gates. */
 interface MentionedItem extends ReadItem {
   item: ExtractedItem
   subject: MentionResolution
   counterparty: MentionResolution | null
+  /** What another meeting said of the same thing. */
+  known: ItemRow | undefined
 }
 
 export function applyItems(run: ApplyRun, extracted: readonly ExtractedItem[]): Outcome[] {
@@ -52,14 +49,20 @@ export function applyItems(run: ApplyRun, extracted: readonly ExtractedItem[]): 
 function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem | null {
   const isCommitment = extracted.kind === 'commitment'
   const written = (isCommitment && extracted.owner) || extracted.subject
-  const subject = resolveMention(run, written)
-  if (!subject) return null
-  const item = interpret(extracted, subject.id, run.selfName)
+  const named = resolveMention(run, written)
+  if (!named) return null
+  const known = knownItem(run, extracted, named.id)
+  const read = interpret(extracted, named.id, run.selfName)
+  // models name and file the same price in other ways each time
+  const isNewValue = known && isValueOf(known, read.kind)
+  const item = isNewValue ? { ...read, predicate: known.predicate } : read
+  const subject = isNewValue && known.subject_id !== named.id ? mentionOf(run, known.subject_id) : named
   return {
     ...item,
     item,
     subject,
-    subjectIds: idsOverTime(run, subject.id, written),
+    known,
+    subjectIds: distinctValues([subject, named].flatMap(({ id }) => idsOverTime(run, id, written))),
     counterparty: isCommitment ? resolveMention(run, item.counterparty) : null,
     dueDate: partialDay(item.due),
     names: [written, run.names.name(subject.id)],
@@ -73,7 +76,7 @@ const dedupeKeys = ({ predicate, object, statement }: ExtractedItem, subjectIds:
 /** Takes one item through the gates; what passes is weighed against what is known. `earlier`: the same, as it was read before. */
 function applyItem(
   run: ApplyRun,
-  { item, subject, subjectIds, counterparty }: MentionedItem,
+  { item, subject, subjectIds, counterparty, known }: MentionedItem,
   earlier: ItemRow | undefined,
 ): Outcome {
   const isCommitment = item.kind === 'commitment'
@@ -114,8 +117,9 @@ function applyItem(
     objectText: item.object,
     contextProjectId,
     validFrom: item.validFrom === 'now' ? null : item.validFrom,
-    ownerId: isCommitment && !isUnsettledId(subject.id) ? subject.id : null,
-    counterpartyId: realId(counterparty),
+    // a name that is only a name yet follows its contact
+    ownerId: isCommitment ? subject.id : null,
+    counterpartyId: counterparty && !counterparty.ambiguous ? counterparty.id : null,
     dueDate: partialDay(item.due),
     confidence: item.confidence,
   }
@@ -125,11 +129,19 @@ function applyItem(
   return reconcileItem(run, {
     id: earlier?.id,
     subjectId: subject.id,
+    known,
     proposed,
     dedupeKey,
     evidence,
   })
 }
+
+const mentionOf = ({ names }: ApplyRun, id: string): MentionResolution => ({
+  id,
+  placeholder: isPlaceholderId(id),
+  ambiguous: null,
+  unknownName: id.startsWith('name:') ? names.name(id) : null,
+})
 
 /** A speaker who has a name by now is no longer "Speaker 2" in the statement. */
 function rewordItem({ db, names, now }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {

@@ -14,6 +14,8 @@ import type { SourceMeeting } from './run.ts'
 export interface NameCandidate {
   kind: EntityKind
   name: string
+  /** What a project was called until now. */
+  formerName?: string
   evidence: EvidenceRef[]
 }
 
@@ -69,8 +71,8 @@ export function gateNewName(
     return null
   const earlierEvidence = earlier.map(parseJson).filter(Array.isArray).flat()
   return {
+    ...heard,
     kind,
-    name,
     evidence: mergeEvidence(heard.evidence, earlierEvidence, isProject ? MOST_PROJECT_LINES : undefined),
   }
 }

@@ -15,7 +15,6 @@ import { looksLikePersonName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { notAskedYet } from './asked-before.ts'
-import { formerNameOf } from './former-name.ts'
 import { gateNewName, type NameCandidate } from './name-gate.ts'
 import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type PendingName, sourceLine } from './run.ts'
@@ -51,10 +50,19 @@ export function noteUnknownOrganisation(
   if (certain || !pending.strong) Object.assign(pending, { kind: 'org', strong: true })
 }
 
-export function noteUnknownProject(run: ApplyRun, name: string, evidence: EvidenceRef[]): void {
-  const pending = run.pendingProjects.get(normalizeNameKey(name))
-  if (!pending) run.pendingProjects.set(normalizeNameKey(name), { name, evidence })
-  else pending.evidence = mergeEvidence(pending.evidence, evidence, MOST_PROJECT_LINES)
+export function noteUnknownProject(
+  run: ApplyRun,
+  name: string,
+  evidence: EvidenceRef[],
+  formerName?: string,
+): void {
+  const key = normalizeNameKey(name)
+  const { evidence: known = [], ...pending } = run.pendingProjects.get(key) ?? { name }
+  run.pendingProjects.set(key, {
+    ...pending,
+    ...(formerName && { formerName }),
+    evidence: mergeEvidence(known, evidence, MOST_PROJECT_LINES),
+  })
 }
 
 export function noteListedNames(run: ApplyRun, { people, organizations, projects }: ExtractionReply): void {
@@ -68,10 +76,11 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
     const pending = run.pendingNames.get(normalizeNameKey(name))
     if (pending && !pending.fromSpeaker) pending.kind = 'org'
   }
-  for (const { name, evidence } of projects) {
-    const key = normalizeNameKey(name)
-    if (projectIdByName(run, name) || run.pendingProjects.has(key)) continue
-    run.pendingProjects.set(key, { name, evidence: evidenceEntries(run, evidence) })
+  for (const { name, formerly, evidence } of projects) {
+    if (projectIdByName(run, name)) continue
+    const formerId = projectIdByName(run, formerly)
+    const formerName = formerId ? run.names.name(formerId) : (formerly ?? undefined)
+    noteUnknownProject(run, name, evidenceEntries(run, evidence), formerName)
   }
 }
 
@@ -81,7 +90,9 @@ export function proposeNewEntities(run: ApplyRun): void {
     if (strong) proposeEntity(run, { kind, name, evidence }, fromSpeaker || Boolean(deletedAt), deletedAt)
   }
   for (const project of run.pendingProjects.values()) {
-    if (!nameTombstone(run.db, project.name)) proposeEntity(run, { ...project, kind: 'project' }, false)
+    // nobody has to hear twice that a project which is known has another name
+    const isRenamed = projectIdByName(run, project.formerName ?? null) !== null
+    if (!nameTombstone(run.db, project.name)) proposeEntity(run, { ...project, kind: 'project' }, isRenamed)
   }
   const former = distinctValues(run.changes.map(({ entity }) => entity?.formerName))
   run.changes = run.changes.filter(
@@ -130,7 +141,7 @@ function pendingName(
 function proposeEntity(run: ApplyRun, heard: NameCandidate, exempt: boolean, deletedAt?: string): void {
   const candidate = exempt || !run.meeting ? heard : gateNewName(run.db, run.meeting, heard)
   if (!candidate) return
-  const { kind, name, evidence } = candidate
+  const { kind, name, formerName, evidence } = candidate
   const creates =
     (keyOf: (name: string) => string) =>
     ({ action, entity }: ProposalChange) =>
@@ -138,7 +149,6 @@ function proposeEntity(run: ApplyRun, heard: NameCandidate, exempt: boolean, del
   if (corroborateWaitingChange(run.db, '"create_entity"', creates(nameKeyWithoutHonorific), evidence)) {
     run.result.corroborated++
   } else if (!run.changes.some(creates(normalizeNameKey))) {
-    const formerName = formerNameOf(run, candidate) ?? undefined
     run.changes.push(
       newChange({
         action: 'create_entity',

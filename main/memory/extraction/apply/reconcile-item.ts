@@ -11,6 +11,7 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { isSameValue } from '../../../../common/memory/same-value.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { rowValue } from '../../review/ended-value.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
@@ -21,9 +22,9 @@ import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import { isAwaited } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
-import { askWhatEnded } from './replaced.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
+import { askWhatEnded } from './same-thing.ts'
 
 /** An item that passed the gates. */
 export interface ItemCandidate {
@@ -31,12 +32,13 @@ export interface ItemCandidate {
   id?: string
   /** Also when it is a placeholder. */
   subjectId: string
+  /** What another meeting said of the same thing. */
+  known: ItemRow | undefined
   proposed: ProposedItem & { predicate: string; confidence: number }
   dedupeKey: string
   evidence: EvidenceRef[]
 }
 
-const rowValue = (row: ItemRow) => row.object_text ?? row.statement
 const proposedValue = (item: ProposedItem) => item.objectText ?? item.statement
 
 /** Writes the item, adds its evidence to an equal one, or proposes it. */
@@ -126,12 +128,13 @@ function decide(run: ApplyRun, candidate: ItemCandidate): FactDecision {
 
 function matchingItems(
   run: ApplyRun,
-  { subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
+  { subjectId, known, proposed, dedupeKey, evidence }: ItemCandidate,
 ): ExistingFact[] {
   const { predicate } = proposed
   return run.db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status <> 'pending' AND (? OR dedupe_key = ?)`,
+      `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
+      known?.id,
       subjectId,
       idList(likePredicates(predicate)),
       isSingleValuedPredicate(predicate),
@@ -212,7 +215,7 @@ function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
       undo,
     })
     if (kind === 'commitment') followUpNewCommitment(run, row)
-    else askWhatEnded(run, row)
+    else if (candidate.known) askWhatEnded(run, row, candidate.known)
     return
   }
   proposeNewItem(run, candidate)

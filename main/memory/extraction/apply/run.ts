@@ -26,8 +26,8 @@ export interface SourceMeeting {
   createdAt: string | null
   roster: readonly SpeakerRosterEntry[]
   utterances: readonly IndexUtterance[]
-  /** The keys under which the model was shown open commitments, and their item ids. */
-  commitmentRefs: ReadonlyMap<string, string>
+  /** The keys under which the model was shown what is known, and the item ids. */
+  refs: ReadonlyMap<string, string>
   readBefore: boolean
   /** What the last reading of this meeting stored. */
   earlier: readonly EarlierItem[]
@@ -84,7 +84,7 @@ export interface ApplyRun extends ApplyContext {
   changes: ProposalChange[]
   /** Names that nobody in the memory has, by name key. */
   pendingNames: Map<string, PendingName>
-  pendingProjects: Map<string, { name: string; evidence: EvidenceRef[] }>
+  pendingProjects: Map<string, { name: string; formerName?: string; evidence: EvidenceRef[] }>
   /** Names that fit several people, by placeholder id. */
   identityQuestions: Map<string, { name: string; candidates: PersonCandidate[]; evidence: EvidenceRef[] }>
   commitmentCache: CommitmentCache

@@ -1,6 +1,6 @@
 import { parseLlmJson } from '../../../../common/language-model/model-json.ts'
 import { isRecord, listOf } from '../../../../common/values.ts'
-import { normalizePartialDate, verifiedEvidence } from './parse-reply.ts'
+import { isOff, normalizePartialDate, verifiedEvidence } from './parse-reply.ts'
 import type { ExtractedItem } from './reply.ts'
 import type { ExtractionWindow } from './windows.ts'
 
@@ -22,7 +22,7 @@ export function readPromiseChanges(
     .flatMap(({ promise: key, now, due: written, evidence }) => {
       const promise = promises[Number(/^P(\d+)$/i.exec(String(key).trim())?.[1]) - 1]
       const due = normalizePartialDate(written)
-      const isOver = now === 'withdrawn' || now === 'done'
+      const isOver = isOff(now) || now === 'done'
       if (!promise || (!isOver && !due) || verifiedEvidence(evidence, window).length === 0) return []
       return [{ promise, due: isOver ? null : due }]
     })

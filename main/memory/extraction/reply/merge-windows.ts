@@ -29,7 +29,11 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
     projects: mergeBy(
       replies.flatMap(reply => reply.projects),
       ({ name }) => [name.toLowerCase()],
-      kept => kept,
+      (kept, repeat) => ({
+        ...kept,
+        formerly: kept.formerly ?? repeat.formerly,
+        evidence: withNewLines(kept.evidence, repeat.evidence),
+      }),
     ),
     completions: replies.flatMap(reply => reply.completions),
     reminders: replies.flatMap(reply => reply.reminders),
@@ -62,6 +66,7 @@ export function withItemsOfWindow(earlier: ExtractedItem[], { items }: Extractio
     merged[at] = {
       ...kept,
       due: kept.due ?? item.due,
+      known: kept.known ?? item.known,
       confidence: Math.max(kept.confidence, item.confidence),
       evidence: withNewLines(kept.evidence, item.evidence),
     }

@@ -6,10 +6,12 @@ import {
   type CommitmentMention,
   type ExtractedItem,
   type ExtractedPerson,
+  type ExtractedProject,
   type ExtractedRelation,
   type ExtractionReply,
   minExtractionConfidence,
   type VerifiedQuote,
+  type Withdrawal,
 } from './reply.ts'
 import type { ExtractionWindow } from './windows.ts'
 
@@ -48,7 +50,7 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
     organizations: listOf(reply.organizations)
       .slice(0, 40)
       .flatMap(entry => trimClip(isRecord(entry) ? entry.name : entry, 120) ?? []),
-    projects: quoted(reply.projects, 20, readName),
+    projects: quoted(reply.projects, 20, readProject),
     completions: quoted(reply.completions, 20, readMention),
     reminders: quoted(reply.reminders, 20, readMention),
     withdrawn: quoted(reply.earlier, 20, readWithdrawal),
@@ -126,11 +128,11 @@ export function normalizePartialDate(value: unknown): string | null {
   return [`${year}-${two(month)}-${two(day)}`, `${year}-${two(month)}`].find(date => isReal(date)) ?? year
 }
 
-export function normalizeCommitmentRef(value: unknown): string | null {
-  const digits = /^c?(\d{1,3})$/i.exec(
-    typeof value === 'number' ? String(value) : (trimClip(value, 12) ?? ''),
-  )?.[1]
-  return digits ? `C${Number(digits)}` : null
+/** A key from the prompt, such as "C3"; models also write "c03" or 3. */
+export function normalizeRef(value: unknown, letter: 'C' | 'K' = 'C'): string | null {
+  const written = typeof value === 'number' ? String(value) : (trimClip(value, 12) ?? '')
+  const digits = new RegExp(`^${letter}?(\\d{1,3})$`, 'i').exec(written)?.[1]
+  return digits ? `${letter}${Number(digits)}` : null
 }
 
 function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
@@ -152,6 +154,7 @@ function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
     counterparty: trimClip(entry.counterparty, 120),
     due: normalizePartialDate(entry.due),
     project: trimClip(entry.project, 120),
+    known: normalizeRef(entry.known, 'K'),
     validFrom: normalizePartialDate(entry.valid_from),
     confidence,
   }
@@ -177,6 +180,11 @@ function readName(entry: Entry): { name: string } | null {
   return name ? { name } : null
 }
 
+function readProject(entry: Entry): Omit<ExtractedProject, 'evidence'> | null {
+  const named = readName(entry)
+  return named && { ...named, formerly: trimClip(entry.formerly, 120) }
+}
+
 function readPerson(entry: Entry): Omit<ExtractedPerson, 'evidence'> | null {
   const named = readName(entry)
   return named && { ...named, speaker: numberIn(entry.speaker), org: trimClip(entry.org, 120) }
@@ -188,16 +196,21 @@ function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
   return {
     statement,
     owner: trimClip(entry.owner, 120),
-    ref: normalizeCommitmentRef(entry.commitment),
+    ref: normalizeRef(entry.commitment),
     due: normalizePartialDate(entry.due),
   }
 }
 
-function readWithdrawal({ promise, now, statement }: Entry): Omit<CommitmentMention, 'evidence'> | null {
-  const ref = normalizeCommitmentRef(promise)
-  if (!ref || now !== 'withdrawn') return null
-  return { statement: trimClip(statement, 400) ?? '', owner: null, ref, due: null }
+/** Those with a P key are promises of this meeting; see `readPromiseChanges`. */
+function readWithdrawal(entry: Entry): Omit<Withdrawal, 'evidence'> | null {
+  const ref = normalizeRef(entry.promise)
+  const statement = trimClip(entry.statement, 400) ?? ''
+  if (!isOff(entry.now) || (!ref && (trimClip(entry.promise, 12) || !statement))) return null
+  return { statement, owner: trimClip(entry.owner, 120), by: trimClip(entry.by, 120), ref, due: null }
 }
+
+/** Whether an entry of "earlier" says that nobody waits for the promise any more. */
+export const isOff = (now: unknown) => oneOf(['withdrawn', 'taken_over'], now) !== undefined
 
 function firstEntries(list: unknown, most: number): Entry[] {
   return Array.isArray(list) ? list.slice(0, most).filter(isRecord) : []

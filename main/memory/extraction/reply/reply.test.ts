@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { mergeExtractionWindows } from './merge-windows.ts'
-import {
-  normalizeCommitmentRef,
-  normalizePartialDate,
-  parseExtraction,
-  verifiedEvidence,
-} from './parse-reply.ts'
+import { normalizePartialDate, normalizeRef, parseExtraction, verifiedEvidence } from './parse-reply.ts'
 import { extractionWindows } from './windows.ts'
 
 const line = (id: string, text: string) => ({ id, speakerId: 1, label: 'Ana', text, start: 5, end: 9 })
@@ -94,7 +89,7 @@ test('fields are brought into form, and the evidence takes the line that holds t
   )
   expect(read).toMatchObject({ due: '2024-03-05', validFrom: 'now', confidence: 1, predicate: 'next_step' })
   expect(read!.evidence).toMatchObject([{ utteranceId: 'c', startSec: 5 }])
-  expect([3, 'c03', 'C1000'].map(normalizeCommitmentRef)).toEqual(['C3', 'C3', null])
+  expect([3, 'c03', 'C1000'].map(value => normalizeRef(value))).toEqual(['C3', 'C3', null])
 })
 
 test('windows overlap by at most 30 lines, and an overlong line stands alone', () => {

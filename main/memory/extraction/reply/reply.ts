@@ -21,6 +21,8 @@ export interface ExtractedItem {
   counterparty: string | null
   due: string | null
   project: string | null
+  /** The key under which the prompt showed what another meeting said of the same thing: "K3". */
+  known: string | null
   validFrom: string | null
   confidence: number
   evidence: VerifiedQuote[]
@@ -55,6 +57,19 @@ export interface CommitmentMention {
   evidence: VerifiedQuote[]
 }
 
+/** An earlier promise that nobody waits for any more. */
+export interface Withdrawal extends CommitmentMention {
+  /** Who does it instead. */
+  by: string | null
+}
+
+export interface ExtractedProject {
+  name: string
+  /** What it was called until this meeting. */
+  formerly: string | null
+  evidence: VerifiedQuote[]
+}
+
 /** What the model found in a meeting or a note, after every quote was checked. Dates may be partial, or "now". */
 export interface ExtractionReply {
   items: ExtractedItem[]
@@ -62,11 +77,10 @@ export interface ExtractionReply {
   people: ExtractedPerson[]
   /** Tells them from the people among the names of the other lists. */
   organizations: string[]
-  projects: Array<{ name: string; evidence: VerifiedQuote[] }>
+  projects: ExtractedProject[]
   completions: CommitmentMention[]
   reminders: CommitmentMention[]
-  /** Promises of earlier meetings that nobody waits for any more. */
-  withdrawn: CommitmentMention[]
+  withdrawn: Withdrawal[]
   gists: Array<{ speaker: number; gist: string }>
 }
 

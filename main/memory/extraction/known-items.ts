@@ -1,0 +1,55 @@
+import { normalizeNameKey, textKey } from '../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { tokenize } from '../../../common/search/tokenize.ts'
+import { distinctValues } from '../../../common/values.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, MeetingRow } from '../db/row-types.ts'
+import type { IndexUtterance } from '../indexing/segments.ts'
+import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
+import type { NameResolver } from '../rows/names.ts'
+import { containsName } from '../rules/name-in-text.ts'
+
+const MOST_SHOWN = 40
+const MOST_COMPARED = 3_000
+
+const shareOf = (words: string[], holds: (word: string) => boolean) =>
+  words.filter(holds).length / (words.length || 1)
+
+/**
+ * What other meetings said, so that the model can tell a new value from another thing. First comes what is about the
+ * people of this meeting or about something that it names, and of that what shares most words with the transcript.
+ */
+export function knownItems(
+  db: MemoryDb,
+  names: NameResolver,
+  { id, title }: MeetingRow,
+  lines: readonly IndexUtterance[],
+  people: readonly string[],
+): ItemRow[] {
+  const text = [title, ...lines.map(line => line.text)].join('\n')
+  const said = new Set(tokenize(text))
+  const written = textKey(text)
+  const present = new Map(people.map(person => [person, person !== SELF_ID]))
+  const isPresent = (entityId: string) => {
+    const row = getEntityRow(db, entityId)
+    const keys = () => [names.name(entityId), ...(row ? rowAliases(row) : [])].map(normalizeNameKey)
+    const found = present.get(entityId) ?? keys().some(key => containsName(written, key))
+    present.set(entityId, found)
+    return found
+  }
+  const rank = ({ subject_id, context_project_id, predicate, statement }: ItemRow) =>
+    Number(distinctValues([subject_id, context_project_id]).some(isPresent)) +
+    shareOf(tokenize(`${predicate} ${statement}`), word => said.has(word))
+  return db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE kind NOT IN ('commitment', 'event') AND source_meeting_id IS NOT ?1
+       AND (status = 'active' OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?1))
+       AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT ${MOST_COMPARED}`,
+      id,
+    )
+    .map(row => ({ row, rank: rank(row) }))
+    .sort((a, b) => b.rank - a.rank)
+    .slice(0, MOST_SHOWN)
+    .map(({ row }) => row)
+}
