@@ -71,9 +71,17 @@ export interface TranscriptFile {
  */
 export type PartVersions = Record<string, number[]>
 
+/** The account in whose list a meeting is. Its address still finds it once the account had to be made anew. */
+export interface MeetingOwner {
+  /** Null for whoever wasn't signed in. */
+  user_id: string | null
+  email?: string
+}
+
 /** "metadata.json" of a meeting folder. */
 export interface MeetingMetadata {
   meeting_id: string
+  owner?: MeetingOwner
   title: string
   title_source?: 'auto' | 'user'
   date: string
@@ -114,6 +122,8 @@ export interface MeetingIndexEntry {
   folder_path: string
   origin?: string
   created_at?: string
+  /** The list was lost, and with it what had changed since the last push. */
+  found?: true
 }
 
 export interface NotesBullet {

@@ -89,6 +89,7 @@ export class CloudCopies {
     const isMobile = ['mp4', 'm4a'].includes(claimedExtension(row.audio_url ?? ''))
     const metadata: MeetingMetadata = {
       ...stated,
+      owner: register.ownerOf(userId),
       duration_seconds: realDurationForMobile(isMobile, stated.duration_seconds, lines),
       source: isMobile ? 'mobile' : undefined,
       audio_url: row.audio_url ?? undefined,
@@ -109,6 +110,16 @@ export class CloudCopies {
     return folder
   }
 
+  /** Lists the meeting again if its folder is there already; returns that. */
+  async takeFolderIn(row: CloudMeeting, event: 'materialized' | 'restored'): Promise<string | null> {
+    const { userId } = this.#register
+    const id = checkMeetingId(row.id)
+    const wanted = join(await this.#saveFolder(), getMeetingFolderName(row.date ?? ''))
+    const folder = await this.#register.takeFolderIn(id, userId, wanted)
+    if (folder && this.#register.userId === userId) this.#register.emit(event, id)
+    return folder
+  }
+
   /**
    * Writes a row over the local meeting; files that it doesn't carry stay. `rowFor` makes it, or null, while no edit
    * can come in between. Returns whether the meeting was overwritten.
@@ -122,7 +133,7 @@ export class CloudCopies {
       await this.#register.edit(meetingId, async folder => {
         const local = await readMetadata(folder)
         const row = await rowFor(local ?? {})
-        if (!row) return { files: [], isLocalOnly: true }
+        if (!row) return { files: [], row: { found: undefined }, isLocalOnly: true }
         isWritten = true
         const metadata = metadataOf(row, local)
         const lines = listOf(row.utterances)
@@ -134,7 +145,8 @@ export class CloudCopies {
         } = indexEntry(metadata, folder)
         const files = [...transcriptFiles(folder, metadata, lines), ...(await sideFiles(folder, row))]
         // last, because its "synced_at" says that the rest is there
-        return { files: [...files, metadataFile(folder, metadata)], row: listed, isLocalOnly: true }
+        const all = [...files, metadataFile(folder, metadata)]
+        return { files: all, row: { ...listed, found: undefined }, isLocalOnly: true }
       })
       return isWritten
     } catch (error) {

@@ -38,7 +38,7 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
       registerAudioPermissionHandlers(handle, captureAccess)
       registerAudioChunkHandlers(handle, temp, sendToMainWindow)
     },
-    followAccount: ({ userId }) => recordings.setLibraryUser(userId),
+    followAccount: ({ userId, email }) => recordings.setLibraryUser(userId, email),
     start: () =>
       recoverMeetings(recordings, sendToMainWindow)
         // listing also finishes a move to the trash that a crash cut off

@@ -1,7 +1,8 @@
 import { readdir, rename, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { sameAddress } from '../../common/auth.ts'
+import type { MeetingIndexEntry, MeetingMetadata, MeetingOwner } from '../../common/meeting.ts'
 import { isRecord } from '../../common/values.ts'
 import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
@@ -23,13 +24,15 @@ const BATCH = 64
 export class MeetingIndex {
   readonly #userData: string
   readonly #saveFolder: () => string
+  readonly #ownerOf: (userId: UserId) => MeetingOwner
   readonly #lock = new KeyedLock()
   /** Every request for a meeting looks it up, and parsing thousands of rows each time adds up to minutes. */
   #cache: { version: string; entries: Entries } | null = null
 
-  constructor(userData: string, saveFolder: () => string) {
+  constructor(userData: string, saveFolder: () => string, ownerOf: (userId: UserId) => MeetingOwner) {
     this.#userData = userData
     this.#saveFolder = saveFolder
+    this.#ownerOf = ownerOf
   }
 
   indexPath(userId: UserId): string {
@@ -100,7 +103,7 @@ export class MeetingIndex {
     const stored = await this.#read(path)
     if (stored) return stored
     const isNew = !(await exists(path)) && !(await exists(`${path}.bak`))
-    if (isNew) return (userId && (await this.#claimLegacyIndex(userId))) || []
+    if (isNew) return (userId && (await this.#claimLegacyIndex(userId))) || this.#rebuild([], userId)
 
     let kept = 'none'
     const copy = await readJsonFile(path, isIndex, setAside => {
@@ -113,9 +116,7 @@ export class MeetingIndex {
       ? `restored the last good copy (${copy.length} meetings)`
       : 'no backup, starting empty'
     console.warn(`[Index] meetings index unreadable; ${outcome}; original kept at ${kept}`)
-    const mended = await this.#mendFromFolders(copy ?? [], userId)
-    if (mended.length > 0) await this.#write(mended, userId)
-    return mended
+    return this.#rebuild(copy ?? [], userId)
   }
 
   /** Older builds had one list for everybody; it goes to the first account that has none of its own. */
@@ -133,39 +134,28 @@ export class MeetingIndex {
   }
 
   /**
-   * The copy is one change behind. So rows whose folder has gone since are dropped, and meetings that have a
-   * folder but no row come back.
+   * The copy is one change behind, if there is one. So rows whose folder has gone since are dropped, and meetings
+   * come back that have a folder but no row. Accounts may share a save folder: only what names this one is taken.
    */
-  async #mendFromFolders(copy: Entries, userId: UserId): Promise<Entries> {
+  async #rebuild(copy: Entries, userId: UserId): Promise<Entries> {
     const areGone = await inBatches(copy, row => isGone(row.folder_path))
     const rows = copy.filter((_, i) => !areGone[i])
-    const others = await this.#meetingsOfOthers(userId)
-    if (!others) return rows
-    const known = new Set([...others, ...rows.map(({ id }) => id)])
     const parents = new Set([this.#saveFolder(), ...copy.map(row => dirname(row.folder_path))])
+    const folders: string[] = []
+    for (const parent of parents) folders.push(...(await unlistedFolders(parent, rows)))
+    const owner = this.#ownerOf(userId)
+    const known = new Set(rows.map(({ id }) => id))
     const found: Entries = []
-    for (const parent of parents) {
-      for (const entry of await inBatches(await unlistedFolders(parent, rows), entryOfFolder)) {
-        if (!entry || known.has(entry.id)) continue
-        known.add(entry.id)
-        found.push(entry)
-      }
+    for (const entry of await inBatches(folders, folder => entryOfFolder(folder, owner))) {
+      if (!entry || known.has(entry.id)) continue
+      known.add(entry.id)
+      found.push(entry)
     }
     if (found.length) console.warn(`[Index] ${found.length} meetings came back from their folders`)
-    return [...found, ...rows]
-  }
-
-  /** Accounts may share a save folder. Null when one of their lists can't be read: then nobody knows. */
-  async #meetingsOfOthers(userId: UserId): Promise<Set<string> | null> {
-    const ids = new Set<string>()
-    for (const name of await readdir(this.#userData)) {
-      const path = join(this.#userData, name)
-      if (!/^meetings-index(-.+)?\.json$/.test(name) || path === this.indexPath(userId)) continue
-      const entries = (await readIndexFile(path)) ?? (await readIndexFile(`${path}.bak`))
-      if (!entries) return null
-      for (const { id } of entries) ids.add(id)
-    }
-    return ids
+    const entries = [...found, ...rows]
+    // also an empty list, or every reader would look through the folders again
+    if (entries.length || folders.length) await this.#write(entries, userId)
+    return entries
   }
 }
 
@@ -197,10 +187,15 @@ async function unlistedFolders(parent: string, entries: Entries): Promise<string
     .sort()
 }
 
-async function entryOfFolder(folder: string): Promise<MeetingIndexEntry | null> {
+async function entryOfFolder(folder: string, owner: MeetingOwner): Promise<MeetingIndexEntry | null> {
   const metadata = await readMetadata(folder)
   const isMeeting = metadata?.meeting_id && (await exists(join(folder, 'transcript.json')))
-  return isMeeting ? indexEntry(metadata, folder) : null
+  return isMeeting && isOwnedBy(metadata, owner) ? { ...indexEntry(metadata, folder), found: true } : null
+}
+
+function isOwnedBy({ owner }: MeetingMetadata, { user_id, email }: MeetingOwner): boolean {
+  if (!owner) return false
+  return owner.user_id === user_id || (!!email && sameAddress(owner.email ?? null) === sameAddress(email))
 }
 
 /** Rows are shared by everybody who asks for the list. */

@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { MeetingEventKind, MeetingIndexEntry } from '../../common/meeting.ts'
+import type { MeetingEventKind, MeetingIndexEntry, MeetingOwner } from '../../common/meeting.ts'
 import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -46,14 +46,21 @@ export class MeetingRegister {
   readonly #names = new KeyedLock()
   readonly #listeners = new Set<Listener>()
   userId: UserId = null
+  email: string | null = null
   /** Runs before a change is written, so that no crash can come between the change and its push. */
   beforeChange: ChangeHook = async () => {}
   /** Runs before a meeting's files go, which may be long after its deletion. */
   beforeRemoval: (folder: string, ownerUserId: UserId) => Promise<void> = async () => {}
 
   constructor(userData: string, saveFolder: () => string) {
-    this.index = new MeetingIndex(userData, saveFolder)
+    this.index = new MeetingIndex(userData, saveFolder, userId => this.ownerOf(userId))
     this.#changes = new InterruptedChanges(userData)
+  }
+
+  ownerOf(userId: UserId): MeetingOwner {
+    return userId && userId === this.userId && this.email
+      ? { user_id: userId, email: this.email }
+      : { user_id: userId }
   }
 
   subscribe(listener: Listener): () => void {
@@ -198,14 +205,28 @@ export class MeetingRegister {
       return { folder: row.folder_path, isNew: false }
     }
     return this.withFolderNameLock(async () => {
-      for (let n = 1; ; n++) {
-        const folder = n === 1 ? wanted : `${wanted}_${n}`
-        const isNew = !(await exists(folder))
-        if (!isNew && (await readMetadata(folder))?.meeting_id !== meetingId) continue
-        await note(folder, 'save')
-        if (isNew) await mkdir(folder, { mode: 0o700 })
-        return { folder, isNew }
+      let folder = wanted
+      for (let n = 2; await exists(folder); n++) folder = `${wanted}_${n}`
+      await note(folder, 'save')
+      await mkdir(folder, { mode: 0o700 })
+      return { folder, isNew: true }
+    })
+  }
+
+  /** Lists a meeting that has its folder already, under the wanted name or a numbered one; returns the folder. */
+  takeFolderIn(meetingId: string, ownerUserId: UserId, wanted: string): Promise<string | null> {
+    return this.withMeetingLock(meetingId, async () => {
+      let folder = wanted
+      for (let n = 2; await exists(folder); n++) {
+        const metadata = await readMetadata(folder)
+        if (metadata?.meeting_id === meetingId) {
+          await this.index.addToIndex({ ...indexEntry(metadata, folder), found: true }, ownerUserId)
+          await this.#changes.forget(meetingId)
+          return folder
+        }
+        folder = `${wanted}_${n}`
       }
+      return null
     })
   }
 

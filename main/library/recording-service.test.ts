@@ -189,6 +189,24 @@ describe('the list', () => {
     expect(await readFile(join(library.userData, kept[0]!), 'utf8')).toBe('{"not": "a list"}')
   })
 
+  test('comes back from the folders after it was lost, only for the account that they name', async () => {
+    library.recordings.setLibraryUser('anna', 'anna@tavrine.example')
+    const folder = await save('m1')
+    await rm(library.userData, { recursive: true })
+    for (const [user, address, meetings] of [
+      ['bert', 'bert@tavrine.example', []],
+      [null, null, []],
+      ['anna', null, ['m1']],
+      ['made-anew', 'Anna@tavrine.example', ['m1']],
+    ] as const) {
+      library.recordings.setLibraryUser(user, address)
+      expect(await listed()).toEqual(meetings)
+    }
+    // another account's meeting of the same time gets a folder of its own
+    library.recordings.setLibraryUser('bert')
+    expect(await library.recordings.cloud.materializeCloudMeeting({ id: 'm1', date: START })).not.toBe(folder)
+  })
+
   test('keeps its meetings while their disk is away', async () => {
     await save('m1')
     await save('m2')

@@ -88,8 +88,9 @@ export class RecordingService {
     this.unfinished = new UnfinishedMeetings(options, this.#register, this)
   }
 
-  setLibraryUser(userId: string | null): void {
+  setLibraryUser(userId: string | null, email: string | null = null): void {
     this.#register.userId = userId || null
+    this.#register.email = email
   }
 
   libraryUserId(): string | null {
@@ -156,7 +157,8 @@ export class RecordingService {
       const ownerUserId = this.unfinished.ownerOf(meetingId)
       const isSaved = options.onlyNew && (await this.#register.savedFolder(meetingId, ownerUserId))
       if (isSaved) return isSaved
-      const saved = { ...metadata, meeting_id: meetingId, speakers: metadata.speakers ?? [] }
+      const owner = this.#register.ownerOf(ownerUserId)
+      const saved = { ...metadata, meeting_id: meetingId, owner, speakers: metadata.speakers ?? [] }
       const video = await this.#acceptedVideo(options.videoTempPath)
       const chat = this.#partialSidePath(meetingId, 'chat')
       const notes = this.#partialSidePath(meetingId, 'notes')

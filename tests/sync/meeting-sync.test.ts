@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import {
@@ -450,6 +450,39 @@ test('a later edit brings a deleted meeting back, and its deletion is forgotten'
   expect([await a.titles(), await b.titles()]).toEqual([['Still needed'], ['Still needed']])
   expect(a.tombstonedAt('m1')).toBeNull()
 })
+
+test.each(['named', 'unnamed'])(
+  'a computer whose data were lost keeps what its %s folders have',
+  async kind => {
+    const { a, b, device } = await twoDevicesWithAMeeting()
+    const correct = ({ recordings }: Device, text: string) =>
+      recordings.updateTranscript('m1', [{ speaker_id: 1, text, start: 0, end: 2 }], [])
+    await correct(a, 'Corrected offline')
+    if (kind === 'named') await a.saveMeeting('m2', 'Recorded offline')
+    const folder = (await a.recordings.meetingFolder('m1')) ?? ''
+    await a.close()
+    for (const name of readdirSync(a.userData))
+      if (name !== 'meetings') rmSync(join(a.userData, name), { recursive: true })
+    if (kind === 'unnamed') {
+      const { owner: _, ...older } = JSON.parse(readFileSync(join(folder, 'metadata.json'), 'utf8'))
+      writeFileSync(join(folder, 'metadata.json'), JSON.stringify(older))
+    }
+    await b.recordings.updateMeetingTitle('m1', 'Renamed elsewhere')
+    await b.syncMeetings()
+    const again = device('a')
+    for (const each of [again, again, b]) await each.syncMeetings()
+    for (const each of [again, b]) {
+      expect(await each.titles()).toEqual([
+        ...(kind === 'named' ? ['Recorded offline'] : []),
+        'Renamed elsewhere',
+      ])
+      expect((await each.recordings.getMeetingData('m1'))?.utterances).toMatchObject([
+        { text: 'Corrected offline' },
+      ])
+    }
+    expect(await again.recordings.meetingFolder('m1')).toBe(folder)
+  },
+)
 
 test('a deletion and a restore hold when the clocks differ and the server forgets them', async () => {
   const { a, b, database } = await twoDevicesWithAMeeting()

@@ -1,10 +1,12 @@
+import type { ChatMessage, MeetingData } from '../../../common/meeting.ts'
+import { haveSameWording } from '../../../common/transcript/meeting-text.ts'
 import { jsonEqual } from '../../../common/values.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
 import { mergeRow, withoutTranslations } from './merge-row.ts'
 import type { PendingChange } from './pending-changes.ts'
 import { hasContent, isNewerTimestamp, isSameInstant } from './pull-rules.ts'
 import { type CloudMeetingRow, isEncryptedRow } from './rows.ts'
-import { type SyncSession, stampAfter } from './session.ts'
+import { justAfter, type SyncSession, stampAfter } from './session.ts'
 
 type Applied = { kind: 'created'; folder: string } | { kind: 'updated' | 'kept' }
 
@@ -24,8 +26,10 @@ export async function applyRow(session: SyncSession, row: CloudMeetingRow): Prom
     // a later change has beaten the deletion, which the memory must forget as after a restore
     const isRevived = change?.kind === 'delete' || session.deps.tombstonedAt(row.id) !== null
     const event = isRevived ? 'restored' : 'materialized'
-    const folder = await session.library.cloud.materializeCloudMeeting(row, {}, event)
-    session.syncedAt.set(row.id, row.updated_at ?? undefined)
+    const found = await session.library.cloud.takeFolderIn(row, event)
+    if (found) await takeRowIn(session, row)
+    const folder = found ?? (await session.library.cloud.materializeCloudMeeting(row, {}, event))
+    if (!found) session.syncedAt.set(row.id, row.updated_at ?? undefined)
     await session.pending.clear(row.id, change)
     return { kind: 'created', folder }
   })
@@ -51,14 +55,20 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
   let change: PendingChange | undefined
   let isAhead = false
   let areSpeakersChanged = false
+  const isFound = (await session.library.findMeeting(id))?.found
   const isWritten = await session.library.cloud.reconcileMeetingFromCloud(id, async metadata => {
     // its folder may have been out of reach when the cache was filled
     session.syncedAt.set(id, metadata.synced_at)
     change = session.pending.get(id)
     if (isGhost && hasContent(row)) return withoutTranslations(row)
     const data = await session.library.getMeetingData(id)
-    if (!data || !rowAt || isSameInstant(updated_at, metadata.synced_at)) return null
     const chat = await session.library.loadChat(id)
+    if (isFound && !change && data && !isPushedAs(row, data, chat)) {
+      // whatever was changed here came after the last push, but must not beat what others changed since
+      const at = justAfter(metadata.synced_at) + 1
+      change = await session.pending.mark(id, 'edit', Math.ceil(at), { '*': at })
+    }
+    if (!data || !rowAt || isSameInstant(updated_at, metadata.synced_at)) return null
     const merge = mergeRow({ ...data, metadata, chat, changes: change?.parts }, row)
     // a late request may also set back only the row's time, and then other devices would take it for an older version
     isAhead = merge.isAhead || isNewerTimestamp(metadata.synced_at, updated_at)
@@ -77,6 +87,17 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
   if (!session.pending.get(id) && (await hasMoreThan(session, row)))
     await session.pending.mark(id, 'edit', stampAfter(rowAt || 0))
   return true
+}
+
+function isPushedAs(row: CloudMeetingRow, { metadata, ...data }: MeetingData, chat: ChatMessage[]): boolean {
+  return (
+    row.title === metadata.title &&
+    haveSameWording(row.utterances ?? [], data.utterances) &&
+    jsonEqual(row.speakers, metadata.speakers) &&
+    (row.summary ?? null) === writtenSummary(data.summary) &&
+    jsonEqual(row.notes ?? null, data.notes) &&
+    jsonEqual(row.chat ?? [], chat)
+  )
 }
 
 /** What a row lacks stays in the folder. Its writer never saw that, and no other device would without a push. */

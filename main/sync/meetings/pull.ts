@@ -87,7 +87,9 @@ async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): 
       ghosts.set(id, metadata?.ghost_checked_at)
   })
   await setImmediate()
-  return { syncedAt: new Map(local.map(({ id }) => [id, session.syncedAt.get(id)])), ghosts }
+  // the rows of found meetings are read once, to learn what they lack
+  const versions = local.map(({ id, found }) => [id, found ? undefined : session.syncedAt.get(id)] as const)
+  return { syncedAt: new Map(versions), ghosts }
 }
 
 /** Applies each batch as it arrives, so that a first pull never holds all transcripts in memory. */
