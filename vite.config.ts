@@ -69,6 +69,8 @@ const test = {
   root: '.',
   environment: 'node',
   setupFiles: 'tests/support/patience.ts',
+  // tests and the programs they start read days and texts as here, wherever they run
+  env: { TZ: 'UTC', LC_ALL: 'C.UTF-8', LANGUAGE: '' },
   // an application under test is several processes by itself
   maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
   // what a failed test printed helps; of the others it hides the failures

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { localDay } from '../../common/clock.ts'
 import type { MeetingActionItem, NoteTask } from '../../common/memory/notes.ts'
 import { setQueryData } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
@@ -54,7 +55,7 @@ function TaskRow({ task, onOpenNote }: { task: NoteTask; onOpenNote(noteId: stri
   const t = useTranslate()
   const { lang } = useLanguage()
   const { noteId, line, done, due, ownerLabel } = task
-  const isOverdue = !done && due !== null && due < new Date().toISOString().slice(0, 10)
+  const isOverdue = !done && due !== null && due < localDay(new Date())
   const toggle = () => {
     setQueryData<NoteTask[]>(['memory', 'notesTasks'], tasks =>
       tasks?.map(other =>

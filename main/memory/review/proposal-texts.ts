@@ -1,5 +1,6 @@
 import { predicateLabel } from '../../../common/memory/predicates.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import { dayOf } from '../db/times.ts'
 import { withoutTitle } from '../search/names/short-names.ts'
 
 /** For each relation type: English while it holds, English once it ended, the Japanese noun. */
@@ -28,7 +29,6 @@ function clipText(text: string | null | undefined, limit = 140): string {
 }
 
 const short = (text: string) => clipText(text, 60)
-const day = (date: string) => date.slice(0, 10)
 const wordsFor = (type: string) => RELATION_WORDS.get(type) ?? CUSTOM_RELATION_WORDS
 
 function relationWord(type: string, label: string | null, lang: MemoryLanguage): string {
@@ -44,11 +44,11 @@ export const ProposalTexts = {
   whichPerson,
   identityTitle: whichPerson,
   fromMeeting: (date: string, lang: MemoryLanguage) =>
-    lang === 'ja' ? `${day(date)}の会議より` : `From the meeting on ${day(date)}`,
+    lang === 'ja' ? `${dayOf(date)}の会議より` : `From the meeting on ${dayOf(date)}`,
   takenOver: (name: string, date: string, lang: MemoryLanguage) =>
     lang === 'ja'
-      ? `${day(date)}の会議で${name}が引き継いだ可能性があります`
-      : `${name} may have taken it over in the meeting on ${day(date)}`,
+      ? `${dayOf(date)}の会議で${name}が引き継いだ可能性があります`
+      : `${name} may have taken it over in the meeting on ${dayOf(date)}`,
   fromNote: (lang: MemoryLanguage) => (lang === 'ja' ? 'あなたのメモより' : 'From your note'),
   addItem: (statement: string) => clipText(statement),
   supersede: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>
@@ -57,8 +57,8 @@ export const ProposalTexts = {
       : `${name} ${predicateLabel(predicate)}: ${short(after)} (was ${short(before)})`,
   conflict: (entered: string, heard: string, date: string, lang: MemoryLanguage) =>
     lang === 'ja'
-      ? `あなたの入力: ${short(entered)}／${day(date)}の会議: ${short(heard)}`
-      : `You said ${short(entered)}; the meeting on ${day(date)} says ${short(heard)}`,
+      ? `あなたの入力: ${short(entered)}／${dayOf(date)}の会議: ${short(heard)}`
+      : `You said ${short(entered)}; the meeting on ${dayOf(date)} says ${short(heard)}`,
   newDueDate: (statement: string, before: string | null, after: string, lang: MemoryLanguage) =>
     lang === 'ja'
       ? `${short(statement)}の期限: ${before ? `${before}から${after}に変更` : after}`
@@ -86,8 +86,8 @@ export const ProposalTexts = {
     lang: MemoryLanguage,
   ) =>
     lang === 'ja'
-      ? `${from}と${to}: 以前の${relationWord(type, label, lang)}（${day(end)}までに終了）`
-      : `${from} ${label ? `was related to (${label})` : wordsFor(type)[1]} ${to} (ended by ${day(end)})`,
+      ? `${from}と${to}: 以前の${relationWord(type, label, lang)}（${dayOf(end)}までに終了）`
+      : `${from} ${label ? `was related to (${label})` : wordsFor(type)[1]} ${to} (ended by ${dayOf(end)})`,
   endRelation: (
     from: string,
     type: string,
@@ -97,8 +97,8 @@ export const ProposalTexts = {
     lang: MemoryLanguage,
   ) =>
     lang === 'ja'
-      ? `${from}と${to}の関係（${relationWord(type, label, lang)}）を${day(end)}で終了`
-      : `${from} ${relationWord(type, label, lang)} ${to} until ${day(end)}`,
+      ? `${from}と${to}の関係（${relationWord(type, label, lang)}）を${dayOf(end)}で終了`
+      : `${from} ${relationWord(type, label, lang)} ${to} until ${dayOf(end)}`,
   newEntity: (kind: keyof typeof ENTITY_KIND_WORDS, name: string, lang: MemoryLanguage) =>
     lang === 'ja'
       ? `新しい${ENTITY_KIND_WORDS_JA[kind]}: ${name}`
@@ -107,8 +107,8 @@ export const ProposalTexts = {
     lang === 'ja' ? `${formerName}の新しい名前: ${name}` : `${formerName} is now called ${name}`,
   deletedName: (date: string, lang: MemoryLanguage) =>
     lang === 'ja'
-      ? `${day(date)}に削除した連絡先と同じ名前です`
-      : `You deleted a contact with this name on ${day(date)}`,
+      ? `${dayOf(date)}に削除した連絡先と同じ名前です`
+      : `You deleted a contact with this name on ${dayOf(date)}`,
   linkProject: (title: string, project: string, lang: MemoryLanguage) =>
     lang === 'ja' ? `「${short(title)}」を${project}に紐付け` : `Link "${short(title)}" to ${project}`,
   meetingUpdatesTitle: (title: string, lang: MemoryLanguage) =>

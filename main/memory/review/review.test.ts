@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import { merge } from '../contacts/merge.ts'
@@ -14,6 +14,7 @@ import { entityPage } from '../views/entity-page.ts'
 import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
+import { ProposalTexts } from './proposal-texts.ts'
 import { decideProposal } from './proposals.ts'
 
 const card = ({ ctx }: Awaited<ReturnType<typeof scripted>>, id: string) =>
@@ -261,4 +262,10 @@ test('a change that waits under a bare name follows the organisation that anothe
     'org:kestrel',
     'person:anna-berg',
   ])
+})
+
+test('a proposal names the day that a meeting had for the user', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(ProposalTexts.fromMeeting('2026-03-03T01:00:00Z', 'en')).toBe('From the meeting on 2026-03-02')
 })
