@@ -17,8 +17,8 @@ import { roleDisambiguator } from '../search/names/role-line.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
 import { runExtract } from './extract-meeting.ts'
 
-test('hearsay about the user is dropped, a past job is no current one, and a person has no status', async () => {
-  const { hold, items } = await scripted()
+test('hearsay about the user is dropped, what sounds like a past job waits, and a person has no status', async () => {
+  const { hold, items, summaries } = await scripted()
   await hold(
     'm',
     1,
@@ -27,11 +27,8 @@ test('hearsay about the user is dropped, a past job is no current one, and a per
     ['Bo Chen', 'I am on hold', ...fact('Bo Chen', 'status', 'on hold', { kind: 'status' })],
     ['constructor', 'I like tea', ...fact('constructor', '__proto__', 'tea')],
   )
-  expect(items()).toEqual([
-    'person:bo-chen former_employer Acme',
-    'person:bo-chen update on hold',
-    'person:constructor __proto__ tea',
-  ])
+  expect(items()).toEqual(['person:bo-chen update on hold', 'person:constructor __proto__ tea'])
+  expect(summaries()).toEqual(['Bo Chen: Acme'])
 })
 
 test('an unnamed speaker is the one with that label, wherever they stand in the roster', async () => {

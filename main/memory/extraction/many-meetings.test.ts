@@ -229,8 +229,8 @@ test('the delivery of one thing is no delivery of another between the same peopl
   expect([promises(), summaries()]).toEqual([['the signed contract open'], []])
 })
 
-test('what no listed phrase tells of waits for review', async () => {
-  const { ctx, hold, summaries } = await follow()
+test('what the model reports holds, whatever words it was said in', async () => {
+  const { ctx, db, hold, summaries } = await follow()
   await ctx.identity.applyOps(
     ['Brightwater Foods', '青葉商事'].map(name => ({ op: 'upsertEntity', kind: 'org', name })),
   )
@@ -257,11 +257,8 @@ test('what no listed phrase tells of waits for review', async () => {
       { from: '佐藤健', to: '青葉商事', type: 'works_at' },
     ],
   )
-  expect(summaries()).toEqual([
-    'Anna Berg works at Brightwater Foods',
-    'Mark done: Anna Berg will send the proposal',
-    '佐藤健 works at 青葉商事',
-  ])
+  expect(summaries()).toEqual(['Mark done: Anna Berg will send the proposal'])
+  expect(db.column('SELECT status FROM relations')).toEqual(['active', 'active'])
 })
 
 test('a gist goes to the speaker whose number the prompt shows', async () => {

@@ -98,7 +98,7 @@ test('what else the line says stays, whether it is stored or waits', async () =>
 
 test('a rejected change is neither asked again nor written in another form', async () => {
   const { ctx, hold, readAgain, decide, known } = await remember()
-  const line = 'Anna Berg from Brightwater Foods, I look after buying'
+  const line = 'I was at Brightwater Foods, I look after buying'
   await hold('m', 1, says(line, worksAt()))
   expect(known()).toEqual(['Anna Berg works at Brightwater Foods'])
   await decide('create_relation', { action: 'reject' })

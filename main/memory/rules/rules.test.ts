@@ -1,20 +1,27 @@
 import { expect, test } from 'vitest'
-import { classifyEmploymentTense } from './employment-tense.ts'
+import { soundsLikePastJob } from './employment-tense.ts'
 import { isPlausibleEntityName } from './plausible-names.ts'
 import { promiseTerms } from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
 import { deniesDelivery, replaceSelfWord } from './statements.ts'
 
 test.each([
-  ['I used to be at Mizuho and now I run Harbor Labs', 'Harbor Labs', 'present'],
-  ['I used to be at Mizuho and now I run Harbor Labs', 'Mizuho', 'past'],
-  ['Formerly a lawyer, currently at Acme', null, 'present'],
-  ['I’ve worked at Acme since 2019', 'Acme', 'present'],
-  ['She worked at Acme', 'Acme', 'past'],
-  ['アクメで3年くらい働きました', 'アクメ', 'past'],
-  ['Acme, you know', 'Acme', 'unknown'],
-])('"%s" about %s is %s', (quote, name, tense) => {
-  expect(classifyEmploymentTense([quote], name)).toBe(tense)
+  ['I used to be at Mizuho and now I run Harbor Labs', 'Harbor Labs', false],
+  ['I used to be at Mizuho and now I run Harbor Labs', 'Mizuho', true],
+  ['She worked for Acme', 'Acme', true],
+  ['It was my last day at Acme', 'Acme Ltd', true],
+  ['I was the head of sales', 'head of sales', true],
+  ['アクメで3年くらい働きました', 'アクメ', true],
+  ['I’ve worked at Acme since 2019', 'Acme', false],
+  ['I left the bank to start at Vogt Kunststoffe', 'Vogt Kunststoffe', false],
+  ['I joined Vogt when Petra left', 'Vogt', false],
+  ['When Petra left I joined Vogt', 'Vogt', false],
+  ['Since my boss quit I run sales at Vogt', 'Vogt', false],
+  ['I became head of sales after Jürgen left', 'head of sales', false],
+  ['Vogt took me on after I quit teaching', 'Vogt', false],
+  ['Acme, you know', 'Acme', false],
+])('"%s" tells of a past job (%s): %s', (quote, name, past) => {
+  expect(soundsLikePastJob([quote], name)).toBe(past)
 })
 
 test.each([

@@ -5,7 +5,7 @@ import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { deleteVector } from '../../rows/write-row.ts'
-import { classifyEmploymentTense, EMPLOYMENT_PREDICATES } from '../../rules/employment-tense.ts'
+import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
 import { isStatusPhrase, NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
 import type { ExtractedItem } from '../reply/reply.ts'
@@ -133,6 +133,12 @@ function applyItem(
     proposed,
     dedupeKey,
     evidence,
+    uncertain:
+      EMPLOYMENT_PREDICATES.has(item.predicate) &&
+      soundsLikePastJob(
+        evidence.map(({ quote }) => quote),
+        item.object,
+      ),
   })
 }
 
@@ -151,21 +157,13 @@ function rewordItem({ db, names, now }: ApplyRun, row: ItemRow, { statement, obj
   deleteVector(db, 'item', row.id)
 }
 
-/** Corrects what models often get wrong: "self" as a name, a status for a person, a past job as the current one. */
+/** Corrects what models often get wrong: "self" as a name, a status for a person. */
 function interpret(item: ExtractedItem, subjectId: string, selfName: string | null): ExtractedItem {
   let { kind, predicate } = item
   const statement = replaceSelfWord(item.statement, selfName)
   if (/^(?:person|speaker|ambiguous):/.test(subjectId) || !isStatusPhrase(item.object ?? statement)) {
     if (kind === 'status') kind = 'fact'
     if (predicate === 'status') predicate = 'update'
-  }
-  if (EMPLOYMENT_PREDICATES.has(predicate)) {
-    const spoken = classifyEmploymentTense(
-      item.evidence.map(({ quote }) => quote),
-      item.object,
-    )
-    const tense = spoken === 'unknown' ? classifyEmploymentTense([statement], item.object) : spoken
-    if (tense === 'past') predicate = `former_${predicate}`
   }
   return { ...item, kind, predicate, statement }
 }

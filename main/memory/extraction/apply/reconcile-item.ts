@@ -37,6 +37,8 @@ export interface ItemCandidate {
   proposed: ProposedItem & { predicate: string; confidence: number }
   dedupeKey: string
   evidence: EvidenceRef[]
+  /** The quotes seem to say something else. */
+  uncertain: boolean
 }
 
 const proposedValue = (item: ProposedItem) => item.objectText ?? item.statement
@@ -203,7 +205,7 @@ function addNewItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
   const { predicate, kind, statement } = candidate.proposed
   const consequential = isSingleValued(predicate, kind)
   const lowRisk = !consequential || (run.source === 'meeting' && isSingleValuedPredicate(predicate))
-  if (run.meeting && run.autoApply && lowRisk) {
+  if (run.meeting && run.autoApply && lowRisk && !candidate.uncertain) {
     const row = insertExtractedItem(run, candidate, { status: 'active' })
     const undo = { kind: 'delete_item', payload: { id: row.id } } as const
     auditRun(run, {

@@ -2,7 +2,7 @@ import { relationTargetKind } from '../../../../common/memory/predicates.ts'
 import type { EntityKind, ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { dayOf } from '../../db/times.ts'
-import { classifyEmploymentTense } from '../../rules/employment-tense.ts'
+import { soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { isPlausibleEntityName } from '../../rules/plausible-names.ts'
 import type { ExtractedRelation } from '../reply/reply.ts'
 import { isBlockedSubject, isHearsayAboutUser } from './gates.ts'
@@ -16,7 +16,7 @@ export interface RelationToWeigh {
   toId: string
   proposed: ProposedRelation
   ambiguous: boolean
-  /** Nothing in the quotes says whether it still holds. */
+  /** The quotes seem to say that it ended. */
   uncertain: boolean
   evidence: EvidenceRef[]
 }
@@ -35,19 +35,10 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
     isHearsayAboutUser(run, from.id, evidence)
   )
     return 'skipped'
-  let uncertain = false
-  let validTo = relation.validTo === 'now' ? dayOf(run.now) : relation.validTo
-  if (run.meeting) {
-    if (!couldBe(to, [toKind]) || !couldBe(from, ['person', 'org'])) return 'skipped'
-    if (type === 'works_at' && !validTo) {
-      const tense = classifyEmploymentTense(
-        evidence.map(({ quote }) => quote),
-        relation.to,
-      )
-      uncertain = tense === 'unknown'
-      if (tense === 'past') validTo = dayOf(run.observedAt)
-    }
-  }
+  const validTo = relation.validTo === 'now' ? dayOf(run.observedAt) : relation.validTo
+  if (run.meeting && !(couldBe(to, [toKind]) && couldBe(from, ['person', 'org']))) return 'skipped'
+  const quotes = evidence.map(({ quote }) => quote)
+  const uncertain = type === 'works_at' && !validTo && soundsLikePastJob(quotes, relation.to)
 
   noteMentionedName(run, from, evidence, true)
   if (to.unknownName && toKind === 'org')
