@@ -1,5 +1,4 @@
 import type { HomeAnswer, VaultAskRequest } from '../common/home-chat.ts'
-import type { MergeSuggestion } from '../common/identity/merge-candidates.ts'
 import type { VaultOp } from '../common/identity/vault-op.ts'
 import type { VaultEntityKind, VaultStore } from '../common/identity/vault-store.ts'
 import { type ByteSource, listener, request } from './contract.ts'
@@ -9,11 +8,6 @@ export interface RemovalCandidate {
   name: string
   kind: VaultEntityKind
   reason: string
-}
-
-export interface CleanupScan {
-  removalCandidates: RemovalCandidate[]
-  mergeSuggestions: MergeSuggestion[]
 }
 
 type WithStore<T> = T & { store: VaultStore }
@@ -29,7 +23,7 @@ export const vault = {
   createFromText: request<[text: string], WithStore<{ appliedOps: number; changes: string[] }>>(),
   /** The samples are 32-bit floats, mono, at 16 kHz. */
   transcribeVoiceNote: request<[samples: ByteSource, language?: string], string>(),
-  cleanupScan: request<[], CleanupScan>(),
+  cleanupScan: request<[], RemovalCandidate[]>(),
   cleanupApply: request<[entityIds: string[]], WithStore<{ removed: string[] }>>(),
   /** Takes back the last clean-up or entry note; null when there is none. */
   undoLast: request<[], VaultStore | null>(),

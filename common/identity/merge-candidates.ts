@@ -3,7 +3,7 @@ import { employersOf } from './entities.ts'
 import { compareIds } from './entity-ids.ts'
 import { nameWords, normalizeNameKey } from './name-key.ts'
 import { entityById, resolveEntityId } from './resolve-entity.ts'
-import { SELF_ID, type VaultEntity, type VaultEntityKind, type VaultStore } from './vault-store.ts'
+import type { VaultEntity, VaultEntityKind, VaultStore } from './vault-store.ts'
 
 interface MergeCandidate {
   intoId: string
@@ -120,22 +120,6 @@ export function mergeCandidateFinder(store: VaultStore) {
       })
       .sort((a, b) => b.confidence - a.confidence || compareIds(a.intoId, b.intoId))
   }
-}
-
-/** Every pair of likely duplicates, once; never the user. */
-export function vaultMergeSuggestions(store: VaultStore): MergeSuggestion[] {
-  const candidatesOf = mergeCandidateFinder(store)
-  const pairs = new Map<string, MergeSuggestion>()
-  for (const { id, name, kind } of Object.values(store.entities)) {
-    if (id === SELF_ID) continue
-    for (const candidate of candidatesOf(name, kind, { excludeEntityId: id })) {
-      if (candidate.intoId === SELF_ID) continue
-      const [intoId, fromId] = [id, candidate.intoId].sort(compareIds) as [string, string]
-      // both rules are symmetric, so the pair scores the same from either side
-      pairs.set(`${intoId}\n${fromId}`, { ...candidate, intoId, fromId })
-    }
-  }
-  return [...pairs.values()].sort((a, b) => compareIds(a.intoId, b.intoId) || compareIds(a.fromId, b.fromId))
 }
 
 function employerContext(store: VaultStore, id: string, reference: string[]) {

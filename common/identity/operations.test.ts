@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { applyVaultOp, applyVaultOps, upgradeVaultStore } from './apply-vault-op.ts'
 import type { MergeSnapshot } from './merge/snapshot.ts'
-import { mergeCandidates, vaultMergeSuggestions } from './merge-candidates.ts'
+import { mergeCandidates } from './merge-candidates.ts'
 import type { VaultOp } from './vault-op.ts'
 import { emptyVaultStore, SELF_ID, type VaultStore } from './vault-store.ts'
 
@@ -182,8 +182,6 @@ test('duplicates are found by nickname and by leading words, and weighed by empl
     mergeCandidates(another, 'Katie', 'person', { excludeEntityId: 'person:katie-2' }),
   ).not.toContainEqual(expect.objectContaining({ reason: 'same-name' }))
 
-  const pairs = (of: VaultStore) =>
-    vaultMergeSuggestions(of).filter(({ intoId }) => intoId === 'person:kate').length
-  expect(pairs(store)).toBe(3)
-  expect(pairs(applyVaultOps(store, [{ op: 'markNotSameAs', entity: 'Kate', other: 'Katie' }], by()))).toBe(2)
+  const apart = applyVaultOps(store, [{ op: 'markNotSameAs', entity: 'Kate', other: 'Katie' }], by())
+  expect(mergeCandidates(apart, 'Kate', 'person', { excludeEntityId: 'person:kate' })).toHaveLength(2)
 })

@@ -110,4 +110,6 @@ export interface DecisionResult {
   appliedItems: MemoryItem[]
   appliedRelations: MemoryRelation[]
   createdEntityIds: string[]
+  /** Takes back what was rejected. */
+  undoToken: string | null
 }

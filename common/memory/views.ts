@@ -113,6 +113,8 @@ export interface TimelineEvent {
   relationId?: string
   noteId?: string
   evidence?: EvidenceRef
+  /** While it can be taken back. */
+  undoToken?: string | null
 }
 
 export interface TimelineRequest {

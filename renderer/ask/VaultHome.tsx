@@ -56,7 +56,7 @@ export function VaultHome() {
     add,
     graph,
     cleanup: cleanup.scan,
-    duplicateReview: cleanup.scan,
+    duplicateReview: cleanup.reviewDuplicates,
     rebuild: rebuild.start,
     browser: () => showPanel(true),
   })
@@ -87,7 +87,7 @@ export function VaultHome() {
           <Welcome store={store} onStart={text => composer.current?.put({ text, caret: text.length })} />
         </ConversationView>
         <div className={styles.dock}>
-          {!cleanup.review && <NoticeLine notice={notice} />}
+          {!cleanup.shown && <NoticeLine notice={notice} />}
           <Composer
             ref={composer}
             store={store}

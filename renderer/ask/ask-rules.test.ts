@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
 import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
-import type { MergeSuggestion } from '../../common/identity/merge-candidates.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
-import { emptyVaultStore, SELF_ID } from '../../common/identity/vault-store.ts'
+import { emptyVaultStore } from '../../common/identity/vault-store.ts'
 import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contacts/contact-list.ts'
-import { mergeReasons, sanitizeCleanupScan } from '../contacts/upkeep/cleanup-rules.ts'
+import { mergeReasons } from '../contacts/upkeep/cleanup-rules.ts'
 import { translateNow } from '../texts/translate.ts'
 import { changesNotice, savedChangesText, shownAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
@@ -115,25 +114,14 @@ test('contacts are grouped by kind and found by facts, details and connections',
   expect(found).toEqual([['Eli'], ['Finn'], ['Cleo']])
 })
 
-test('a review names neither the user nor anybody who is gone', () => {
-  const ids = [SELF_ID, 'person:gone', 'person:dana', 'person:danny']
-  const pair = (fromId: string): MergeSuggestion => ({
-    intoId: 'person:dana',
-    fromId,
-    reason: 'nickname',
-    confidence: 1,
-    organizationContext: 'same',
-  })
-  const { removalCandidates, mergeSuggestions } = sanitizeCleanupScan(
-    {
-      removalCandidates: ids.map(id => ({ id, name: id, kind: 'person', reason: '' })),
-      mergeSuggestions: ids.map(pair),
-    },
-    store,
-  )
-  expect(removalCandidates.map(({ id }) => id)).toEqual(ids.slice(2))
-  expect(mergeSuggestions).toEqual([pair('person:danny')])
-  expect(['person:danny', 'person:ben'].map(id => mergeReasons(pair(id), store, translateNow)[1])).toEqual([
+test('a possible duplicate names the organisation that both are connected to', () => {
+  const reasons = (fromId: string) =>
+    mergeReasons(
+      { intoId: 'person:dana', fromId, reason: 'nickname', confidence: 1, organizationContext: 'same' },
+      store,
+      translateNow,
+    )
+  expect(['person:danny', 'person:ben'].map(id => reasons(id)[1])).toEqual([
     'Both people are connected to Fernhill.',
     undefined,
   ])

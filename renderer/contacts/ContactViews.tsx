@@ -21,12 +21,12 @@ export function ContactsView() {
   const open = (id: string) => openEntity(id, 'vault-browser')
   return (
     <>
-      {!cleanup.review && <NoticeLine notice={notice} />}
+      {!cleanup.shown && <NoticeLine notice={notice} />}
       <VaultBrowser
         onOpenEntity={open}
         onOpenMeeting={id => openMeetingReview(id, 'vault-browser')}
         onAdd={() => setAdding(true)}
-        onReviewDuplicates={cleanup.scan}
+        onReviewDuplicates={cleanup.reviewDuplicates}
       />
       <VaultAddDialog open={adding} onOpenDetails={open} onClose={() => setAdding(false)} />
       {store && <CleanupDialog cleanup={cleanup} store={store} notice={notice} />}

@@ -1,6 +1,5 @@
-import type { CleanupScan, RemovalCandidate } from '../../../bridge/vault.ts'
+import type { RemovalCandidate } from '../../../bridge/vault.ts'
 import { resolveEntity } from '../../../common/identity/entities.ts'
-import { vaultMergeSuggestions } from '../../../common/identity/merge-candidates.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
@@ -10,12 +9,11 @@ import { incomplete } from '../../ai/llm-answer.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { buildVaultPrunePrompt, parsePruneReply } from './prune-prompt.ts'
 
-/** Entries that may not belong to the user's world, and likely duplicates. Changes nothing. */
-export async function cleanupScan({ vault, model }: VaultContext): Promise<CleanupScan> {
+/** Entries that may not belong to the user's world. Changes nothing. */
+export async function cleanupScan({ vault, model }: VaultContext): Promise<RemovalCandidate[]> {
   const scope = vault.account()
   const store = await vault.getStore(scope)
-  const mergeSuggestions = vaultMergeSuggestions(store)
-  if (Object.keys(store.entities).length === 0) return { removalCandidates: [], mergeSuggestions }
+  if (Object.keys(store.entities).length === 0) return []
 
   const prompt = buildVaultPrunePrompt(await vault.getPromptStore(scope))
   const reply = await model.complete(prompt, 'Return the removals now.', scope.signal)
@@ -27,7 +25,7 @@ export async function cleanupScan({ vault, model }: VaultContext): Promise<Clean
     if (!entity || entity.id === SELF_ID || candidates.has(entity.id)) continue
     candidates.set(entity.id, { id: entity.id, name: entity.name, kind: entity.kind, reason })
   }
-  return { removalCandidates: [...candidates.values()], mergeSuggestions }
+  return [...candidates.values()]
 }
 
 /** Removes the chosen entries in one step that `undoLast` takes back. */

@@ -105,7 +105,7 @@ test('a clean-up never proposes the user, and can be undone once', async () => {
     { op: 'upsertEntity', kind: 'org', name: 'Demo Inc' },
   ])
   replies.push('{"remove":["Ada",{"name":"Demo Inc (org)","reason":"demo"},"Demo Inc","Nobody"]}')
-  expect((await cleanupScan(context)).removalCandidates).toEqual([
+  expect(await cleanupScan(context)).toEqual([
     { id: 'org:demo-inc', name: 'Demo Inc', kind: 'org', reason: 'demo' },
   ])
   expect((await cleanupApply(context, ['org:demo-inc', 'person:self', 'constructor'])).removed).toEqual([

@@ -4,7 +4,7 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MergeRequest, MergeResult, Undoable } from '../../../common/memory/edits.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { insertAudit } from '../rows/audit.ts'
-import { createUndo, readUndo, spendUndo } from '../rows/undo-records.ts'
+import { readUndo, spendUndo } from '../rows/undo-records.ts'
 import { holdersOfFormerIds } from './follow-identity.ts'
 import { unwireMergedEntity } from './move-references.ts'
 
@@ -13,7 +13,8 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
   const { db, identity } = ctx
   const { fromId } = request
   if (fromId === SELF_ID) throw new Error('self-cannot-merge')
-  if (!entityById(identity.store, fromId)) throw new Error('entity-not-found')
+  const from = entityById(identity.store, fromId)
+  if (!from) throw new Error('entity-not-found')
   const movedItems = db.scalar('SELECT COUNT(*) FROM items WHERE subject_id = ?', fromId) ?? 0
   const movedRelations =
     db.scalar('SELECT COUNT(*) FROM relations WHERE from_id = ? OR to_id = ?', fromId, fromId) ?? 0
@@ -25,17 +26,15 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
   const snapshot = entry?.op.op === 'mergeEntities' ? (entry.prev as MergeSnapshot) : null
 
   const now = ctx.nowIso()
-  const undoToken = db.tx(() => {
-    insertAudit(db, {
-      actor: 'user',
-      op: 'merge_entities',
-      targetType: 'entity',
-      targetId: intoId,
-      before: { fromId },
-      summary: `Merged ${fromId} into ${intoId}`,
-      now,
-    })
-    return createUndo(db, { kind: 'unmerge', payload: { snapshot, fromId, intoId } }, now)
+  const { undoToken } = insertAudit(db, {
+    actor: 'user',
+    op: 'merge_entities',
+    targetType: 'entity',
+    targetId: intoId,
+    before: { fromId },
+    summary: `Merged ${from.name} into ${entityById(store, intoId)?.name}`,
+    undo: { kind: 'unmerge', payload: { snapshot, fromId, intoId } },
+    now,
   })
   ctx.emitChanged([intoId, fromId])
   return { intoId, undoToken, movedItems, movedRelations }

@@ -110,9 +110,10 @@ test('an item restored after a merge belongs to the contact that survived', asyn
   const { ctx } = await withAnn()
   const token = deleteItem(ctx, 'item')
   const merged = await merge(ctx, { intoId: 'person:bob', fromId: ANN })
-  expect(await undo(ctx, merged)).toBe(false)
   await undo(ctx, token)
   expect(getItemRow(ctx.db, 'item')).toMatchObject({ subject_id: 'person:bob', original_subject_id: ANN })
+  expect(await undo(ctx, merged)).toBe(true)
+  expect(getItemRow(ctx.db, 'item')).toMatchObject({ subject_id: ANN })
 })
 
 test('a token is good for thirty days, and survives a reversal that failed', async () => {

@@ -1,10 +1,12 @@
 import type { Undoable } from '../../../common/memory/edits.ts'
 import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
+import { unmerge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
+import { restoreRejected } from '../review/apply-decisions.ts'
 import { leaveEmployment, returnRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
@@ -24,7 +26,8 @@ type Changed = Array<string | null | undefined>
 export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
   const { db } = ctx
   const record = readUndo(db, undoToken, ctx.nowIso())
-  if (!record || record.kind === 'unmerge') return false
+  if (!record) return false
+  if (record.kind === 'unmerge') return unmerge(ctx, { undoToken })
   if (record.kind === 'entity_scope') {
     await reverseEntityScope(ctx, record.payload)
     return db.tx(() => spendUndo(db, undoToken, ctx.nowIso()))
@@ -61,17 +64,14 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
       return [row?.subject_id, restored?.subject_id]
     }
     case 'restore_deleted_item': {
-      const { rid: _taken, ...row } = afterMerges(ctx, payload.row)
-      if (insertRow(db, 'items', { ...row, updated_at: now }, 'OR IGNORE')) queueItemEmbedding(ctx)
-      const restored = getItemRow(db, row.id)
-      if (restored) {
-        reindexItemFts(db, restored, ctx.names().name(restored.subject_id))
-        restoreEvidence(db, payload.evidence)
-        clearItemTombstones(db, payload.row, payload.evidence)
-        restoreWithdrawnChanges(db, payload.proposals ?? [])
-      }
-      return [row.subject_id]
+      const subjectId = restoreItem(ctx, payload)
+      clearItemTombstones(db, payload.row, payload.evidence)
+      restoreWithdrawnChanges(db, payload.proposals ?? [])
+      return [subjectId]
     }
+    case 'restore_rejected':
+      restoreRejected(db, payload, now)
+      return payload.items.map(item => restoreItem(ctx, item))
     case 'restore_item_status':
       updateItemRow(db, payload.id, { status: payload.status, validTo: null }, now)
       return []
@@ -123,6 +123,17 @@ function takeBackItem(db: MemoryDb, row: ItemRow, now: string): void {
     row.id,
     row.created_at,
   )
+}
+
+/** Returns its subject. */
+function restoreItem(ctx: MemoryContext, deleted: { row: ItemRow; evidence: EvidenceRow[] }): string {
+  const { db } = ctx
+  const { rid: _taken, ...row } = afterMerges(ctx, deleted.row)
+  if (insertRow(db, 'items', { ...row, updated_at: ctx.nowIso() }, 'OR IGNORE')) queueItemEmbedding(ctx)
+  const restored = getItemRow(db, row.id)
+  if (restored) reindexItemFts(db, restored, ctx.names().name(restored.subject_id))
+  restoreEvidence(db, deleted.evidence)
+  return row.subject_id
 }
 
 function restoreEvidence(db: MemoryDb, rows: EvidenceRow[]): void {

@@ -7,6 +7,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
+import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { changesOf } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
@@ -141,7 +142,7 @@ function deliveryDay({ db, now, names, change }: Decided, commitment: ItemRow): 
 }
 
 /** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
-export function rejectItem({ db, now, change }: Decided): void {
+export function rejectItem({ db, now, change, result }: Decided): void {
   const { changeId, item, relation, evidence, targetItemId } = change
   // only the end of the former value was in question
   if (targetItemId && item?.subjectId && standingItem(db, keyOf(item, item.subjectId), targetItemId)) return
@@ -158,17 +159,24 @@ export function rejectItem({ db, now, change }: Decided): void {
   for (const { meetingId, utteranceId, noteId } of evidence) {
     const keys = [keyOf(item, subjectId), ...(utteranceId ? [wordlessKey(subjectId, item)] : [])]
     for (const key of keys)
-      addTombstone(db, { kind: 'evidence', ref: evidenceKey(meetingId, utteranceId ?? noteId, key), now })
+      addTombstone(db, {
+        kind: 'evidence',
+        ref: evidenceKey(meetingId, utteranceId ?? noteId, key),
+        nameKey: changeId,
+        now,
+      })
   }
   const target = getItemRow(db, targetItemId ?? '')
   if (!target?.conflict_group) return
+  const rivals = db.all<ItemRow>(
+    `SELECT * FROM items WHERE conflict_group = ? AND dedupe_key = ? AND origin <> 'user_stated'`,
+    target.conflict_group,
+    keyOf(item, item.subjectId ?? target.subject_id),
+  )
+  result.rejected.items.push(...rivals.map(row => ({ row, evidence: evidenceForTarget(db, 'item', row.id) })))
   deleteItemRows(
     db,
-    db.column(
-      `SELECT id FROM items WHERE conflict_group = ? AND dedupe_key = ? AND origin <> 'user_stated'`,
-      target.conflict_group,
-      keyOf(item, item.subjectId ?? target.subject_id),
-    ),
+    rivals.map(({ id }) => id),
   )
 }
 

@@ -1,5 +1,5 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
-import type { RelationRow } from '../db/row-types.ts'
+import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import {
@@ -95,7 +95,14 @@ export function acceptProjectLink(decided: Decided): void {
 }
 
 /** As the user's link, later extractions leave it alone. */
-export function rejectProjectLink({ db, change: { meetingId, projectId } }: Decided): void {
+export function rejectProjectLink({ db, change: { meetingId, projectId }, result }: Decided): void {
+  result.rejected.projectLinks.push(
+    ...db.all<MeetingProjectRow>(
+      'SELECT * FROM meeting_projects WHERE meeting_id = ? AND project_id = ?',
+      meetingId,
+      projectId,
+    ),
+  )
   db.run(
     `UPDATE meeting_projects SET status = 'rejected', origin = 'user' WHERE meeting_id = ? AND project_id = ?`,
     meetingId,

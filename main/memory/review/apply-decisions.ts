@@ -7,6 +7,8 @@ import type {
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
+import { reopenLines } from '../rows/tombstones.ts'
+import { createUndo, type RejectionUndo } from '../rows/undo-records.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { acceptCompleteItem, acceptCreateItem, acceptSupersedeItem, rejectItem } from './accept-items.ts'
 import { acceptCreateEntity, acceptIdentity } from './accept-names.ts'
@@ -35,7 +37,7 @@ export function applyProposalDecisions(
   db: MemoryDb,
   { proposalId, decisions }: DecisionRequest,
   { now, names }: { now: string; names: NameResolver },
-): AppliedDecisions {
+): AppliedDecisions & { undoToken: string | null } {
   return db.tx(() => {
     const proposal = getProposalRow(db, proposalId)
     if (!proposal || proposal.source === 'note_suggestion') throw new Error('proposal-not-found')
@@ -46,6 +48,7 @@ export function applyProposalDecisions(
       settled: new Map(),
       spoke: [],
       projects: new Map(),
+      rejected: { changeIds: [], items: [], projectLinks: [] },
     }
     const changes = changesOf(proposal)
     for (const change of changes.filter(isUndecided)) {
@@ -57,14 +60,7 @@ export function applyProposalDecisions(
       change.decision =
         decision.action === 'reject' ? 'rejected' : decision.action === 'edit' ? 'edited' : 'accepted'
     }
-    const status = statusOf(changes)
-    db.run(
-      'UPDATE proposals SET changes_json = ?, status = ?, decided_at = ? WHERE id = ?',
-      JSON.stringify(changes),
-      status,
-      status === 'pending' ? null : now,
-      proposalId,
-    )
+    writeChanges(db, proposalId, changes, now)
     // else a change that is accepted later would be stored under a placeholder that nothing resolves any more
     for (const [placeholder, entityId] of result.settled) {
       replaceIdInWaitingChanges(
@@ -77,15 +73,71 @@ export function applyProposalDecisions(
     for (const [projectId, evidence] of result.projects) fileUnderProject(db, projectId, evidence, now)
     if (proposal.source === 'note')
       db.run('UPDATE notes SET proposal_id = ? WHERE id = ?', proposalId, proposal.source_ref)
-    return result
+    return { ...result, undoToken: undoForRejected(db, proposalId, result.rejected, now) }
   })
 }
 
+/** One for all that were rejected together. */
+function undoForRejected(
+  db: MemoryDb,
+  proposalId: string,
+  rejected: AppliedDecisions['rejected'],
+  now: string,
+): string | null {
+  if (rejected.changeIds.length === 0) return null
+  const undoToken = createUndo(db, { kind: 'restore_rejected', payload: { proposalId, ...rejected } }, now)
+  db.run(
+    `UPDATE audit SET undo_token = ? WHERE target_type = 'proposal' AND target_id = ? AND at = ?`,
+    undoToken,
+    proposalId,
+    now,
+  )
+  return undoToken
+}
+
+/** They wait for review again. */
+export function restoreRejected(
+  db: MemoryDb,
+  { proposalId, changeIds, projectLinks }: RejectionUndo,
+  now: string,
+): void {
+  const proposal = getProposalRow(db, proposalId)
+  const changes = proposal ? changesOf(proposal) : []
+  for (const change of changes) if (changeIds.includes(change.changeId)) change.decision = 'pending'
+  writeChanges(db, proposalId, changes, now)
+  for (const changeId of changeIds) reopenLines(db, changeId)
+  for (const { status, origin, meeting_id, project_id } of projectLinks)
+    db.run(
+      'UPDATE meeting_projects SET status = ?, origin = ? WHERE meeting_id = ? AND project_id = ?',
+      status,
+      origin,
+      meeting_id,
+      project_id,
+    )
+}
+
+function writeChanges(db: MemoryDb, proposalId: string, changes: ProposalChange[], now: string): void {
+  const status = statusOf(changes)
+  db.run(
+    'UPDATE proposals SET changes_json = ?, status = ?, decided_at = ? WHERE id = ?',
+    JSON.stringify(changes),
+    status,
+    status === 'pending' ? null : now,
+    proposalId,
+  )
+}
+
 function reject(decided: Decided): void {
-  const { action } = decided.change
+  const { action, changeId, summary } = decided.change
   if (action === 'link_meeting_project') rejectProjectLink(decided)
   else rejectItem(decided)
-  auditDecision(decided, { op: `reject_${action}`, targetType: 'proposal', targetId: decided.proposal.id })
+  decided.result.rejected.changeIds.push(changeId)
+  auditDecision(decided, {
+    op: `reject_${action}`,
+    targetType: 'proposal',
+    targetId: decided.proposal.id,
+    summary: `Rejected: ${summary}`,
+  })
 }
 
 function statusOf(changes: ProposalChange[]): ProposalStatus {

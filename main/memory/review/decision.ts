@@ -10,6 +10,7 @@ import type { ProposalRow } from '../db/row-types.ts'
 import { insertAudit, type NewAudit } from '../rows/audit.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
+import type { RejectionUndo } from '../rows/undo-records.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
 
 /** One change of a proposal while the user's answer to it is carried out. */
@@ -35,6 +36,7 @@ export interface AppliedDecisions {
   spoke: Array<{ person: string; meetingId: string }>
   /** New project id → where it was spoken of. */
   projects: Map<string, EvidenceRef[]>
+  rejected: Omit<RejectionUndo, 'proposalId'>
 }
 
 export function withEdits(
@@ -67,13 +69,16 @@ export function confirmedByUser({ proposal, now }: Decided) {
 
 export function auditDecision(
   { db, change, proposal, now }: Decided,
-  entry: Pick<NewAudit, 'targetType' | 'targetId' | 'before' | 'after' | 'undo'> & { op?: string },
+  entry: Pick<NewAudit, 'targetType' | 'targetId' | 'before' | 'after' | 'undo'> & {
+    op?: string
+    summary?: string
+  },
 ): void {
   insertAudit(db, {
     op: `accept_${change.action}`,
+    summary: change.summary,
     ...entry,
     actor: 'user',
-    summary: change.summary,
     proposalId: proposal.id,
     now,
   })

@@ -78,6 +78,7 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
     appliedItems: items.map(row => itemView(db, row, names, nowIso)),
     appliedRelations: relations.map(row => relationView(db, row, names)),
     createdEntityIds,
+    undoToken: applied.undoToken,
   }
   try {
     if (applied.spoke.length > 0)

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { DAY_MS } from '../../../common/clock.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import { merge } from '../contacts/merge.ts'
@@ -14,6 +15,7 @@ import { entityPage } from '../views/entity-page.ts'
 import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
+import { buildEntityTimeline } from '../views/timeline.ts'
 import { ProposalTexts } from './proposal-texts.ts'
 import { decideProposal } from './proposals.ts'
 
@@ -34,6 +36,30 @@ test('an edited proposal is stored with the value that the user wrote, on the ca
     editedItem: { ...item!, statement: 'Ben Lee is now CFO.' },
   })
   expect([items(), card(memory, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
+})
+
+test('what was rejected can wait for review again, for as long as the timeline offers it', async () => {
+  const { ctx, db, clock, hold, pending, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ben Lee' }])
+  const role = { kind: 'fact', epistemic: 'fact', subjectId: 'person:ben-lee', predicate: 'role' } as const
+  await createItem(ctx, { item: { ...role, statement: 'Ben Lee is COO', objectText: 'COO' } })
+  await hold('one', 1, ['Ben Lee', 'I am CEO', ...fact('Ben Lee', 'role', 'CEO')])
+  const everything = () =>
+    ['items', 'evidence', 'tombstones', 'proposals'].map(table =>
+      db.all(`SELECT * FROM ${table}`).map(({ rid, updated_at, ...row }) => row),
+    )
+  const before = everything()
+  const { undoToken } = await decide('supersede_item', { action: 'reject' })
+  expect(pending()).toEqual([])
+  expect(everything().map(rows => rows.length)).not.toEqual(before.map(rows => rows.length))
+  const offered = () =>
+    buildEntityTimeline(ctx.readCtx(), { entityId: 'person:ben-lee' }).events.filter(event => event.undoToken)
+  expect(offered()).toMatchObject([{ title: expect.stringContaining('Rejected: '), undoToken }])
+  clock.ms += 31 * DAY_MS
+  expect(offered()).toEqual([])
+  clock.ms -= 31 * DAY_MS
+  await undo(ctx, { undoToken: undoToken! })
+  expect([everything(), offered()]).toEqual([before, []])
 })
 
 test('an accepted project has the meeting, the people and the promises that made it known', async () => {

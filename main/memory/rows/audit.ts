@@ -3,7 +3,7 @@ import { isRecord, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow } from '../db/row-types.ts'
-import { createUndo, type UndoRecord } from './undo-records.ts'
+import { createUndo, type UndoRecord, usableToken } from './undo-records.ts'
 import { insertRow } from './write-row.ts'
 
 export interface NewAudit {
@@ -47,7 +47,7 @@ export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoTo
   return { id, undoToken }
 }
 
-export function auditView(row: AuditRow): MemoryAuditEntry {
+export function auditView({ db, nowIso }: { db: MemoryDb; nowIso: string }, row: AuditRow): MemoryAuditEntry {
   const after = row.op === 'update_item' && parseJson(row.after_json ?? '')
   return {
     id: row.id,
@@ -57,6 +57,6 @@ export function auditView(row: AuditRow): MemoryAuditEntry {
     summary: row.summary,
     targetType: row.target_type,
     targetId: row.target_id,
-    undoToken: row.undone_at ? null : row.undo_token,
+    undoToken: usableToken(db, row.undo_token, nowIso),
   }
 }

@@ -153,7 +153,7 @@ export function closeLinesAbout(
 }
 
 /** `removedId`: for which they were closed. They stay closed for what else was removed from them. */
-function reopenLines(db: MemoryDb, removedId: string): void {
+export function reopenLines(db: MemoryDb, removedId: string): void {
   db.run(`DELETE FROM tombstones WHERE kind = 'evidence' AND name_key = ?`, removedId)
 }
 

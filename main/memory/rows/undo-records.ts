@@ -8,6 +8,7 @@ import type {
   Flag,
   ItemRow,
   MeetingEntityRow,
+  MeetingProjectRow,
   MeetingSpeakerRow,
   ProposalRow,
   RelationRow,
@@ -52,6 +53,14 @@ interface MergeUndo {
   intoId: string
 }
 
+/** What the user's "no" changed beside the proposal itself. */
+export interface RejectionUndo {
+  proposalId: string
+  changeIds: string[]
+  items: Array<{ row: ItemRow; evidence: EvidenceRow[] }>
+  projectLinks: MeetingProjectRow[]
+}
+
 /** What it takes to reverse a change. The kind names the reversal, not the change. */
 export type UndoRecord =
   | { kind: 'delete_item' | 'delete_relation' | 'delete_note' | 'restore_note'; payload: { id: string } }
@@ -65,6 +74,7 @@ export type UndoRecord =
   | { kind: 'restore_deleted_relation'; payload: { row: RelationRow; evidence: EvidenceRow[] } }
   | { kind: 'entity_scope'; payload: EntityScopeUndo }
   | { kind: 'unmerge'; payload: MergeUndo }
+  | { kind: 'restore_rejected'; payload: RejectionUndo }
   | { kind: 'moved_rows'; payload: MovedRows }
 
 const UNDO_TTL_DAYS = 30
@@ -83,6 +93,11 @@ export function createUndo(
     expires_at: addDays(now, UNDO_TTL_DAYS),
   })
   return token
+}
+
+/** The token for as long as it takes its change back. */
+export function usableToken(db: MemoryDb, token: string | null, now: string): string | null {
+  return db.scalar<string>('SELECT token FROM undo WHERE token = ? AND expires_at >= ?', token, now) ?? null
 }
 
 /** Null for a token that is unknown, spent, expired or unreadable. */

@@ -47,8 +47,8 @@ function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
   }
 }
 
-function hubProjectChanges({ db, nowIso }: ReadContext): MemoryAuditEntry[] {
-  return db
+function hubProjectChanges(ctx: ReadContext): MemoryAuditEntry[] {
+  return ctx.db
     .all<AuditRow>(
       `SELECT * FROM audit INDEXED BY audit_at WHERE at >= ? AND actor != 'migration' AND ${TELLS_A_CHANGE} AND (
          (target_type = 'meeting_link' AND (op = 'unlink_project' OR EXISTS (
@@ -57,9 +57,9 @@ function hubProjectChanges({ db, nowIso }: ReadContext): MemoryAuditEntry[] {
          OR (target_type = 'item' AND EXISTS (
            SELECT 1 FROM (${AUDITED_ITEM}) WHERE context_project_id IS NOT NULL OR subject_id LIKE 'project:%')))
        ORDER BY at DESC LIMIT 5`,
-      addDays(nowIso, -14),
+      addDays(ctx.nowIso, -14),
     )
-    .map(auditView)
+    .map(row => auditView(ctx, row))
 }
 
 function hubRecentPeople(ctx: ReadContext): EntityOverview[] {

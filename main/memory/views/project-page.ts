@@ -56,7 +56,7 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
     prices: items.filter(
       ({ kind, predicate }) => kind === 'price' || /^(?:price|fee|budget)/.test(predicate),
     ),
-    recentChanges: changes.map(auditView),
+    recentChanges: changes.map(change => auditView(ctx, change)),
     meetings: meetings.map(({ id: meetingId, title, date }) => ({
       meetingId,
       title,

@@ -4,8 +4,9 @@ import type { AuditRow, ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
-import { pendingCompletionIds } from '../rows/proposals.ts'
+import { pendingCompletionIds, quotedId } from '../rows/proposals.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
+import { usableToken } from '../rows/undo-records.ts'
 import { entityMeetings } from './connections.ts'
 import { notesOf, relationsOf } from './entity-page.ts'
 import { heldBetween, INVOLVING } from './item-lists.ts'
@@ -89,12 +90,21 @@ function noteEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
   }))
 }
 
-function editEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
+function editEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEvent[] {
   return db
-    .all<Pick<AuditRow, 'at' | 'summary'>>(
-      `SELECT at, summary FROM audit WHERE target_type IN ('entity', 'meeting_link') AND target_id = ? AND actor = 'user' AND undone_at IS NULL
+    .all<Pick<AuditRow, 'at' | 'summary' | 'undo_token'>>(
+      `SELECT at, summary, undo_token FROM audit WHERE actor = 'user' AND undone_at IS NULL AND (
+         (target_type IN ('entity', 'meeting_link') AND target_id = ?1) OR (target_type = 'proposal' AND target_id IN (
+           SELECT id FROM proposals WHERE entity_id = ?1 OR instr(changes_json, ?2))))
        ORDER BY at DESC LIMIT 200`,
       entityId,
+      quotedId(entityId),
     )
-    .map(({ at, summary }) => ({ at, kind: 'user_edit', title: summary, detail: null }))
+    .map(({ at, summary, undo_token }) => ({
+      at,
+      kind: 'user_edit',
+      title: summary,
+      detail: null,
+      undoToken: usableToken(db, undo_token, nowIso),
+    }))
 }

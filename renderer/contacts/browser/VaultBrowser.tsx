@@ -13,10 +13,10 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { type ContactSort, contactRows } from '../model/contact-rows.ts'
+import { useDuplicates } from '../upkeep/duplicates.ts'
 import { initialBrowserState, keepBrowserState } from './browser-state.ts'
 import { ContactList, HiddenContacts } from './ContactList.tsx'
 import { useContactSearch } from './contact-search.ts'
-import { useDuplicateCount } from './duplicate-count.ts'
 import styles from './VaultBrowser.module.css'
 
 const VaultGraph = lazy(async () => ({ default: (await import('../graph/VaultGraph.tsx')).VaultGraph }))
@@ -70,7 +70,7 @@ function Contacts({
     [store, meetings, sort],
   )
   const { shown, hidden, overviews } = useContactSearch(contacts, search, kind)
-  const duplicates = useDuplicateCount(store)
+  const duplicates = useDuplicates(store)?.length ?? 0
 
   const addButton = (className?: string) => (
     <Button type="button" className={className} onClick={onAdd}>

@@ -1,4 +1,3 @@
-import type { CleanupScan } from '../../../bridge/vault.ts'
 import type { MergeSuggestion } from '../../../common/identity/merge-candidates.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -22,57 +21,45 @@ interface Props {
 /** Shows the page's notice too: behind the backdrop its Undo would be out of reach. */
 export function CleanupDialog({ notice, ...props }: Props & { notice: Notice | null }) {
   const t = useTranslate()
-  const { review, pendingPair, close } = props.cleanup
-  if (!review) return null
+  const { shown, pendingPair, close } = props.cleanup
+  if (!shown) return null
   return (
     <ModalDialog
       open
       title={t('duplicates.reviewTitle')}
-      description={t('vault.cleanupIntro')}
+      description={shown === 'cleanup' ? t('vault.cleanupIntro') : undefined}
       closeLabel={t('dialog.closeLabel')}
       contentClassName={layout.stack}
       onClose={close}
     >
-      {pendingPair ? (
-        <MergeConfirmation {...props} pair={pendingPair} />
-      ) : (
-        <Findings {...props} review={review} />
-      )}
+      {pendingPair ? <MergeConfirmation {...props} pair={pendingPair} /> : <Findings {...props} />}
       <NoticeLine notice={notice} />
     </ModalDialog>
   )
 }
 
-function Findings({
-  cleanup,
-  store,
-  review: { removalCandidates, mergeSuggestions },
-}: Props & { review: CleanupScan }) {
+function Findings({ cleanup, store }: Props) {
   const t = useTranslate()
-  const { checkedIds, cleaning } = cleanup
+  const { shown, duplicates } = cleanup
+  const pairs = duplicates?.map(pair => (
+    <PairCard key={`${pair.intoId} ${pair.fromId}`} cleanup={cleanup} store={store} pair={pair} />
+  ))
+  const none = duplicates?.length === 0 && <MutedNote>{t('vault.noMergeSuggestions')}</MutedNote>
+  if (shown === 'duplicates')
+    return (
+      <div className={styles.findings}>
+        {none}
+        {pairs}
+      </div>
+    )
   return (
     <>
       <div className={styles.findings}>
         <SectionLabel>{t('vault.removalCandidates')}</SectionLabel>
-        <div>
-          {removalCandidates.length === 0 && <MutedNote>{t('vault.noRemovalCandidates')}</MutedNote>}
-          {removalCandidates.map(({ id, name, kind }) => (
-            <label key={id} className={layout.checkRow}>
-              <input
-                type="checkbox"
-                checked={checkedIds.includes(id)}
-                onChange={event => cleanup.check(id, event.target.checked)}
-              />
-              <span className={layout.oneLine}>{name}</span>
-              <span className={layout.date}>{kindTitle(kind, t)}</span>
-            </label>
-          ))}
-        </div>
+        <Removals cleanup={cleanup} />
         <SectionLabel>{t('vault.mergeSuggestions')}</SectionLabel>
-        {mergeSuggestions.length === 0 && <MutedNote>{t('vault.noMergeSuggestions')}</MutedNote>}
-        {mergeSuggestions.map(pair => (
-          <PairCard key={`${pair.intoId} ${pair.fromId}`} cleanup={cleanup} store={store} pair={pair} />
-        ))}
+        {none}
+        {pairs}
       </div>
       <div className={layout.buttons}>
         <Button variant="ghost" onClick={cleanup.close}>
@@ -80,13 +67,35 @@ function Findings({
         </Button>
         <Button
           variant="danger"
-          disabled={cleaning || checkedIds.length === 0}
+          disabled={cleanup.cleaning || cleanup.checkedIds.length === 0}
           onClick={cleanup.removeChecked}
         >
-          {cleaning ? t('vault.cleaning') : t('vault.cleanupConfirm', { n: checkedIds.length })}
+          {cleanup.cleaning
+            ? t('vault.cleaning')
+            : t('vault.cleanupConfirm', { n: cleanup.checkedIds.length })}
         </Button>
       </div>
     </>
+  )
+}
+
+function Removals({ cleanup: { removals, checkedIds, check } }: Pick<Props, 'cleanup'>) {
+  const t = useTranslate()
+  return (
+    <div>
+      {removals.length === 0 && <MutedNote>{t('vault.noRemovalCandidates')}</MutedNote>}
+      {removals.map(({ id, name, kind }) => (
+        <label key={id} className={layout.checkRow}>
+          <input
+            type="checkbox"
+            checked={checkedIds.includes(id)}
+            onChange={event => check(id, event.target.checked)}
+          />
+          <span className={layout.oneLine}>{name}</span>
+          <span className={layout.date}>{kindTitle(kind, t)}</span>
+        </label>
+      ))}
+    </div>
   )
 }
 

@@ -1,53 +1,69 @@
 import { useState } from 'react'
 import type { IpcResult } from '../../../bridge/contract.ts'
-import type { CleanupScan } from '../../../bridge/vault.ts'
+import type { RemovalCandidate } from '../../../bridge/vault.ts'
 import type { MergeSuggestion } from '../../../common/identity/merge-candidates.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { useBusy } from '../../kit/busy.ts'
 import type { Notify } from '../../kit/notice.ts'
+import { MemoryApi } from '../../memory/client/api.ts'
+import { reloadVault } from '../../store/vault.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { changeVault } from '../change-vault.ts'
-import { inverseOfMerge, pairNames, sanitizeCleanupScan } from './cleanup-rules.ts'
+import { pairNames } from './cleanup-rules.ts'
+import { useDuplicates } from './duplicates.ts'
 
 export type Cleanup = ReturnType<typeof useCleanup>
 
-/** The review of contacts that may not belong, or may be the same person twice. */
+/** The review of contacts that may be the same person twice and, in a clean-up, of those that may not belong. */
 export function useCleanup(store: VaultStore | undefined, notify: Notify) {
   const t = useTranslate()
-  const [found, setFound] = useState<CleanupScan | null>(null)
+  const [shown, setShown] = useState<'duplicates' | 'cleanup' | null>(null)
+  const [proposed, setProposed] = useState<RemovalCandidate[]>([])
   const [checked, setChecked] = useState<ReadonlySet<string>>(new Set())
   const [chosenPair, choosePair] = useState<MergeSuggestion | null>(null)
   const [cleaning, whileCleaning] = useBusy()
   const [merging, whileMerging] = useBusy()
 
-  const review = found && store ? sanitizeCleanupScan(found, store) : null
-  const pendingPair = review?.mergeSuggestions.find(pair => pair === chosenPair)
-  const checkedIds = review?.removalCandidates.map(({ id }) => id).filter(id => checked.has(id)) ?? []
+  const isPresent = (id: string) => store !== undefined && entityById(store, id) !== undefined
+  const isWhole = ({ intoId, fromId }: MergeSuggestion) => isPresent(intoId) && isPresent(fromId)
+  const duplicates = useDuplicates(shown ? store : undefined)?.filter(isWhole)
+  const pendingPair = chosenPair && isWhole(chosenPair) ? chosenPair : null
+  const removals = proposed.filter(({ id }) => isPresent(id))
+  const checkedIds = removals.map(({ id }) => id).filter(id => checked.has(id))
 
   const notifyOf = (key: TextKey, shownMs = 5000) => notify({ text: t(key), shownMs })
 
   function notifyWithUndo(
     text: string,
-    revert: () => Promise<IpcResult<VaultStore | null>> | undefined,
+    revert: () => Promise<IpcResult<unknown>> | undefined,
     undone: TextKey,
   ) {
     async function undo() {
       notify({ text, shownMs: 8000 })
-      if (await changeVault(revert())) notifyOf(undone, 4000)
+      const isUndone = await dataForAccount(revert())
+      await reloadVault()
+      if (isUndone) notifyOf(undone, 4000)
       else notifyOf('chat.somethingWrong')
     }
     notify({ text, shownMs: 8000, undo })
   }
 
-  async function scan() {
-    const result = await whileCleaning(dataForAccount(bridge()?.vault.cleanupScan()))
-    if (!result) return notifyOf('chat.somethingWrong')
-    setFound(result)
-    setChecked(new Set(result.removalCandidates.map(({ id }) => id)))
+  function reviewDuplicates() {
     choosePair(null)
+    setShown('duplicates')
+  }
+
+  async function scan() {
+    const candidates = await whileCleaning(dataForAccount(bridge()?.vault.cleanupScan()))
+    if (!candidates) return notifyOf('chat.somethingWrong')
+    setProposed(candidates)
+    setChecked(new Set(candidates.map(({ id }) => id)))
+    choosePair(null)
+    setShown('cleanup')
   }
 
   function check(id: string, on: boolean) {
@@ -65,39 +81,43 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
     )
   }
 
-  async function markNotDuplicate(pair: MergeSuggestion) {
-    const edit = bridge()?.vault.applyEdit([{ op: 'markNotSameAs', entity: pair.intoId, other: pair.fromId }])
+  async function markNotDuplicate({ intoId: entity, fromId: other }: MergeSuggestion) {
+    const edit = bridge()?.vault.applyEdit([{ op: 'markNotSameAs', entity, other }])
     if (!(await changeVault(edit))) return notifyOf('duplicates.notDuplicateFailed')
-    setFound(now => now && { ...now, mergeSuggestions: now.mergeSuggestions.filter(each => each !== pair) })
-    notifyOf('duplicates.markedNotDuplicate')
+    notifyWithUndo(
+      t('duplicates.markedNotDuplicate'),
+      () => bridge()?.vault.applyEdit([{ op: 'unmarkNotSameAs', entity, other }]),
+      'duplicates.matchRestored',
+    )
   }
 
   async function merge() {
     if (!pendingPair || !store) return
-    const edit = bridge()?.vault.applyEdit([
-      { op: 'mergeEntities', into: pendingPair.intoId, from: pendingPair.fromId },
-    ])
-    const merged = await whileMerging(changeVault(edit))
-    const inverse = merged && inverseOfMerge(pendingPair, store, merged)
-    if (!inverse) return notifyOf('duplicates.mergeFailed')
+    const { intoId, fromId } = pendingPair
+    const merged = await whileMerging(dataForAccount(MemoryApi.merge({ intoId, fromId })))
+    if (!merged) return notifyOf('duplicates.mergeFailed')
     choosePair(null)
     notifyWithUndo(
       t('duplicates.merged', pairNames(pendingPair, store)),
-      () => bridge()?.vault.applyEdit([inverse]),
+      () => MemoryApi.undo(merged),
       'duplicates.mergeUndone',
     )
+    await reloadVault()
   }
 
   function close() {
-    if (!merging) setFound(null)
+    if (!merging) setShown(null)
   }
 
   return {
-    review,
+    shown,
+    duplicates,
+    removals,
     checkedIds,
     pendingPair,
     cleaning,
     merging,
+    reviewDuplicates,
     scan,
     check,
     removeChecked,

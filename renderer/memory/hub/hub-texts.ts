@@ -13,7 +13,8 @@ const changeTexts: Array<[pattern: RegExp, text: TextKey]> = [
   [/^Removed (?<name>.+) from Contacts$/s, 'memory.hub.changeHidden'],
   [/^Restored (?<name>.+)$/s, 'memory.hub.changeRestored'],
   [/^Deleted what the AI learned about .+$/s, 'memory.hub.changeForgotten'],
-  [/^Merged \S+ into \S+$/, 'memory.hub.changeMerged'],
+  [/^Merged (?<name>.+) into .+$/s, 'memory.changed.merged'],
+  [/^Rejected: (?<what>.+)$/s, 'memory.changed.rejected'],
   [/^(?:Mark done|完了にする): (?<what>.+)$/s, 'memory.changed.done'],
 ]
 

@@ -17,7 +17,7 @@ import layout from '../../kit/layout.module.css'
 import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
-import { TextLink, useShortDate } from '../display/Links.tsx'
+import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
 import { MutedNote } from '../display/Sections.tsx'
 import { hubChangeText } from '../hub/hub-texts.ts'
@@ -73,7 +73,7 @@ export function EntityTimeline({
 }
 
 function EventRow({
-  event: { kind, title, detail, at, meetingId, evidence },
+  event: { kind, title, detail, at, meetingId, evidence, undoToken = null },
   origin,
 }: {
   event: TimelineEvent
@@ -96,6 +96,7 @@ function EventRow({
         {detail && <MutedNote>{detailText(kind, detail, t)}</MutedNote>}
       </div>
       <span className={layout.date}>{shortDate(at)}</span>
+      <UndoButton undoToken={undoToken} />
     </div>
   )
 }

@@ -5,9 +5,10 @@ import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
+import { showUndoToast } from '../../kit/toast.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
-import { reloadMemory } from '../client/query.ts'
+import { changeMemory, reloadMemory } from '../client/query.ts'
 import { MemorySection, MutedNote } from '../display/Sections.tsx'
 import { buildProposalDecisions, type ChangeChoice, isIdentityChange, isPending } from './decisions.ts'
 import styles from './ProposalCard.module.css'
@@ -48,6 +49,15 @@ export function ProposalCard({ proposal: loaded, onDecided }: ProposalCardProps)
     setSavedCount(appliedItems.length + appliedRelations.length + createdEntityIds.length)
     onDecided?.(result.data)
     void reloadMemory()
+    const { undoToken } = result.data
+    if (undoToken)
+      showUndoToast(
+        t('memory.changed.rejected', { what: changes.map(({ summary }) => summary).join(', ') }),
+        () => takeBack(undoToken),
+      )
+  }
+  const takeBack = async (undoToken: string) => {
+    if ((await changeMemory(MemoryApi.undo({ undoToken }))).success) setDecided(null)
   }
 
   return (

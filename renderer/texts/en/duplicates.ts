@@ -2,6 +2,7 @@ export const duplicates = {
   reviewTitle: 'Review possible duplicates',
   possibleMatch: 'Possible duplicate',
   pairQuestion: 'Could {intoName} and {fromName} be the same person?',
+  reasonSameName: 'They have the same name.',
   reasonNickname: 'These names may be related.',
   reasonNamePrefix: 'One name may be a shorter form of the other.',
   reasonSameOrganization: 'Both people are connected to {organization}.',
@@ -19,5 +20,6 @@ export const duplicates = {
   notDuplicate: 'Not a duplicate',
   notDuplicateDescription: 'Hide this match from future duplicate reviews.',
   markedNotDuplicate: 'This match is hidden from future reviews.',
+  matchRestored: 'This match is offered again.',
   notDuplicateFailed: 'Could not save this choice. Try again.',
 }

@@ -4,6 +4,7 @@ export const duplicates: typeof English = {
   reviewTitle: '重複候補を確認',
   possibleMatch: '重複候補',
   pairQuestion: '{intoName}さんと{fromName}さんは同じ人物ですか？',
+  reasonSameName: '同じ名前です。',
   reasonNickname: '同じ名前の別の呼び方かもしれません。',
   reasonNamePrefix: '一方の名前が、もう一方を短くしたものかもしれません。',
   reasonSameOrganization: '2人とも{organization}とつながりがあります。',
@@ -21,5 +22,6 @@ export const duplicates: typeof English = {
   notDuplicate: '重複ではない',
   notDuplicateDescription: '今後の重複確認でこの候補を表示しません。',
   markedNotDuplicate: 'この候補は今後表示されません。',
+  matchRestored: 'この候補を再び表示します。',
   notDuplicateFailed: 'この選択を保存できませんでした。もう一度お試しください。',
 }
