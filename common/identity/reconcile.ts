@@ -58,7 +58,10 @@ export function reconcileFact(candidate: FactCandidate, existing: readonly Exist
   const standing =
     same.find(({ status }) => status === 'active') ?? same.find(({ status }) => status !== 'retracted')
   const rivals = isSingleValuedPredicate(candidate.predicate)
-    ? existing.filter(({ status, dedupeKey }) => status === 'active' && dedupeKey !== candidate.dedupeKey)
+    ? existing.filter(
+        ({ status, validTo, dedupeKey }) =>
+          status === 'active' && !validTo && dedupeKey !== candidate.dedupeKey,
+      )
     : []
   const newest = newestOf(rivals)
   if (standing && !hasReturned(candidate, standing, newest))

@@ -2,6 +2,7 @@ import type { Undoable } from '../../../common/memory/edits.ts'
 import { relationTargetKind } from '../../../common/memory/predicates.ts'
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
+import { isOverOn } from '../../../common/memory/validity.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -38,7 +39,7 @@ export async function setRelation(
     contextId: relation.contextId || null,
     validFrom: relation.validFrom || null,
     validTo: relation.validTo || null,
-    status: relation.validTo ? 'ended' : 'active',
+    status: isOverOn(dayOf(now), relation.validTo) ? 'ended' : 'active',
     confidence: 0.99,
   } as const
 
@@ -82,7 +83,8 @@ export function endRelationRow(
   now: string,
   validTo?: string | null,
 ): { row: RelationRow } & Undoable {
-  const end = { ...USER_STATED, status: 'ended', validTo: validTo || dayOf(now) } as const
+  const status = !validTo || isOverOn(dayOf(now), validTo) ? 'ended' : 'active'
+  const end = { ...USER_STATED, status, validTo: validTo || dayOf(now) } as const
   closeLines(db, before, now)
   const row = updateRelationRow(db, before.id, end, now)!
   const { undoToken } = insertAudit(db, {

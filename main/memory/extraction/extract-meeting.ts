@@ -11,6 +11,7 @@ import { setMeta } from '../db/meta.ts'
 import type { MeetingRow } from '../db/row-types.ts'
 import { finalUtterances, transcriptContentHash } from '../indexing/segments.ts'
 import { resetMeetingEvidence } from '../removal/meeting-memory.ts'
+import { followDates } from '../review/follow-dates.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { EXTRACT_AGAIN, getMeetingRow } from '../rows/meetings.ts'
 import { repointEntity } from '../rows/repoint.ts'
@@ -108,6 +109,7 @@ async function extractLeased(
   queueItemEmbedding(ctx)
   ctx.emitChanged(touchedEntities, projectIds)
   await lease.done()
+  await followDates(ctx)
 }
 
 function storeReading(

@@ -5,6 +5,7 @@ import { ID_LIST, idList } from '../db/id-list.ts'
 import { reopenExtraction } from '../extraction/lease.ts'
 import { purgeMeetingMemory, type Removal, removeMeetingMemory } from '../removal/meeting-memory.ts'
 import { retentionSweep } from '../removal/retention.ts'
+import { followDates } from '../review/follow-dates.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 
 export function runPurge(ctx: MemoryContext, meetingId: string): void {
@@ -13,9 +14,10 @@ export function runPurge(ctx: MemoryContext, meetingId: string): void {
   inBackground('memory', 'extraction not reopened', () => reopenExtraction(ctx, meetingId))
 }
 
-export function runRetentionSweep(ctx: MemoryContext): void {
+export async function runRetentionSweep(ctx: MemoryContext): Promise<void> {
   const removal = retentionSweep(ctx.db, ctx.settings.retentionDays, ctx.nowIso())
   if (removal.removedItems + removal.removedRelations > 0) announce(ctx, removal)
+  await followDates(ctx)
 }
 
 /**

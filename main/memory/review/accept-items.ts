@@ -1,6 +1,7 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
+import { isOverOn } from '../../../common/memory/validity.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -88,7 +89,8 @@ function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
 }
 
 function endValue({ db, now }: Decided, old: ItemRow, by: ItemRow, validTo: string): void {
-  updateItemRow(db, old.id, { status: 'superseded', validTo, supersededBy: by.id }, now)
+  const status = isOverOn(dayOf(now), validTo) ? 'superseded' : 'active'
+  updateItemRow(db, old.id, { status, validTo, supersededBy: by.id }, now)
 }
 
 /** The day when a value was heard again in a meeting after the ones that changed it: by then it had returned. */

@@ -1,4 +1,5 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import { isOverOn } from '../../../common/memory/validity.ts'
 import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
@@ -53,7 +54,7 @@ export function acceptCreateRelation(decided: Decided): void {
         ...relation,
         ...confirmedByUser(decided),
         toId,
-        status: validTo ? 'ended' : 'active',
+        status: isOverOn(dayOf(now), validTo) ? 'ended' : 'active',
         confidence: 0.95,
       })
   addRelationEvidence(db, id, evidence, now)
@@ -73,7 +74,8 @@ export function acceptEndRelation(decided: Decided): void {
   if (!relation) return
   const proposedEnd = change.relation?.validTo || dayOf(now)
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
-  updateRelationRow(db, relation.id, { status: 'ended', validTo, sticky: true }, now)
+  const status = isOverOn(dayOf(now), validTo) ? 'ended' : relation.status
+  updateRelationRow(db, relation.id, { status, validTo, sticky: true }, now)
   endRolesOf(db, relation, { endedOn: validTo, now })
   addRelationEvidence(db, relation.id, change.evidence, now)
   result.appliedRelationIds.push(relation.id)
@@ -82,7 +84,7 @@ export function acceptEndRelation(decided: Decided): void {
     targetType: 'relation',
     targetId: relation.id,
     before: { status: relation.status, validTo: relation.valid_to },
-    after: { status: 'ended', validTo },
+    after: { status, validTo },
   })
 }
 

@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
+import { isOverOn } from '../../../common/memory/validity.ts'
 import { distinctValues, ownValue } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
@@ -86,6 +87,7 @@ const isRole = ({ predicate }: ItemRow) => ROLE_PREDICATES.includes(predicate ??
 function confirmedRole(db: MemoryDb, personId: string): ItemRow | undefined {
   return db.get<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND sticky AND predicate IN ${ID_LIST}
+     AND COALESCE(valid_from, '') <= date('now', 'localtime')
      ORDER BY updated_at DESC LIMIT 1`,
     personId,
     idList(ROLE_PREDICATES),
@@ -157,7 +159,8 @@ export function endRolesOf(
       ({ object_text, statement }) =>
         object_text === role || (organisation && containsName(normalizeNameKey(statement), organisation)),
     )
-  for (const { id } of roles) updateItemRow(db, id, { status: 'superseded', validTo: dayOf(now) }, now)
+  const status = isOverOn(dayOf(now), endedOn) ? 'superseded' : 'active'
+  for (const { id } of roles) updateItemRow(db, id, { status, validTo: endedOn }, now)
 }
 
 function hasLeft(db: MemoryDb, personId: string, organisation: unknown): boolean {

@@ -16,6 +16,7 @@ import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { projectList } from '../views/projects.ts'
 import { buildEntityTimeline } from '../views/timeline.ts'
+import { followDates } from './follow-dates.ts'
 import { ProposalTexts } from './proposal-texts.ts'
 import { decideProposal } from './proposals.ts'
 
@@ -294,4 +295,57 @@ test('a proposal names the day that a meeting had for the user', () => {
   vi.stubEnv('TZ', 'America/New_York')
   onTestFinished(() => void vi.unstubAllEnvs())
   expect(ProposalTexts.fromMeeting('2026-03-03T01:00:00Z', 'en')).toBe('From the meeting on 2026-03-02')
+})
+
+test('what is announced for a day holds from that day on', async () => {
+  const memory = await scripted()
+  const { ctx, db, clock, hold, items, pending, decide, runJobs } = memory
+  await ctx.identity.applyOps(['Acme', 'Vogt'].map(name => ({ op: 'upsertEntity', kind: 'org', name })))
+  // announcements are measured by the computer's own clock
+  const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10)
+  clock.ms = Date.now()
+  const works = (to: string, more = {}) =>
+    ['relations', { from: 'Anna Berg', to, type: 'works_at', ...more }] as const
+  const price = (value: string, more = {}) => fact('self', 'price:case', value, { kind: 'price', ...more })
+  await hold(
+    'one',
+    day(-20),
+    ['Anna Berg', 'I work at Acme', ...works('Acme')],
+    ['Me', 'It costs 3.10', ...price('3.10')],
+  )
+  const news = [
+    ['Anna Berg', 'I start at Vogt next month', ...works('Vogt', { valid_from: day(10) })],
+    ['Me', 'It costs 3.40 from next month', ...price('3.40', { valid_from: day(10) })],
+  ] as const
+  await hold('two', day(-10), ...news)
+  while (pending().length > 0) await decide(pending()[0]!.action)
+  const employers = () =>
+    entityPage(ctx.readCtx(), 'person:anna-berg', [])?.employment.map(job => [job.orgName, job.current])
+  const prices = ['person:self price:case 3.10', 'person:self price:case 3.40']
+  expect([items(), employers(), card(memory, 'person:anna-berg')]).toEqual([
+    prices,
+    [
+      ['Acme', true],
+      ['Vogt', false],
+    ],
+    { org: 'Acme' },
+  ])
+  await memory.readAgain(
+    'one',
+    ['Anna Berg', 'I work at Acme', ...works('Acme')],
+    ['Me', 'It costs 3.10', ...price('3.10')],
+  )
+  expect([items(), pending()]).toEqual([prices, []])
+
+  clock.ms += 11 * 86_400_000
+  await followDates(ctx)
+  expect([items(), employers()]).toEqual([
+    prices.slice(1),
+    [
+      ['Vogt', true],
+      ['Acme', false],
+    ],
+  ])
+  expect(db.column('SELECT status FROM relations ORDER BY to_id')).toEqual(['ended', 'active'])
+  await runJobs()
 })

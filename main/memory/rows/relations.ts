@@ -54,6 +54,11 @@ export function getRelationRow(db: MemoryDb, id: string): RelationRow | undefine
   return db.get<RelationRow>('SELECT * FROM relations WHERE id = ?', id)
 }
 
+/** For a WHERE clause: neither over nor only announced. */
+export const holdsNow = (relation = 'relations') =>
+  `${relation}.status = 'active' AND COALESCE(${relation}.valid_from, '') <= date('now', 'localtime')
+   AND COALESCE(${relation}.valid_to, '9999') > date('now', 'localtime')`
+
 /** Where a person works now; what the user confirmed wins over what was heard later. */
 export function currentEmployment(
   db: MemoryDb,
@@ -61,7 +66,7 @@ export function currentEmployment(
   { skipExcluded = false } = {},
 ): RelationRow | undefined {
   return db.get<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status = 'active' AND valid_to IS NULL
+    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND ${holdsNow()}
      ${skipExcluded ? `AND ${RELATION_NOT_EXCLUDED}` : ''}
      ORDER BY sticky DESC, COALESCE(valid_from, created_at) DESC LIMIT 1`,
     personId,
@@ -72,7 +77,7 @@ export function currentEmployment(
 export function currentEmployers(db: MemoryDb): ReadonlyMap<string, string> {
   return db.memo('current-employers', () => {
     const rows = db.all<Pick<RelationRow, 'from_id' | 'to_id'>>(
-      `SELECT from_id, to_id FROM relations WHERE type = 'works_at' AND status = 'active' AND valid_to IS NULL
+      `SELECT from_id, to_id FROM relations WHERE type = 'works_at' AND ${holdsNow()}
        ORDER BY sticky, COALESCE(valid_from, created_at)`,
     )
     return new Map(rows.map(row => [row.from_id, row.to_id]))

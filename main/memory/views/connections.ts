@@ -7,6 +7,7 @@ import { newestFirst } from '../db/times.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { meetingProjectIds } from '../rows/meetings.ts'
+import { holdsNow } from '../rows/relations.ts'
 import { entityKindOf } from './contact-list.ts'
 import { projectStatus } from './projects.ts'
 
@@ -74,8 +75,8 @@ export function relatedEntities({ db, names, lang }: ReadContext, entityId: stri
 
   const colleagues = db.all<Pick<RelationRow, 'from_id' | 'to_id'>>(
     `SELECT other.from_id, other.to_id FROM relations own JOIN relations other ON other.to_id = own.to_id
-     WHERE own.from_id = ? AND own.type = 'works_at' AND own.status = 'active' AND own.valid_to IS NULL
-     AND other.from_id != own.from_id AND other.type = 'works_at' AND other.status = 'active' AND other.valid_to IS NULL`,
+     WHERE own.from_id = ? AND own.type = 'works_at' AND ${holdsNow('own')}
+     AND other.from_id != own.from_id AND other.type = 'works_at' AND ${holdsNow('other')}`,
     entityId,
   )
   for (const { from_id, to_id } of colleagues) add(from_id, reasons.employer(names.name(to_id)), 0, 0.5)

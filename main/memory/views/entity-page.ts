@@ -1,9 +1,10 @@
 import type { MemoryRelation } from '../../../common/memory/records.ts'
+import { holdsOn } from '../../../common/memory/validity.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow, RelationRow } from '../db/row-types.ts'
-import { newestFirst } from '../db/times.ts'
+import { dayOf, newestFirst } from '../db/times.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { entityNoteView } from '../rows/notes.ts'
 import { relationView } from '../rows/record-views.ts'
@@ -40,7 +41,7 @@ export function entityPage(
     summary: summary?.text ?? null,
     summaryUpdatedAt: summary?.updated_at ?? null,
     relations,
-    employment: employmentOf(id, relations),
+    employment: employmentOf(id, relations, dayOf(ctx.nowIso)),
     projects: entityProjects(ctx, id),
     commitments: sortCommitmentViews(commitments, pressingRank).slice(0, 30),
     items: items(
@@ -72,7 +73,7 @@ export function notesOf(db: MemoryDb, entityId: string): NoteRow[] {
   )
 }
 
-function employmentOf(personId: string, relations: MemoryRelation[]): EmploymentEntry[] {
+function employmentOf(personId: string, relations: MemoryRelation[], today: string): EmploymentEntry[] {
   return relations
     .filter(({ type, fromId }) => type === 'works_at' && fromId === personId)
     .map(({ id, toId, toName, role, validFrom, validTo, status, origin }) => ({
@@ -82,7 +83,7 @@ function employmentOf(personId: string, relations: MemoryRelation[]): Employment
       role,
       validFrom,
       validTo,
-      current: status === 'active' && !validTo,
+      current: status === 'active' && holdsOn(today, { validFrom, validTo }),
       origin,
     }))
     .sort((a, b) => Number(b.current) - Number(a.current) || newestFirst(a.validFrom, b.validFrom))

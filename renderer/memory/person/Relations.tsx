@@ -1,7 +1,9 @@
 import { Plus, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { localDay } from '../../../common/clock.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
+import { holdsOn } from '../../../common/memory/validity.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip, Tag } from '../../kit/Chip.tsx'
 import { classNames } from '../../kit/class-names.ts'
@@ -60,16 +62,18 @@ export function Relationships({ name, ...props }: RelationsProps & { name: strin
   )
 }
 
+const isCurrent = (relation: MemoryRelation) =>
+  relation.status === 'active' && holdsOn(localDay(new Date()), relation)
+
 /** Where a person worked and works, or who works for an organisation. */
 export function Employments({ title, ...props }: RelationsProps & { title: string }) {
   const jobs = props.relations.filter(({ type }) => type === 'works_at')
   if (jobs.length === 0) return null
-  const isCurrent = ({ status, validTo }: MemoryRelation) => Number(status === 'active' && !validTo)
   const latest = ({ validFrom, validTo }: MemoryRelation) => validTo ?? validFrom ?? ''
   return (
     <MemorySection title={title}>
       {jobs
-        .toSorted((a, b) => isCurrent(b) - isCurrent(a) || latest(b).localeCompare(latest(a)))
+        .toSorted((a, b) => Number(isCurrent(b)) - Number(isCurrent(a)) || latest(b).localeCompare(latest(a)))
         .map(job => (
           <RelationRow key={job.id} {...props} relation={job} />
         ))}
@@ -114,7 +118,7 @@ function RelationRow({
           </TextLink>
           {role && <MutedNote>{role}</MutedNote>}
           {contextName && <MutedNote>{t('memory.common.inContext', { name: contextName })}</MutedNote>}
-          {type === 'works_at' && isActive && !relation.validTo && (
+          {type === 'works_at' && isCurrent(relation) && (
             <Tag tone="accent">{t('memory.person.current')}</Tag>
           )}
           {validity && <MutedNote>{validity}</MutedNote>}

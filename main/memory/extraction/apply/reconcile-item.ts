@@ -9,8 +9,10 @@ import {
 import type { ProposalChange, ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { isSameValue } from '../../../../common/memory/same-value.ts'
+import { isOverOn } from '../../../../common/memory/validity.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { dayOf } from '../../db/times.ts'
 import { rowValue } from '../../review/ended-value.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
@@ -67,7 +69,7 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     case 'insert_history': {
       const { validTo, supersededBy } = decision
       const { id, statement } = insertExtractedItem(run, candidate, {
-        status: 'superseded',
+        status: isOverOn(dayOf(now), validTo) ? 'superseded' : 'active',
         validTo,
         supersededBy,
       })

@@ -2,8 +2,10 @@ import { nameWords, normalizeNameKey } from '../../../../common/identity/name-ke
 import { type ExistingRelation, reconcileRelation } from '../../../../common/identity/reconcile.ts'
 import { relationKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef, RelationStatus } from '../../../../common/memory/records.ts'
+import { isOverOn } from '../../../../common/memory/validity.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { RelationRow } from '../../db/row-types.ts'
+import { dayOf } from '../../db/times.ts'
 import { gapsFilled } from '../../review/accept-relations.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
@@ -165,7 +167,7 @@ function insertExtractedRelation(
     ...proposed,
     ...provenance(run),
     toId,
-    status,
+    status: status === 'ended' && !isOverOn(dayOf(run.now), validTo) ? 'active' : status,
     validTo,
     confidence: 0.75,
   })

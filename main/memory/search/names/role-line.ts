@@ -3,6 +3,7 @@ import type { RelationRow } from '../../db/row-types.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../../rows/evidence.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import { pendingEmployment } from '../../rows/proposals.ts'
+import { holdsNow } from '../../rows/relations.ts'
 import type { CandidateEvidence } from './candidates.ts'
 
 /** One line that tells namesakes apart: "CTO, NewCo". */
@@ -10,7 +11,7 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
   const job = (role: string | null, organisation: string | null) =>
     [role, organisation].filter(Boolean).join(', ')
   const employment = db.get<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND status = 'active' AND valid_to IS NULL
+    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND ${holdsNow()}
      AND ${RELATION_NOT_EXCLUDED} ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 1`,
     entityId,
   )
