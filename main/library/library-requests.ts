@@ -10,7 +10,7 @@ import { isInside } from '../basics/inside.ts'
 import type { Push } from '../basics/push.ts'
 import { CodedError, type Handle, textOf } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'
-import { findAudioFile, isMediaFileName } from './meeting-folder.ts'
+import { checkConnected, findAudioFile, isMediaFileName } from './meeting-folder.ts'
 import type { MeetingTrash } from './meeting-trash.ts'
 import type { RecordingTemp } from './recording/recording-temp.ts'
 import type { RecordingService, SaveOptions } from './recording-service.ts'
@@ -131,6 +131,8 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     getMeetingData: meetingId => recordings.getMeetingData(meetingId),
     getMeetingText: async meetingId => {
       const meeting = await recordings.getMeetingData(meetingId)
+      const folder = meeting ? null : await recordings.getMeetingFolderPath(meetingId)
+      if (folder) await checkConnected(folder)
       return meeting && meetingText(meeting)
     },
     downloadRecording: async (path, suggestedName) => {

@@ -119,6 +119,11 @@ export function diskAway(folder: string): Error {
   return new Error(mainText('errors.diskAway', { folder }))
 }
 
+/** Fails while the disk with a meeting's folder isn't connected. */
+export async function checkConnected(folder: string): Promise<void> {
+  if (!(await exists(dirname(folder)))) throw diskAway(dirname(folder))
+}
+
 /** A record from one of a meeting's files; null when it is missing, damaged or out of reach. */
 export async function readRecord<T extends object>(path: string): Promise<T | null> {
   try {

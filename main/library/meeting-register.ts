@@ -5,7 +5,7 @@ import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomi
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
-import { diskAway, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
+import { checkConnected, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
 
 type UserId = string | null
@@ -282,8 +282,4 @@ export class MeetingRegister {
       return others.length < entries.length && others
     })
   }
-}
-
-async function checkConnected(folder: string): Promise<void> {
-  if (!(await exists(dirname(folder)))) throw diskAway(dirname(folder))
 }

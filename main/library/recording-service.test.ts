@@ -180,6 +180,8 @@ describe('the list', () => {
     // the copy is one change behind: it has m1 still, and m4 not yet
     await library.recordings.deleteMeeting('m1')
     const copy = JSON.parse(await readFile(`${index()}.bak`, 'utf8'))
+    // as after the deletion of that account
+    await rm(index('bert'))
     await writeFile(`${index()}.bak`, JSON.stringify(copy.filter(({ id }: { id: string }) => id !== 'm4')))
     await writeFile(index(), '{"not": "a list"}')
     const [first, second] = await Promise.all([listed(), listed()])

@@ -14,6 +14,7 @@ import { NotesTab } from './NotesTab.tsx'
 import { RecordingsTab } from './RecordingsTab.tsx'
 import { ReviewChat } from './ReviewChat.tsx'
 import { ReviewHeader } from './ReviewHeader.tsx'
+import { useReview } from './reviewed-meeting.ts'
 import { SummaryTab } from './SummaryTab.tsx'
 import { useScrollPlaces } from './scroll-places.ts'
 import { trackViewedOnce } from './track-viewed.ts'
@@ -42,6 +43,7 @@ export function MeetingReview() {
 function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   const t = useTranslate()
   const { meeting, loading } = useReviewedMeeting(meetingId)
+  const problem = useReview(review => review.problem)
   const focus = useMeetingStore(store => store.reviewFocus)
   const [tab, setTab] = useState<ReviewTab>('summary')
   const [cited, setCited] = useState<{ line: number } | null>(null)
@@ -93,7 +95,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
       </div>
     ) : (
       <div className={styles.notFound}>
-        <p>{t('review.notFound')}</p>
+        <p>{problem || t('review.notFound')}</p>
         <Button variant="secondary" onClick={goBack}>
           {t('common.back')}
         </Button>

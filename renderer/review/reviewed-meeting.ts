@@ -5,17 +5,20 @@ import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { resetOnAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
+import { failureReason } from '../texts/refusal.ts'
 
 interface Review {
   meetingId: string | null
   /** The page's copy of the stored meeting; corrections show in it while they are being stored. */
   meeting: MeetingText | null
   loading: boolean
+  /** Why there is no meeting to show, where that is known. */
+  problem: string
   /** What came of the last correction of the transcript. */
   outcome: { text: string; failed: boolean } | null
 }
 
-const nothing: Review = { meetingId: null, meeting: null, loading: false, outcome: null }
+const nothing: Review = { meetingId: null, meeting: null, loading: false, problem: '', outcome: null }
 
 /** The one meeting that the review page shows. Requests outlive the page, so only the functions below write here. */
 export const useReview = create<Review>()(() => nothing)
@@ -38,7 +41,8 @@ export async function loadReviewMeeting(meetingId: string): Promise<void> {
   if (!isShown(meetingId)) return
   if (changes !== changesBefore) return loadReviewMeeting(meetingId)
   const meeting = result.success && result.data
-  useReview.setState(meeting ? { meeting, loading: false } : { loading: false })
+  const problem = result.success ? '' : failureReason(result)
+  useReview.setState(meeting ? { meeting, loading: false } : { loading: false, problem })
 }
 
 /** Does nothing once the page has gone on to another meeting. */
