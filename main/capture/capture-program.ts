@@ -1,10 +1,9 @@
 /** What a running capture tells. */
 interface CaptureEvents {
-  data: (chunk: Uint8Array) => void
+  /** Outputs that play at the same time tell their chunks apart by an id. */
+  data: (chunk: Uint8Array, output?: string) => void
   /** The program ended or failed by itself after it had started. */
   ended: (reason: string) => void
-  /** This capture may hear the wrong device now. */
-  devicesChanged: () => void
 }
 
 /** An outside program that hands over what the computer plays: 16-bit samples of one channel, 16,000 a second. */

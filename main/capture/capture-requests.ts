@@ -12,7 +12,7 @@ export function registerSystemAudioHandlers(
   handle('systemAudio', {
     start: () =>
       systemAudio.startSystemAudio({
-        data: chunk => sendToMainWindow('systemAudio:data', chunk),
+        data: (chunk, output) => sendToMainWindow('systemAudio:data', { chunk, output }),
         failed: () => sendToMainWindow('systemAudio:failed'),
       }),
     stop: () => systemAudio.stopSystemAudio(),

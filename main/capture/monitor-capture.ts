@@ -1,15 +1,62 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { CHUNK_MS, type OpenCapture } from './capture-program.ts'
-import { watchDefaultDevices } from './default-devices.ts'
+import { type SoundDevices, watchSoundDevices } from './sound-devices.ts'
 
 const START_MS = 300
 
-/** Linux: PulseAudio's recording client listens to what the current output plays. */
-export const openMonitorCapture: OpenCapture = ({ data, ended, devicesChanged }) => {
-  const parec = spawn(
+/**
+ * Linux: PulseAudio's recording client listens to every output that programs play to. Outputs are named, because
+ * PipeWire takes the microphone for "the default monitor".
+ */
+export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
+  const recorders = new Map<string, ChildProcess>()
+  const { promise: missing, reject } = Promise.withResolvers<never>()
+  const stopRecorder = (id: string) => {
+    recorders.get(id)?.kill('SIGKILL')
+    recorders.delete(id)
+  }
+  const stop = () => {
+    stopWatching()
+    for (const id of recorders.keys()) stopRecorder(id)
+  }
+  const end = (reason: string) => {
+    stop()
+    ended(reason)
+  }
+  const failed = (error: Error) => {
+    if ('code' in error && error.code === 'ENOENT') reject(parecIsMissing())
+    else if (recorders.size === 0) end(error.message)
+  }
+  const record = (id: string, name: string) => {
+    const parec = spawnRecorder(`${name}.monitor`)
+    recorders.set(id, parec)
+    parec.stdout.on('data', chunk => data(chunk, id))
+    createInterface(parec.stderr).on('line', line => console.log(`[SystemAudio] parec: ${line}`))
+    parec.once('error', failed)
+    parec.once('exit', (code, signal) => {
+      if (recorders.get(id) === parec) end(`parec-exit (${signal ?? `code ${code}`})`)
+    })
+  }
+  let input: string | undefined
+  const follow = ({ outputs, played, defaultInput }: SoundDevices) => {
+    const before = input
+    input = defaultInput
+    for (const id of recorders.keys()) {
+      const output = outputs.find(each => each.id === id)
+      // PulseAudio hands the recording of an output that goes away to the microphone, and to a first one that comes
+      if (!output || (before !== input && before === `${output.name}.monitor`)) stopRecorder(id)
+    }
+    for (const { id, name } of played) if (!recorders.has(id)) record(id, name)
+  }
+  const stopWatching = watchSoundDevices(follow, failed)
+  return { started: Promise.race([sleep(START_MS), missing]), stop }
+}
+
+function spawnRecorder(device: string) {
+  return spawn(
     'parec',
     [
       '--format=s16le',
@@ -17,27 +64,10 @@ export const openMonitorCapture: OpenCapture = ({ data, ended, devicesChanged })
       '--channels=1',
       `--latency-msec=${CHUNK_MS}`,
       '--raw',
-      '--device=@DEFAULT_MONITOR@',
+      `--device=${device}`,
     ],
     { stdio: ['ignore', 'pipe', 'pipe'] },
   )
-  const failed = new Promise<never>((_, reject) => {
-    parec.once('error', error =>
-      reject('code' in error && error.code === 'ENOENT' ? parecIsMissing() : error),
-    )
-  })
-  parec.stdout.on('data', data)
-  createInterface(parec.stderr).on('line', line => console.log(`[SystemAudio] parec: ${line}`))
-  parec.once('exit', (code, signal) => ended(`parec-exit (${signal ?? `code ${code}`})`))
-  const stopWatching = watchDefaultDevices(devicesChanged)
-  parec.once('close', stopWatching)
-  return {
-    started: Promise.race([sleep(START_MS), failed]),
-    stop: () => {
-      parec.kill('SIGKILL')
-      stopWatching()
-    },
-  }
 }
 
 function parecIsMissing(): Error {

@@ -87,21 +87,29 @@ test('a capture is started again five times in a minute, then the window hears t
 })
 
 test('on Linux the monitor of the output is recorded, again after its program ended, until it is stopped', async () => {
+  program(
+    'pactl',
+    `case "$*" in info) echo "Default Sink: out";; *sinks) printf '7\\tout\\n';; subscribe) exec sleep 30;; esac`,
+  )
+  const recordings = () => starts().filter(line => line.startsWith('--format'))
   // only the first one ends by itself
-  program('parec', `printf sound; [ $(wc -l < ${folder}/starts) -gt 1 ] && exec sleep 30; sleep 0.4`)
+  program(
+    'parec',
+    `printf sound; [ $(grep -c ^--format ${folder}/starts) -gt 1 ] && exec sleep 30; sleep 0.4`,
+  )
   const { audio, start, heard, planned, displaySleep } = listen(openMonitorCapture)
   await start()
   expect(displaySleep.hold).toHaveBeenCalledTimes(1)
   await vi.waitFor(() => expect(heard).toEqual(['sound', 'sound']), 3000)
-  expect(starts()[0]).toBe(
-    '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=@DEFAULT_MONITOR@',
+  expect(recordings()[0]).toBe(
+    '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=out.monitor',
   )
   await audio.restartSystemAudioAfterResume()
-  expect(starts()).toHaveLength(3)
+  await vi.waitFor(() => expect(recordings()).toHaveLength(3))
   audio.stopSystemAudio()
   expect(displaySleep.release).toHaveBeenCalled()
   await audio.restartSystemAudioAfterResume()
-  expect([planned.size, starts().length]).toEqual([0, 3])
+  expect([planned.size, recordings().length]).toEqual([0, 3])
 })
 
 test('without its program the start fails at once in words that help, and holds nothing', async () => {

@@ -9,7 +9,7 @@ interface SystemAudioNeeds {
 }
 
 interface SystemAudioListener {
-  data: (chunk: Uint8Array) => void
+  data: (chunk: Uint8Array, output?: string) => void
   /** It ended and could not be brought back for now. */
   failed: () => void
 }
@@ -74,14 +74,11 @@ export class SystemAudio {
     const isCurrent = () => generation === this.#generation
     this.#program?.stop()
     this.#program = this.#openCapture!({
-      data: chunk => {
-        if (isCurrent()) this.#listener?.data(chunk)
+      data: (chunk, output) => {
+        if (isCurrent()) this.#listener?.data(chunk, output)
       },
       ended: reason => {
         if (isCurrent()) this.#supervisor.report(reason)
-      },
-      devicesChanged: () => {
-        if (isCurrent()) void this.restartSystemAudioAfterResume()
       },
     })
     await this.#program.started.catch(error => {

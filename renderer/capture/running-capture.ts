@@ -189,8 +189,6 @@ export class RunningCapture {
     try {
       await this.#microphone.reopen()
       if (!this.#isEnded) showNotice('capture.micChanged')
-      // when a first microphone comes, PulseAudio hands it to whoever recorded the loudspeaker
-      if (!hadOne) await this.#system.restart()
     } catch (error) {
       console.warn('[Capture] no microphone opened:', error)
       if (hadOne && !this.#isEnded) showNotice('capture.micDisconnected')

@@ -22,11 +22,12 @@ export function timeToPlay(afterLast: number, now: number, peak: number): number
 
 /**
  * What the computer plays. On Windows the page hears it by itself; elsewhere the main process does and sends it in
- * chunks, which are played into the lane one behind the other.
+ * chunks, which are played into the lane, those of one output one behind the other.
  */
 export class SystemSound {
   readonly #lane: AnalyserNode
-  #playAt = 0
+  /** Where the last chunk of each output ends. */
+  readonly #playedUntil = new Map<string, number>()
   #chunkLevel = 0
   #loopback: MediaStream | null = null
   #unsubscribe: (() => void) | undefined
@@ -74,12 +75,11 @@ export class SystemSound {
   }
 
   async #captureChunks(): Promise<void> {
-    this.#playAt = this.#lane.context.currentTime + FIRST_CHUNK_SECONDS
-    this.#unsubscribe = bridge()?.systemAudio.onData(chunk => this.#play(chunk))
+    this.#unsubscribe = bridge()?.systemAudio.onData(({ chunk, output }) => this.#play(chunk, output))
     await bridge()?.systemAudio.start()
   }
 
-  #play(chunk: Uint8Array): void {
+  #play(chunk: Uint8Array, output = ''): void {
     const { context } = this.#lane
     const length = chunk.byteLength >> 1
     if (length === 0 || context.state === 'closed') return
@@ -91,10 +91,11 @@ export class SystemSound {
       samples[i] = sample
       peak = Math.max(peak, Math.abs(sample))
     }
-    this.#chunkLevel = peak
-    const at = timeToPlay(this.#playAt, context.currentTime, peak)
+    this.#chunkLevel = Math.max(this.#chunkLevel, peak)
+    const now = context.currentTime
+    const at = timeToPlay(this.#playedUntil.get(output) ?? now + FIRST_CHUNK_SECONDS, now, peak)
     if (at === null) return
-    this.#playAt = at + length / SAMPLE_RATE
+    this.#playedUntil.set(output, at + length / SAMPLE_RATE)
     // nothing played is silence too
     if (peak === 0) return
     const buffer = new AudioBuffer({ length, sampleRate: SAMPLE_RATE })

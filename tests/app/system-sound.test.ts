@@ -28,7 +28,7 @@ async function listen({ page }: App): Promise<void> {
       analyser.getFloatTimeDomainData(samples)
       heard.microphone = Math.max(heard.microphone, ...samples.map(Math.abs))
     }, 50)
-    pellwyn.systemAudio.onData(({ buffer, byteOffset, byteLength }) => {
+    pellwyn.systemAudio.onData(({ chunk: { buffer, byteOffset, byteLength } }) => {
       const view = new DataView(buffer, byteOffset, byteLength)
       for (let at = 0; at < byteLength; at += 2) {
         heard.speaker = Math.max(heard.speaker, Math.abs(view.getInt16(at, true)) / 32_768)

@@ -19,6 +19,8 @@ export interface Sentence {
   from: 'microphone' | 'speaker'
   voice: Voice
   text: string
+  /** The output that a call plays to; without it, the default one. */
+  output?: string
   /** Silence before it, counted from the call. */
   afterMs?: number
 }
@@ -76,14 +78,14 @@ export class VirtualSound {
   }
 
   /** Resolves when the last word is spoken. */
-  async say({ from, voice, text, afterMs = 0 }: Sentence): Promise<void> {
+  async say({ from, voice, text, output = '@DEFAULT_SINK@', afterMs = 0 }: Sentence): Promise<void> {
     const start = Date.now() + afterMs
     const file = join(this.#folder, `${crypto.randomUUID()}.wav`)
     await this.#run('flite', '-voice', voice, '-t', text, '-o', file)
     const sound = await readFile(file)
     const seconds = (sound.length - WAV_HEADER) / sound.readUInt32LE(BYTES_PER_SECOND_AT)
     await sleep(Math.max(0, start - Date.now()))
-    const device = from === 'microphone' ? 'mouth' : '@DEFAULT_SINK@'
+    const device = from === 'microphone' ? 'mouth' : output
     const played = this.#run('paplay', '--latency-msec=100', `--device=${device}`, file)
     // the player itself goes on waiting for the end of a long buffer
     await Promise.race([played, sleep(seconds * 1000 + 100)])
@@ -101,6 +103,12 @@ export class VirtualSound {
   async plugInHeadphones(): Promise<void> {
     await this.#run('pactl', 'load-module', 'module-null-sink', 'sink_name=headphones')
     await this.#run('pactl', 'set-default-sink', 'headphones')
+  }
+
+  async unplugSpeaker(): Promise<void> {
+    const modules = (await this.#run('pactl', 'list', 'short', 'modules')).stdout
+    const [id = ''] = /^\d+(?=.*sink_name=speaker)/m.exec(modules) ?? []
+    await this.#run('pactl', 'unload-module', id)
   }
 
   /** Everybody who listens or plays loses the server, and finds it again if they look for it. */
