@@ -24,13 +24,20 @@ export function isProtected(share: ShareInfo | null, choices: ShareChoices): boo
   return choices.protect ?? share?.password_protected ?? false
 }
 
+/** A past expiry would be published again. */
+function isExpired(share: ShareInfo | null, { expiry }: ShareChoices, now: number): boolean {
+  return expiry === null && Date.parse(share?.expires_at ?? '') <= now
+}
+
 /** The link, when it is the one that these choices will publish. A copy from another device has no key yet. */
-export function knownLink(share: ShareInfo | null, choices: ShareChoices): string | null {
-  if (!share?.share_key) return null
+export function knownLink(share: ShareInfo | null, choices: ShareChoices, now: number): string | null {
+  if (!share?.share_key || isExpired(share, choices, now)) return null
   return isProtected(share, choices) === Boolean(share.password_protected) ? share.url : null
 }
 
-export function passwordProblem(share: ShareInfo | null, choices: ShareChoices) {
+/** What the user has to choose before there can be a link. */
+export function missingChoice(share: ShareInfo | null, choices: ShareChoices, now: number) {
+  if (isExpired(share, choices, now)) return 'review.shareExpired'
   if (!isProtected(share, choices)) return null
   if (!choices.password && !share?.password_protected) return 'review.sharePasswordEmpty'
   return choices.password === choices.confirmation ? null : 'review.sharePasswordMismatch'

@@ -9,7 +9,7 @@ import {
   accessOptions,
   isProtected,
   knownLink,
-  passwordProblem,
+  missingChoice,
   type ShareChoices,
   UNCHANGED,
   withLangParam,
@@ -58,9 +58,9 @@ export function useShareLink(meetingId: string) {
   /** A link that is known is copied at once, and the upload follows. */
   async function createShareLink(media: ShareOptions): Promise<void> {
     const current = await prepare()
-    const problem = passwordProblem(current, choices)
+    const problem = missingChoice(current, choices, Date.now())
     if (problem) return setError(t(problem))
-    const early = otherLink || isProtected(current, choices) ? null : knownLink(current, choices)
+    const early = otherLink || isProtected(current, choices) ? null : knownLink(current, choices, Date.now())
     if (early) void copy(early)
     if (creating) return
     setCreating(true)
@@ -85,7 +85,7 @@ export function useShareLink(meetingId: string) {
     if (result.data.url !== early) await copy(result.data.url)
   }
 
-  const link = knownLink(share, choices)
+  const link = knownLink(share, choices, Date.now())
   return {
     ...{ share, choices, creating, error, prepare, createShareLink },
     mustReplace: otherLink === 'asking',

@@ -27,6 +27,7 @@ export const review: typeof English = {
   expiry1m: '1か月後',
   sharePasswordEmpty: 'パスワードを入力するか、「パスワードで保護」のチェックを外してください。',
   sharePasswordMismatch: 'パスワードが一致しません。',
+  shareExpired: 'このリンクは期限切れです。有効期限を選び直してください。',
   copyLink: 'リンクをコピー',
   linkCopied: 'コピーしました',
   otherLink:
