@@ -27,6 +27,14 @@ const ODDS: Array<[Command | 'kill', number]> = [
   ['newNote', 2],
   ['editNote', 8],
   ['deleteNote', 1],
+  ['pinNote', 3],
+  ['learnItem', 3],
+  ['hearItem', 6],
+  ['correctItem', 3],
+  ['tickItem', 3],
+  ['moveItem', 3],
+  ['deleteItem', 1],
+  ['askHome', 4],
   ['newPerson', 3],
   ['editPerson', 6],
   ['mergePeople', 1],
@@ -138,12 +146,20 @@ async function directedActs(devices: DeviceProcess[], backend: Backend, from: nu
     if (done) acts.push(done)
     return `id-${n}`
   }
-  const [deleted, restored, edited] = [
+  const [busy, deleted, restored, edited] = [
+    await act(a, 'newMeeting'),
     await act(a, 'newMeeting'),
     await act(b, 'newMeeting'),
     await act(c, 'newMeeting'),
   ]
   const [note, deletedNote] = [await act(a, 'newNote'), await act(b, 'newNote')]
+  const [pinned, ticked, corrected, moved] = [
+    await act(b, 'newNote'),
+    await act(a, 'learnItem'),
+    await act(c, 'learnItem'),
+    await act(a, 'learnItem'),
+  ]
+  await act(a, 'askHome')
   const person = (await act(b, 'newPerson')).replace('id', `person:${SECRET}`)
   await becomesQuiet(devices, backend)
   copyTables(backend)
@@ -155,6 +171,24 @@ async function directedActs(devices: DeviceProcess[], backend: Backend, from: nu
     await act(device, 'editNote', note)
     await act(device, 'editPerson', person)
   }
+  // the later of two acts is about another field, or comes from a meeting
+  await act(b, 'editNote', pinned)
+  acts.push({ thing: `pinned ${pinned}`, made: `${SECRET}-${n}` })
+  await act(c, 'pinNote', pinned)
+  await act(b, 'tickItem', ticked)
+  await act(a, 'moveItem', moved)
+  await act(b, 'correctItem', corrected)
+  for (const item of [ticked, corrected]) await act(a, 'hearItem', item)
+  await act(c, 'hearItem', moved)
+  for (const device of [b, b, a]) await act(device, 'askHome')
+  await a.ask('setNetwork', 'offline')
+  await act(a, 'askInChat', busy)
+  // more versions than a device remembers, and from a clock that is ahead
+  for (let i = 0; i <= 30; i++) {
+    await act(b, 'askInChat', busy)
+    await b.ask('sync')
+  }
+  await a.ask('setNetwork', 'good')
   await act(a, 'correctLine', edited)
   await a.ask('sync')
   await act(b, 'renameMeeting', edited)
@@ -216,7 +250,7 @@ function leaks({ router, database, folder }: Backend): string[] {
 
 function differences(all: Contents[]): string[] {
   const stores = all.map(({ shared }): Record<string, Record<string, unknown>> => JSON.parse(shared))
-  return ['meetings', 'notes', 'contacts'].flatMap(kind => {
+  return ['meetings', 'notes', 'items', 'chats', 'contacts'].flatMap(kind => {
     const ids = new Set(stores.flatMap(store => Object.keys(store[kind] ?? {})))
     return [...ids].flatMap(id => {
       const versions = stores.map(store => JSON.stringify(store[kind]?.[id]) ?? 'none')
@@ -230,7 +264,7 @@ function differences(all: Contents[]): string[] {
  * clock: a value may be gone only if somebody replaced it, or gave the same thing another value without seeing it.
  */
 function losses(acts: Act[], all: Contents[]): string[] {
-  const { meetings, notes, contacts } = JSON.parse(all[0]?.shared ?? '{}')
+  const { meetings, notes, items, chats, contacts } = JSON.parse(all[0]?.shared ?? '{}')
   const setAside = all.map(each => each.setAside).join()
   const problems: string[] = []
   const expectThat = (isKept: boolean, { thing, made }: Act, found: unknown) => {
@@ -265,6 +299,7 @@ function losses(acts: Act[], all: Contents[]): string[] {
       )
       expectThat(isOneOfThem, act, shown)
     }
+    if (kind === 'home') expectThat(chats.home.includes(made), act, chats.home)
     if (kind === 'contact') expectThat(JSON.stringify(contacts).includes(`"${made}"`), act, contacts)
   }
 
@@ -278,6 +313,25 @@ function losses(acts: Act[], all: Contents[]): string[] {
     const id = act.thing.split(' ')[1] ?? ''
     const isAllSeen = actsOn(`note ${id}`).every(({ made }) => act.made.includes(`${made}.`))
     expectThat(!isAllSeen || !(id in notes), act, notes[id])
+  }
+
+  const itemFields = ['statement', 'valid_to', 'due_date']
+  for (const act of latest) {
+    const [field = '', id = ''] = act.thing.split(' ')
+    if (!itemFields.includes(field) || actsOn(`deletedItem ${id}`).length > 0) continue
+    // no meeting takes back what the user wrote
+    const isOneOfThem = latest.some(({ thing, made }) => thing === act.thing && made === items[id]?.[field])
+    expectThat(isOneOfThem, act, items[id])
+  }
+  for (const act of acts.filter(({ thing }) => thing.startsWith('deletedItem'))) {
+    const id = act.thing.split(' ')[1] ?? ''
+    const edits = actsOn(...itemFields.map(field => `${field} ${id}`))
+    const isAllSeen = edits.every(edit => isReplaced(edit) || act.made.includes(`"${edit.made}"`))
+    expectThat(!isAllSeen || !(id in items), act, items[id])
+  }
+  for (const act of acts.filter(({ thing }) => thing.startsWith('pinned'))) {
+    const note = notes[act.thing.split(' ')[1] ?? '']
+    expectThat(note?.pinned === 1 && note.text.includes(`${act.made}.`), act, note)
   }
 
   const about = (id: string) => acts.filter(({ thing }) => thing.split(' ')[1] === id)

@@ -4,7 +4,12 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { MeetingData } from '../../common/meeting.ts'
 import { writtenSummary } from '../../main/library/meeting-folder.ts'
-import { getNoteRow, purgeNotes } from '../../main/memory/rows/notes.ts'
+import { automatically } from '../../main/memory/db/automatic.ts'
+import type { ItemRow } from '../../main/memory/db/row-types.ts'
+import { repeatCommitment } from '../../main/memory/extraction/apply/commitment-matching.ts'
+import { type ApplyContext, startRun } from '../../main/memory/extraction/apply/run.ts'
+import { deleteItemRows, type ItemRowPatch, insertItem, updateItemRow } from '../../main/memory/rows/items.ts'
+import { getNoteRow, purgeNotes, updateNoteRow } from '../../main/memory/rows/notes.ts'
 import { canonicalJson } from '../../main/sync/records/canonical-json.ts'
 import { openDevice } from './device.ts'
 import { shiftClock } from './device-clock.ts'
@@ -44,6 +49,8 @@ await trash.list()
 const pick = <T>(list: T[]): T | undefined => list[Math.floor(random() * list.length)]
 const aMeeting = async () => pick(await recordings.getMeetingsList())?.id
 const aNote = () => pick(db.column('SELECT id FROM notes'))
+const anItem = (id?: string) =>
+  pick(db.all<ItemRow>('SELECT * FROM items WHERE id = COALESCE(?, id) ORDER BY id', id))
 const people = async () => Object.values((await vault.getStore()).entities)
 
 /** What a user did to one thing, such as a title: the value that they gave it, and the one that they saw before. */
@@ -68,6 +75,15 @@ async function editMeeting(
         })
       : undefined
   return act && !(await isGone()) ? act : undefined
+}
+
+/** What the user sets goes to one field, and the item counts as theirs from then on. */
+function editItem(id: string | undefined, field: 'statement' | 'valid_to' | 'due_date', patch: ItemRowPatch) {
+  const item = anItem(id)
+  if (!item) return
+  const made = { ...patch, origin: 'user_stated', sticky: true } as const
+  const edited = updateItemRow(db, item.id, made, new Date().toISOString())
+  return { thing: `${field} ${item.id}`, made: String(edited?.[field]), on: String(item[field]) }
 }
 
 async function meetingContents(id: string) {
@@ -163,6 +179,59 @@ export const commands = {
     if (note) purgeNotes(db, [note.id])
     return note && { thing: `deletedNote ${note.id}`, made: note.text }
   },
+  /** The text must stay in the note itself. */
+  pinNote(_word: string, of?: string): Act | undefined {
+    const note = getNoteRow(db, of ?? aNote() ?? '')
+    const now = new Date().toISOString()
+    if (note) updateNoteRow(db, note.id, { pinned: !note.pinned, baseUpdatedAt: note.updated_at }, now)
+    return undefined
+  },
+  /** A promise as a meeting brings it. */
+  learnItem(word: string): Act {
+    const [id, now] = [`id-${word.split('-')[1]}`, new Date().toISOString()]
+    const learned = {
+      origin: 'ai_inferred',
+      sticky: false,
+      confidence: 0.5,
+      createdBy: 'extraction:',
+    } as const
+    const promise = {
+      kind: 'commitment',
+      epistemic: 'fact',
+      predicate: 'commitment',
+      status: 'active',
+    } as const
+    const row = { ...learned, ...promise, id, subjectId: '', statement: word, observedAt: now, now }
+    automatically(() => insertItem(db, row, ''))
+    return { thing: `statement ${id}`, made: word }
+  },
+  /** Another meeting repeats a promise, with a date. */
+  hearItem(word: string, of?: string): Act | undefined {
+    const item = anItem(of)
+    const [now, ctx] = [new Date().toISOString(), { db, lang: 'en' }]
+    if (item)
+      automatically(() => {
+        repeatCommitment(startRun({ ...ctx, now } as ApplyContext), item, [], `heard ${word}`)
+        updateItemRow(db, item.id, { confidence: Math.min(1, item.confidence + 0.1) }, now)
+      })
+    return undefined
+  },
+  correctItem: (word: string, of?: string) => editItem(of, 'statement', { statement: word }),
+  tickItem: (word: string, of?: string) => editItem(of, 'valid_to', { status: 'completed', validTo: word }),
+  moveItem: (word: string, of?: string) => editItem(of, 'due_date', { dueDate: word }),
+  /** Returns what went with it. */
+  deleteItem(_word?: string, of?: string): Act | undefined {
+    const item = anItem(of)
+    if (item) deleteItemRows(db, [item.id])
+    return item && { thing: `deletedItem ${item.id}`, made: JSON.stringify(item) }
+  },
+  async askHome(word: string): Promise<Act> {
+    const now = new Date().toISOString()
+    const shown = (await device.chats.get('home')) ?? { id: 'home', title: '', createdAt: now, messages: [] }
+    const messages = [...shown.messages, { role: 'user' as const, content: word }]
+    await device.chats.upsert({ ...shown, updatedAt: now, messages }, shown.messages)
+    return { thing: `home ${word}`, made: word }
+  },
   async newPerson(word: string): Promise<Act> {
     await device.editContacts({ op: 'upsertEntity', kind: 'person', name: word })
     return { thing: `contact ${word}`, made: word }
@@ -195,10 +264,18 @@ export const commands = {
       meetings[id] = await meetingContents(id)
       setAside.push(await setAsideIn(folder_path))
     }
-    const notes = Object.fromEntries(db.all('SELECT id, title, text FROM notes').map(note => [note.id, note]))
+    const notes = Object.fromEntries(
+      db.all('SELECT id, title, text, pinned FROM notes').map(note => [note.id, note]),
+    )
+    const items = Object.fromEntries(
+      db
+        .all('SELECT id, statement, status, valid_to, due_date, sticky, confidence FROM items')
+        .map(item => [item.id, item]),
+    )
+    const chats = { home: (await device.chats.get('home'))?.messages.map(({ content }) => content) ?? [] }
     const contacts = (await vault.getStore()).entities
     return {
-      shared: canonicalJson({ meetings, notes, contacts }),
+      shared: canonicalJson({ meetings, notes, items, chats, contacts }),
       /** Transcripts that lost, which stay on the device where that happened. */
       setAside: setAside.join(),
       pending: memory.status().pending,
