@@ -100,6 +100,24 @@ test.each([
   expect(summaries()).toEqual([summary])
 })
 
+test.each([
+  ['Petra de Vries', 'adidas'],
+  ['Łukasz Nowak', 'The Body Shop'],
+  ['Mohammed bin Salman', 'Marks and Spencer'],
+])('%s, who works at %s, is proposed with the employer', async (name, employer) => {
+  const { hold, summaries } = await scripted()
+  await hold(
+    'm',
+    1,
+    ['Bo Chen', `Ask ${name}`, 'people', { name }],
+    ['Me', `${name} works at ${employer}`, 'relations', { from: name, to: employer, type: 'works_at' }],
+    ['Bo Chen', `Right, ${employer}`],
+  )
+  expect(summaries()).toEqual(
+    [`New organization: ${employer}`, `New person: ${name}`, `${name} works at ${employer}`].sort(),
+  )
+})
+
 test('a promise that a later meeting calls off is open until the user agrees, and then stays off', async () => {
   const { ctx, db, hold, readAgain, replies, saveMeeting, runJobs, pending, decide } = await scripted()
   const promised = ['Bo Chen', 'I will send the quote', ...promise('Bo Chen', 'Bo sends the quote')] as const

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { soundsLikePastJob } from './employment-tense.ts'
-import { isPlausibleEntityName } from './plausible-names.ts'
+import { mayBeName } from './plausible-names.ts'
 import { promiseTerms } from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
 import { deniesDelivery, replaceSelfWord } from './statements.ts'
@@ -65,20 +65,14 @@ test.each([
 })
 
 test.each([
-  ['Bank of Kyoto', 'org', true],
-  ['The Big Firm', 'org', false],
-  ['Some other firm', 'org', false],
-  ['ACME', 'org', true],
-  ['ACME', 'project', false],
-  ['Zoë O’Neil', 'person', true],
-  ['ana Silva', 'person', false],
-  ['Okay Well', 'person', false],
-  ['Harbor Capital', 'person', false],
-  ['田中', 'person', true],
-  ['田中商事', 'person', false],
-  ['クライアント', 'org', false],
-] as const)('%s as %s is plausible: %s', (name, kind, plausible) => {
-  expect(isPlausibleEntityName(name, kind)).toBe(plausible)
+  ...['Petra de Vries', 'Mohammed bin Salman', 'Łukasz Nowak', 'Šárka Nová', 'Zoë O’Neil', '田中'],
+  ...['adidas', 'The Body Shop', 'Marks and Spencer', 'Bank of Kyoto', '3M', 'X7'],
+])('%s may be a name', name => {
+  expect(mayBeName(name)).toBe(true)
+})
+
+test.each(['the client', 'Okay, well', 'クライアント', '2026', 'x', '"Nora"'])('%s is no name', name => {
+  expect(mayBeName(name)).toBe(false)
 })
 
 test('"self" in a statement becomes the name', () => {

@@ -1,3 +1,4 @@
+import { normalizeNameKey, textKey } from '../../../../common/identity/name-key.ts'
 import type { EntityKind } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
@@ -7,7 +8,7 @@ import type { SegmentRow } from '../../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../../rows/entities.ts'
 import { MOST_PROJECT_LINES, mergeEvidence } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
-import { isOrgName, isPlausibleEntityName } from '../../rules/plausible-names.ts'
+import { mayBeName } from '../../rules/plausible-names.ts'
 import { isNameVariant, nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { SourceMeeting } from './run.ts'
 
@@ -19,30 +20,21 @@ export interface NameCandidate {
   evidence: EvidenceRef[]
 }
 
-export function foldForMatch(text: string): string {
-  return text
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[‘’ʼ`]/g, "'")
-    .replace(/\s+/g, ' ')
-}
+const isSaid = (name: string, text: string) => containsName(textKey(text), normalizeNameKey(name))
 
 /**
- * A name heard in a meeting is proposed only when it looks like one, is no misspelling of a known one, was
- * really said, and two speakers or two meetings agree. Until then it is remembered. Null: not proposed.
+ * A name heard in a meeting is proposed only when it is no misspelling of a known one, was really said, and two speakers or two meetings agree. Until then it is remembered. Null: not proposed.
  */
 export function gateNewName(
   db: MemoryDb,
   meeting: SourceMeeting,
   heard: NameCandidate,
 ): NameCandidate | null {
-  const { name } = heard
-  const kind = heard.kind === 'person' && isOrgName(name) ? 'org' : heard.kind
+  const { kind, name } = heard
   const isProject = kind === 'project'
   const key = nameKeyWithoutHonorific(name)
-  if (!key || !isPlausibleEntityName(name, kind) || isVariantOfKnown(db, name, kind)) return null
-  const folded = foldForMatch(name)
-  const lines = meeting.utterances.filter(({ text }) => containsName(foldForMatch(text), folded))
+  if (!key || !mayBeName(name) || isVariantOfKnown(db, name, kind)) return null
+  const lines = meeting.utterances.filter(({ text }) => isSaid(name, text))
   if (lines.length === 0) return null
   const speakers = new Set(lines.map(({ speakerId }) => speakerId).filter(id => id >= 0)).size
 
@@ -72,7 +64,6 @@ export function gateNewName(
   const earlierEvidence = earlier.map(parseJson).filter(Array.isArray).flat()
   return {
     ...heard,
-    kind,
     evidence: mergeEvidence(heard.evidence, earlierEvidence, isProject ? MOST_PROJECT_LINES : undefined),
   }
 }
@@ -88,7 +79,7 @@ function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit 
       match,
       exceptId,
     )
-    .filter(({ text }) => containsName(foldForMatch(text), foldForMatch(name)))
+    .filter(({ text }) => isSaid(name, text))
   return new Set(distinctValues(meetings.map(row => row.meeting_id)).slice(0, limit))
 }
 

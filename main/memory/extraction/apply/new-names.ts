@@ -11,7 +11,7 @@ import {
   mergeEvidence,
   newChange,
 } from '../../rows/waiting-changes.ts'
-import { looksLikePersonName } from '../../rules/plausible-names.ts'
+import { isOrgName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/reply.ts'
 import { notAskedYet } from './asked-before.ts'
@@ -33,9 +33,10 @@ export function noteMentionedName(
     if (!run.identityQuestions.has(mention.id))
       run.identityQuestions.set(mention.id, { name, candidates, evidence: evidence.slice(0, 2) })
   } else if (mention?.unknownName) {
-    const pending = pendingName(run, mention.unknownName, 'person', evidence.slice(0, 2))
+    const name = mention.unknownName
+    const pending = pendingName(run, name, isOrgName(name) ? 'org' : 'person', evidence.slice(0, 2))
     pending.fromSpeaker ||= mention.id.startsWith('speaker:')
-    pending.strong ||= pending.fromSpeaker || (strong && looksLikePersonName(mention.unknownName))
+    pending.strong ||= pending.fromSpeaker || (strong && /\p{Lu}|\p{Lo}/u.test(name))
   }
 }
 
@@ -68,7 +69,6 @@ export function noteUnknownProject(
 export function noteListedNames(run: ApplyRun, { people, organizations, projects }: ExtractionReply): void {
   for (const { name, org, evidence } of people) {
     if (!resolveMention(run, name)?.unknownName) continue
-    if (!looksLikePersonName(name) && !run.pendingNames.get(normalizeNameKey(name))?.strong) continue
     const pending = pendingName(run, name, 'person', evidenceEntries(run, evidence))
     Object.assign(pending, { name, strong: true, kind: org ? 'person' : pending.kind })
   }

@@ -1,14 +1,14 @@
 import { relationTargetKind } from '../../../../common/memory/predicates.ts'
-import type { EntityKind, ProposedRelation } from '../../../../common/memory/proposals.ts'
+import type { ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { dayOf } from '../../db/times.ts'
 import { soundsLikePastJob } from '../../rules/employment-tense.ts'
-import { isPlausibleEntityName } from '../../rules/plausible-names.ts'
+import { mayBeName } from '../../rules/plausible-names.ts'
 import type { ExtractedRelation } from '../reply/reply.ts'
 import { isBlockedSubject, isHearsayAboutUser } from './gates.ts'
 import { noteMentionedName, noteUnknownOrganisation } from './new-names.ts'
 import { weighRelation } from './reconcile-relation.ts'
-import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
+import { projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
 
 /** A relation that passed the gates. The ids may be placeholders. */
@@ -36,7 +36,8 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
   )
     return 'skipped'
   const validTo = relation.validTo === 'now' ? dayOf(run.observedAt) : relation.validTo
-  if (run.meeting && !(couldBe(to, [toKind]) && couldBe(from, ['person', 'org']))) return 'skipped'
+  if (run.meeting && [from, to].some(({ unknownName }) => unknownName && !mayBeName(unknownName)))
+    return 'skipped'
   const quotes = evidence.map(({ quote }) => quote)
   const uncertain = type === 'works_at' && !validTo && soundsLikePastJob(quotes, relation.to)
 
@@ -60,8 +61,4 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
     { toId: to.id, proposed, ambiguous: from.placeholder || to.placeholder, uncertain, evidence },
     relation,
   )
-}
-
-function couldBe({ unknownName }: MentionResolution, kinds: EntityKind[]): boolean {
-  return !unknownName || kinds.some(kind => isPlausibleEntityName(unknownName, kind))
 }
