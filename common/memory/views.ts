@@ -95,6 +95,8 @@ export interface EntityDetail {
   commitments: MemoryItem[]
   items: MemoryItem[]
   history: MemoryItem[]
+  /** What the user can still take back. */
+  changes: MemoryAuditEntry[]
   notes: EntityNote[]
   meetings: EntityMeeting[]
   related: RelatedEntity[]

@@ -175,6 +175,7 @@ CREATE TABLE IF NOT EXISTS audit (
 );
 CREATE INDEX IF NOT EXISTS audit_target ON audit (target_type, target_id, at);
 CREATE INDEX IF NOT EXISTS audit_at ON audit (at);
+CREATE INDEX IF NOT EXISTS audit_undo ON audit (undo_token);
 
 CREATE TABLE IF NOT EXISTS undo (
   token TEXT PRIMARY KEY, kind TEXT NOT NULL, payload_json TEXT NOT NULL,

@@ -5,10 +5,11 @@ import type {
   ProposalStatus,
 } from '../../../common/memory/proposals.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { insertAudit } from '../rows/audit.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { reopenLines } from '../rows/tombstones.ts'
-import { createUndo, type RejectionUndo } from '../rows/undo-records.ts'
+import type { RejectionUndo } from '../rows/undo-records.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { acceptCompleteItem, acceptCreateItem, acceptSupersedeItem, rejectItem } from './accept-items.ts'
 import { acceptCreateEntity, acceptIdentity } from './accept-names.ts'
@@ -18,7 +19,7 @@ import {
   acceptProjectLink,
   rejectProjectLink,
 } from './accept-relations.ts'
-import { type AppliedDecisions, auditDecision, type Decided, withEdits } from './decision.ts'
+import { type AppliedDecisions, type Decided, withEdits } from './decision.ts'
 import { fileUnderProject } from './file-under-project.ts'
 
 const ACCEPT: Record<ProposalAction, (decided: Decided) => void> = {
@@ -73,25 +74,30 @@ export function applyProposalDecisions(
     for (const [projectId, evidence] of result.projects) fileUnderProject(db, projectId, evidence, now)
     if (proposal.source === 'note')
       db.run('UPDATE notes SET proposal_id = ? WHERE id = ?', proposalId, proposal.source_ref)
-    return { ...result, undoToken: undoForRejected(db, proposalId, result.rejected, now) }
+    return { ...result, undoToken: auditRejected(db, proposalId, changes, result.rejected, now) }
   })
 }
 
-/** One for all that were rejected together. */
-function undoForRejected(
+/** All that were rejected together are taken back together. */
+function auditRejected(
   db: MemoryDb,
   proposalId: string,
-  rejected: AppliedDecisions['rejected'],
+  changes: readonly ProposalChange[],
+  undone: Omit<RejectionUndo, 'proposalId'>,
   now: string,
 ): string | null {
-  if (rejected.changeIds.length === 0) return null
-  const undoToken = createUndo(db, { kind: 'restore_rejected', payload: { proposalId, ...rejected } }, now)
-  db.run(
-    `UPDATE audit SET undo_token = ? WHERE target_type = 'proposal' AND target_id = ? AND at = ?`,
-    undoToken,
+  const rejected = changes.filter(({ changeId }) => undone.changeIds.includes(changeId))
+  if (rejected.length === 0) return null
+  const { undoToken } = insertAudit(db, {
+    actor: 'user',
+    op: 'reject_changes',
+    targetType: 'proposal',
+    targetId: proposalId,
+    summary: `Rejected: ${rejected.map(({ summary }) => summary).join(' · ')}`,
     proposalId,
+    undo: { kind: 'restore_rejected', payload: { proposalId, ...undone } },
     now,
-  )
+  })
   return undoToken
 }
 
@@ -128,16 +134,10 @@ function writeChanges(db: MemoryDb, proposalId: string, changes: ProposalChange[
 }
 
 function reject(decided: Decided): void {
-  const { action, changeId, summary } = decided.change
+  const { action, changeId } = decided.change
   if (action === 'link_meeting_project') rejectProjectLink(decided)
   else rejectItem(decided)
   decided.result.rejected.changeIds.push(changeId)
-  auditDecision(decided, {
-    op: `reject_${action}`,
-    targetType: 'proposal',
-    targetId: decided.proposal.id,
-    summary: `Rejected: ${summary}`,
-  })
 }
 
 function statusOf(changes: ProposalChange[]): ProposalStatus {

@@ -69,16 +69,13 @@ export function confirmedByUser({ proposal, now }: Decided) {
 
 export function auditDecision(
   { db, change, proposal, now }: Decided,
-  entry: Pick<NewAudit, 'targetType' | 'targetId' | 'before' | 'after' | 'undo'> & {
-    op?: string
-    summary?: string
-  },
+  entry: Pick<NewAudit, 'targetType' | 'targetId' | 'before' | 'after' | 'undo'> & { op?: string },
 ): void {
   insertAudit(db, {
     op: `accept_${change.action}`,
-    summary: change.summary,
     ...entry,
     actor: 'user',
+    summary: change.summary,
     proposalId: proposal.id,
     now,
   })

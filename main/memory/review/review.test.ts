@@ -56,6 +56,8 @@ test('what was rejected can wait for review again, for as long as the timeline o
   const offered = () =>
     buildEntityTimeline(ctx.readCtx(), { entityId: 'person:ben-lee' }).events.filter(event => event.undoToken)
   expect(offered()).toMatchObject([{ title: expect.stringContaining('Rejected: '), undoToken }])
+  const [latest] = entityPage(ctx.readCtx(), 'person:ben-lee', [])!.changes
+  expect(latest).toMatchObject({ op: 'reject_changes', undoToken })
   clock.ms += 31 * DAY_MS
   expect(offered()).toEqual([])
   clock.ms -= 31 * DAY_MS

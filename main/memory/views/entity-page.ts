@@ -1,13 +1,16 @@
-import type { MemoryRelation } from '../../../common/memory/records.ts'
+import type { MemoryAuditEntry, MemoryRelation } from '../../../common/memory/records.ts'
 import { holdsOn } from '../../../common/memory/validity.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { NoteRow, RelationRow } from '../db/row-types.ts'
+import type { AuditRow, NoteRow, RelationRow } from '../db/row-types.ts'
 import { dayOf, newestFirst } from '../db/times.ts'
+import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { entityNoteView } from '../rows/notes.ts'
+import { quotedId } from '../rows/proposals.ts'
 import { relationView } from '../rows/record-views.ts'
+import { AUDITED_ITEM, PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
 import { entityKindOf } from './contact-list.ts'
 import { INVOLVING, pressingRank, queryItemViews, sortCommitmentViews } from './item-lists.ts'
@@ -50,12 +53,30 @@ export function entityPage(
     history: items(
       `subject_id = ? AND status IN ('superseded', 'retracted') ORDER BY updated_at DESC LIMIT 50`,
     ),
+    changes: undoableChanges(ctx, id),
     notes: notesOf(db, id).map(note => entityNoteView(db, note)),
     meetings: entityMeetings(ctx, id, 60),
     related: relatedEntities(ctx, id),
     pendingProposals: pendingProposalsOf(ctx, id),
     duplicateCandidates,
   }
+}
+
+/** What the user did to an entity and its items, and can still take back. */
+function undoableChanges(ctx: ReadContext, entityId: string): MemoryAuditEntry[] {
+  return ctx.db
+    .all<AuditRow>(
+      `SELECT audit.* FROM undo JOIN audit ON audit.undo_token = undo.token
+       WHERE expires_at >= ?3 AND actor = 'user' AND (
+         (target_type IN ('entity', 'meeting_link') AND target_id = ?1)
+         OR (target_type = 'proposal' AND ${PROPOSALS_ABOUT})
+         OR (target_type = 'item' AND EXISTS (SELECT 1 FROM (${AUDITED_ITEM}) WHERE subject_id = ?1)))
+       ORDER BY at DESC LIMIT 50`,
+      entityId,
+      quotedId(entityId),
+      ctx.nowIso,
+    )
+    .map(row => auditView(ctx, row))
 }
 
 export function relationsOf(db: MemoryDb, entityId: string): RelationRow[] {

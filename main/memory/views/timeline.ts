@@ -7,6 +7,7 @@ import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { pendingCompletionIds, quotedId } from '../rows/proposals.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
 import { usableToken } from '../rows/undo-records.ts'
+import { PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings } from './connections.ts'
 import { notesOf, relationsOf } from './entity-page.ts'
 import { heldBetween, INVOLVING } from './item-lists.ts'
@@ -94,8 +95,8 @@ function editEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEven
   return db
     .all<Pick<AuditRow, 'at' | 'summary' | 'undo_token'>>(
       `SELECT at, summary, undo_token FROM audit WHERE actor = 'user' AND undone_at IS NULL AND (
-         (target_type IN ('entity', 'meeting_link') AND target_id = ?1) OR (target_type = 'proposal' AND target_id IN (
-           SELECT id FROM proposals WHERE entity_id = ?1 OR instr(changes_json, ?2))))
+         (target_type IN ('entity', 'meeting_link') AND target_id = ?1)
+         OR (target_type = 'proposal' AND ${PROPOSALS_ABOUT}))
        ORDER BY at DESC LIMIT 200`,
       entityId,
       quotedId(entityId),

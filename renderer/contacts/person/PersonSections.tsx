@@ -128,7 +128,7 @@ export function PersonSections({
             <EntityTimeline entityId={id} origin="person" />
           </FoldedSection>
         )}
-        {detail && <ChangeHistory history={detail.history} />}
+        {detail && <ChangeHistory changes={detail.changes} history={detail.history} />}
       </div>
       {detail && id !== SELF_ID && <Removal detail={detail} onRemoved={onRemoved} />}
     </>

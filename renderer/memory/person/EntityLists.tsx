@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import type { EntityNote, MemoryItem } from '../../../common/memory/records.ts'
+import type { EntityNote, MemoryAuditEntry, MemoryItem } from '../../../common/memory/records.ts'
 import type { EntityProject } from '../../../common/memory/views.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -8,8 +8,9 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeUndoably } from '../client/query.ts'
-import { TextLink, useShortDate } from '../display/Links.tsx'
+import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import { FoldedSection, MemorySection, MutedNote } from '../display/Sections.tsx'
+import { changeText } from '../hub/hub-texts.ts'
 
 const openProject = (id: string) => useMeetingStore.getState().openProject(id, 'person')
 
@@ -67,14 +68,24 @@ export function EntityNotes({ notes, name }: { notes: EntityNote[]; name: string
   )
 }
 
-export function ChangeHistory({ history }: { history: MemoryItem[] }) {
+/** What the user can still take back, then what no longer holds. */
+export function ChangeHistory({ changes, history }: { changes: MemoryAuditEntry[]; history: MemoryItem[] }) {
   const t = useTranslate()
   const shortDate = useShortDate()
-  if (history.length === 0)
+  const listed = new Set(changes.map(({ targetId }) => targetId))
+  const former = history.filter(({ id }) => !listed.has(id))
+  if (changes.length + former.length === 0)
     return <MemorySection title={t('memory.person.history')} empty={t('memory.person.historyEmpty')} />
   return (
     <FoldedSection title={t('memory.person.history')}>
-      {history.map(({ id, statement, updatedAt }) => (
+      {changes.map(change => (
+        <div key={change.id} className={layout.row}>
+          <p className={layout.grow}>{changeText(change, t)}</p>
+          <span className={layout.date}>{shortDate(change.at)}</span>
+          <UndoButton undoToken={change.undoToken} />
+        </div>
+      ))}
+      {former.map(({ id, statement, updatedAt }) => (
         <div key={id} className={layout.row}>
           <p className={layout.struck}>{statement}</p>
           <span className={layout.date}>{shortDate(updatedAt)}</span>
