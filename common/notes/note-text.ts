@@ -1,5 +1,5 @@
 import { inlinePartText, type RefResolvers } from './note-display.ts'
-import { type NoteLine, parseNoteDocument } from './note-markup.ts'
+import { type NoteLine, parseNoteDocument, serializeNoteLine } from './note-markup.ts'
 
 const NOTE_TITLE_MAX_CHARS = 60
 const NOTE_PREVIEW_MAX_CHARS = 140
@@ -23,6 +23,7 @@ function stripMarkdown(line: string): string {
     .replace(/`([^`]+)`/g, '$1')
     .replace(/<\/?(?:em|strong|s)>/g, '')
     .replace(/<br ?\/?>|&nbsp;/g, ' ')
+    .replace(/&#(\d+);/g, (_, code) => String.fromCodePoint(Number(code)))
     .replace(/&amp;/g, '&')
 }
 
@@ -42,20 +43,31 @@ export function notePlainLine({ inline }: NoteLine, resolvers?: RefResolvers): s
     .trim()
 }
 
+/** Code stands as it is, without its fences. */
+function plainLines(markdown: string | null, resolvers?: RefResolvers): string[] {
+  let fence = ''
+  return parseNoteDocument(markdown).lines.flatMap(line => {
+    const text = serializeNoteLine(line)
+    const [, signs = '', info = ''] = /^ {0,3}(`{3,}|~{3,})([^`]*)$/.exec(text) ?? []
+    if (!fence && !signs) return notePlainLine(line, resolvers)
+    const isEnd = fence && signs.startsWith(fence) && !info.trim()
+    if (fence && !isEnd) return text
+    fence = isEnd ? '' : signs
+    return []
+  })
+}
+
 export function noteMarkdownToPlainText(markdown: string | null, resolvers?: RefResolvers): string {
-  const lines = parseNoteDocument(markdown).lines.map(line => notePlainLine(line, resolvers))
-  return lines
+  return plainLines(markdown, resolvers)
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }
 
-const CODE_FENCE = /^(?:```|~~~)[^`]*$/
-
 function meaningfulLines(markdown: string): string[] {
-  return parseNoteDocument(markdown)
-    .lines.map(line => notePlainLine(line).replace(/\s+/g, ' '))
-    .filter(line => /[^\s\p{P}]/u.test(line) && !CODE_FENCE.test(line))
+  return plainLines(markdown)
+    .map(line => line.replace(/\s+/g, ' ').trim())
+    .filter(line => /[^\s\p{P}]/u.test(line))
 }
 
 export function noteTitleFromMarkdown(markdown: string, max = NOTE_TITLE_MAX_CHARS): string {

@@ -160,7 +160,10 @@ export class NoteSession {
     const isIdle = draft === requestedAt && !this.#queue.unsaved(detail.id)
     if (!isIdle || draft.baseUpdatedAt === detail.updatedAt) this.store.setState({ detail })
     else if (draft.markdown === detail.markdown) this.store.setState({ detail, draft: draftFromNote(detail) })
-    else this.#show(draftFromNote(detail), detail, { status, autoFocus: this.editor.current?.hasFocus() })
+    else if (this.editor.current) {
+      this.editor.current.update(detail.markdown)
+      this.store.setState({ detail, draft: draftFromNote(detail) })
+    } else this.#show(draftFromNote(detail), detail, { status })
   }
 
   #show(draft: NoteDraft | null, detail: NoteDetail | null, options: Partial<SessionState> = {}): void {

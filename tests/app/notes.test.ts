@@ -112,6 +112,56 @@ test('pasted markup runs nothing and forges no token', async () => {
   await body().getByRole('link', { name: '@Gone', disabled: true }).waitFor()
 })
 
+const TECHNICAL = `rm *.tmp *.log && ls *foo* \`date\` ~/bin:~/lib <from>
+SELECT sum(*), a.* FROM \`t\` WHERE x ** 2 ** 3 <> 4;
+if __name__ == "__main__":
+    print(a*b*c)\tx
+on:
+    - main
+
+Dear Ann,`
+
+test.each<[string, (text: string) => Promise<unknown>]>([
+  ['typed', type],
+  [
+    'pasted',
+    async text => {
+      await app.page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+      await app.page.evaluate(text => navigator.clipboard.writeText(text), text)
+      await app.page.keyboard.press('Control+v')
+    },
+  ],
+])('text that is %s keeps every sign and space', async (way, enter) => {
+  const shown = () =>
+    body().evaluate(field =>
+      // biome-ignore lint/performance/useDomNodeTextContent: only this has the line breaks
+      [...field.children].map(line => (line as HTMLElement).innerText.replace(/^\n$/, '')),
+    )
+  const note = () => app.page.getByRole('listitem').getByRole('button', { name: `${way}: rm *.tmp` })
+  await newNote()
+  await enter(`${way}: ${TECHNICAL}`)
+  await newNote()
+  await press(note())
+  await poll(async () => (await shown()).join('\n')).toBe(`${way}: ${TECHNICAL}`)
+})
+
+test('keys for lists make lists, and never leave the text', async () => {
+  const { page } = app
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await newNote()
+  await type('- fruit\n')
+  await press('Tab', 'Tab', 'Tab')
+  await type('apples and pears\n[ ] call Ben')
+  await poll(texts).toContain('- fruit\n  - apples and pears\n\n  - [ ] call Ben')
+  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab')
+  await type(' at noon')
+  await poll(texts).toContainEqual(expect.stringContaining('call Ben at noon'))
+  await press('Escape', 'Tab')
+  expect(await page.locator('[contenteditable=true]:focus').count()).toBe(0)
+})
+
 test('a pasted table keeps its rows and cells apart, and a visit to the tasks keeps what can be undone', async () => {
   const { page } = app
   await newNote()
@@ -138,8 +188,17 @@ test('changes from elsewhere show at once, and cost no typed text', async () => 
   const id = (await stored())[0]?.id
   const saveElsewhere = (markdown: string) =>
     page.evaluate(note => pellwyn.memory.noteSave(note), { id, markdown })
+  await page.keyboard.press('Home')
+  await saveElsewhere('Mine and theirs')
+  await body().getByText('Mine and theirs').waitFor()
+  await type('Not ')
+  await poll(texts).toContain('Not Mine and theirs')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+z')
+  await poll(texts).toContain('&nbsp;and theirs')
   await saveElsewhere('Theirs')
   await body().getByText('Theirs').waitFor()
+  await page.keyboard.press('End')
   await withReplies(page, { 'memory:noteSave': { success: false, error: 'not-ready' } }, async () => {
     await type(' and mine')
     await page.getByText('Saving failed.').waitFor()

@@ -1,5 +1,6 @@
-import { Editor } from '@tiptap/core'
+import { Editor, type JSONContent } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
+import { Slice } from '@tiptap/pm/model'
 import { NodeSelection } from '@tiptap/pm/state'
 import { EditorContent, ReactNodeViewRenderer } from '@tiptap/react'
 import { type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
@@ -13,17 +14,20 @@ import { blockExtensions } from './note-schema.ts'
 import { type MenuStore, noteSuggestions } from './note-suggestions.ts'
 import { NoteToken, type NoteTokenAttributes } from './note-token.ts'
 import { tablesAsLines } from './pasted-tables.ts'
+import { pastedText } from './pasted-text.ts'
 import { SuggestionMenu } from './SuggestionMenu.tsx'
 import type { NoteTokenResolver } from './token-resolver.ts'
+import { typing } from './typing.ts'
 
 export interface NoteEditorHandle {
   focus(): void
-  hasFocus(): boolean
+  /** Takes over a text from elsewhere. The caret stays where it was, and so does what can be undone. */
+  update(markdown: string): void
 }
 
 interface NoteEditorProps {
   ref: Ref<NoteEditorHandle | null>
-  /** Read once: another text needs another `key`. */
+  /** Read once: another note needs another `key`. */
   markdown: string
   autoFocus: boolean
   resolver: NoteTokenResolver
@@ -34,6 +38,20 @@ interface NoteEditorProps {
 
 const TokenWithView = NoteToken.extend({ addNodeView: () => ReactNodeViewRenderer(NoteTokenView) })
 
+/** Only what differs, or the caret would go to its end. It was no edit of the user's. */
+function replaceChanged({ state, schema, view }: Editor, content: JSONContent): void {
+  const next = schema.nodeFromJSON(content).content
+  const { content: shown } = state.doc
+  const start = shown.findDiffStart(next)
+  const end = shown.findDiffEnd(next)
+  if (start === null || !end) return
+  // a repeated text can be found from both sides
+  const overlap = Math.max(0, start - Math.min(end.a, end.b))
+  const slice = next.size > 0 ? schema.nodeFromJSON(content).slice(start, end.b + overlap) : Slice.empty
+  const tr = state.tr.replace(start, end.a + overlap, slice)
+  view.dispatch(tr.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+}
+
 export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChange }: NoteEditorProps) {
   const t = useTranslate()
   const [built, setBuilt] = useState<{ editor: Editor; menu: MenuStore; handle: NoteEditorHandle }>()
@@ -43,20 +61,38 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
 
   useLayoutEffect(() => {
     const note = readNoteDocument(markdown)
+    let leavesWithTab = false
     const { extension, menu } = noteSuggestions(currentSources)
     const placeholder = t('notesFeature.bodyPlaceholder')
     const editor = new Editor({
       content: note.content,
       injectCSS: false,
-      extensions: [...blockExtensions, Placeholder.configure({ placeholder }), TokenWithView, extension],
+      extensions: [
+        ...blockExtensions,
+        Placeholder.configure({ placeholder }),
+        TokenWithView,
+        extension,
+        typing.extension,
+      ],
+      enableInputRules: typing.enableInputRules,
+      enablePasteRules: typing.enablePasteRules,
       editorProps: {
         attributes: {
           spellcheck: 'true',
           role: 'textbox',
           'aria-multiline': 'true',
           'aria-label': placeholder,
+          'aria-description': t('notesFeature.leaveByKey'),
         },
         transformPastedHTML: tablesAsLines,
+        clipboardTextParser: pastedText,
+        handleDOMEvents: {
+          keydown(_, event) {
+            const leaves = leavesWithTab && event.key === 'Tab'
+            if (event.key !== 'Shift') leavesWithTab = event.key === 'Escape' && !menu.getState()
+            return leaves
+          },
+        },
         handleKeyDown({ state: { selection } }, event) {
           const isToken = selection instanceof NodeSelection && selection.node.type.name === NoteToken.name
           if (!isToken || event.key !== 'Enter' || isComposing(event)) return false
@@ -65,7 +101,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         },
       },
     })
-    const serialize = note.track(editor.state.doc)
+    let serialize = note.track(editor.state.doc)
     editor.on('update', () => report(serialize(editor.state.doc)))
     editor.on('blur', () => menu.setState(null, true))
     const focus = () => {
@@ -73,7 +109,12 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
       // the command waits for the next frame, and keys typed until then would go elsewhere
       editor.view.focus()
     }
-    setBuilt({ editor, menu, handle: { focus, hasFocus: () => editor.isFocused } })
+    const update = (markdown: string) => {
+      const next = readNoteDocument(markdown)
+      replaceChanged(editor, next.content)
+      serialize = next.track(editor.state.doc)
+    }
+    setBuilt({ editor, menu, handle: { focus, update } })
     return () => editor.destroy()
   }, [])
   useImperativeHandle<NoteEditorHandle | null, NoteEditorHandle | null>(ref, () => built?.handle ?? null, [

@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { Transform } from '@tiptap/pm/transform'
+import MarkdownIt from 'markdown-it'
 import { expect, test } from 'vitest'
 import { noteMarkdownToPlainText } from '../../../common/notes/note-text.ts'
 import { readNoteDocument } from './note-document.ts'
@@ -167,6 +168,12 @@ const WORDS = [
     'é',
     '😀',
     '...',
+    '<from>',
+    '<!--',
+    '</p>',
+    '[TODO]:',
+    '~/bin',
+    '&nbsp;',
   ],
 ]
 
@@ -175,14 +182,16 @@ function randomDocument(seed: number) {
   const { marks, nodes } = schema
   const inline = () => {
     if (next(12) === 0) return nodes.hardBreak!.create()
-    const { link, ...plain } = marks
+    const { link, source: _, ...plain } = marks
     const chosen = Object.values(plain).filter(() => next(4) === 0)
     const href = pick(['https://example.com/a(b)', 'a b', 'https://example.com/a_b', 'x>y'])
     const set = [...chosen.map(mark => mark.create()), ...(next(8) ? [] : [link!.create({ href })])]
     if (next(12) === 0)
       return nodes.noteToken!.create({ kind: 'note', id: 'a', label: pick([null, 'A ] b']) }, null, set)
     return schema.text(
-      pick(['', '', ' ']) + some(3, () => pick(WORDS)).join(pick([' ', ' ', ''])) + pick(['', ' ']),
+      pick(['', '', ' ', '\t', '\u3000']) +
+        some(3, () => pick(WORDS)).join(pick([' ', ' ', '', '  '])) +
+        pick(['', ' ', '    ', '\u00a0']),
       set,
     )
   }
@@ -230,5 +239,49 @@ test('whatever the editor can hold is read back as it was', () => {
     const doc = randomDocument(seed)
     const markdown = before.serialize(doc)
     expect(formOf(open(markdown).doc), `seed ${seed}:\n${markdown}`).toBe(formOf(doc))
+  }
+})
+
+const TECHNICAL = `rm *.tmp *.log && echo \`date\` > ~/logs:~/tmp
+SELECT a.*, count(*), sum(*) FROM \`t\` WHERE x <> 2 AND y ** 2 ** 3;
+def __init__(self, *args, **kwargs):
+    return a*b*c  # <from> @decorator _private_
+---
+- name: "x"
+   key: [a, b]  |
+[TODO]: see https://example.com/a_b_c?x=1&copy=2
+![not an image](x.png) <b>not bold</b> <!-- shown -->
+1986. A year
+# no heading
+Dear Ann,\t
+  *  *  *
+　日本語 　
+C:\\Users\\ann\\ 5 > 3 | a || b
++49 30 123`.split('\n')
+
+test('every program reads each character of a text, in one paragraph or in many', () => {
+  const { paragraph, hardBreak } = schema.nodes
+  const other = new MarkdownIt('commonmark')
+  const shown = (markdown: string) =>
+    other
+      .render(markdown)
+      .replace(/<br \/>\n|<\/p>\n<p>/g, '\n')
+      .replace(/^<p>|<\/p>\n$/g, '')
+  const { escapeHtml } = other.utils
+  for (const lines of [TECHNICAL, ...TECHNICAL.map((_, i) => TECHNICAL.slice(i, i + 2))]) {
+    const asBreaks = lines.flatMap((line, i) => [...(i ? [hardBreak!.create()] : []), schema.text(line)])
+    for (const nodes of [
+      [paragraph!.create(null, asBreaks)],
+      lines.map(line => paragraph!.create(null, schema.text(line))),
+    ]) {
+      const doc = schema.nodes.doc!.create(null, nodes)
+      const markdown = open('').serialize(doc)
+      expect(formOf(open(markdown).doc)).toBe(formOf(doc))
+      // others drop the space behind the last word, which nobody sees
+      const text = lines.map((line, i) =>
+        nodes.length > 1 || i === lines.length - 1 ? line.replace(/[ \t]+$/, '') : line,
+      )
+      expect(shown(markdown).replace(/\u00a0/g, ' ')).toBe(escapeHtml(text.join('\n')))
+    }
   }
 })

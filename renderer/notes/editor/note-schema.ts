@@ -1,9 +1,9 @@
-import { getSchema, Node } from '@tiptap/core'
+import { getSchema, Mark, Node } from '@tiptap/core'
 import { Code } from '@tiptap/extension-code'
 import { CodeBlock } from '@tiptap/extension-code-block'
 import { HardBreak } from '@tiptap/extension-hard-break'
 import { BulletList, OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
-import type { Node as DocumentNode, Mark } from '@tiptap/pm/model'
+import type { Mark as DocumentMark, Node as DocumentNode } from '@tiptap/pm/model'
 import { StarterKit } from '@tiptap/starter-kit'
 import { NoteToken } from './note-token.ts'
 
@@ -24,6 +24,15 @@ const NoteSource = Node.create({
   defining: true,
   parseHTML: () => [{ tag: 'pre[data-note-source]', preserveWhitespace: 'full' }],
   renderHTML: () => ['pre', { 'data-note-source': '' }, 0],
+})
+
+/** What the editor has no form for (an image, a tag of HTML): shown as the text that it is, and written as it stands. */
+const Source = Mark.create({
+  name: 'source',
+  excludes: 'code',
+  inclusive: false,
+  parseHTML: () => [{ tag: 'span[data-note-source]' }],
+  renderHTML: () => ['span', { 'data-note-source': '' }, 0],
 })
 
 export const blockExtensions = [
@@ -54,14 +63,18 @@ export const blockExtensions = [
   // the library's own label is English
   TaskItem.configure({ nested: true, a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' } }),
   NoteSource,
+  Source,
 ]
 
 export const noteSchema = getSchema([...blockExtensions, NoteToken])
 
-/** Only text can be code, and a link to a meeting can't be part of another link. */
-export function writtenMarks({ isText, type, marks }: DocumentNode): readonly Mark[] {
+/** Code and source: their text stands as it is. */
+export const isVerbatim = ({ type }: DocumentMark) => type.name === 'code' || type.name === 'source'
+
+/** Only text can be verbatim, and a link to a meeting can't be part of another link. */
+export function writtenMarks({ isText, type, marks }: DocumentNode): readonly DocumentMark[] {
   if (isText) return marks
   return marks.filter(
-    mark => mark.type.name !== 'code' && (mark.type.name !== 'link' || type.name !== NoteToken.name),
+    mark => !isVerbatim(mark) && (mark.type.name !== 'link' || type.name !== NoteToken.name),
   )
 }

@@ -11,19 +11,23 @@ reader.normalizeLink = url => url
 reader.normalizeLinkText = text => text
 
 const TASK = /^\[([ xX])\](?:\s+|$)/
-const IMAGE = /!\[[^[\]\n]*\]\([^()\n]*\)/y
+/** An image, a tag or the start of a comment of HTML, and what a link refers to. */
+const SOURCE = /!\[[^[\]\n]*\]\([^()\n]*\)|<(?:[/!?]?[a-z][^<>]*>|!--)|(?<=^|\n)\[[^[\]\n]+\]:/iy
+/** A space at the edge of a line: every program shows it, where it would drop a plain one. */
+export const EDGE_SPACE = '&nbsp;'
 
 function matchAt(pattern: RegExp, { src, pos }: StateInline): RegExpExecArray | null {
   pattern.lastIndex = pos
   return pattern.exec(src)
 }
 
-reader.inline.ruler.at('image', (state, silent) => {
-  const image = matchAt(IMAGE, state)
-  if (!image) return false
-  // no ordinary text, whose addresses become links
-  if (!silent) state.push('text_special', '', 0).content = image[0]
-  state.pos += image[0].length
+reader.inline.ruler.disable('image')
+
+reader.inline.ruler.before('entity', 'edgeSpace', (state, silent) => {
+  const spaces = matchAt(/(?<=^|\n)(?:&nbsp;)+|(?:&nbsp;)+(?= *(?:$|\n))/y, state)?.[0]
+  if (!spaces) return false
+  if (!silent) state.pending += ' '.repeat(spaces.length / EDGE_SPACE.length)
+  state.pos += spaces.length
   return true
 })
 
@@ -90,6 +94,14 @@ reader.inline.State.prototype.scanDelims = function (start, canSplitWord) {
   }
 }
 
+reader.inline.ruler.after('markTag', 'source', (state, silent) => {
+  const source = matchAt(SOURCE, state)
+  if (!source) return false
+  if (!silent) state.push('source', '', 0).content = source[0]
+  state.pos += source[0].length
+  return true
+})
+
 export const unescapeMarkdown = reader.utils.unescapeAll
 
 interface MarkdownBlock {
@@ -99,7 +111,7 @@ interface MarkdownBlock {
 }
 
 export function readMarkdown(markdown: string): MarkdownBlock[] {
-  const tokens = new TokenReader(reader.parse(markdown, {}))
+  const tokens = new TokenReader(reader.parse(markdown, {}), markdown.split('\n'))
   const blocks: MarkdownBlock[] = []
   while (tokens.next) {
     const lines = tokens.next.map ?? [0, 0]
@@ -110,10 +122,12 @@ export function readMarkdown(markdown: string): MarkdownBlock[] {
 
 class TokenReader {
   readonly #tokens: Token[]
+  readonly #lines: string[]
   #at = 0
 
-  constructor(tokens: Token[]) {
+  constructor(tokens: Token[], lines: string[]) {
     this.#tokens = tokens
+    this.#lines = lines
   }
 
   get next(): Token | undefined {
@@ -163,7 +177,10 @@ class TokenReader {
       const [, inline] = this.#tokens.slice(this.#at, this.#at + 2)
       const box = !isOrdered && this.next!.type === 'paragraph_open' ? TASK.exec(inline!.content) : null
       // the box is no text of the item
-      if (box) inline!.children = reader.parseInline(inline!.content.slice(box[0].length), {})[0]!.children
+      if (box) {
+        inline!.content = inline!.content.slice(box[0].length)
+        inline!.children = reader.parseInline(inline!.content, {})[0]!.children
+      }
       const content = this.#readUntil('list_item_close')
       if (content[0]!.type.name !== 'paragraph') content.unshift(schema.nodes.paragraph!.create())
       const item = box
@@ -182,8 +199,10 @@ class TokenReader {
 
   /** And passes over the token that closes the block. */
   #readInline(): Node[] {
-    const { children } = this.#tokens[this.#at]!
+    const { children, content, map } = this.#tokens[this.#at]!
     this.#at += 2
+    // an empty paragraph inside a quote or an item
+    if (content === EDGE_SPACE) return []
     let marks: readonly Mark[] = []
     const nodes: Node[] = []
     for (const token of children ?? []) {
@@ -194,8 +213,9 @@ class TokenReader {
       else if (token.type === 'text') token.content && nodes.push(schema.text(token.content, marks))
       else nodes.push(leafOf(token).mark(marks))
     }
-    // an empty paragraph inside a quote or an item
-    if (nodes.length === 1 && nodes[0]!.text === '\u00a0') return []
+    const [words = '', space] = this.#lines[map![1] - 1]!.split(/([ \t]+)$/)
+    if (content && space && words.endsWith(content.slice(content.lastIndexOf('\n') + 1)))
+      nodes.push(schema.text(space))
     return nodes
   }
 }
@@ -204,7 +224,13 @@ function markOf({ type, attrs }: Token): Mark | undefined {
   const { marks } = schema
   const kind = type.replace(/_(open|close)$/, '')
   if (kind === 'link') return marks.link!.create(Object.fromEntries(attrs ?? []))
-  const names: Record<string, string> = { em: 'italic', strong: 'bold', s: 'strike', code_inline: 'code' }
+  const names: Record<string, string> = {
+    em: 'italic',
+    strong: 'bold',
+    s: 'strike',
+    code_inline: 'code',
+    source: 'source',
+  }
   return marks[names[kind] ?? '']?.create()
 }
 

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
-import { writtenMarks } from './note-schema.ts'
+import { isVerbatim, writtenMarks } from './note-schema.ts'
 
-/** Space at the edge of a line, and whether a space is bold, say nothing and can't always be written. */
+/** To the character. Only whether a space is bold can't always be written, and shows nowhere. */
 export function isSameDocument(a: readonly Node[], b: readonly Node[]): boolean {
   return a.length === b.length && a.every((node, i) => formOf(node) === formOf(b[i]!))
 }
@@ -17,17 +17,12 @@ function textForm(block: Node): string {
   return block.children
     .map(node => {
       if (node.type.name === 'hardBreak') return '\n'
-      const isCode = node.isText && node.marks.some(({ type }) => type.name === 'code')
       const marks = writtenMarks(node)
         .map(({ type, attrs }) => [type.name, attrs.href, attrs.title].join(' '))
         .sort()
       const marked = (text: string) => `\u0001${marks}\u0002${text}`
       if (!node.isText) return marked(formOf(node))
-      return isCode ? marked(node.text!) : node.text!.replace(/\S+/g, marked)
+      return node.marks.some(isVerbatim) ? marked(node.text!) : node.text!.replace(/\S+/g, marked)
     })
     .join('')
-    .split('\n')
-    .map(line => line.trim())
-    .join('\n')
-    .trim()
 }

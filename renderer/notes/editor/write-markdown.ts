@@ -1,6 +1,7 @@
 import type { Mark, Node } from '@tiptap/pm/model'
-import { writtenMarks } from './note-schema.ts'
+import { isVerbatim, writtenMarks } from './note-schema.ts'
 import { type NoteTokenAttributes, readToken, writeToken } from './note-token.ts'
+import { EDGE_SPACE } from './read-markdown.ts'
 
 /**
  * `plain` is what people write. Where it would read as something else, `careful` escapes all punctuation and names the
@@ -15,8 +16,8 @@ export function writeBlock(block: Node, style: Style, marker = block.attrs.marke
     case 'paragraph':
       return writeInline(block, style)
     case 'heading': {
-      const text = writeInline(block, style).replace(/(?<=^|\s)(#+)$/, '\\$1')
-      return `${'#'.repeat(block.attrs.level)} ${text}`.trimEnd()
+      const text = writeInline(block, style).replace(/(?<=^|\s)(#+\s*)$/, '\\$1')
+      return text ? `${'#'.repeat(block.attrs.level)} ${text}` : '#'.repeat(block.attrs.level)
     }
     case 'blockquote':
       return writeBlocks(block.children, style)
@@ -58,12 +59,10 @@ function writeBlocks(blocks: readonly Node[], style: Style, container?: 'item' |
   return markdown
 }
 
-/** Two lists in a row are told apart by their markers alone. */
+/** Two lists in a row are told apart by their markers alone, unless one of them has checkboxes. */
 export function markerOf(block: Node, above?: Node, markerAbove?: string): string | undefined {
   const { marker } = block.attrs
-  return above && isNumbered(above) === isNumbered(block) && marker === markerAbove
-    ? OTHER_MARKER[marker]
-    : marker
+  return above?.type === block.type && marker === markerAbove ? OTHER_MARKER[marker] : marker
 }
 
 const isNumbered = ({ type }: Node) => type.name === 'orderedList'
@@ -76,12 +75,7 @@ function canFollowDirectly(block: Node, above: Node, opensItem: boolean): boolea
   return first && !isBlank(first) && (!isNumbered(block) || block.attrs.start === 1)
 }
 
-export function isBlank(block: Node): boolean {
-  return (
-    block.type.name === 'paragraph' &&
-    block.children.every(node => node.type.name === 'hardBreak' || (node.isText && !node.text!.trim()))
-  )
-}
+export const isBlank = (block: Node) => block.type.name === 'paragraph' && block.childCount === 0
 
 function writeCode({ textContent: code, attrs }: Node): string {
   const language = attrs.language ?? ''
@@ -100,7 +94,7 @@ interface Piece {
 function writeInline(parent: Node, style: Style): string {
   const pieces = splitInline(parent)
   const lineBreak = (i: number) => {
-    if (parent.type.name === 'heading') return '<br>'
+    if (parent.type.name === 'heading' || i === pieces.length - 1) return '<br>'
     if (i === 0 || pieces[i - 1]!.node.type.name === 'hardBreak') return '\\\n'
     return pieces[i]!.node.attrs.soft ? '\n' : '  \n'
   }
@@ -109,14 +103,15 @@ function writeInline(parent: Node, style: Style): string {
     let markdown = ''
     for (let i = from; i < to; ) {
       const { node, text, marks } = pieces[i]!
-      // the mark that lasts longest goes outside, and code, whose text can't hold another, inside
+      // the mark that lasts longest goes outside, and one whose text can't hold another inside
       const spans = marks
         .filter(mark => !mark.isInSet(open))
-        .map(mark => ({ mark, end: endOf(pieces, mark, i, to) - (mark.type.name === 'code' ? to : 0) }))
+        .map(mark => ({ mark, end: endOf(pieces, mark, i, to) - (isVerbatim(mark) ? to : 0) }))
         .sort((a, b) => b.end - a.end)
       const [span] = spans
-      if (span?.mark.type.name === 'code') {
-        markdown += writeCodeSpan(text)
+      if (span && isVerbatim(span.mark)) {
+        const isCode = span.mark.type.name === 'code'
+        markdown += isCode ? writeCodeSpan(text) : style === 'plain' ? text : escapeAll(text)
         i++
       } else if (span) {
         const isPlain = span.end === i + 1 && marks.length === open.length + 1
@@ -130,6 +125,7 @@ function writeInline(parent: Node, style: Style): string {
         else if (!node.isText)
           // a backslash before it would make it text
           markdown = markdown.replace(/\\\\$/, '&#92;') + writeToken(node.attrs as NoteTokenAttributes)
+        else if (!text.trim()) markdown += writeSpace(pieces, i, style)
         else
           markdown += escapeText(text, { style, isLinkText, startsLine: startsLine(i) && open.length === 0 })
         i++
@@ -146,36 +142,42 @@ function endOf(pieces: readonly Piece[], mark: Mark, from: number, to: number): 
   return end
 }
 
-/** Without the space at the edges of lines, which means nothing. */
+/** Words and the space around them. Space at the edge of a mark belongs outside it, or the mark would end there. */
 function splitInline(parent: Node): Piece[] {
   const pieces = parent.children.flatMap((node): Piece[] => {
     const marks = writtenMarks(node)
-    if (!node.isText || isCode(marks)) return [{ node, text: node.text ?? '', marks }]
-    const start = node.text!.length - node.text!.trimStart().length
-    const parts = [
-      node.text!.slice(0, start),
-      node.text!.trim(),
-      node.text!.slice(start).slice(node.text!.trim().length),
-    ]
-    return parts.flatMap(text => (text ? [{ node, text, marks }] : []))
+    if (!node.isText || marks.some(isVerbatim)) return [{ node, text: node.text ?? '', marks }]
+    const [, before = '', words = '', after = ''] = /^(\s*)(.*?)(\s*)$/s.exec(node.text!)!
+    return [before, words, after].flatMap(text => (text ? [{ node, text, marks }] : []))
   })
-  const isBreak = (piece?: Piece) => !piece || piece.node.type.name === 'hardBreak'
-  const isSpace = (piece: Piece) => piece.node.isText && !isCode(piece.marks) && !piece.text.trim()
-  const isWord = (piece: Piece) => !isBreak(piece) && !isSpace(piece)
-  const words = pieces.slice(0, pieces.findLastIndex(isWord) + 1)
-  const trimmed = words.filter(
-    (piece, i) => !isSpace(piece) || (!isBreak(words[i - 1]) && !isBreak(words[i + 1])),
-  )
-  // space at the edge of a mark belongs outside it, so it has only the marks of both its neighbours
-  return trimmed.map((piece, i) => {
-    if (isWord(piece)) return piece
-    const before = trimmed.slice(0, i).findLast(isWord)?.marks ?? []
-    const after = trimmed.slice(i).find(isWord)?.marks ?? []
-    return { ...piece, marks: before.filter(mark => mark.isInSet(after) && mark.type.name !== 'code') }
+  return pieces.map((piece, i) => {
+    if (!isSpace(piece)) return piece
+    const after = wordBeside(pieces, i, 1)?.marks ?? []
+    const marks = wordBeside(pieces, i, -1)?.marks ?? []
+    return { ...piece, marks: marks.filter(mark => mark.isInSet(after) && !isVerbatim(mark)) }
   })
 }
 
-const isCode = (marks: readonly Mark[]) => marks.some(({ type }) => type.name === 'code')
+const isSpace = ({ node, text, marks }: Piece) => node.isText && !marks.some(isVerbatim) && !text.trim()
+
+/** Undefined at the edge of a line. */
+function wordBeside(pieces: readonly Piece[], at: number, step: 1 | -1): Piece | undefined {
+  let beside = at + step
+  while (pieces[beside] && isSpace(pieces[beside]!)) beside += step
+  const piece = pieces[beside]
+  return piece?.node.type.name === 'hardBreak' ? undefined : piece
+}
+
+/** Markdown drops space at the edges of lines, except where it is written as a character reference. */
+function writeSpace(pieces: readonly Piece[], at: number, style: Style): string {
+  const { text } = pieces[at]!
+  const isInside = wordBeside(pieces, at, -1) && wordBeside(pieces, at, 1)
+  // what people leave behind their last word does no harm there, and our own reader keeps it
+  const isBehindAll = wordBeside(pieces, at, -1) && at === pieces.length - 1
+  if (isInside || (isBehindAll && style === 'plain')) return text
+  const space = style === 'plain' ? EDGE_SPACE : '&#32;'
+  return text.replace(/\s/g, sign => (sign === ' ' ? space : `&#${sign.charCodeAt(0)};`))
+}
 
 const DELIMITERS: Record<string, [sign: string, tag: string]> = {
   bold: ['**', 'strong'],
@@ -207,16 +209,16 @@ function writeCodeSpan(code: string): string {
   return needsSpace ? `${fence} ${code} ${fence}` : fence + code + fence
 }
 
+const escapeAll = (text: string) => text.replace(/[!-/:-@[-`{-~]/g, '\\$&')
+
 const SPECIAL = new RegExp(
   [
-    // an image stays as it is
-    String.raw`(!\[[^[\]\n]*\]\([^()\n]*\))`,
     String.raw`([[\]])`,
     String.raw`\\(?=[!-/:-@[-\x60{-~]|$)`,
     String.raw`[\x60*]`,
     String.raw`(?<![\p{L}\d])_|_(?![\p{L}\d])`,
-    '~(?=~)|(?<=~)~',
-    String.raw`<(?=/?(?:em|strong|s)>|br ?/?>|[a-z][a-z0-9+.-]*:|[^\s<>]+@)`,
+    '(~)',
+    String.raw`<(?=[/!?a-z]|[^\s<>]+@)`,
   ].join('|'),
   'giu',
 )
@@ -228,20 +230,23 @@ interface TextPlace {
 }
 
 function escapeText(text: string, { style, isLinkText, startsLine }: TextPlace): string {
-  if (style === 'careful') return text.replace(/[!-/:-@[-`{-~]/g, '\\$&')
+  if (style === 'careful') return escapeAll(text)
   const isSpecial = (bracket: string, at: number) =>
     isLinkText ||
     (bracket === ']' ? text[at + 1] === '(' : Boolean(readToken(text, at) ?? readToken(text, at - 1)))
+  // one alone strikes nothing
+  const hasTildes = text.indexOf('~') !== text.lastIndexOf('~')
   const escaped = text
-    .replace(SPECIAL, (match, image, bracket, at) =>
-      image || (bracket && !isSpecial(bracket, at)) ? match : `\\${match}`,
+    .replace(SPECIAL, (match, bracket, tilde, at) =>
+      (bracket && !isSpecial(bracket, at)) || (tilde && !hasTildes) ? match : `\\${match}`,
     )
     .replace(/&(?=#?\w+;)/g, '&amp;')
   return startsLine ? escapeBlockMarker(escaped) : escaped
 }
 
+/** `[word]:` would define where links lead, and not be shown. */
 function escapeBlockMarker(line: string): string {
   return line
-    .replace(/^(\s*)(?=(?:#{1,6}|\+|-+|=+)(?:\s|$)|>|- ?-|\[[ x]\](?:\s|$))/i, '$1\\')
-    .replace(/^(\s*\d+)(?=[.)](?:\s|$))/, '$1\\')
+    .replace(/^(?=(?:#{1,6}|\+|-+|=+)(?:\s|$)|>|- ?-|\[[ x]\](?:\s|$)|\[[^[\]]+\]:)/i, '\\')
+    .replace(/^(\d+)(?=[.)](?:\s|$))/, '$1\\')
 }

@@ -40,6 +40,15 @@ test('typing during the first save updates that note instead of making a second'
   })
 })
 
+test('typing without a pause is saved all the same', async () => {
+  const { state, type } = setUp()
+  for (let i = 0; i < 100; i++) {
+    type('a'.repeat(i))
+    await pass(100)
+  }
+  expect(state.sent.length).toBeGreaterThan(3)
+})
+
 test('a failed save is tried again until it succeeds, but not while paused', async () => {
   const { queue, state, type } = setUp()
   state.error = 'not-ready'

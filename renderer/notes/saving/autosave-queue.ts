@@ -4,6 +4,8 @@ import { resultOf } from '../../bridge/result.ts'
 import { draftKey, type NoteDraft, rebased } from './draft.ts'
 
 const RETRY_MS = 5_000
+/** Whoever types without a pause loses no more than this to a crash. */
+const LONGEST_WAIT_MS = 2_000
 
 export type SaveFailure = 'error' | 'tooLarge'
 
@@ -31,6 +33,7 @@ export class NoteAutosaveQueue {
   readonly #unsaved: Map<string, UnsavedDraft>
   readonly #listeners = new Set<(key: string, event: SaveEvent) => void>()
   #debounce?: ReturnType<typeof setTimeout>
+  #waitingSince: number | null = null
   #retry?: ReturnType<typeof setTimeout>
   #chain = Promise.resolve()
   #active = true
@@ -50,11 +53,14 @@ export class NoteAutosaveQueue {
     this.#unsaved.set(draftKey(draft), { draft })
     this.#persist()
     clearTimeout(this.#debounce)
-    if (this.#active) this.#debounce = setTimeout(() => void this.flush(), delayMs)
+    this.#waitingSince ??= Date.now()
+    const longest = Math.max(0, this.#waitingSince + LONGEST_WAIT_MS - Date.now())
+    if (this.#active) this.#debounce = setTimeout(() => void this.flush(), Math.min(delayMs, longest))
   }
 
   flush(): Promise<void> {
     clearTimeout(this.#debounce)
+    this.#waitingSince = null
     const pass = this.#chain.then(() => this.#pass())
     this.#chain = pass.catch(() => {})
     return pass

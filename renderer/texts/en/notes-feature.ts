@@ -13,6 +13,7 @@ export const notesFeature = {
   noResults: 'No notes match “{query}”.',
   untitled: 'Untitled',
   titlePlaceholder: 'Title',
+  leaveByKey: 'Escape and then Tab leaves the text.',
   bodyPlaceholder: 'Write here. Type @ for a person, [[ for a meeting or a note, / for more.',
   pin: 'Pin',
   unpin: 'Unpin',

@@ -15,6 +15,7 @@ export const notesFeature: typeof English = {
   noResults: '「{query}」に一致するメモはありません。',
   untitled: '無題',
   titlePlaceholder: 'タイトル',
+  leaveByKey: 'EscキーのあとにTabキーを押すと、本文から移動します。',
   bodyPlaceholder: 'ここに書いてください。@で人物、[[で会議やメモ、/でその他を挿入できます。',
   pin: 'ピン留め',
   unpin: 'ピン留めを外す',
