@@ -60,6 +60,18 @@ describe('operations', () => {
     expect([store.facts, store.relationships]).toEqual([{}, {}])
   })
 
+  test('a name given by mistake is forgotten, and one that was an alias before is not', () => {
+    const ben = (...names: string[]) =>
+      applyVaultOps(
+        storeOf({ op: 'upsertEntity', kind: 'person', name: 'Ben', aliases: ['Benno'] }),
+        names.map(name => ({ op: 'renameEntity', entity: 'person:ben', name })),
+        by(),
+      ).entities['person:ben']
+    expect(ben('Bem', 'Ben')).toMatchObject({ name: 'Ben', aliases: ['Benno'] })
+    expect(ben('Benno', 'Ben')).toMatchObject({ name: 'Ben', aliases: ['Benno'] })
+    expect(ben('Ben Lee')).toMatchObject({ aliases: ['Benno', 'Ben'] })
+  })
+
   test('names with one slug, and names of built-in properties, get entities of their own', () => {
     const store = storeOf(person('A.B'), person('A B'), {
       op: 'setAttribute',

@@ -98,7 +98,16 @@ export const renameEntity: Operation<'renameEntity'> = (store, op, { now }) => {
   const old = entity.name
   entity.name = op.name.trim()
   const isKept = [entity.name, ...entity.aliases].some(name => name.toLowerCase() === old.toLowerCase())
-  if (old && !isKept) entity.aliases.push(old)
+  // a slip that the user puts right was never a name
+  const takesBack = store.audit.some(
+    ({ op, prev }) =>
+      op.op === 'renameEntity' &&
+      op.name.trim() === old &&
+      prev === entity.name &&
+      resolveEntity(store, op.entity) === entity,
+  )
+  if (takesBack) entity.aliases = entity.aliases.filter(alias => alias !== entity.name)
+  else if (old && !isKept) entity.aliases.push(old)
   entity.updatedAt = now
   return applied(`Renamed "${old}" to "${entity.name}"`, old)
 }

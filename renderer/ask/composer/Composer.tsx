@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { type Ref, useImperativeHandle, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
@@ -9,6 +9,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import type { Notify } from '../../kit/notice.ts'
 import { ResearchNoteLine } from '../../memory/display/Badges.tsx'
 import { ResearchToggle } from '../../research/ResearchToggle.tsx'
+import { useKeptState } from '../../store/kept-state.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './Composer.module.css'
 import { EntityMentionMenu, useMentionMenu } from './EntityMentionMenu.tsx'
@@ -34,7 +35,7 @@ const EMPTY = { text: '', caret: 0 }
 export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk, notify }: ComposerProps) {
   const t = useTranslate()
   const field = useRef<HTMLInputElement>(null)
-  const [draft, setDraft] = useState(EMPTY)
+  const [draft, setDraft] = useKeptState('question', EMPTY)
   const people = useMemo(() => mentionPeople(store), [store])
   const menu = useMentionMenu(draft, people, mention)
   const canSend = !busy && draft.text.trim() !== ''

@@ -1,5 +1,5 @@
 import { Mic, Square, UserCheck } from 'lucide-react'
-import { type RefObject, useEffect, useId, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { Tag } from '../../kit/Chip.tsx'
@@ -9,6 +9,7 @@ import { Message } from '../../kit/Message.tsx'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { useKeptState } from '../../store/kept-state.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { useVoiceDictation } from '../../voice-note/voice-dictation.ts'
 import type { VoiceState } from '../../voice-note/voice-recorder.ts'
@@ -23,6 +24,8 @@ interface Draft {
   manualRoute?: ManualRoute
   result?: AddResult
 }
+
+const EMPTY: Draft = { text: '' }
 
 const VOICE_STATUS = {
   preparing: 'add.voiceStarting',
@@ -46,8 +49,11 @@ interface VaultAddDialogProps {
 export function VaultAddDialog({ open, onOpenDetails, onClose }: VaultAddDialogProps) {
   const t = useTranslate()
   const field = useRef<HTMLTextAreaElement>(null)
-  const [draft, setDraft] = useState<Draft>({ text: '' })
+  const [draft, setDraft] = useKeptState<Draft>('contact to add', EMPTY)
   const [submitting, run] = useBusy()
+  // it told what happened here, and the user has seen it
+  const forgetResult = useEffectEvent(() => setDraft(now => ({ ...now, result: undefined })))
+  useEffect(() => () => forgetResult(), [])
 
   async function submit(route: QuickInputRoute) {
     setDraft({ ...draft, result: undefined })

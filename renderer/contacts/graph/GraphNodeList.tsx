@@ -5,6 +5,7 @@ import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { kindTexts } from '../EntityAvatar.tsx'
 import type { VaultGraphModel } from '../model/graph.ts'
 import { type GraphNodeRow, graphNodeList } from '../model/subgraphs.ts'
 import styles from './VaultGraph.module.css'
@@ -34,13 +35,7 @@ export function GraphNodeList({
     return () => onHighlight(null)
   }, [highlightedId, onHighlight])
   const typeText = ({ type }: GraphNodeRow) =>
-    t(
-      type === 'person'
-        ? 'graph.nodeTypePerson'
-        : type === 'meeting'
-          ? 'graph.nodeTypeMeeting'
-          : 'graph.nodeTypeOrganization',
-    )
+    t(type === 'meeting' ? 'graph.nodeTypeMeeting' : kindTexts[type])
   return (
     <div ref={scrollIntoView} className={layout.list}>
       <input

@@ -10,6 +10,7 @@ import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { recordedTexts } from '../../memory/display/recorded-texts.ts'
 import { BriefListSection, MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
+import { useKeptState } from '../../store/kept-state.ts'
 import { reloadVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { VoiceButton } from '../../voice-note/VoiceButton.tsx'
@@ -19,7 +20,7 @@ import styles from './PersonPage.module.css'
 /** The entity's free text, from which the language model makes facts. Shown where the memory has no record. */
 export function PersonContextBox({ entity: { id, name, notes } }: { entity: VaultEntity }) {
   const t = useTranslate()
-  const [draft, setDraft] = useState<string | null>(null)
+  const [draft, setDraft] = useKeptState<string | null>(`context of ${id}`, null)
   const [changes, setChanges] = useState<string[] | null>(null)
   const [failed, setFailed] = useState(false)
   const [busy, run] = useBusy()

@@ -7,6 +7,7 @@ import { textareaClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { useKeptState } from '../../store/kept-state.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { reloadMemory } from '../client/query.ts'
@@ -21,7 +22,7 @@ interface NoteComposerProps {
 
 export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) {
   const t = useTranslate()
-  const [text, setText] = useState('')
+  const [text, setText] = useKeptState(`note about ${entityId}`, '')
   const [outcome, setOutcome] = useState<'plain' | 'unread' | 'failed' | null>(null)
   const [busy, run] = useBusy()
   const canSubmit = !busy && text.trim() !== ''
@@ -31,7 +32,7 @@ export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) 
     setOutcome(null)
     const result = await run(MemoryApi.submitNote({ entityId, text: text.trim() }))
     if (!result.success) return setOutcome('failed')
-    setText('')
+    setText(now => (now === text ? '' : now))
     const { proposal, unread } = result.data
     setOutcome(proposal ? null : unread ? 'unread' : 'plain')
     onProposal(proposal)

@@ -63,8 +63,6 @@ export const graph = {
   nodeListCount: '{count} nodes',
   nodeListEmpty: 'No nodes match your search.',
   nodeAriaLabel: '{name}, {type}, {count} connections',
-  nodeTypePerson: 'Person',
-  nodeTypeOrganization: 'Organization',
   nodeTypeMeeting: 'Meeting',
 
   openNode: 'Open',

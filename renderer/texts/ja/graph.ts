@@ -65,8 +65,6 @@ export const graph: typeof English = {
   nodeListCount: 'ノード{count}件',
   nodeListEmpty: '検索に一致するノードはありません。',
   nodeAriaLabel: '{name}、{type}、つながり{count}件',
-  nodeTypePerson: '人物',
-  nodeTypeOrganization: '組織',
   nodeTypeMeeting: '会議',
 
   openNode: '開く',
