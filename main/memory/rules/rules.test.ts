@@ -3,7 +3,7 @@ import { soundsLikePastJob } from './employment-tense.ts'
 import { mayBeName } from './plausible-names.ts'
 import { promiseTerms } from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
-import { deniesDelivery, replaceSelfWord } from './statements.ts'
+import { replaceSelfWord } from './statements.ts'
 
 test.each([
   ['I used to be at Mizuho and now I run Harbor Labs', 'Harbor Labs', false],
@@ -22,19 +22,6 @@ test.each([
   ['Acme, you know', 'Acme', false],
 ])('"%s" tells of a past job (%s): %s', (quote, name, past) => {
   expect(soundsLikePastJob([quote], name)).toBe(past)
-})
-
-test.each([
-  [['I emailed you the proposal'], false],
-  [['見積書、拝受しました'], false],
-  [['I will send it over tomorrow', 'Fine'], true],
-  [['It is not sent yet'], true],
-  [["I haven't received it"], true],
-  [["I haven't received it", 'I sent it this morning'], false],
-  [['I have sent the quote, and I will send the contract next week'], false],
-  [['見積書は送りました。契約書は来週送ります'], false],
-])('%j denies a delivery: %s', (quotes, denied) => {
-  expect(deniesDelivery(quotes)).toBe(denied)
 })
 
 test.each([

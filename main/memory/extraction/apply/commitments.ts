@@ -12,7 +12,6 @@ import { quotedId } from '../../rows/proposals.ts'
 import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
 import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
 import { partialDay } from '../../rules/same-promise.ts'
-import { deniesDelivery } from '../../rules/statements.ts'
 import type { CommitmentMention, Withdrawal } from '../reply/reply.ts'
 import { proposeCallOff } from './call-off.ts'
 import {
@@ -42,7 +41,7 @@ export function followUpNewCommitment(run: ApplyRun, commitment: ItemRow): void 
 /** Before the items are applied: a promise that was kept here isn't repeated by the next one of its kind. */
 export function noteKeptPromises(run: ApplyRun, completions: readonly CommitmentMention[]): void {
   for (const completion of completions) {
-    const commitment = isDenied(run, completion) ? undefined : keptCommitment(run, completion)
+    const commitment = keptCommitment(run, completion)
     if (commitment) run.kept.set(completion, commitment)
   }
 }
@@ -58,7 +57,6 @@ export function moveDueDates(run: ApplyRun, reminders: readonly CommitmentMentio
 
 /** Only the user marks a promise as done; a delivery without a known promise is kept as an event. */
 export function applyCompletion(run: ApplyRun, completion: CommitmentMention): Outcome {
-  if (isDenied(run, completion)) return 'skipped'
   const evidence = evidenceEntries(run, completion.evidence)
   const named = commitmentByRef(run, completion.ref)
   if (named ? named.status !== 'active' : isConfirmedEnd(run.db, evidence)) return 'corroborated'
@@ -66,9 +64,6 @@ export function applyCompletion(run: ApplyRun, completion: CommitmentMention): O
   if (commitment) proposeCompletion(run, commitment, sourceLine(run), evidence)
   else if (run.meeting) recordEvent(run, 'completion', completion, evidence)
 }
-
-const isDenied = ({ meeting }: ApplyRun, { evidence }: CommitmentMention) =>
-  meeting !== null && deniesDelivery(evidence.map(({ quote }) => quote))
 
 function keptCommitment(run: ApplyRun, { ref, owner, statement }: CommitmentMention): ItemRow | undefined {
   return commitmentByRef(run, ref) ?? deliveredCommitment(run, statement, realId(resolveMention(run, owner)))

@@ -7,7 +7,7 @@ import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { deleteVector } from '../../rows/write-row.ts'
 import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
-import { isStatusPhrase, NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
+import { NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
 import type { ExtractedItem } from '../reply/reply.ts'
 import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
 import { type ReadItem, recogniseItems } from './earlier-reading.ts'
@@ -161,7 +161,7 @@ function rewordItem({ db, names, now }: ApplyRun, row: ItemRow, { statement, obj
 function interpret(item: ExtractedItem, subjectId: string, selfName: string | null): ExtractedItem {
   let { kind, predicate } = item
   const statement = replaceSelfWord(item.statement, selfName)
-  if (/^(?:person|speaker|ambiguous):/.test(subjectId) || !isStatusPhrase(item.object ?? statement)) {
+  if (/^(?:person|speaker|ambiguous):/.test(subjectId)) {
     if (kind === 'status') kind = 'fact'
     if (predicate === 'status') predicate = 'update'
   }
