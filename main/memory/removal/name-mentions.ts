@@ -1,12 +1,11 @@
-import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey, textKey } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
-import { containsName } from '../rules/name-in-text.ts'
-import { emailsIn, formsOfAddress, isName, plainText } from './forms-of-address.ts'
+import { containsFirstName, containsName, isSearchableKey } from '../rules/name-in-text.ts'
 
 /** First names that are ordinary words, or months, at the start of a sentence or inside one. */
 const COMMON_WORDS = new Set(
@@ -22,6 +21,8 @@ export interface Mentions {
   /** What was learned is about a person whom it names, but a project or an organisation is named beside others. */
   inLearned(text: string): boolean
 }
+
+const emailsIn = (text: string) => text.match(/[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+/g) ?? []
 
 /** What an entity is called, and its e-mail addresses, but for one that others have too. */
 export function namesOf(db: MemoryDb, store: VaultStore, id: string): string[] {
@@ -58,35 +59,26 @@ export function mentionsOf(
   const holds = (other: string, name: string) => containsName(normalizeNameKey(other), normalizeNameKey(name))
   const isShared = (name: string) => others.some(other => other.kind === kind && holds(other.name, name))
   const own = names.filter(name => !isShared(name))
-  const called = kind === 'person' ? addressPattern(names, others) : null
-  const isCalled = (text: string) => {
-    const plain = plainText(text)
-    return called !== null && [...plain.matchAll(called)].some(([match]) => isName(match, plain))
-  }
+  const parts = kind === 'person' ? names.flatMap(firstAndFamilyName).filter(part => !isShared(part)) : []
   const longer = others
     .map(({ name }) => name)
-    .filter(other => own.some(name => holds(other, name)) || isCalled(other))
+    .filter(other => [...own, ...parts].some(name => holds(other, name)))
   const inHistory = (text: string) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
-    return own.some(name => mentionsName(rest, name)) || isCalled(rest)
+    const key = textKey(rest)
+    return (
+      own.some(name => mentionsName(rest, name)) ||
+      parts.some(part => containsFirstName(rest, key, part, true))
+    )
   }
   return { inHistory, inLearned: text => kind === 'person' && inHistory(text) }
 }
 
-/** What a person is called beside their full names, unless another contact may be called so too. */
-function addressPattern(
-  names: readonly string[],
-  others: ReadonlyArray<{ kind: string; name: string }>,
-): RegExp | null {
-  const taken = new Set(
-    others.flatMap(({ kind, name }) =>
-      kind === 'person' ? formsOfAddress(name).map(({ form }) => form) : [],
-    ),
+function firstAndFamilyName(name: string): string[] {
+  const words = name.includes('@') ? [] : nameWords(name)
+  return distinctValues([words[0], words.at(-1)]).filter(
+    word => isSearchableKey(word) && !COMMON_WORDS.has(word),
   )
-  const patterns = names
-    .flatMap(formsOfAddress)
-    .flatMap(({ form, pattern }) => (taken.has(form) ? [] : pattern))
-  return patterns.length > 0 ? new RegExp(patterns.join('|'), 'giu') : null
 }
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */

@@ -42,7 +42,7 @@ export function containsFirstName(
 ): boolean {
   if (countWrittenName(written, normalized, first) === 0) return false
   if (!isLatinText(first) || !(strict || /\p{Lu}/u.test(written))) return true
-  const capitalised = written.match(/(?<![\p{L}\p{N}])\p{Lu}[\p{L}\p{M}\p{N}]*/gu) ?? []
+  const capitalised = written.match(/(?<![\p{L}\p{N}])\p{Lu}[\p{Script=Latin}\p{M}\p{N}]*/gu) ?? []
   const parts = first.split(/[^\p{L}\p{M}\p{N}]+/u)
   return capitalised.some(word => parts.includes(normalizeNameKey(word)))
 }
