@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import {
@@ -483,6 +483,24 @@ test.each(['named', 'unnamed'])(
     expect(await again.recordings.meetingFolder('m1')).toBe(folder)
   },
 )
+
+test('nothing is fetched for meetings whose disk is away, until it is back', async () => {
+  const { a, device, router } = await twoDevicesWithAMeeting()
+  await a.close()
+  const folder = join(a.userData, 'meetings')
+  renameSync(folder, `${folder}-away`)
+  const again = device('a')
+  const fetched = async () => {
+    router.requests.length = 0
+    await again.syncMeetings()
+    return router.requests.filter(({ path }) => path.includes('select=*') || path.startsWith('/blobs')).length
+  }
+  expect(await fetched()).toBe(0)
+  renameSync(`${folder}-away`, folder)
+  expect(await fetched()).toBeGreaterThan(0)
+  expect(await fetched()).toBe(0)
+  expect(await again.titles()).toEqual(['Budget'])
+})
 
 test('a deletion and a restore hold when the clocks differ and the server forgets them', async () => {
   const { a, b, database } = await twoDevicesWithAMeeting()

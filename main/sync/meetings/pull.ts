@@ -4,7 +4,7 @@ import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { messageOf } from '../../../common/values.ts'
 import { isUntitled } from '../../library/cloud-copies.ts'
-import { readMetadata } from '../../library/meeting-folder.ts'
+import { exists, readMetadata } from '../../library/meeting-folder.ts'
 import { inBatches } from '../../library/meeting-index.ts'
 import { applyRow } from './apply-row.ts'
 import type { ListedRow } from './meeting-table.ts'
@@ -53,7 +53,8 @@ export async function doPull(session: SyncSession): Promise<PullOutcome> {
     const reason = 'encryption locked (skipped before download; they appear on unlock)'
     console.log(`[Sync] ${live.length - fetchable.length} encrypted meetings not fetched — ${reason}`)
   }
-  const { unread, ...fetched } = await fetchFullRows(session, rowsToFetch(fetchable, versions), fetchable)
+  const wanted = await withoutUnreachable(session, rowsToFetch(fetchable, versions), local)
+  const { unread, ...fetched } = await fetchFullRows(session, wanted, fetchable)
 
   for (const id of trashed) localIds.delete(id)
   const toPush = new Set(rowsSetBack(fetchable, versions))
@@ -90,6 +91,20 @@ async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): 
   // the rows of found meetings are read once, to learn what they lack
   const versions = local.map(({ id, found }) => [id, found ? undefined : session.syncedAt.get(id)] as const)
   return { syncedAt: new Map(versions), ghosts }
+}
+
+/** A local meeting whose disk is away can't take its row in, and every pull would fetch that again. */
+async function withoutUnreachable(
+  { library }: SyncSession,
+  ids: string[],
+  local: MeetingIndexEntry[],
+): Promise<string[]> {
+  const folders = new Map(local.map(({ id, folder_path }) => [id, folder_path]))
+  const canTakeIn = await inBatches(ids, async id => {
+    const folder = folders.get(id)
+    return !folder || (await exists(folder)) || (await library.meetingFolder(id)) !== null
+  })
+  return ids.filter((_, i) => canTakeIn[i])
 }
 
 /** Applies each batch as it arrives, so that a first pull never holds all transcripts in memory. */

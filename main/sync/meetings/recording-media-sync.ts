@@ -5,7 +5,7 @@ import { messageOf } from '../../../common/values.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { contentKeyForFolder } from '../../library/cloud-copies.ts'
 import { encryptedMediaName, urlExtension } from '../../library/media-url.ts'
-import { findAudioFile, findVideoFile } from '../../library/meeting-folder.ts'
+import { exists, findAudioFile, findVideoFile } from '../../library/meeting-folder.ts'
 import { type Download, downloadMedia, uploadEncryptedFile } from '../media/transfer.ts'
 import { decideMediaTransfer, mediaExtension, PROBE_SIZE_BELOW_BYTES } from '../media/transfer-rules.ts'
 import type { MediaRow } from './meeting-table.ts'
@@ -43,7 +43,7 @@ export class RecordingMediaSync {
       for (const row of rows) {
         const folder = folders.get(row.id)
         if (!folder) this.#settled.delete(row.id)
-        else if (this.#settled.get(row.id) !== signature(row, folder))
+        else if (this.#settled.get(row.id) !== signature(row, folder) && (await exists(folder)))
           await this.#reconcileMeeting(row, folder, counts)
       }
       return this.#announce(counts)
