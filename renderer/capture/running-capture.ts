@@ -7,12 +7,13 @@ import { translateNow } from '../texts/translate.ts'
 import { DeviceWatch } from './device-watch.ts'
 import { watchForFreeze } from './freeze-watch.ts'
 import { LaneStream } from './lane-stream.ts'
-import { newSilenceWatch, watchSilence } from './levels/silence-watch.ts'
+import { isSilent, newSilenceWatch } from './levels/silence-watch.ts'
 import { resetSpeechClock } from './levels/speech-clock.ts'
 import { listDevices, Microphone } from './microphone.ts'
 import { defaultOutputGroup, needsOtherMicrophone } from './microphone-choice.ts'
 import { LiveMp3 } from './sound-files/live-mp3.ts'
 import { analyserLevel, SoundGraph } from './sound-graph.ts'
+import { ProblemWatch, type SoundSides, soundProblem } from './sound-problem.ts'
 import { type RecordedSound, SoundRecorder } from './sound-recorder.ts'
 import { SystemSound } from './system-sound.ts'
 
@@ -41,8 +42,9 @@ export class RunningCapture {
     this.#devices.soon()
   })
   readonly #system = new SystemSound(this.#graph.system)
-  #silence = newSilenceWatch()
-  #silenceNotice = ''
+  readonly #silence = newSilenceWatch()
+  readonly #problems = new ProblemWatch(problem => this.#tell(problem))
+  #hadMicrophone = false
   #outputGroup = ''
   /** The devices with which the wanted microphone did not open: it is tried again when they change. */
   #hopeless = ''
@@ -114,7 +116,6 @@ export class RunningCapture {
     try {
       await this.#microphone.open(id)
     } catch (error) {
-      showNotice('capture.micUnavailable')
       this.#hopeless = inputsOf(await listDevices())
       const name = error instanceof Error ? error.name : 'unknown'
       const isRefused = name === 'NotAllowedError' || name === 'SecurityError'
@@ -133,8 +134,6 @@ export class RunningCapture {
     } catch (error) {
       if (this.#isEnded) return
       console.warn('[Capture] system sound did not start:', error)
-      showNotice('capture.systemAudioUnavailable')
-      showToast(translateNow('capture.systemAudioUnavailableToast'), 'error')
       bridge()?.analytics.track('Recording Failed', {
         stage: 'system_audio_start',
         degraded_to: 'mic_only',
@@ -153,20 +152,27 @@ export class RunningCapture {
       const shown = store().audioLevel
       // whatever follows the store would look again for nothing
       if (mic !== shown.mic || system !== shown.system) store().setAudioLevel({ mic, system })
-      this.#watchSilence(mic)
+      this.#problems.look(
+        soundProblem({ microphone: this.#microphoneProblem(mic), system: this.#system.problem }),
+        performance.now(),
+      )
     }, LEVEL_MS)
   }
 
-  #watchSilence(level: number): void {
+  #microphoneProblem(level: number): SoundSides['microphone'] {
     const { track } = this.#microphone
-    if (!track) return
-    const change = watchSilence(this.#silence, level, track.id, performance.now())
-    if (change === 'warn') {
-      const isNamed = track.label && track.label !== 'Default'
-      const device = isNamed ? track.label : translateNow('capture.selectedMic')
-      this.#silenceNotice = translateNow('capture.micSilent', { device })
-      store().setNotice(this.#silenceNotice)
-    } else if (change === 'clear' && store().notice === this.#silenceNotice) store().setNotice(null)
+    if (track?.readyState !== 'live') return this.#hadMicrophone ? 'gone' : 'neverOpened'
+    this.#hadMicrophone = true
+    return isSilent(this.#silence, level, track.id, performance.now()) ? 'silent' : null
+  }
+
+  #tell(problem: TextKey | null): void {
+    const label = this.#microphone.track?.label
+    const device = label && label !== 'Default' ? label : translateNow('capture.selectedMic')
+    store().setSoundProblem(problem && translateNow(problem, { device }))
+    if (problem === 'capture.systemAudioUnavailable') {
+      showToast(translateNow('capture.systemAudioUnavailableToast'), 'error')
+    }
   }
 
   async #checkDevices(): Promise<void> {
@@ -185,13 +191,11 @@ export class RunningCapture {
   }
 
   async #changeMicrophone(devices: MediaDeviceInfo[]): Promise<void> {
-    const hadOne = this.#microphone.track !== null
     try {
       await this.#microphone.reopen()
       if (!this.#isEnded) showNotice('capture.micChanged')
     } catch (error) {
       console.warn('[Capture] no microphone opened:', error)
-      if (hadOne && !this.#isEnded) showNotice('capture.micDisconnected')
     }
     // the new one gets its own time to be heard
     this.#silence.silentSinceMs = null

@@ -1,12 +1,14 @@
 import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { analyserLevel } from './sound-graph.ts'
+import type { SoundSides } from './sound-problem.ts'
 
 /** Chunks that wait longer than this make up for it in the next silence, and none waits for longer than that. */
 const LATE_SECONDS = 0.25
 const TOO_LATE_SECONDS = 5
 const SILENT_PEAK = 0.01
 const FIRST_CHUNK_SECONDS = 0.05
+const GONE_MS = 2000
 /** What is left of the last chunk's loudness each time it is looked at. */
 const LEVEL_DECAY = 0.36
 
@@ -31,6 +33,9 @@ export class SystemSound {
   #chunkLevel = 0
   #loopback: MediaStream | null = null
   #unsubscribe: (() => void) | undefined
+  /** When the last chunk came. */
+  #heardAt: number | null = null
+  #hasFailed = false
   #isClosed = false
 
   constructor(lane: AnalyserNode) {
@@ -44,6 +49,7 @@ export class SystemSound {
       if (platform === 'win32') await this.#captureLoopback()
       else if (platform === 'darwin' || platform === 'linux') await this.#captureChunks()
     } catch (error) {
+      this.#hasFailed = true
       this.close()
       throw error
     }
@@ -67,6 +73,15 @@ export class SystemSound {
     if (this.#unsubscribe) await bridge()?.systemAudio.restart()
   }
 
+  /** What is wrong with it right now; silence is sound too. */
+  get problem(): SoundSides['system'] {
+    if (this.#loopback) return this.#loopback.getAudioTracks()[0]?.readyState === 'live' ? null : 'gone'
+    // macOS may send nothing while nothing plays
+    const isQuiet = bridge()?.platform !== 'darwin' && performance.now() - (this.#heardAt ?? 0) > GONE_MS
+    if (!this.#hasFailed && !isQuiet) return null
+    return this.#heardAt === null ? 'neverHeard' : 'gone'
+  }
+
   level(): number {
     if (this.#loopback) return analyserLevel(this.#lane)
     const level = this.#chunkLevel
@@ -75,12 +90,22 @@ export class SystemSound {
   }
 
   async #captureChunks(): Promise<void> {
-    this.#unsubscribe = bridge()?.systemAudio.onData(({ chunk, output }) => this.#play(chunk, output))
+    const ends = [
+      bridge()?.systemAudio.onData(({ chunk, output }) => this.#play(chunk, output)),
+      bridge()?.systemAudio.onFailed(() => {
+        this.#hasFailed = true
+      }),
+    ]
+    this.#unsubscribe = () => {
+      for (const end of ends) end?.()
+    }
     await bridge()?.systemAudio.start()
   }
 
   #play(chunk: Uint8Array, output = ''): void {
     const { context } = this.#lane
+    this.#heardAt = performance.now()
+    this.#hasFailed = false
     const length = chunk.byteLength >> 1
     if (length === 0 || context.state === 'closed') return
     const view = new DataView(chunk.buffer, chunk.byteOffset, chunk.byteLength)

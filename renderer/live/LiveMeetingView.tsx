@@ -47,7 +47,8 @@ function RunningMeeting() {
         onShowTranslation={setShowTranslation}
       />
       <SilenceWarning />
-      <Notice />
+      <Notice kind="soundProblem" />
+      <Notice kind="notice" />
       {showTranslation && <TranslationProblem onBack={() => setShowTranslation(false)} />}
       <CameraPreview />
       <MeetingPanes pane={pane} onPane={setPane} showTranslation={showTranslation} />
@@ -66,12 +67,12 @@ function SilenceWarning() {
   )
 }
 
-function Notice() {
+function Notice({ kind }: { kind: 'notice' | 'soundProblem' }) {
   const t = useTranslate()
-  const notice = useMeetingStore(store => store.notice)
+  const notice = useMeetingStore(store => store[kind])
   if (!notice) return null
   return (
-    <Bar button={t('meeting.dismiss')} onClick={() => useMeetingStore.getState().setNotice(null)}>
+    <Bar button={t('meeting.dismiss')} onClick={() => useMeetingStore.setState({ [kind]: null })}>
       {notice}
     </Bar>
   )

@@ -18,7 +18,7 @@ export function setupTranscriptListeners(): void {
   cleanupTranscriptListeners()
   const pellwyn = bridge()
   if (!pellwyn) return
-  const { files, stt, systemAudio, audioTemp } = pellwyn
+  const { files, stt, audioTemp } = pellwyn
   const lanes = new LiveLaneMapper((from, to) => store().moveSpeakerLines(from, to))
 
   subscriptions = [
@@ -58,13 +58,6 @@ export function setupTranscriptListeners(): void {
       notice('liveText.gap')
     }),
     audioTemp.onFailed(() => notice('capture.diskFull')),
-    systemAudio.onFailed(() => {
-      console.error('[SystemAudio] capture failed — supervisor gave up')
-      notice('capture.systemAudioStopped')
-    }),
-    systemAudio.onData(() => {
-      if (store().notice === translateNow('capture.systemAudioStopped')) store().setNotice(null)
-    }),
     useMeetingStore.subscribe(({ meetingId, speakers }, before) => {
       if (meetingId && speakers !== before.speakers) files.keepPartialSpeakers(meetingId, speakers)
     }),

@@ -69,6 +69,8 @@ interface CurrentMeeting extends Pick<LiveTranscript, 'utterances' | 'speakers' 
   isAutoScrollEnabled: boolean
   highlightUtteranceId: string | null
   notice: string | null
+  /** Which sound is missing from the recording right now, in the user's language. */
+  soundProblem: string | null
   liveHeadline: string | null
   /** Why nothing is translated, in the user's language. */
   translationProblem: string | null
@@ -110,6 +112,7 @@ interface Actions {
   setSelectedMicId: Setter<'selectedMicId'>
   setAudioLevel: Setter<'audioLevel'>
   setNotice: Setter<'notice'>
+  setSoundProblem: Setter<'soundProblem'>
   setLiveHeadline: Setter<'liveHeadline'>
   setTranslationProblem: Setter<'translationProblem'>
   setHighlightUtteranceId: Setter<'highlightUtteranceId'>
@@ -185,6 +188,7 @@ function newMeeting(): CurrentMeeting {
     isAutoScrollEnabled: true,
     highlightUtteranceId: null,
     notice: null,
+    soundProblem: null,
     liveHeadline: null,
     translationProblem: null,
     expectedSpeakers: 2,
@@ -232,6 +236,7 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
     setSelectedMicId: setter('selectedMicId'),
     setAudioLevel: setter('audioLevel'),
     setNotice: setter('notice'),
+    setSoundProblem: setter('soundProblem'),
     setLiveHeadline: setter('liveHeadline'),
     setTranslationProblem: setter('translationProblem'),
     setHighlightUtteranceId: setter('highlightUtteranceId'),

@@ -9,6 +9,7 @@ import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
+declare const told: Array<string | null>
 
 const patiently = { timeout: 30_000 }
 
@@ -57,6 +58,17 @@ test('a meeting that can not be written is saved as soon as it can', async () =>
   expect(readFileSync(join(library, folder, 'transcript.txt'), 'utf8')).toContain('Good morning.')
   expect(readdirSync(join(library, folder))).toContain('audio.mp3')
 }, 90_000)
+
+test('without any sound the screen says that nothing is recorded, and never that something is', async () => {
+  await app.page.evaluate(() => {
+    const told: Array<string | null> = []
+    Object.assign(globalThis, { told })
+    __meetingStore.subscribe(({ soundProblem, notice }) => told.push(soundProblem, notice))
+  })
+  await sound.close()
+  await app.page.getByText('Nothing is being recorded').waitFor({ timeout: 10_000 })
+  expect(await app.page.evaluate(() => told.filter(text => text?.includes('still recording')))).toEqual([])
+}, 60_000)
 
 test('the user is heard again after the sound server was restarted', async () => {
   await sound.restart()

@@ -20,6 +20,8 @@ export const capture = {
   micDisconnected:
     'Microphone disconnected. System audio is still recording. Restart the meeting to add your mic again.',
   outputChanged: 'Audio output changed. Reconnecting system audio.',
+  nothingRecorded:
+    'Nothing is being recorded: no sound reaches Tavrine from your microphone or from this computer. The recording goes on as soon as one of them is back.',
   systemAudioStopped:
     'System audio capture stopped. Your mic is still recording. Restart the meeting to recover it.',
   systemAudioUnavailable:

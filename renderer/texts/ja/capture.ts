@@ -20,6 +20,8 @@ export const capture: typeof English = {
   micDisconnected:
     'マイクの接続が切れました。システム音声の録音は続いています。マイクの録音を再開するには、会議を始め直してください。',
   outputChanged: '音声の出力先が変わりました。システム音声に再接続しています。',
+  nothingRecorded:
+    '何も録音されていません。マイクの音もシステム音声もTavrineに届いていません。どちらかが戻りしだい、録音を再開します。',
   systemAudioStopped:
     'システム音声の録音が止まりました。マイクの録音は続いています。システム音声の録音を再開するには、会議を始め直してください。',
   systemAudioUnavailable:
