@@ -118,7 +118,8 @@ export const memory = {
   notesTasks: request<[], NoteTask[]>(),
   noteSetTask: request<[{ noteId: string; line: number; done: boolean }], NoteDetail>(),
   noteSuggestionDecide: request<[{ noteId: string; chipId: string; accept: boolean }], NoteDetail>(),
-  meetingActions: request<[], MeetingActionItem[]>(),
+  /** Of the newest meetings, or of one. */
+  meetingActions: request<[meetingId?: string], MeetingActionItem[]>(),
   onStatus: listener<MemoryStatus, 'memory:statusChanged'>('memory:statusChanged'),
   onChanged: listener<MemoryChangedEvent>(),
 }

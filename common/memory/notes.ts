@@ -1,5 +1,5 @@
 import type { MemoryProposal } from './proposals.ts'
-import type { EntityNote } from './records.ts'
+import type { EntityNote, MemoryItem } from './records.ts'
 
 export type NoteSource = 'typed' | 'dictation' | 'voice' | 'meeting' | 'memory'
 
@@ -64,6 +64,8 @@ export interface MeetingActionItem {
   bulletId: string
   text: string
   owner: string | null
+  /** The promise that the memory learned from the same line; it tells whether this is done. */
+  item: MemoryItem | null
 }
 
 export interface NoteFilter {

@@ -120,7 +120,7 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
       deps.addUsageEvent(suggestionEvent(decision.accept, kind, ctx.now()))
       return note
     },
-    meetingActions: ctx => collectMeetingActions(deps.recordings, ctx.lang()),
+    meetingActions: (ctx, meetingId) => collectMeetingActions(ctx, deps.recordings, meetingId),
 
     listProjects: ctx => projectList(ctx.readCtx()),
     project: (ctx, id) => buildProjectDetail(ctx.readCtx(), id),

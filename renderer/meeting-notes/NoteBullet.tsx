@@ -1,8 +1,9 @@
-import { CircleHelp, SquareCheckBig } from 'lucide-react'
+import { CircleHelp, Square, SquareCheckBig } from 'lucide-react'
 import { memo } from 'react'
 import type { MeetingSpeaker, NotesBullet } from '../../common/meeting.ts'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
+import layout from '../kit/layout.module.css'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
 import { shownName } from '../speakers/shown-name.ts'
 import { speakerColor } from '../speakers/speaker-color.ts'
@@ -15,12 +16,15 @@ interface NoteBulletProps {
   bullet: NotesBullet
   onCite: (line: number) => void
   speakers?: MeetingSpeaker[]
+  /** An action that is done or called off. */
+  settled?: boolean
 }
 
 export const NoteBullet = memo(
-  function NoteBullet({ bullet, onCite, speakers }: NoteBulletProps) {
+  function NoteBullet({ bullet, onCite, speakers, settled = false }: NoteBulletProps) {
     const t = useTranslate()
     const { kind, depth, speakerId, ownerId, emoji, text, cite } = bullet
+    const ActionMark = settled ? SquareCheckBig : Square
     const namesSpeaker = typeof speakerId === 'number' && !(kind === 'action' && ownerId === speakerId)
     return (
       <li
@@ -31,13 +35,18 @@ export const NoteBullet = memo(
         )}
       >
         {kind === 'action' ? (
-          <SquareCheckBig size={15} role="img" aria-label={t('notes.action')} className={styles.action} />
+          <ActionMark
+            size={15}
+            role="img"
+            aria-label={t(settled ? 'notes.actionDone' : 'notes.action')}
+            className={styles.action}
+          />
         ) : kind === 'question' ? (
           <CircleHelp size={15} role="img" aria-label={t('notes.question')} />
         ) : (
           kind !== 'decision' && <span className={styles.dot} />
         )}
-        <p>
+        <p className={settled ? layout.struck : undefined}>
           {namesSpeaker && (
             <>
               <NotesSpeaker speakerId={speakerId} speakers={speakers} />{' '}
@@ -60,6 +69,7 @@ export const NoteBullet = memo(
   (a, b) =>
     a.onCite === b.onCite &&
     a.speakers === b.speakers &&
+    a.settled === b.settled &&
     a.bullet.id === b.bullet.id &&
     a.bullet.text === b.bullet.text &&
     a.bullet.speakerId === b.bullet.speakerId,

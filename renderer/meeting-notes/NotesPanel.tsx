@@ -23,6 +23,8 @@ interface NotesContent {
   onCite: (line: number) => void
   /** Those of a saved meeting; without them the names come from the running one. */
   speakers?: MeetingSpeaker[]
+  /** The actions that are done or called off. */
+  settledIds?: ReadonlySet<string>
 }
 
 interface NotesPanelProps extends NotesStatus, NotesContent {
@@ -35,7 +37,18 @@ interface NotesPanelProps extends NotesStatus, NotesContent {
 /** A meeting's notes: decisions first, then who owes what, open questions, and the rest. */
 export function NotesPanel(props: NotesPanelProps) {
   const t = useTranslate()
-  const { sections, headline, generating, mode, onRetry, onCite, speakers, toolbar, scroll = true } = props
+  const {
+    sections,
+    headline,
+    generating,
+    mode,
+    onRetry,
+    onCite,
+    speakers,
+    settledIds,
+    toolbar,
+    scroll = true,
+  } = props
   const total = sections.reduce((sum, { bullets }) => sum + bullets.length, 0)
   const content = (
     <div className={styles.notes}>
@@ -52,7 +65,7 @@ export function NotesPanel(props: NotesPanelProps) {
           {t('notes.empty')}
         </p>
       )}
-      <Buckets sections={sections} onCite={onCite} speakers={speakers} />
+      <Buckets sections={sections} onCite={onCite} speakers={speakers} settledIds={settledIds} />
     </div>
   )
   return scroll ? <FollowingEnd length={total}>{content}</FollowingEnd> : content
@@ -81,7 +94,7 @@ function NotesStatusLine({ generating, mode, onRetry }: NotesStatus) {
   )
 }
 
-const Buckets = memo(function Buckets({ sections, onCite, speakers }: NotesContent) {
+const Buckets = memo(function Buckets({ sections, onCite, speakers, settledIds }: NotesContent) {
   const t = useTranslate()
   return bucketNotes(sections).map(({ labelKey, groups }) => (
     <section key={labelKey} className={styles.bucket}>
@@ -99,7 +112,13 @@ const Buckets = memo(function Buckets({ sections, onCite, speakers }: NotesConte
           )}
           <ul>
             {bullets.map(bullet => (
-              <NoteBullet key={bullet.id} bullet={bullet} onCite={onCite} speakers={speakers} />
+              <NoteBullet
+                key={bullet.id}
+                bullet={bullet}
+                onCite={onCite}
+                speakers={speakers}
+                settled={settledIds?.has(bullet.id)}
+              />
             ))}
           </ul>
         </div>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { sortCommitments } from '../../common/memory/commitment-order.ts'
 import type { DeletionPreview } from '../../common/memory/edits.ts'
 import type { MemoryProposal, ProposalChange } from '../../common/memory/proposals.ts'
 import type { MemoryItem } from '../../common/memory/records.ts'
@@ -6,12 +7,12 @@ import type { SearchCoverage } from '../../common/memory/search.ts'
 import { translateNow } from '../texts/translate.ts'
 import { coverageMessage, formatUsd } from './display/texts.ts'
 import { hubChangeText } from './hub/hub-texts.ts'
-import { groupItemsByKind, sortCommitments } from './lists/item-order.ts'
+import { groupItemsByKind } from './lists/item-order.ts'
 import { deletionSummary } from './person/deletion/deletion-rules.ts'
 import { buildProposalDecisions, proposalEditText } from './proposals/decisions.ts'
 
 const items = (...fields: Array<Partial<MemoryItem>>) =>
-  fields.map((each, i) => ({ id: `${i}`, ...each }) as MemoryItem)
+  fields.map((each, i) => ({ id: `${i}`, observedAt: '', evidence: [], ...each }) as unknown as MemoryItem)
 
 test('commitments come by state, then by due date', () => {
   const sorted = sortCommitments(

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { localDay } from '../../common/clock.ts'
+import { sortCommitments } from '../../common/memory/commitment-order.ts'
 import type { MeetingActionItem, NoteTask } from '../../common/memory/notes.ts'
 import { setQueryData } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
@@ -10,6 +11,7 @@ import { MemoryApi } from '../memory/client/api.ts'
 import { changeMemory, useMemoryQuery } from '../memory/client/query.ts'
 import { MemoryQueryState } from '../memory/display/MemoryQueryState.tsx'
 import { MemorySection, MutedNote } from '../memory/display/Sections.tsx'
+import { CommitmentLine, isSettled } from '../memory/lists/CommitmentLine.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
@@ -22,6 +24,7 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
   const tasks = useMemoryQuery(['notesTasks'], memory => memory.notesTasks())
   const actions = useMemoryQuery(['meetingActions'], memory => memory.meetingActions()).data ?? []
   const shown = tasks.data?.filter(task => showDone || !task.done) ?? []
+  const shownActions = sortActions(actions.filter(({ item }) => showDone || !isSettled(item)))
   return (
     <div className={styles.column}>
       <MemorySection
@@ -38,10 +41,10 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
           {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
         </VirtualList>
       </MemorySection>
-      {actions.length > 0 && (
+      {shownActions.length > 0 && (
         <MemorySection title={t('notesFeature.task.fromMeetings')}>
           <div>
-            {actions.map(action => (
+            {shownActions.map(action => (
               <ActionRow key={`${action.meetingId}:${action.bulletId}`} action={action} />
             ))}
           </div>
@@ -85,14 +88,26 @@ function TaskRow({ task, onOpenNote }: { task: NoteTask; onOpenNote(noteId: stri
   )
 }
 
+/** In the order of every list of promises. */
+function sortActions(actions: MeetingActionItem[]): MeetingActionItem[] {
+  return sortCommitments(
+    actions.map(action => ({
+      action,
+      commitmentState: action.item?.commitmentState ?? null,
+      dueDate: action.item?.dueDate ?? null,
+      observedAt: action.meetingDate,
+      evidence: action.item?.evidence ?? [],
+    })),
+  ).map(({ action }) => action)
+}
+
 function ActionRow({ action }: { action: MeetingActionItem }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const openMeetingReview = useMeetingStore(store => store.openMeetingReview)
   return (
     <div className={styles.task}>
-      <p dir="auto">{action.text}</p>
-      <div className={styles.facts}>
+      <CommitmentLine text={action.text} commitment={action.item}>
         {action.owner && <span>{t('notesFeature.task.owner', { name: action.owner })}</span>}
         <button
           type="button"
@@ -101,7 +116,7 @@ function ActionRow({ action }: { action: MeetingActionItem }) {
         >
           {action.meetingTitle} · {formatShortDate(action.meetingDate, lang)}
         </button>
-      </div>
+      </CommitmentLine>
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
+import { useMemo } from 'react'
 import type { NotesSection } from '../../common/meeting.ts'
 import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { Button } from '../kit/Button.tsx'
@@ -7,6 +8,8 @@ import { Spinner } from '../kit/Spinner.tsx'
 import { NotesLanguageToggle } from '../meeting-notes/NotesLanguageToggle.tsx'
 import { NotesPanel } from '../meeting-notes/NotesPanel.tsx'
 import { useNotesTranslation } from '../meeting-notes/notes-translation.ts'
+import { useMemoryQuery } from '../memory/client/query.ts'
+import { isSettled } from '../memory/lists/CommitmentLine.tsx'
 import { NoteMentions } from '../notes/NoteMentions.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { generateMeetingNotes, useNotesWriting } from './notes-writing.ts'
@@ -33,6 +36,13 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
     stored: notes?.renderings,
     live: false,
   })
+  const { data: actions } = useMemoryQuery(['meetingActions', meetingId], memory =>
+    memory.meetingActions(meetingId),
+  )
+  const settledIds = useMemo(
+    () => new Set(actions?.filter(({ item }) => isSettled(item)).map(({ bulletId }) => bulletId)),
+    [actions],
+  )
   const regenerate = () => void generateMeetingNotes(meetingId, true)
   return (
     <section className={styles.summary}>
@@ -61,6 +71,7 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
               onRetry={regenerate}
               onCite={onCite}
               speakers={metadata.speakers}
+              settledIds={settledIds}
               scroll={false}
             />
           </div>

@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { MeetingIndexEntry, MeetingNotes } from '../../../common/meeting.ts'
 import {
   applyNoteListUpdate,
   noteListUpdate,
   noteRowVersion,
 } from '../../../common/notes/note-list-update.ts'
-import { openTestMemory } from '../../../tests/support/memory.ts'
+import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { collectMeetingActions } from './meeting-actions.ts'
@@ -167,11 +167,11 @@ test('suggestions add only what is new, and are never offered twice', async () =
   expect(noteGet(ctx, late.id).suggestions).toEqual([])
 })
 
-test('action items come in the language asked for, without a damaged meeting', async () => {
+test('action items come in the language asked for and stand as the memory knows, without a damaged meeting', async () => {
   const section = (text: string) => [
     {
       bullets: [
-        { id: 'b', kind: 'action', text, ownerId: 4, owner: 'Ken' },
+        { id: 'b', kind: 'action', text, ownerId: 4, owner: 'Ken', cite: 2 },
         { kind: 'point', text },
       ],
     },
@@ -182,7 +182,13 @@ test('action items come in the language asked for, without a damaged meeting', a
       ['bad', 'good'].map(id => ({ id, folder_path: '/nowhere' }) as MeetingIndexEntry),
     loadNotes: async (id: string) => (id === 'bad' ? {} : notes) as MeetingNotes,
   }
-  expect(await collectMeetingActions(library, 'ja')).toMatchObject([
-    { meetingId: 'good', text: '送る', owner: 'Ken' },
-  ])
+  const { ctx } = await openTestMemory()
+  vi.spyOn(ctx, 'lang').mockReturnValue('ja')
+  const actions = () => collectMeetingActions(ctx, library)
+  expect(await actions()).toMatchObject([{ meetingId: 'good', text: '送る', owner: 'Ken', item: null }])
+
+  const promise = { kind: 'commitment', subjectId: 'person:self' } as const
+  learnedItem(ctx, { ...promise, statement: 'Ada calls' }, 'another')
+  const { id } = learnedItem(ctx, { ...promise, statement: 'Ada sends it', status: 'completed' }, 'good')
+  expect(await actions()).toMatchObject([{ item: { id, commitmentState: 'done' } }])
 })

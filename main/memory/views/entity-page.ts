@@ -1,3 +1,4 @@
+import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry, MemoryRelation } from '../../../common/memory/records.ts'
 import { holdsOn } from '../../../common/memory/validity.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
@@ -13,7 +14,7 @@ import { relationView } from '../rows/record-views.ts'
 import { AUDITED_ITEM, PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
 import { entityKindOf } from './contact-list.ts'
-import { INVOLVING, pressingRank, queryItemViews, sortCommitmentViews } from './item-lists.ts'
+import { INVOLVING, queryItemViews } from './item-lists.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
 
 /** The page of a person or an organisation. */
@@ -46,7 +47,7 @@ export function entityPage(
     relations,
     employment: employmentOf(id, relations, dayOf(ctx.nowIso)),
     projects: entityProjects(ctx, id),
-    commitments: sortCommitmentViews(commitments, pressingRank).slice(0, 30),
+    commitments: sortCommitments(commitments).slice(0, 30),
     items: items(
       `subject_id = ? AND status = 'active' AND kind != 'commitment' ORDER BY sticky DESC, observed_at DESC LIMIT 200`,
     ),

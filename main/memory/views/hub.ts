@@ -1,4 +1,5 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry } from '../../../common/memory/records.ts'
 import type { EntityOverview, MemoryHub } from '../../../common/memory/views.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -10,7 +11,7 @@ import { getEntityRow } from '../rows/entities.ts'
 import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
 import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
 import { attendance, entityListRow } from './contact-list.ts'
-import { INVOLVING, pressingRank, queryItemViews, sortCommitmentViews } from './item-lists.ts'
+import { INVOLVING, queryItemViews } from './item-lists.ts'
 import { projectList } from './projects.ts'
 import { entitiesOf, reviewPageOf } from './waiting-proposals.ts'
 
@@ -37,7 +38,7 @@ function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
     `SELECT * FROM items WHERE ${INVOLVING} AND kind = 'commitment' AND status = 'active' ORDER BY observed_at DESC LIMIT 200`,
     SELF_ID,
   ).filter(item => item.commitmentState !== 'likely_done')
-  const top = sortCommitmentViews(open, pressingRank).slice(0, 5)
+  const top = sortCommitments(open).slice(0, 5)
   return {
     total: open.length,
     top: top.map(item => ({

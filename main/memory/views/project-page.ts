@@ -1,4 +1,5 @@
 import { DAY_MS } from '../../../common/clock.ts'
+import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { ProjectDetail, ProjectPerson } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, RelationRow } from '../db/row-types.ts'
@@ -8,7 +9,6 @@ import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { itemView } from '../rows/record-views.ts'
 import { currentEmployment } from '../rows/relations.ts'
 import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
-import { sortCommitmentViews } from './item-lists.ts'
 import { projectAttendees, projectItems, projectMeetings, projectOrgIds } from './projects.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
 
@@ -48,7 +48,7 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
     })),
     decisions: items.filter(({ kind }) => kind === 'decision'),
     openQuestions: items.filter(({ kind }) => kind === 'open_question' || kind === 'objection'),
-    commitments: sortCommitmentViews(items.filter(({ kind }) => kind === 'commitment')),
+    commitments: sortCommitments(items.filter(({ kind }) => kind === 'commitment')),
     deadlines: items.filter(
       ({ kind, predicate, dueDate }) =>
         predicate.startsWith('deadline') || (kind === 'commitment' && dueDate),

@@ -3,10 +3,10 @@ import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { MemoryHub } from '../../../common/memory/views.ts'
 import layout from '../../kit/layout.module.css'
 import { useMeetingStore } from '../../store/meeting-store.ts'
-import { useLanguage, useTranslate } from '../../texts/language.tsx'
-import { formatShortDate } from '../../texts/short-date.ts'
+import { useTranslate } from '../../texts/language.tsx'
 import { TextLink, UndoButton } from '../display/Links.tsx'
 import { MemorySection } from '../display/Sections.tsx'
+import { CommitmentLine } from '../lists/CommitmentLine.tsx'
 import { openEntity } from '../open-entity.ts'
 import { changeText, counterpartText } from './hub-texts.ts'
 import styles from './MemoryHubStrip.module.css'
@@ -92,19 +92,12 @@ function HubCard({
 
 function HubCommitmentRow({ item, onOpen }: { item: MemoryItem; onOpen: () => void }) {
   const t = useTranslate()
-  const { lang } = useLanguage()
   const counterpart = counterpartText(item)
   return (
     <button type="button" className={styles.row} onClick={onOpen}>
-      <span className={layout.twoLines}>{item.statement}</span>
-      <span className={layout.meta}>
-        {item.commitmentState === 'overdue' ? (
-          <span className={layout.danger}>{t('memory.hub.overdue')}</span>
-        ) : (
-          item.dueDate && <span>{t('memory.hub.due', { date: formatShortDate(item.dueDate, lang) })}</span>
-        )}
+      <CommitmentLine brief text={item.statement} commitment={item}>
         {counterpart && <span className={layout.oneLine}>{t(counterpart, { name: item.subjectName })}</span>}
-      </span>
+      </CommitmentLine>
     </button>
   )
 }

@@ -1,12 +1,4 @@
-import type { CommitmentState, ItemKind, MemoryItem } from '../../../common/memory/records.ts'
-
-const commitmentStateRank: Record<CommitmentState, number> = {
-  overdue: 0,
-  open: 1,
-  likely_done: 1.5,
-  done: 2,
-  cancelled: 3,
-}
+import type { ItemKind, MemoryItem } from '../../../common/memory/records.ts'
 
 const kindRank: Record<ItemKind, number> = {
   status: 0,
@@ -19,13 +11,6 @@ const kindRank: Record<ItemKind, number> = {
   open_question: 7,
   event: 8,
   commitment: 9,
-}
-
-/** The most pressing state first, then by due date, undated last. */
-export function sortCommitments(items: readonly MemoryItem[]): MemoryItem[] {
-  const rank = (item: MemoryItem) => commitmentStateRank[item.commitmentState ?? 'open'] ?? 1
-  const due = (item: MemoryItem) => item.dueDate ?? '9999'
-  return items.toSorted((a, b) => rank(a) - rank(b) || Number(due(a) > due(b)) - Number(due(a) < due(b)))
 }
 
 /** Items that contradict each other share a row. */

@@ -61,8 +61,6 @@ export const memory = {
     changeForgotten_local: 'Deleted what Tavrine learned',
     seeAll: 'See all {n}',
     review: 'Review',
-    overdue: 'Overdue',
-    due: 'Due {date}',
     youOwe: 'You owe {name}',
     theyOwe: '{name} owes you',
     people: 'People',

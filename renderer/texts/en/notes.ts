@@ -6,6 +6,7 @@ export const notes = {
   retry: 'Try again',
   decision: 'Decision',
   action: 'Action',
+  actionDone: 'Action, done',
   question: 'Question',
   range: '{from} to {to}',
   bucketDecisions: 'Key decisions',

@@ -63,8 +63,6 @@ export const memory: typeof English = {
     changeForgotten_local: 'Tavrineが学習した内容を削除しました',
     seeAll: '{n}件すべて表示',
     review: '確認',
-    overdue: '期限切れ',
-    due: '期限：{date}',
     youOwe: 'あなたから{name}さんへ',
     theyOwe: '{name}さんからあなたへ',
     people: '人物',

@@ -8,6 +8,7 @@ export const notes: typeof English = {
   retry: '再試行',
   decision: '決定',
   action: 'アクション',
+  actionDone: 'アクション（完了）',
   question: '質問',
   range: '{from}〜{to}',
   bucketDecisions: '主な決定事項',
