@@ -22,6 +22,7 @@ import { mainText } from '../texts/main-text.ts'
 import { CloudCopies } from './cloud-copies.ts'
 import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
+  checkConnected,
   diskAway,
   exists,
   findAudioFile,
@@ -134,7 +135,10 @@ export class RecordingService {
     if (await exists(path)) return path
     const entries = await this.#register.index.loadIndex(this.#register.userId)
     const isUsed = entries.some(({ folder_path }) => dirname(folder_path) === path)
-    if (isUsed && !(await isGone(path))) throw diskAway(path)
+    if (isUsed) await checkConnected(path)
+    // the documents folder may well have nothing else
+    const isChosen = path !== this.#options.defaultSaveFolder
+    if (isUsed && isChosen && !(await isGone(path))) throw diskAway(path)
     await mkdir(path, { recursive: true, mode: 0o700 })
     return path
   }
