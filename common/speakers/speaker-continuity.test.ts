@@ -153,6 +153,35 @@ test.each<[string, Run, number[], Record<number, string>, boolean]>([
     false,
   ],
   [
+    'a reconnect had numbered the others anew',
+    {
+      before: [0, 1, 2, 1, 0, 3, 4, 3, 4, 3, 0],
+      speakers: { 0: 'Me', 1: 'Cleo', 2: 'Speaker 3', 3: 'Speaker 4', 4: 'Speaker 5' },
+      after: [2, 0, 1, 0, 2, 0, 1, 0, 1, 0, 2],
+    },
+    [0, 1, 2, 1, 0, 1, 2, 1, 2, 1, 0],
+    { 0: 'Me', 1: 'Cleo', 2: 'Speaker 3' },
+    false,
+  ],
+  [
+    'the one who was named after the reconnect',
+    {
+      before: [0, 1, 2, 1, 2, 0, 3, 4],
+      speakers: { 0: 'Me', 1: 'Speaker 2', 2: 'Speaker 3', 3: 'Speaker 4', 4: 'Cleo' },
+      after: [0, 1, 2, 1, 2, 0, 1, 2],
+    },
+    [0, 1, 4, 1, 4, 0, 1, 4],
+    { 0: 'Me', 1: 'Speaker 2', 4: 'Cleo' },
+    false,
+  ],
+  [
+    'a name goes where most of its lines are, though the voice has more of another',
+    { before: [0, 2, 1, 2, 2], speakers: { 0: 'Me', 1: 'Cleo', 2: 'Speaker 3' }, after: [0, 1, 1, 1, 1] },
+    [0, 1, 1, 1, 1],
+    { 0: 'Me', 1: 'Cleo' },
+    false,
+  ],
+  [
     'there were no lines',
     { before: [], speakers: { 0: 'Me' }, after: [0, 1] },
     [1, 2],

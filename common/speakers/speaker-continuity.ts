@@ -1,5 +1,5 @@
 import { normalizeNameKey } from '../identity/name-key.ts'
-import type { MeetingData, MeetingSpeaker, StoredLine } from '../meeting.ts'
+import type { MeetingData, MeetingMetadata, MeetingSpeaker, StoredLine } from '../meeting.ts'
 import type { Transcription } from './diarization.ts'
 import {
   defaultSpeakerLabel,
@@ -11,6 +11,8 @@ import {
 
 /** From this similarity on, two voices are one person's. */
 const SAME_VOICE = 0.75
+/** What was said while the connection was lost may be heard by the old and the new one. */
+const RECONNECT_SEC = 2
 
 interface ContinuityResult {
   /** The new speakers, with the old names where the voices match. */
@@ -20,7 +22,8 @@ interface ContinuityResult {
   belowThreshold: Array<{ label: string; bestSimilarity: number }>
 }
 
-type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end'>[]
+type Line = Pick<StoredLine, 'speaker_id' | 'start' | 'end' | 'speakerEdited'>
+type Lines = readonly Line[]
 
 /**
  * Makes the speakers of a new separation those that the meeting had: whoever talks when somebody did before keeps
@@ -28,9 +31,10 @@ type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end'>[]
  * speaker 0 in a call.
  */
 export function carrySpeakersOver(
-  { metadata, utterances: before }: Pick<MeetingData, 'metadata' | 'utterances'>,
+  { metadata, utterances }: Pick<MeetingData, 'metadata' | 'utterances'>,
   found: Transcription,
 ): Transcription & { uncertain: boolean } {
+  const before = joinRenumbered(utterances, found.utterances, metadata)
   const isUser = (speaker: MeetingSpeaker) => isUserSpeaker(speaker, metadata)
   const earlier = earlierSpeakers(metadata.speakers ?? [], before, found, isUser)
   const kept = new Set(earlier.values())
@@ -75,8 +79,11 @@ function earlierSpeakers(
   const voices = mapSpeakerContinuity(speakers, found.speakers).speakers
   const sounding = (old: MeetingSpeaker) =>
     found.speakers.filter((_, i) => isNamed(old) && voices[i]?.label === old.label)
-  const talkingWith = (old: MeetingSpeaker) =>
-    mostlyWith(shared, old.id).flatMap(id => found.speakers.find(speaker => speaker.id === id) ?? [])
+  const talkingWith = (old: MeetingSpeaker) => {
+    const home = isNamed(old) && !isUser(old) ? mostLinesIn(shared, old.id)?.id : undefined
+    const ids = home === undefined ? mostlyWith(shared, old.id) : [home]
+    return ids.flatMap(id => found.speakers.find(speaker => speaker.id === id) ?? [])
+  }
   const likely = (old: MeetingSpeaker) => (shared.size > 0 ? talkingWith(old) : sounding(old))
   const called = ({ label }: MeetingSpeaker) =>
     found.speakers.filter(speaker => normalizeNameKey(speaker.label) === normalizeNameKey(label))
@@ -89,7 +96,9 @@ function earlierSpeakers(
   }
   const others = speakers.filter(old => !(isUser(old) && match(old, likely(old))))
   const unplaced = others.filter(old => !(isNamed(old) && match(old, called(old))))
-  for (const old of unplaced.filter(each => !isUser(each))) {
+  const secondsOf = (old: MeetingSpeaker) => (isNamed(old) && mostLinesIn(shared, old.id)?.seconds) || 0
+  // of two names in one voice, the one that talked more stays; what nobody named gives way to a name
+  for (const old of unplaced.filter(each => !isUser(each)).sort((a, b) => secondsOf(b) - secondsOf(a))) {
     match(
       old,
       likely(old).filter(speaker => !(isNamed(old) && isNamed(speaker))),
@@ -119,6 +128,55 @@ export function sharedSeconds(before: Lines, after: Lines): Map<number, Map<numb
     }
   }
   return shared
+}
+
+/**
+ * Live text numbers its speakers anew when it reconnects. This gives one number to speakers who are one voice in the new
+ * lines, and of whom each begins when the one before has ended. Nobody joins the user, and no name another name.
+ */
+export function joinRenumbered<Each extends Line>(
+  before: readonly Each[],
+  after: Lines,
+  meeting: Partial<MeetingMetadata>,
+): Each[] {
+  const shared = sharedSeconds(before, after)
+  const joined: Array<{ ids: number[]; voice: number; end: number; named?: MeetingSpeaker }> = []
+  for (const { id, start, end } of spansOf(before)) {
+    const speaker = meeting.speakers?.find(each => each.id === id) ?? { id, label: '' }
+    const voice = mostLinesIn(shared, id)?.id
+    if (voice === undefined || isUserSpeaker(speaker, meeting)) continue
+    const named = isNamed(speaker) ? speaker : undefined
+    const same = joined.find(
+      each =>
+        each.voice === voice &&
+        each.end < start + RECONNECT_SEC &&
+        (!named || !each.named || each.named.label === named.label),
+    )
+    if (!same) joined.push({ ids: [id], voice, end, named })
+    else Object.assign(same, { ids: [...same.ids, id], end, named: same.named ?? named })
+  }
+  const numbers = new Map(joined.flatMap(({ ids, named }) => ids.map(id => [id, named?.id ?? ids[0]!])))
+  return before.map(line => ({ ...line, speaker_id: numbers.get(line.speaker_id) ?? line.speaker_id }))
+}
+
+/** From when to when each speaker was heard, by their beginning; what the user moved to them tells nothing. */
+function spansOf(lines: Lines): Array<{ id: number; start: number; end: number }> {
+  const spans = new Map<number, { id: number; start: number; end: number }>()
+  for (const { speaker_id: id, start, end } of lines.filter(line => !line.speakerEdited)) {
+    const span = spans.get(id) ?? { id, start, end }
+    spans.set(id, { id, start: Math.min(span.start, start), end: Math.max(span.end, end) })
+  }
+  return [...spans.values()].sort((a, b) => a.start - b.start)
+}
+
+/** The new speaker in whose voice most of that old one's lines lie, and for how long. */
+function mostLinesIn(
+  shared: ReturnType<typeof sharedSeconds>,
+  oldId: number,
+): { id: number; seconds: number } | undefined {
+  const voices = [...shared].map(([id, withOld]) => ({ id, seconds: withOld.get(oldId) ?? 0 }))
+  const all = voices.reduce((sum, { seconds }) => sum + seconds, 0)
+  return voices.find(({ seconds }) => seconds > all / 2)
 }
 
 /** The new speakers who talk mostly when that old one did, the one with the most time first. */

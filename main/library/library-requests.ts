@@ -99,7 +99,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
   ): Promise<void> {
     const stored = await recordings.getMeetingData(meetingId)
     const before = stored?.utterances ?? []
-    if (!isAccepted && replacementGuard(before, lines)) {
+    if (!isAccepted && replacementGuard(before, lines, stored?.metadata)) {
       const [old, refused] = [before, lines].map(
         each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
       )

@@ -31,6 +31,13 @@ test('a folder is named in local time, also for a date that is none', () => {
 /** Seconds of talk for each speaker. */
 const talk = (...seconds: number[]) => seconds.map((end, speaker_id) => ({ speaker_id, start: 0, end }))
 
+/** Lines of ten seconds, one after the other. */
+const turns = (...ids: number[]) =>
+  ids.map((speaker_id, i) => ({ speaker_id, start: i * 10, end: i * 10 + 9 }))
+/** Live text was interrupted during the line before the last one. */
+const withGap = (lines: ReturnType<typeof turns>) =>
+  lines.toSpliced(-2, 2, { ...lines.at(-1)!, gapBefore: 11 } as (typeof lines)[number])
+
 test.each([
   ['two speakers become one', talk(5, 5), talk(10), true],
   ['there was one only', talk(10), talk(10), false],
@@ -38,6 +45,14 @@ test.each([
   ['one of two talks much more', talk(50, 50), talk(65, 35), true],
   ['a third speaker is found', talk(5, 5), talk(4, 3, 3), false],
   ['times are missing', talk(Number.NaN, 0), talk(0, 0), false],
+  ['two speakers take turns, and become one', turns(0, 1, 0, 1), turns(0, 0, 0, 0), true],
+  [
+    'a reconnect had made three people five',
+    turns(0, 1, 2, 1, 0, 3, 4, 3),
+    turns(0, 1, 2, 1, 0, 1, 2, 1),
+    false,
+  ],
+  ['it has the text of a gap', withGap(turns(0, 1, 0, 1)), turns(0, 0, 0, 0), false],
   ['nothing was there', [], talk(1), false],
   ['nothing is left', talk(1, 1), [], false],
 ])('a new transcript when %s', (_, before, after, isRefused) => {

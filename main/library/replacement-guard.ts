@@ -1,9 +1,12 @@
-import type { StoredLine } from '../../common/meeting.ts'
+import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
+import { joinRenumbered } from '../../common/speakers/speaker-continuity.ts'
 
-type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end'>[]
+type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end' | 'gapBefore' | 'gapAfter'>[]
 
 /** One voice may take this much more of the talking than before; beyond it, voices were thrown together. */
 const TOLERATED_SHARE_GAIN = 0.12
+/** Less than this in a gap is the edge of a line beside it. */
+const FILLED_SEC = 1
 
 export function distinctSpeakerCount(lines: Lines): number {
   return new Set(lines.map(line => line.speaker_id)).size
@@ -21,10 +24,26 @@ export function dominantSpeakerShare(lines: Lines): number {
 }
 
 /** Whether the new lines tell the speakers apart worse than the old ones did, and must not replace them. */
-export function replacementGuard(before: Lines, after: Lines): boolean {
-  if (before.length === 0 || after.length === 0) return false
-  const speakers = distinctSpeakerCount(before)
+export function replacementGuard(
+  before: Lines,
+  after: Lines,
+  meeting: Partial<MeetingMetadata> = {},
+): boolean {
+  if (before.length === 0 || after.length === 0 || fillsGap(before, after)) return false
+  const toldApart = joinRenumbered(before, after, meeting)
+  const speakers = distinctSpeakerCount(toldApart)
   if (speakers < 2) return false
-  const gain = dominantSpeakerShare(after) - dominantSpeakerShare(before)
+  const gain = dominantSpeakerShare(after) - dominantSpeakerShare(toldApart)
   return distinctSpeakerCount(after) < speakers || gain > TOLERATED_SHARE_GAIN
+}
+
+/** Whether the new lines have text where live text was interrupted. */
+function fillsGap(before: Lines, after: Lines): boolean {
+  const gaps = before.flatMap(({ start, end, gapBefore = 0, gapAfter = 0 }) => [
+    { start: start - gapBefore, end: start },
+    { start: end, end: end + gapAfter },
+  ])
+  return gaps.some(gap =>
+    after.some(line => Math.min(line.end, gap.end) - Math.max(line.start, gap.start) > FILLED_SEC),
+  )
 }
