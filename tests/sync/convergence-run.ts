@@ -312,7 +312,8 @@ function losses(acts: Act[], all: Contents[]): string[] {
   for (const act of deletedNotes) {
     const id = act.thing.split(' ')[1] ?? ''
     const isAllSeen = actsOn(`note ${id}`).every(({ made }) => act.made.includes(`${made}.`))
-    expectThat(!isAllSeen || !(id in notes), act, notes[id])
+    // a later pin keeps it, too
+    expectThat(!isAllSeen || actsOn(`pin ${id}`).length > 0 || !(id in notes), act, notes[id])
   }
 
   const itemFields = ['statement', 'valid_to', 'due_date']

@@ -179,12 +179,11 @@ export const commands = {
     if (note) purgeNotes(db, [note.id])
     return note && { thing: `deletedNote ${note.id}`, made: note.text }
   },
-  /** The text must stay in the note itself. */
-  pinNote(_word: string, of?: string): Act | undefined {
+  pinNote(word: string, of?: string): Act | undefined {
     const note = getNoteRow(db, of ?? aNote() ?? '')
     const now = new Date().toISOString()
     if (note) updateNoteRow(db, note.id, { pinned: !note.pinned, baseUpdatedAt: note.updated_at }, now)
-    return undefined
+    return note && { thing: `pin ${note.id}`, made: word }
   },
   /** A promise as a meeting brings it. */
   learnItem(word: string): Act {

@@ -24,7 +24,7 @@ export const review = {
   expiry1m: 'In 1 month',
   sharePasswordEmpty: 'Enter a password, or uncheck the password option.',
   sharePasswordMismatch: 'The passwords do not match.',
-  shareExpired: 'This link has expired. Choose anew when it ends.',
+  shareExpired: 'This link has expired. Choose a new expiry.',
   copyLink: 'Copy link',
   linkCopied: 'Link copied!',
   otherLink:
