@@ -1,5 +1,6 @@
 /** Whether two wordings give the same value: a model rarely writes "4,000 euros a month" the same way twice. */
 import { normalizeStatement } from './keys.ts'
+import { withPlainDates } from './months.ts'
 
 const SCALES: Record<string, number> = {
   k: 1e3,
@@ -28,7 +29,8 @@ const UNITS: Array<[unit: string, words: string]> = [
   ['period:year', 'year yearly years annual annually 年 年額 年間'],
 ]
 const UNIT_OF = new Map(UNITS.flatMap(([unit, words]) => words.split(' ').map(word => [word, unit] as const)))
-const FILLERS = new Set('a an the per each every of for at is now again still about'.split(' '))
+const PER = new Set('per pro je each'.split(' '))
+const FILLERS = new Set('a an the per pro je each every of for at is now again still about'.split(' '))
 
 /** The numbers of a text, whatever separates their thousands and decimals. */
 export function numbersIn(text: string): number[] {
@@ -40,7 +42,9 @@ export function numbersIn(text: string): number[] {
   )
 }
 
-export function isSameValue(a: string, b: string): boolean {
+export function isSameValue(first: string, second: string): boolean {
+  const [{ text: a, years }, { text: b, years: otherYears }] = [withPlainDates(first), withPlainDates(second)]
+  if (years.length > 0 && otherYears.length > 0 && years.join() !== otherYears.join()) return false
   const numbers = numbersIn(a)
   if (numbers.join() !== numbersIn(b).join()) return false
   if (normalizeStatement(a) === normalizeStatement(b)) return true
@@ -66,8 +70,8 @@ function wordsBesideNumbers(text: string): { units: Map<string, string>; others:
       .match(/[€$£¥%]|\p{L}+/gu) ?? []
   const units = new Map<string, string>()
   const others = new Set<string>()
-  for (const word of words) {
-    const unit = UNIT_OF.get(word)
+  for (const [i, word] of words.entries()) {
+    const unit = UNIT_OF.get(word) ?? (PER.has(words[i - 1] ?? '') ? `per:${word}` : undefined)
     if (unit) units.set(unit.split(':')[0]!, unit)
     else if (!FILLERS.has(word)) others.add(word)
   }

@@ -1,3 +1,4 @@
+import { monthOf } from '../../../common/memory/months.ts'
 import { numbersIn } from '../../../common/memory/same-value.ts'
 
 /** What tells apart two promises in like words: the report for May isn't the one for June. */
@@ -7,20 +8,6 @@ export interface Promised {
   dueDate?: string | null
 }
 
-const monthNames = (language: string, month: 'long' | 'short') => {
-  const format = new Intl.DateTimeFormat(language, { month, timeZone: 'UTC' })
-  return Array.from(
-    { length: 12 },
-    (_, i) => [format.format(Date.UTC(2026, i)).toLowerCase(), i + 1] as const,
-  )
-}
-const MONTHS = new Map([
-  ...monthNames('en', 'short'),
-  ...['de', 'fr', 'es', 'it', 'pt', 'nl', 'en'].flatMap(language => monthNames(language, 'long')),
-])
-/** Verbs, but for a capital. */
-const VERBS = new Set(['may', 'march'])
-const NOT_MONTHS = new Set(['mar', 'mars', 'jan'])
 const NUMBER_WORDS = new Map(
   ['first second third fourth fifth', 'one two three four five six seven eight nine ten'].flatMap(words =>
     words.split(' ').map((word, i) => [word, i + 1] as const),
@@ -81,11 +68,6 @@ function marksOf({ text, dueDate }: Promised): { months: number[]; numbers: numb
     takeOut(numbers, year)
   }
   return { months, numbers, parts: plain.match(NAMED_PART) ?? [] }
-}
-
-function monthOf(word: string): number | undefined {
-  const lower = word.toLowerCase()
-  return NOT_MONTHS.has(lower) || (VERBS.has(lower) && word === lower) ? undefined : MONTHS.get(lower)
 }
 
 function takeOut(marks: number[], mark: number): boolean {
