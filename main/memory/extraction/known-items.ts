@@ -4,6 +4,7 @@ import { tokenize } from '../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, MeetingRow } from '../db/row-types.ts'
+import { dayOf } from '../db/times.ts'
 import type { IndexUtterance } from '../indexing/segments.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
@@ -23,7 +24,7 @@ const shareOf = (words: string[], holds: (word: string) => boolean) =>
 export function knownItems(
   db: MemoryDb,
   names: NameResolver,
-  { id, title }: MeetingRow,
+  { id, title, date }: MeetingRow,
   lines: readonly IndexUtterance[],
   people: readonly string[],
 ): ItemRow[] {
@@ -44,9 +45,10 @@ export function knownItems(
   return db
     .all<ItemRow>(
       `SELECT * FROM items WHERE kind NOT IN ('commitment', 'event') AND source_meeting_id IS NOT ?1
-       AND (status = 'active' OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?1))
+       AND ((status = 'active' AND COALESCE(valid_to, '9999') > ?2) OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?1))
        AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT ${MOST_COMPARED}`,
       id,
+      dayOf(date),
     )
     .map(row => ({ row, rank: rank(row) }))
     .sort((a, b) => b.rank - a.rank)

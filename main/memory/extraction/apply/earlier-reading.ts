@@ -100,12 +100,17 @@ export function recogniseItems<Item extends ReadItem>(
   return recognised
 }
 
+const THINGS: readonly string[] = ['price', 'decision', 'open_question', 'objection', 'status', 'goal']
+
 function likeness(item: ReadItem, terms: readonly string[], { row, lines }: EarlierItem): number {
-  if (!item.subjectIds.includes(row.subject_id) && !item.subjectIds.includes(row.original_subject_id))
-    return 0
   if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
   const sameLine = item.lines.some(line => lines.has(line))
-  const samePredicate = item.kind === 'commitment' || likePredicates(item.predicate).includes(row.predicate)
+  // a price or a decision is filed under the project one time, and under whoever said it the next
+  const sameThing = sameLine && row.kind === item.kind && THINGS.includes(row.kind)
+  const sameSubject = [row.subject_id, row.original_subject_id].some(id => item.subjectIds.includes(id))
+  if (!sameSubject && !sameThing) return 0
+  const samePredicate =
+    sameThing || item.kind === 'commitment' || likePredicates(item.predicate).includes(row.predicate)
   if (!sameLine && !samePredicate) return 0
   const known = promiseTerms(row.object_text ?? row.statement, item.names)
   const wording = (tokenOverlap(terms, known) + tokenOverlap(known, terms)) / 2
@@ -116,5 +121,5 @@ function likeness(item: ReadItem, terms: readonly string[], { row, lines }: Earl
     !haveSameMarks({ ...item, text: wordingOf(item.statement, item.object) }, promisedBy(row))
   )
     return 0
-  return Number(sameLine) * 2 + Number(samePredicate) + wording
+  return Number(sameLine) * 2 + Number(samePredicate) + Number(sameSubject) + wording
 }
