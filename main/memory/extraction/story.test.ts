@@ -16,7 +16,7 @@ interface Held {
   id: string
   date: string
   lines: Array<[speaker: string, words: string]>
-  /** What a model answers at the first reading, and in other words at the second. `key` finds an open commitment. */
+  /** What a model answers at the first reading, and in other words at the second. `key` finds what the prompt lists. */
   readings: Array<(key: (words: RegExp) => string | null) => Reply>
 }
 
@@ -24,10 +24,18 @@ const commitment = (u: number, owner: string, statement: string, object: string,
   ...{ u, kind: 'commitment', subject: owner, owner, counterparty: 'self', predicate: 'deliverable' },
   ...{ statement, object, due },
 })
-const fact = (u: number, subject: string, predicate: string, object: string, statement: string) => ({
-  ...{ u, kind: predicate.startsWith('price') ? 'price' : 'fact' },
-  ...{ subject, predicate, object, statement },
+const fact = (
+  u: number,
+  subject: string,
+  predicate: string,
+  object: string,
+  statement: string,
+  known: string | null = null,
+) => ({
+  ...{ u, kind: /^(?:price|fee)/.test(predicate) ? 'price' : 'fact' },
+  ...{ subject, predicate, object, statement, known },
 })
+const worksAt = (u: number, from: string, to: string) => ({ u, from, to, type: 'works_at', valid_to: null })
 
 const MEETINGS: Held[] = [
   {
@@ -38,10 +46,20 @@ const MEETINGS: Held[] = [
       ['Me', 'Fine. The retainer is 4,000 euros a month.'],
       ['Ben Lee', "I'm head of design, and the sales report for September is yours by Friday."],
       ['Ben Lee', 'I live in Oslo now.'],
+      ['Tom Okafor', 'You get the performance tests from me by October 23.'],
+      ['Petra de Vries', 'I left the bank to start at Vogt Kunststoffe.'],
     ],
     readings: [
-      () => ({
+      key => ({
+        relations: [worksAt(6, 'Petra de Vries', 'Vogt Kunststoffe')],
         items: [
+          commitment(
+            5,
+            'Tom Okafor',
+            'Tom Okafor does the performance tests',
+            'performance tests',
+            '2026-10-23',
+          ),
           commitment(
             1,
             'Speaker 2',
@@ -49,7 +67,14 @@ const MEETINGS: Held[] = [
             'signed contract',
             '2026-10-16',
           ),
-          fact(2, 'self', 'price:retainer', '4,000 euros a month', 'The retainer is 4,000 euros a month'),
+          fact(
+            2,
+            'self',
+            'price:retainer',
+            '4,000 euros a month',
+            'The retainer is 4,000 euros a month',
+            key(/retainer|monthly/),
+          ),
           fact(3, 'Ben Lee', 'role', 'head of design', 'Ben Lee is head of design'),
           commitment(
             3,
@@ -61,8 +86,10 @@ const MEETINGS: Held[] = [
           fact(4, 'Ben Lee', 'location', 'Oslo', 'Ben Lee lives in Oslo'),
         ],
       }),
-      () => ({
+      key => ({
+        relations: [worksAt(6, 'Petra de Vries', 'Vogt')],
         items: [
+          commitment(5, 'Tom Okafor', 'The tests of the performance come from Tom', 'tests', '2026-10-23'),
           fact(4, 'Ben Lee', 'location', 'Oslo, Norway', 'Ben Lee has moved to Oslo'),
           fact(3, 'Ben Lee', 'role', 'Head of the design team', 'Ben Lee heads design'),
           commitment(
@@ -79,7 +106,14 @@ const MEETINGS: Held[] = [
             'the contract',
             '2026-10-16',
           ),
-          fact(2, 'self', 'price:retainer', '€4,000 per month', 'Ada charges €4,000 per month as a retainer'),
+          fact(
+            2,
+            'self',
+            'fee:month',
+            '€4,000 per month',
+            'Ada charges €4,000 per month as a retainer',
+            key(/3,500/),
+          ),
         ],
       }),
     ],
@@ -91,9 +125,20 @@ const MEETINGS: Held[] = [
       ['Anna Berg', 'The contract moves to October 30, legal still has it.'],
       ['Me', 'Then we go down to 3,500 for the retainer.'],
       ['Ben Lee', 'The September numbers went to your inbox; October is yours by November 6.'],
+      ['Tom Okafor', "I hand over to Priya Nair. She'll do the performance tests by October 30."],
     ],
     readings: [
       key => ({
+        earlier: [
+          {
+            u: 4,
+            promise: key(/performance/),
+            now: 'taken over',
+            by: 'Priya Nair',
+            statement: 'The performance tests',
+            owner: 'Tom Okafor',
+          },
+        ],
         reminders: [
           {
             u: 1,
@@ -110,9 +155,17 @@ const MEETINGS: Held[] = [
           fact(
             2,
             'self',
-            'price:retainer',
+            'price:monthly_retainer',
             '3,500 euros a month',
             'The retainer goes down to 3,500 euros a month',
+            key(/4,000/),
+          ),
+          commitment(
+            4,
+            'Priya Nair',
+            'Priya Nair does the performance tests',
+            'performance tests',
+            '2026-10-30',
           ),
           commitment(
             3,
@@ -144,7 +197,17 @@ const MEETINGS: Held[] = [
             'October numbers',
             '2026-11-06',
           ),
-          fact(2, 'self', 'price:retainer', '3,500', 'Ada lowers the retainer to 3,500'),
+          fact(2, 'self', 'price:hour', '3,500', 'Ada lowers the retainer to 3,500', key(/4,000/)),
+          commitment(4, 'Priya Nair', 'Priya takes on the tests for October 30', 'the tests', '2026-10-30'),
+        ],
+        earlier: [
+          {
+            u: 4,
+            promise: key(/Tom/),
+            now: 'withdrawn',
+            statement: 'Tom hands his tests over',
+            owner: 'Tom Okafor',
+          },
         ],
       }),
     ],
@@ -155,7 +218,7 @@ const MEETINGS: Held[] = [
     lines: [
       ['Anna Berg', 'The signed contract lies on your desk.'],
       ['Me', 'So we are back at 4,000 a month.'],
-      ['Ben Lee', 'By the way, I am creative director now.'],
+      ['Ben Lee', 'By the way, I became creative director after Jürgen left.'],
     ],
     readings: [
       key => ({
@@ -166,9 +229,10 @@ const MEETINGS: Held[] = [
           fact(
             2,
             'self',
-            'price:retainer',
+            'fee:retainer_again',
             '4,000 euros a month',
             'The retainer is 4,000 euros a month again',
+            key(/3,500/),
           ),
           fact(3, 'Ben Lee', 'role', 'creative director', 'Ben Lee is creative director'),
         ],
@@ -179,7 +243,7 @@ const MEETINGS: Held[] = [
         ],
         items: [
           fact(3, 'Ben Lee', 'role', 'Creative Director (new)', 'Ben Lee became creative director'),
-          fact(2, 'self', 'price:retainer', '4,000 monthly', 'The retainer went back up to 4,000'),
+          fact(2, 'self', 'price:old', '4,000 monthly', 'The retainer went back up to 4,000', key(/3,500/)),
         ],
       }),
     ],
@@ -225,7 +289,7 @@ test('many meetings, read twice, are remembered as a person would have noted the
         const key = (words: RegExp) =>
           user
             .split('\n')
-            .find(line => /^C\d+ \(/.test(line) && words.test(line))
+            .find(line => /^[CK]\d+ \(/.test(line) && words.test(line))
             ?.split(' ')[0] ?? null
         const lists = Object.entries(meeting.readings[reading]!(key)).map(([list, entries]) => [
           list,
@@ -256,6 +320,7 @@ test('many meetings, read twice, are remembered as a person would have noted the
       `SELECT subject_id || ' ' || predicate || ' ' || object_text FROM items
        WHERE kind <> 'commitment' AND kind <> 'event' AND status = 'active' ORDER BY 1`,
     ),
+    jobs: db.column(`SELECT from_id || ' ' || to_id || ' ' || status FROM relations`),
     waiting: waiting().map(({ summary }) => summary),
   })
   const hold = async ({ id, date, lines }: Held) => {
@@ -274,8 +339,10 @@ test('many meetings, read twice, are remembered as a person would have noted the
   library.get('october')!.metadata.speakers[1]!.entityId = 'person:anna-berg'
   await runExtract(ctx, 'october')
 
+  await accept(/works at Vogt/)
   await hold(MEETINGS[1]!)
   await accept(/3,500/)
+  await accept(/^Called off/)
   await accept(/^Mark done.*September/)
   await hold(MEETINGS[2]!)
   await accept(/4,000/)
@@ -286,11 +353,14 @@ test('many meetings, read twice, are remembered as a person would have noted the
   const asNoted = {
     promises: [
       'person:ben-lee 2026-10-09 done',
+      'person:tom-okafor 2026-10-23 cancelled',
       'person:anna-berg 2026-10-30 done',
+      'name:Priya Nair 2026-10-30 overdue',
       'person:ben-lee 2026-11-06 overdue',
       'person:anna-berg 2026-12-18 open',
     ],
     facts: ['person:ben-lee role creative director', 'person:self price:retainer 4,000 euros a month'],
+    jobs: ['person:petra-de-vries org:vogt-kunststoffe active'],
     waiting: [],
   }
   expect(notes()).toEqual(asNoted)
