@@ -279,8 +279,8 @@ const MEETINGS: Held[] = [
   },
 ]
 
-test('many meetings, read twice, are remembered as a person would have noted them', async () => {
-  let reading = 0
+async function listen() {
+  const model = { reading: 0 }
   const memory = await openTestMemory({
     llm: {
       async complete({ task, ref, user }) {
@@ -291,7 +291,7 @@ test('many meetings, read twice, are remembered as a person would have noted the
             .split('\n')
             .find(line => /^[CK]\d+ \(/.test(line) && words.test(line))
             ?.split(' ')[0] ?? null
-        const lists = Object.entries(meeting.readings[reading]!(key)).map(([list, entries]) => [
+        const lists = Object.entries(meeting.readings[model.reading]!(key)).map(([list, entries]) => [
           list,
           entries.map(({ u, ...entry }) => ({
             ...entry,
@@ -303,7 +303,7 @@ test('many meetings, read twice, are remembered as a person would have noted the
       },
     },
   })
-  const { ctx, db, clock, library, saveMeeting, runJobs } = memory
+  const { ctx, db, clock, saveMeeting, runJobs } = memory
   const waiting = () =>
     listProposals(ctx).flatMap(({ id, changes }) =>
       changes.filter(isUndecided).map(change => ({ ...change, proposalId: id })),
@@ -324,11 +324,15 @@ test('many meetings, read twice, are remembered as a person would have noted the
     waiting: waiting().map(({ summary }) => summary),
   })
   const hold = async ({ id, date, lines }: Held) => {
-    clock.ms = Date.parse(date) + 3_600_000
+    clock.ms = Math.max(clock.ms, Date.parse(date) + 3_600_000)
     saveMeeting({ id, date, lines })
     await runJobs()
   }
+  return { ...memory, model, waiting, accept, notes, hold }
+}
 
+test('many meetings, read twice, are remembered as a person would have noted them', async () => {
+  const { ctx, db, library, model, accept, notes, hold } = await listen()
   await hold(MEETINGS[0]!)
   retractItem(ctx, {
     id: db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!,
@@ -369,7 +373,7 @@ test('many meetings, read twice, are remembered as a person would have noted the
   await unmerge(ctx, { undoToken })
   expect(notes()).toEqual(asNoted)
 
-  reading = 1
+  model.reading = 1
   for (const order of [
     [3, 2, 1, 0],
     [0, 1, 2, 3],
@@ -377,4 +381,33 @@ test('many meetings, read twice, are remembered as a person would have noted the
     for (const i of order) await runExtract(ctx, MEETINGS[i]!.id)
     expect(notes()).toEqual(asNoted)
   }
+})
+
+test('a library that is read newest first is remembered alike', async () => {
+  const { ctx, library, waiting, accept, notes, hold } = await listen()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  for (const meeting of MEETINGS.toReversed()) {
+    await hold(meeting)
+    while (waiting().length > 0) await accept(/./)
+  }
+  library.get('october')!.metadata.speakers[1]!.entityId = 'person:anna-berg'
+  await runExtract(ctx, 'october')
+  while (waiting().length > 0) await accept(/./)
+  expect(notes()).toEqual({
+    promises: [
+      'person:ben-lee 2026-10-09 done',
+      'person:anna-berg 2026-10-16 done',
+      'person:tom-okafor 2026-10-23 cancelled',
+      'name:Priya Nair 2026-10-30 overdue',
+      'person:ben-lee 2026-11-06 overdue',
+      'person:anna-berg 2026-12-18 open',
+    ],
+    facts: [
+      'person:ben-lee location Oslo',
+      'person:ben-lee role creative director',
+      'person:self fee:retainer_again 4,000 euros a month',
+    ],
+    jobs: ['person:petra-de-vries org:vogt-kunststoffe active'],
+    waiting: [],
+  })
 })
