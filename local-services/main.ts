@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
 import type { OwnKeys } from '../common/providers.ts'
+import { surviveFailedPrints } from '../platform/printing.ts'
 import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { BlobStore } from './blobs/blob-store.ts'
@@ -36,6 +37,7 @@ import { usageRoutes } from './usage/routes.ts'
 //   --control    opens the addresses by which tests read requests and order faults
 // When they answer they print one line of JSON, the application's hosts record. They end when their input closes.
 
+surviveFailedPrints()
 const { values } = parseArgs({
   options: { data: { type: 'string' }, port: { type: 'string' }, control: { type: 'boolean' } },
 })

@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline'
 import type { DictationHelperCommand, DictationHelperEvent } from '../../common/dictation/helper-protocol.ts'
 import { sanitizeForInsert } from '../../common/dictation/text/insertion-point.ts'
 import { messageOf } from '../../common/values.ts'
+import { surviveFailedPrints } from '../../platform/printing.ts'
 import { sharedConnection } from '../../platform/x11/connection.ts'
 import { Accessibility } from './accessibility.ts'
 import { type ActiveApp, activeApp } from './active-app.ts'
@@ -124,7 +125,7 @@ createInterface({ input: process.stdin })
   .on('line', line => obey(JSON.parse(line)).catch(error => console.error(messageOf(error))))
   .on('close', leave)
 process.on('SIGTERM', leave)
-process.stdout.on('error', () => {})
+surviveFailedPrints()
 // Ctrl+C in a terminal reaches the application too, which then ends us
 process.on('SIGINT', () => {})
 emit({ evt: 'ready', version: 1 })

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../common/values.ts'
+import { surviveFailedPrints } from '../../../platform/printing.ts'
 import { BYTES_PER_MS, type Heard } from '../recognition.ts'
 import { Listener } from './listener.ts'
 
@@ -7,6 +8,7 @@ import { Listener } from './listener.ts'
 
 const STEP = 100 * BYTES_PER_MS
 
+surviveFailedPrints()
 try {
   const { Decoder } = await import('./library.ts')
   const listener = new Listener(new Decoder())
