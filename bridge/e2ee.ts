@@ -76,6 +76,8 @@ export const e2ee = {
   refreshMode: request<[], EncryptionStatus>(),
   onChanged: listener<EncryptionStatus>(),
   pendingRecoveryCode: request<[], string | null>(),
+  /** Asks for a place first; null when the user cancelled and nothing was saved. */
+  saveRecoveryFile: request<[text: string], string | null>(),
   confirmRecoverySaved: request(),
   unlockWithRecoveryCode: request<[code: string, password?: string]>(),
   setupMissingKeys: request<[password: string]>(),

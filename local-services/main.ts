@@ -93,6 +93,12 @@ if (process.send) {
   console.log(JSON.stringify({ ...localServiceHosts(port), ticketFolder: accounts.ticketFolder }))
 }
 
+// not while everybody waits for the first answers
+setTimeout(
+  () => accounts.keepCopy().catch(error => console.error('[LocalServices] no copy:', error)),
+  60_000,
+).unref()
+
 // Ctrl+C in a terminal reaches the application too, which may still need them for its last steps
 process.on('SIGINT', () => {})
 process.stdin.resume()

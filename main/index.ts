@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { PRODUCT_NAME } from '../common/product.ts'
 import { messageOf } from '../common/values.ts'
 import { systemFolders } from '../platform/folders.ts'
@@ -20,7 +20,9 @@ if (args.includes('--background') && !existsSync(folders.userData)) {
 // a second start may knock while the first is still getting ready
 const running = Promise.withResolvers<Running>()
 const enterProfile = async () => {
-  mkdirSync(folders.userData, { recursive: true, mode: 0o700 })
+  mkdirSync(folders.userData, { recursive: true })
+  // also one that was there before: titles and logs are nobody else's business
+  chmodSync(folders.userData, 0o700)
   return takeInstanceLock(folders.userData, args, async second => {
     const app = await running.promise
     app.secondStart(second)

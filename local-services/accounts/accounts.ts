@@ -1,10 +1,10 @@
 import { createHash, createHmac, randomBytes, randomUUID, scrypt, timingSafeEqual } from 'node:crypto'
-import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import { promisify } from 'node:util'
 import { sameAddress } from '../../common/auth.ts'
 import { HttpError } from '../router.ts'
+import { keepCopy, openDatabase, removeCopy } from './database.ts'
 
 export interface Account {
   id: string
@@ -27,6 +27,7 @@ const SCHEMA = `
     id TEXT PRIMARY KEY, user_id TEXT NOT NULL, ticket TEXT NOT NULL, created_at TEXT NOT NULL
   );
   CREATE TABLE IF NOT EXISTS signing_key (key BLOB NOT NULL);
+  CREATE TABLE IF NOT EXISTS deleted_accounts (id TEXT PRIMARY KEY);
 `
 const ACCESS_TOKEN_S = 3600
 /** Matches nothing that can be typed. */
@@ -50,15 +51,14 @@ interface AccountRow extends Account {
 export class Accounts {
   readonly database: DatabaseSync
   readonly ticketFolder: string
+  readonly #file: string
   readonly #signingKey: Buffer
   readonly #deletions: Array<(userId: string) => void> = []
   readonly #now: () => number
 
   constructor(folder: string, now: () => number = Date.now) {
-    const file = join(folder, 'accounts.db')
-    this.database = new DatabaseSync(file)
-    chmodSync(file, 0o600)
-    this.database.exec(SCHEMA)
+    this.#file = join(folder, 'accounts.db')
+    this.database = openDatabase(this.#file, SCHEMA)
     this.ticketFolder = join(folder, 'tickets')
     this.#now = now
     const stored = this.database.prepare('SELECT key FROM signing_key').get()
@@ -198,6 +198,7 @@ export class Accounts {
         this.database.prepare(`DELETE FROM "${name}" WHERE user_id = ?`).run(account.id)
       }
       this.database.prepare('DELETE FROM accounts WHERE id = ?').run(account.id)
+      this.database.prepare('INSERT OR IGNORE INTO deleted_accounts VALUES (?)').run(account.id)
       this.database.exec('COMMIT')
     } catch (error) {
       if (this.database.isTransaction) this.database.exec('ROLLBACK')
@@ -205,6 +206,12 @@ export class Accounts {
     }
     // the write-ahead log still holds the pages that had the account's keys
     this.database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    removeCopy(this.#file)
+  }
+
+  /** For the day on which the file is found damaged. */
+  keepCopy(): Promise<void> {
+    return keepCopy(this.database, this.#file)
   }
 
   /** The account whose id the query gives. */
@@ -234,11 +241,12 @@ export class Accounts {
     }
   }
 
-  /** Why `accountOf` finds nobody. */
+  /** Why `accountOf` finds nobody. An account that a restored copy doesn't know wasn't deleted. */
   refusalOf(request: Request): 'bad_jwt' | 'user_not_found' | 'session_not_found' {
     const claims = this.#claimsOf(request)
     if (!claims) return 'bad_jwt'
-    return this.#account('SELECT ?', claims.sub) ? 'session_not_found' : 'user_not_found'
+    const isDeleted = this.database.prepare('SELECT 1 FROM deleted_accounts WHERE id = ?').get(claims.sub)
+    return isDeleted ? 'user_not_found' : 'session_not_found'
   }
 
   #sessionOf(request: Request): string | null {

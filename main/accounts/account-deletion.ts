@@ -14,7 +14,6 @@ import { inBackground } from '../basics/in-background.ts'
 import type { AuthClient } from './auth-client.ts'
 import type { AuthService } from './auth-service.ts'
 import type { BackendApi } from './backend-api.ts'
-import { BackendError } from './backend-client.ts'
 import type { DeletedAccounts } from './deleted-accounts.ts'
 
 interface Asked {
@@ -39,6 +38,7 @@ export class AccountDeletion {
   #token: string | undefined
   #isAsking = false
   #deleted: Asked | null = null
+  #finishing = Promise.resolve()
 
   constructor(
     auth: AuthService,
@@ -52,6 +52,9 @@ export class AccountDeletion {
     this.#backend = backend
     this.#files = files
     this.#file = join(userData, 'account-deletion.json')
+    session.onAccountGone(({ id, email }) => {
+      this.#finishing = this.#finish({ userId: id, email: email ?? '' })
+    })
     auth.onChange(state => {
       if (state.userId && !this.#isAsking)
         inBackground('account.delete', 'a deletion could not be settled', () => this.#signedIn(state))
@@ -98,6 +101,7 @@ export class AccountDeletion {
 
   /** For the sign-in screen: what came of a deletion, each time until somebody signs in. */
   async news(): Promise<DeletionNews | null> {
+    await this.#finishing
     const asked = this.#deleted ?? (await this.#read())
     if (!asked || this.#auth.getState().userId) return null
     if (!this.#deleted && (await this.#isGone())) await this.#finish(asked)
@@ -115,15 +119,8 @@ export class AccountDeletion {
 
   /** Null when the service can't say. */
   async #isGone(): Promise<boolean | null> {
-    if (!this.#token) return null
-    try {
-      await this.#session.checkToken(this.#token)
-      return false
-    } catch (error) {
-      const code = error instanceof BackendError ? error.code : ''
-      // it looks for the account first, and then for the sign-in
-      return code === 'user_not_found' ? true : code === 'session_not_found' ? false : null
-    }
+    const hasAccount = this.#token ? await this.#session.hasAccount(this.#token) : null
+    return hasAccount === null ? null : !hasAccount
   }
 
   async #finish(asked: Asked): Promise<void> {
@@ -131,7 +128,7 @@ export class AccountDeletion {
     // the user may have moved on to another account meanwhile, which stays
     if (this.#auth.getState().userId === asked.userId) this.#auth.signOut()
     await this.#remove(asked)
-    await this.#forget()
+    await this.#forget().catch(() => {})
   }
 
   #remove({ userId }: Asked): Promise<void> {

@@ -1,3 +1,4 @@
+import type { Dialogs } from '../../platform/dialogs.ts'
 import { inBackground } from '../basics/in-background.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import {
@@ -10,13 +11,14 @@ import type { createAccountServices } from './account-services.ts'
 import { registerRecoveryHandlers } from './keys/recovery-requests.ts'
 
 export function createAccountsSubsystem(
-  services: ReturnType<typeof createAccountServices> & AuthChannelServices,
+  services: ReturnType<typeof createAccountServices> &
+    AuthChannelServices & { dialogs: Pick<Dialogs, 'chooseSavePath'> },
 ): Subsystem {
   const { auth, keys, backend, device, reminder, sendToMainWindow } = services
   return {
     registerHandlers: handle => {
       registerAuthHandlers(handle, services)
-      registerRecoveryHandlers(handle, reminder, keys, sendToMainWindow)
+      registerRecoveryHandlers(handle, reminder, keys, services.dialogs, sendToMainWindow)
       registerSupportHandlers(handle, auth, backend, device)
       registerAccountHandlers(handle, services.deletion)
     },

@@ -43,6 +43,7 @@ export class AuthClient {
   readonly #now: () => number
   readonly #setTimer: typeof setTimeout
   readonly #listeners = new Set<(session: Session | null) => void>()
+  #accountGone: (user: AuthUser) => void = () => {}
   #session: Session | null | undefined
   #accountChanges = 0
   #refreshing: { token: string; done: Promise<void> } | null = null
@@ -63,6 +64,11 @@ export class AuthClient {
   /** Hears every new session, also a renewed one of the same account, and null at the end of one. */
   onChange(listener: (session: Session | null) => void): void {
     this.#listeners.add(listener)
+  }
+
+  /** Hears when a session has ended because its account was deleted on another device. */
+  onAccountGone(listener: (user: AuthUser) => void): void {
+    this.#accountGone = listener
   }
 
   /** As it is stored; asks nobody. */
@@ -121,6 +127,18 @@ export class AuthClient {
   /** Fails with the server's status when it doesn't accept the token. */
   async checkToken(token: string): Promise<void> {
     await this.#ask({ method: 'GET', path: '/auth/v1/user', token })
+  }
+
+  /** Null when the service can't say. */
+  async hasAccount(token: string): Promise<boolean | null> {
+    try {
+      await this.checkToken(token)
+      return true
+    } catch (error) {
+      const code = error instanceof BackendError ? error.code : ''
+      // it looks for the account first, and then for the sign-in
+      return code === 'user_not_found' ? false : code === 'session_not_found' ? true : null
+    }
   }
 
   async updatePassword(password: string): Promise<void> {
@@ -182,7 +200,10 @@ export class AuthClient {
       if (endsSession(error)) {
         const status = refusedWith ?? error.status
         logError('AuthService', `session no longer valid (${status}); signing out locally`)
+        const isGone = (await this.hasAccount(session.accessToken)) === false
+        if (!isCurrent()) return
         this.#keep(null)
+        if (isGone) this.#accountGone(session.user)
       } else {
         this.#startTimer(REFRESH_RETRY_MS)
       }

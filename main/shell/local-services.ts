@@ -13,6 +13,7 @@ import {
   type ServiceHosts,
   withLocalHosts,
 } from '../settings/service-hosts.ts'
+import { guardLocalPorts } from './port-owner.ts'
 import { StartError } from './start-error.ts'
 
 export interface OutsideServices {
@@ -26,6 +27,7 @@ export interface OutsideServices {
 /** The configured outside services, and the local ones, started with the application, for the rest. */
 export async function startServiceHosts(userData: string, control: boolean): Promise<OutsideServices> {
   const configured = hostsOfThisStart()
+  guardLocalPorts([configured.webBase, configured.backendUrl])
   const backendId = configured.backendUrl ?? 'local'
   if (namesEveryHost(configured)) return { hosts: configured, backendId, shareKeys: () => {} }
   const local = await startLocalServices(join(userData, 'local-services'), control)

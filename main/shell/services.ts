@@ -338,7 +338,7 @@ export async function createServices(
     createResearchSubsystem({ host: memory.host }),
 
     dictation,
-    createAccountsSubsystem({ ...accounts, funnel: usage.funnel, pullAll, sendToMainWindow }),
+    createAccountsSubsystem({ ...accounts, dialogs, funnel: usage.funnel, pullAll, sendToMainWindow }),
     createUpdatesSubsystem({
       webBase: hosts.webBase,
       active,

@@ -15,6 +15,7 @@ export const MainTextsEn = {
     saveMinutes: 'Save minutes',
     anyWindow: 'Choose a window in the next step',
     exportMemory: 'Export memory',
+    saveRecoveryCode: 'Save your recovery code',
     chooseObsidianVault: 'Choose your Obsidian vault folder',
   },
   tray: {
@@ -71,6 +72,10 @@ export const MainTextsEn = {
     wrongCurrentPassword: 'Current password is not correct.',
     rewrapFailed:
       'Your password was changed, but re-encrypting your keys failed ({detail}). Sign in again, and if unlocking fails, use your recovery code.',
+    passwordUnconfirmed:
+      'The connection broke before Tavrine heard whether your password was changed. If the new one doesn’t work, the one before still does.',
+    recoveryCodeUnconfirmed:
+      'The connection broke before Tavrine heard whether the new recovery code was stored. The one before may have stopped working. Make a new code when you are connected again.',
     unlockFirst: 'Unlock your meetings first.',
     unreachable: 'Tavrine could not be reached. Try again in a moment.',
     alreadyOn: 'Zero-access encryption is already on.',

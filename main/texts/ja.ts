@@ -18,6 +18,7 @@ export const MainTextsJa: typeof MainTextsEn = {
     saveMinutes: '議事録を保存',
     anyWindow: '次の画面でウィンドウを選択',
     exportMemory: 'メモリーを書き出す',
+    saveRecoveryCode: 'リカバリーコードを保存',
     chooseObsidianVault: 'Obsidianの保管庫フォルダを選択',
   },
   // Only macOS shows this menu, so it uses that system's own words.
@@ -80,6 +81,10 @@ export const MainTextsJa: typeof MainTextsEn = {
     wrongCurrentPassword: '現在のパスワードが正しくありません。',
     rewrapFailed:
       'パスワードは変更されましたが、鍵の再暗号化に失敗しました（{detail}）。もう一度サインインし、ロックを解除できない場合はリカバリーコードを使ってください。',
+    passwordUnconfirmed:
+      '接続が切れたため、パスワードが変更されたか確認できませんでした。新しいパスワードが使えない場合は、以前のパスワードがまだ有効です。',
+    recoveryCodeUnconfirmed:
+      '接続が切れたため、新しいリカバリーコードが保存されたか確認できませんでした。以前のコードは使えなくなっている可能性があります。接続が戻ったら、もう一度コードを作成してください。',
     unlockFirst: '先に会議のロックを解除してください。',
     unreachable: 'Tavrineに接続できませんでした。しばらくしてからもう一度お試しください。',
     alreadyOn: 'ゼロアクセス暗号化はすでにオンです。',

@@ -1,8 +1,12 @@
 import { Check, Copy, Download } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
+import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { refusalText } from '../texts/refusal.ts'
 import styles from './RecoveryCodeCeremony.module.css'
 
 const COPIED_SHOWN_MS = 1500
@@ -30,12 +34,11 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
     return () => clearTimeout(timer)
   }, [copies])
 
-  const download = () => {
-    saveTextFile(
-      'tavrine-recovery-code.txt',
-      `${t('e2ee.rcFileHeading')}\n\n${code}\n\n${t('e2ee.rcFileNote')}\n`,
-    )
-    setDownloaded(true)
+  const download = async () => {
+    const text = `${t('e2ee.rcFileHeading')}\n\n${code}\n\n${t('e2ee.rcFileNote')}\n`
+    const result = await resultOf(bridge()?.e2ee.saveRecoveryFile(text))
+    if (!result.success) showToast(refusalText('failures.save', result), 'error')
+    else if (result.data) setDownloaded(true)
   }
   const copy = () => {
     // without a clipboard there is still the download
@@ -55,7 +58,7 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
     >
       <code className={styles.code}>{code}</code>
       <div className={styles.buttons}>
-        <Button type="button" variant="secondary" onClick={download}>
+        <Button type="button" variant="secondary" onClick={() => void download()}>
           {downloaded ? <Check size={16} aria-hidden /> : <Download size={16} aria-hidden />}
           {t(downloaded ? 'e2ee.rcDownloaded' : 'e2ee.rcDownload')}
         </Button>
@@ -83,11 +86,4 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
       )}
     </ModalDialog>
   )
-}
-
-function saveTextFile(name: string, text: string): void {
-  const address = URL.createObjectURL(new Blob([text], { type: 'text/plain' }))
-  Object.assign(document.createElement('a'), { href: address, download: name }).click()
-  // the browser reads it after the click has returned
-  setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }

@@ -66,6 +66,8 @@ interface Device {
   folder: string
   /** Called before each request; may fail it or hold it back. */
   onRequest?: (method: string, path: string) => unknown
+  /** Called after each request that was answered; may lose the answer. */
+  onAnswer?: (method: string, path: string) => unknown
 }
 
 /** The application on one computer, as a start wires it; another start with the same folder finds its files. */
@@ -74,8 +76,11 @@ function start(
   secureStorage = noKeyRing,
 ) {
   const request: typeof fetch = async (input, options) => {
-    await device.onRequest?.(options?.method ?? 'GET', new URL(String(input)).pathname)
-    return fetch(input, options)
+    const about = [options?.method ?? 'GET', new URL(String(input)).pathname] as const
+    await device.onRequest?.(...about)
+    const response = await fetch(input, options)
+    await device.onAnswer?.(...about)
+    return response
   }
   const timers: Array<{ work: () => void; delay: number }> = []
   const setTimer = ((work: () => void, delay: number) => {
@@ -188,7 +193,7 @@ test('after a password reset the recovery code opens an e2ee account, typed as p
   // a restart forgets the password key, so it has to be typed again
   const later = start(other.device)
   await later.resume()
-  const typed = code.toLowerCase().replaceAll('-', ' ')
+  const typed = `“${code.toLowerCase().replaceAll('-', 'ー')}”.`
   await expect(later.auth.unlockWithRecoveryCode(typed)).rejects.toMatchObject({
     code: 'password_needed',
   })
@@ -372,6 +377,21 @@ test('a key on this computer that is not the account’s is set aside, never use
   await expectMetrics(again, ['unlock_failed cache key_mismatch', 'unlock_source escrow'])
 })
 
+test('a key from a file leaves the computer only once the backend has confirmed it', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  const key = app.keys.getMasterKey()
+  const [name = ''] = fileNames(app, 'mk-')
+  writeFileSync(join(app.device.folder, name), newMasterKey())
+  goWrong({ path: ROWS, status: 503 })
+  const again = start(app.device)
+  expect(await again.resume()).toBe(true)
+  expect(again.keys.getSharedKey()).toBeNull()
+  router.faults.length = 0
+  again.timers.at(-1)?.work()
+  await vi.waitFor(() => expect(again.keys.getSharedKey()).toEqual(key))
+})
+
 test('the key is sealed by the key ring where there is one', async () => {
   const keyRing = {
     isAvailable: async () => true,
@@ -535,6 +555,37 @@ test('the password changes only with the current one, and a half-done change is 
   }
   await expect(change('second password', 'third password')).rejects.toThrow(
     /^Your password was changed, but re-encrypting your keys failed \(Tavrine could not be reached/,
+  )
+})
+
+test('a change whose answer got lost counts as made, or nothing is claimed', async () => {
+  const { app, code } = await signUpE2ee()
+  let isOffline = false
+  const loseAnswerOf = (lost: string) => {
+    app.device.onRequest = () => {
+      if (isOffline) throw new TypeError('fetch failed')
+    }
+    app.device.onAnswer = method => {
+      if (method === lost) throw new TypeError('fetch failed')
+    }
+  }
+  loseAnswerOf('PATCH')
+  const next = await app.keys.regenerateRecoveryCode(app.client)
+  loseAnswerOf('PUT')
+  await app.auth.changePassword(ANN, 'first password', 'second password')
+  const other = start()
+  await other.byGoogle(ANN)
+  await expect(other.auth.unlockWithRecoveryCode(code, 'second password')).rejects.toThrow('not correct')
+  await other.auth.unlockWithRecoveryCode(next, 'second password')
+
+  app.device.onAnswer = method => {
+    isOffline = method === 'PATCH' || method === 'PUT'
+    if (isOffline) throw new TypeError('fetch failed')
+  }
+  await expect(app.keys.regenerateRecoveryCode(app.client)).rejects.toThrow('may have stopped working')
+  isOffline = false
+  await expect(app.auth.changePassword(ANN, 'second password', 'third password')).rejects.toThrow(
+    'whether your password was changed',
   )
 })
 

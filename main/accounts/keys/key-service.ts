@@ -12,7 +12,7 @@ import {
   type SignupMode,
   setupMissingKeys,
 } from './key-setup.ts'
-import { applyRow, type KeyServiceOptions, KeyState } from './key-state.ts'
+import { applyRow, isConfirmed, type KeyServiceOptions, KeyState } from './key-state.ts'
 import { readKeysRow } from './keys-row.ts'
 import { changePassword } from './password-change.ts'
 import { type NewCodeOptions, regenerateRecoveryCode, unlockWithRecoveryCode } from './recovery.ts'
@@ -48,11 +48,12 @@ export class KeyService {
 
   /**
    * The key for whatever leaves this computer. While the backend doesn't have the account's keys, another device may
-   * still set up others, and what was sealed with these would open nowhere.
+   * still set up others, and what was sealed with these would open nowhere. The same holds for a key from a file that
+   * the backend hasn't confirmed in this run.
    */
   getSharedKey(): Uint8Array | null {
     const { session, files } = this.#state
-    return session && !files.hasPendingKeys(session.userId) ? session.masterKey : null
+    return session && isConfirmed(session) && !files.hasPendingKeys(session.userId) ? session.masterKey : null
   }
 
   isUnlocked(): boolean {

@@ -4,6 +4,7 @@ import type { SecureStorage } from '../../../platform/secure-storage.ts'
 import { logError } from '../../basics/error-log.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { type MainTextKey, mainText } from '../../texts/main-text.ts'
+import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import type { RecoveryCode } from '../sealing/recovery-code.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
 import type { KeyEventFacts, KeyEventQueue } from './key-events.ts'
@@ -169,6 +170,11 @@ export class KeyState {
     const complete = { ...event, client: this.clientId, at: new Date(this.now()).toISOString() }
     this.events?.emit(complete).catch(() => {})
   }
+}
+
+/** By the account's row as this run has read it. Rows from before fingerprints were compared by their meetings. */
+export function isConfirmed({ masterKey, mode, mkFp }: KeySession): boolean {
+  return masterKey !== null && mode !== null && (!mkFp || masterKeyFingerprint(masterKey) === mkFp)
 }
 
 export function applyRow(session: KeySession, row: UserKeysRow): void {

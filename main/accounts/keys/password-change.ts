@@ -1,7 +1,7 @@
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
-import type { BackendClient } from '../backend-client.ts'
+import { type BackendClient, BackendError } from '../backend-client.ts'
 import { deriveAuthKeys } from '../sealing/key-derivation.ts'
 import { unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import type { KeySession, KeyState } from './key-state.ts'
@@ -30,7 +30,9 @@ export async function changePassword(
   const wrap = await wrapKey(encKey, masterKey, AAD_MK_PASSWORD)
   // the request changes the password of whoever is signed in at that moment
   keys.requireCurrent(session)
-  await client.updatePassword(authPassword)
+  await client
+    .updatePassword(authPassword)
+    .catch(error => settleLostAnswer(error, () => provePassword(authPassword)))
   try {
     const stored = await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now())
     if (!stored) throw new Error(mainText('e2ee.noKeys'))
@@ -42,6 +44,16 @@ export async function changePassword(
   session.email = email
   session.encKey = encKey
   await keys.setUnlocked(session, masterKey)
+}
+
+/** A change whose answer got lost was made if the new password signs in. */
+async function settleLostAnswer(error: unknown, provePassword: () => Promise<unknown>): Promise<void> {
+  const isUnclear = (failure: unknown) =>
+    failure instanceof BackendError && (failure.status === 0 || failure.status >= 500)
+  if (!isUnclear(error)) throw error
+  await provePassword().catch(refusal => {
+    throw isUnclear(refusal) ? new Error(mainText('e2ee.passwordUnconfirmed')) : error
+  })
 }
 
 /** An account that was made with Google has no password to prove. */

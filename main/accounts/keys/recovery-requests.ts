@@ -1,6 +1,9 @@
+import type { Dialogs } from '../../../platform/dialogs.ts'
+import { replaceFile } from '../../basics/atomic-file.ts'
 import { logError } from '../../basics/error-log.ts'
 import type { Push } from '../../basics/push.ts'
 import type { Handle } from '../../basics/requests.ts'
+import { mainText } from '../../texts/main-text.ts'
 import type { KeyService } from './key-service.ts'
 import type { RecoveryReminderService } from './recovery-reminder.ts'
 
@@ -9,6 +12,7 @@ export function registerRecoveryHandlers(
   handle: Handle,
   reminder: RecoveryReminderService,
   keys: KeyService,
+  dialogs: Pick<Dialogs, 'chooseSavePath'>,
   sendToMainWindow: Push,
 ): void {
   const startCheck = (userId: string) => {
@@ -22,6 +26,14 @@ export function registerRecoveryHandlers(
   })
 
   handle('e2ee', {
+    saveRecoveryFile: async text => {
+      const path = await dialogs.chooseSavePath(
+        mainText('dialog.saveRecoveryCode'),
+        'tavrine-recovery-code.txt',
+      )
+      if (path) await replaceFile(path, text, { mode: 0o600, backup: false })
+      return path
+    },
     reminderPending: () => reminder.getPending(),
     reminderSkip: () => reminder.skip(),
     reminderDismissAfterError: () => reminder.dismissAfterError(),

@@ -78,7 +78,19 @@ export async function regenerateRecoveryCode(
   const wrap = await wrapKey(rcKey, key, AAD_MK_RECOVERY)
   keys.requireCurrent(session)
   const unchanged = compareAndSwap ? { enc_mk_rc: row.enc_mk_rc } : {}
-  const stored = await updateKeysRow(client, session.userId, { enc_mk_rc: wrap }, keys.now(), unchanged)
+  const stored = await updateKeysRow(
+    client,
+    session.userId,
+    { enc_mk_rc: wrap },
+    keys.now(),
+    unchanged,
+  ).catch(async error => {
+    // the answer may have got lost after the change
+    const now = await readKeysRow(client, session.userId).catch(() => undefined)
+    if (now === undefined) throw new Error(mainText('e2ee.recoveryCodeUnconfirmed'))
+    if (now?.enc_mk_rc !== wrap) throw error
+    return true
+  })
   if (!stored) throw new Error(mainText(compareAndSwap ? 'e2ee.recoveryChangedElsewhere' : 'e2ee.noKeys'))
   keys.requireCurrent(session)
   session.hasRecoveryWrap = true

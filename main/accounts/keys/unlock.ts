@@ -5,14 +5,24 @@ import { retryPendingUserKeys } from './keys-delivery.ts'
 import { readKeysRow } from './keys-row.ts'
 import { runUnlock } from './run-unlock.ts'
 
-/** At the start, for an account that is still signed in: finishes what was left open and verifies the cached key. */
-export async function ensureServerKeys(keys: KeyState, client: BackendClient, userId: string): Promise<void> {
+/**
+ * At the start, for an account that is still signed in: finishes what was left open and verifies the cached key, again
+ * and again until the backend answers.
+ */
+export async function ensureServerKeys(
+  keys: KeyState,
+  client: BackendClient,
+  userId: string,
+  tries = 0,
+): Promise<void> {
   const session = keys.enter(userId)
   if (!session) return
   await retryPendingUserKeys(keys, client, session)
   if (keys.files.hasPendingKeys(userId)) return
   const row = await readKeysRow(client, userId).catch(() => undefined)
-  if (row === undefined || !keys.isCurrent(session)) return
+  if (!keys.isCurrent(session)) return
+  if (row === undefined)
+    return void keys.retryLater(tries, () => ensureServerKeys(keys, client, userId, tries + 1))
   if (!row) {
     console.error('[E2EE] no user_keys row and no pending payload — hard-blocking content creation')
     keys.lockSession(session, 'missing-keys')
@@ -20,7 +30,9 @@ export async function ensureServerKeys(keys: KeyState, client: BackendClient, us
   }
   applyRow(session, row)
   await resolveOptInMarker(keys, session)
-  await runUnlock(keys, client, session, row, { useCache: true })
+  // the key was in use before, and what waited for its confirmation hears of it now
+  if ((await runUnlock(keys, client, session, row, { useCache: true })) === 'unlocked')
+    keys.notifyUnlock(session)
 }
 
 /** After a sign-in with a password, which gave the password key. */

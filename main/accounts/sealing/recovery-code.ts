@@ -17,10 +17,15 @@ export function newRecoveryCode(): RecoveryCode {
   return { code: groups.join('-'), rcKey: hkdfSha256(secret, HKDF_INFO_RECOVERY) }
 }
 
-/** Forgives what people do to a code when they type it: small letters, blanks, I and L for 1, O for 0. */
+/** Forgives what people and programs do to a code on its way: small letters, other dashes and blanks, I and L for 1. */
 function normalizeRecoveryCode(text: string): string {
   // Japanese input methods give full-width characters
-  return text.normalize('NFKC').toUpperCase().replace(/[\s-]/g, '').replace(/[IL]/g, '1').replace(/O/g, '0')
+  return text
+    .normalize('NFKC')
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, '')
+    .replace(/[IL]/g, '1')
+    .replace(/O/g, '0')
 }
 
 export function recoveryCodeKey(text: string): Uint8Array {

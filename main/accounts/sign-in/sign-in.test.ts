@@ -132,7 +132,7 @@ test.each<[string, Fault[], 'same' | 'new' | 'none', number]>([
       { path: TOKEN, status: 400 },
     ],
     'none',
-    1,
+    2,
   ],
   [
     'refused, refresh unanswered',

@@ -7,21 +7,22 @@ export const keyModes = {
   mismatchTitle: 'Tavrine stopped to protect your meetings',
   mismatchBody:
     'Something on this computer does not match your account, so Tavrine left everything as it was. Sign out and sign back in. If this keeps happening, contact support.',
-  stdStatus: 'Your meetings are encrypted. If you forget your password, Tavrine can help you get back in.',
+  stdStatus:
+    'The synced copies of your meetings are encrypted. The meeting folders on this computer are not. If you forget your password, Tavrine can help you get back in.',
   stdStatus_local:
-    'The synced copies of your meetings are encrypted. The meetings in your Documents folder are not.',
-  stdMigrationDone: 'All your meetings are encrypted.',
+    'The synced copies of your meetings are encrypted. The meeting folders on this computer are not.',
+  stdMigrationDone: 'All synced copies of your meetings are encrypted.',
   zaStatusOn:
-    'Zero-access encryption is on. Only your password or your recovery code can open your meetings.',
+    'Zero-access encryption is on. Only your password or your recovery code can open the synced copies of your meetings. The meeting folders on this computer are not encrypted.',
   zaSwitchTitle: 'Zero-access encryption',
   zaSwitchDesc:
-    'Turn this on if you want to be the only one who can open your meetings. Tavrine can no longer help after a forgotten password, so you will save a recovery code.',
+    'Turn this on if you want to be the only one who can open the synced copies of your meetings. Tavrine can no longer help after a forgotten password, so you will save a recovery code.',
   zaSwitchOffDesc: 'Turn this off and Tavrine can help you get back in after a forgotten password.',
   zaTurnOn: 'Turn on',
   zaTurnOff: 'Turn off',
   zaExplainTitle: 'Turn on zero-access encryption?',
   zaExplainBody:
-    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open your meetings. You will get a recovery code to save. If you lose both your password and the code, nobody can open your meetings, Tavrine included.',
+    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open the synced copies. You will get a recovery code to save. If you lose both your password and the code, nobody can open them, Tavrine included.',
   zaExplainFromNow: 'This applies from the moment you turn it on.',
   zaExplainContinue: 'Continue',
   zaCancel: 'Cancel',
@@ -30,7 +31,8 @@ export const keyModes = {
     'If you forget your password, this code opens your meetings. Tavrine cannot recover it for you. Save it somewhere safe. You will see it only once.',
   zaSaving: 'Turning on zero-access encryption…',
   zaDoneTitle: 'Zero-access encryption is on',
-  zaDoneBody: 'Only you can open your meetings now. Keep your recovery code somewhere safe.',
+  zaDoneBody:
+    'Only you can open the synced copies of your meetings now. Keep your recovery code somewhere safe.',
   zaClose: 'Done',
   zaFailed:
     'Zero-access encryption is still off. Your meetings are safe and nothing was deleted. Try again in a moment.',
