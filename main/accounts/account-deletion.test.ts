@@ -70,6 +70,14 @@ test('without a connection it is found to be gone at the next start, or when the
   }
 })
 
+test('an account that was deleted on another device leaves nothing here', async () => {
+  const { deletion, session, auth } = await signedUp()
+  backend.accounts.delete({ id, email: ANN })
+  await session.refresh().catch(() => {})
+  expect(await deletion.news()).toEqual({ userId: id, email: ANN, isDeleted: true })
+  expect([auth.getState().signedIn, existsSync(file())]).toEqual([false, false])
+})
+
 test('a deletion that never arrived leaves the account and its files', async () => {
   const { deletion } = await signedUp()
   lost = 'request'
