@@ -88,6 +88,15 @@ test('a meeting is as long as its sound, even if the computer stood still for a 
   expect(save.mock.calls[0]).toContainEqual(expect.objectContaining({ duration_seconds: 30 }))
 })
 
+test('the window closes without a question only while no meeting is recorded', async () => {
+  const closes = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(closes()).toBe(true)
+  await startMeeting(options)
+  expect(closes()).toBe(false)
+  await pass(stopMeeting())
+  expect(closes()).toBe(true)
+})
+
 test('a meeting is recorded, saved, written up and opened', async () => {
   const save = vi.fn(async () => ({ success: true, data: '/folder' }))
   answers['files.saveMeeting'] = save

@@ -33,6 +33,9 @@ const store = useMeetingStore.getState
 let clock: ReturnType<typeof setInterval> | undefined
 let clockStart = 0
 
+/** The browser then asks whether the window, and the recording with it, may really be closed. */
+const askBeforeClosing = (event: Event) => event.preventDefault()
+
 /** Rejects with words for the user; the caller shows them. Does nothing while another meeting runs. */
 export async function startMeeting(options: StartMeetingOptions): Promise<void> {
   if (store().state !== 'idle') return
@@ -73,6 +76,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
   store().setStartTime(new Date())
   store().setElapsedSeconds(0)
   store().setState('recording')
+  window.addEventListener('beforeunload', askBeforeClosing)
   store().setCurrentView('meeting')
   runClock()
   bridge()?.analytics.track('Recording Started', {
@@ -138,6 +142,7 @@ export async function stopMeeting(): Promise<boolean> {
   }
   if (outcome.view && (failed || isOnStopView())) store().setCurrentView(outcome.view)
   store().resetMeeting()
+  window.removeEventListener('beforeunload', askBeforeClosing)
   return savedOk
 }
 
