@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { automatically } from '../../main/memory/db/automatic.ts'
 import { setMeta } from '../../main/memory/db/meta.ts'
+import { noteSave } from '../../main/memory/notes/save-note.ts'
 import {
   deleteItemRows,
   getItemRow,
@@ -13,6 +14,7 @@ import { changesOf } from '../../main/memory/rows/proposals.ts'
 import { loadSettings } from '../../main/memory/service/settings.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
 import { buildWireRecord, recordCrypto } from '../../main/sync/records/wire.ts'
+import { openTestMemory } from '../support/memory.ts'
 import { type Device, masterKeyOf } from './device.ts'
 import { backendWithDevices, nextMillisecond } from './devices.ts'
 
@@ -141,9 +143,13 @@ test.each([
 
 test('a note that was pinned on one device keeps the text from the other', async () => {
   const { a, b } = await twoDevices()
+  // as it was written on a contact's card
+  a.db.run('UPDATE notes SET markdown = NULL')
+  await inTurn(a, b)
   b.writeNote('n1', 'new')
   await nextMillisecond()
-  updateNoteRow(a.db, 'n1', { pinned: true, baseUpdatedAt: now() }, now())
+  const { ctx } = await openTestMemory({ db: a.db, now: () => new Date() })
+  noteSave(ctx, { id: 'n1', markdown: 'old', pinned: true })
   await inTurn(b, a, b)
   for (const { db } of [a, b])
     expect(db.all('SELECT title, text, pinned FROM notes')).toEqual([{ title: null, text: 'new', pinned: 1 }])

@@ -82,7 +82,9 @@ function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): v
   const isConflict = !isSameText && Boolean(request.baseUpdatedAt) && request.baseUpdatedAt !== row.updated_at
   const copy = db.tx(() => {
     const copy = isConflict ? addConflictCopy(ctx, row) : null
-    const patch = { text, markdown, title, projectId, pinned, entityId, baseUpdatedAt: row.updated_at }
+    // a pin alone must not count as an edit of the text, which may have another one on its way from elsewhere
+    const content = isSameText ? {} : { text, markdown, title }
+    const patch = { ...content, projectId, pinned, entityId, baseUpdatedAt: row.updated_at }
     updateNoteRow(db, row.id, patch, now)
     auditEdit(db, row, { text, edit: request.edit }, now)
     return copy
