@@ -122,6 +122,19 @@ test('words that the service had not settled on are left to the next connection'
   expect(lines.at(-1)).toMatchObject({ text: 'Good bye', is_final: false })
 })
 
+test('a service that does not finish takes no word from the screen', async () => {
+  const { client, lines, hear, newest } = meeting()
+  void client.connect('key')
+  newest().opens()
+  hear(4)
+  newest().says({ tokens: [word('See', 0, 1), { ...word(' you', 1, 2), is_final: false }] })
+  expect(lines.at(-1)).toMatchObject({ text: 'See you', is_final: false })
+  const ended = client.close()
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(await ended).toBe(2)
+  expect(lines.at(-1)).toMatchObject({ id: lines[0]?.id, text: 'See you', is_final: true })
+})
+
 test('after a long outage the next line tells how much is missing, however many attempts it took', async () => {
   const { client, lines, events, hear, newest } = meeting()
   void client.connect('key')

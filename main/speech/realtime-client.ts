@@ -352,8 +352,9 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
   #flush(assembler: UtteranceAssembler): void {
     if (assembler.hasGuess) this.#sound.forgetUnwritten()
     // the page keeps the interim lines that are left at the meeting's end; before it, they would come twice
-    const guessed = this.#ending ? [] : assembler.guessedLines()
-    const line = assembler.flush()
+    const isLast = this.#ending !== null
+    const guessed = isLast ? [] : assembler.guessedLines()
+    const line = assembler.flush({ isLast })
     if (line) this.#emitFinal(line)
     for (const each of guessed) this.emit('transcript', withdrawn(each))
   }

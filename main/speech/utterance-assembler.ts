@@ -67,10 +67,15 @@ export class UtteranceAssembler {
     return this.#guess.length > 0
   }
 
-  /** The connection ends: what is settled becomes a final line. The guess doesn't; the next connection hears it again. */
-  flush(): Utterance | null {
+  /**
+   * The connection ends: what is settled becomes a final line. The guess doesn't, because the next connection hears it
+   * again; without a next one, the line stays as it is shown.
+   */
+  flush({ isLast = false } = {}): Utterance | null {
+    const shown = this.#openLines().find(line => line.id === this.#run?.id)
     this.#guess = []
-    return this.#closeRun()
+    const settled = this.#closeRun()
+    return isLast && shown ? { ...shown, is_final: true } : settled
   }
 
   /** The interim lines that consist of nothing but a guess. */

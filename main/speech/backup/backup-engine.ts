@@ -162,7 +162,8 @@ export class BackupSttEngine extends EventEmitter<{ live: []; transcript: [Utter
     socket.on('close', code => {
       clearInterval(connection.keepAlive)
       this.#connection = null
-      this.#withdrawOpenLines()
+      // at the meeting's end nobody hears them again, and the page keeps what is left
+      if (this.#run || connection.untilSec < Number.POSITIVE_INFINITY) this.#withdrawOpenLines()
       if (run !== this.#run) return
       console.warn(`[STT-B] backup live engine closed (${code})`)
       this.#retry()

@@ -84,6 +84,29 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+test('a backup that does not finish takes no word from the screen', async () => {
+  const backup = new BackupSttEngine({
+    model: 'model',
+    languageHints: () => [],
+    resolveAuth: async () => ({ url: '', headers: {} }),
+    openSocket: () =>
+      new FakeSocket((socket, text) => {
+        const words = [{ word: 'Bye', start: 0, end: 0.1 }]
+        if (text === undefined)
+          socket.reply({ type: 'Results', channel_index: [1, 2], channel: { alternatives: [{ words }] } })
+      }) as never,
+  })
+  const texts: string[] = []
+  backup.on('transcript', line => texts.push(line.text))
+  backup.start(0, { inPerson: false })
+  backup.feed(new Uint8Array(8000))
+  await vi.advanceTimersByTimeAsync(100)
+  const stopped = backup.stop()
+  await vi.advanceTimersByTimeAsync(8000)
+  await stopped
+  expect(texts).toEqual(['Bye'])
+})
+
 test.each([
   ['comes back', { downSec: 30, failedCredentials: 0, backupDrops: false }],
   ['stays away', { downSec: 500, failedCredentials: 0, backupDrops: false }],
