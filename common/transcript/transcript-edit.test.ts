@@ -63,6 +63,8 @@ test.each([
   ['Ann', 'Ann, Anna and ann', {}, 3],
   ['Ann', 'Ann, Anna and ann', { wholeWord: true }, 2],
   ['Ann', 'Ann, Anna and ann', { wholeWord: true, caseSensitive: true }, 1],
+  ['Ana', 'Ana, Anaïs, Mañana, ÉAna and Anaさん', { wholeWord: true }, 2],
+  ['Zoë', 'Zoë and Zoës', { wholeWord: true }, 1],
   ['x+', 'x+ xx x+y', { wholeWord: true }, 2],
   ['c++', 'c++ and c++11', { wholeWord: true }, 2],
   ['田中', '田中さんと田中', { wholeWord: true }, 2],
@@ -86,13 +88,13 @@ test('only Latin script has whole words', () => {
 
 test('a replacement counts places and lines, shows the same beforehand and leaves other lines alone', () => {
   const lines = [line('Ann and Ann'), line('Bob'), line('ann', 1, { words: [] })]
-  const { utterances, ...counts } = replaceInTranscript(lines, 'Ann', '$&a')
+  const { utterances, ...counts } = replaceInTranscript(lines, 'Ann', 'A$&')
   expect(counts).toEqual({ replacements: 3, changed: 2 })
-  expect(utterances).toMatchObject([line('Anna and Anna'), lines[1], line('anna', 1, { words: [] })])
+  expect(utterances).toMatchObject([line('A$& and A$&'), lines[1], line('A$&', 1, { words: [] })])
   expect(utterances[1]).toBe(lines[1])
-  expect(previewTranscriptReplace(lines, 'Ann', '$&a')).toMatchObject([
-    { before: 'Ann and Ann', after: 'Anna and Anna', matches: 2 },
-    { before: 'ann', after: 'anna', matches: 1, speakerId: 1 },
+  expect(previewTranscriptReplace(lines, 'Ann', 'A$&')).toMatchObject([
+    { before: 'Ann and Ann', after: 'A$& and A$&', matches: 2 },
+    { before: 'ann', after: 'A$&', matches: 1, speakerId: 1 },
   ])
   const many = Array.from({ length: 20 }, () => line('Ann'))
   expect(previewTranscriptReplace(many, 'Ann', 'Anna')).toHaveLength(8)

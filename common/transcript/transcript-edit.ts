@@ -83,9 +83,11 @@ export interface FindOptions {
   wholeWord?: boolean
 }
 
+const IN_WORD = '[\\p{Script=Latin}\\p{M}\\p{N}_]'
+
 /** Whether a text can be looked for as a whole word: only Latin script has such edges. */
 export function hasWordEdges(text: string): boolean {
-  return /^\w(?:.*\w)?$/s.test(text)
+  return new RegExp(`^${IN_WORD}(?:.*${IN_WORD})?$`, 'su').test(text)
 }
 
 /** Finds the query as it is written, not as a pattern. */
@@ -95,8 +97,8 @@ function buildFindPattern(
 ): RegExp | null {
   if (query === '') return null
   const literal = escapeRegExp(query)
-  const source = wholeWord && hasWordEdges(query) ? `\\b${literal}\\b` : literal
-  return new RegExp(source, caseSensitive ? 'g' : 'gi')
+  const source = wholeWord && hasWordEdges(query) ? `(?<!${IN_WORD})${literal}(?!${IN_WORD})` : literal
+  return new RegExp(source, caseSensitive ? 'gu' : 'giu')
 }
 
 function countMatches(text: string | undefined, pattern: RegExp): number {
@@ -120,7 +122,7 @@ interface ReplacePreview {
   matches: number
 }
 
-/** The first lines that a replacement would change. In the replacement, "$&" stands for what was found. */
+/** The first lines that a replacement would change. */
 export function previewTranscriptReplace(
   lines: readonly StoredLine[],
   query: string,
@@ -135,7 +137,7 @@ export function previewTranscriptReplace(
     if (previews.length >= limit) break
     const matches = countMatches(text, pattern)
     if (matches === 0) continue
-    const after = text.replace(pattern, replacement)
+    const after = text.replace(pattern, () => replacement)
     previews.push({ utteranceId: id, speakerId: speaker_id, before: text, after, matches })
   }
   return previews
@@ -157,7 +159,7 @@ export function replaceInTranscript<Line extends StoredLine>(
     if (matches === 0) return line
     replacements += matches
     changed += 1
-    return { ...line, text: line.text.replace(pattern, replacement), textEdited: true }
+    return { ...line, text: line.text.replace(pattern, () => replacement), textEdited: true }
   })
   return { utterances, replacements, changed }
 }

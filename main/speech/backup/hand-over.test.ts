@@ -88,7 +88,7 @@ test('a backup that does not finish takes no word from the screen', async () => 
   const backup = new BackupSttEngine({
     model: 'model',
     languageHints: () => [],
-    resolveAuth: async () => ({ url: '', headers: {} }),
+    resolveAuth: async () => ({ url: '', headers: { Authorization: '' } }),
     openSocket: () =>
       new FakeSocket((socket, text) => {
         const words = [{ word: 'Bye', start: 0, end: 0.1 }]
