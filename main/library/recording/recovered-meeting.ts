@@ -50,7 +50,7 @@ export function recoveredMetadata(
       .filter(({ id, label }) => label !== defaultSpeakerLabel(id))
       .map(speaker => [speaker.id, speaker]),
   )
-  const labelOf = (id: number) => (id === 0 ? 'Me' : `Speaker ${id}`)
+  const labelOf = (id: number) => (id === 0 && !inPerson ? 'Me' : defaultSpeakerLabel(id))
   const soundSeconds = ((sound && webmLengthMs(sound)) ?? 0) / 1000
   const languages = new Set(lines.map(line => line.language).filter(language => language !== undefined))
   languages.delete('')
@@ -62,9 +62,7 @@ export function recoveredMetadata(
       lines.reduce((latest, line) => Math.max(latest, line.end || 0), soundSeconds),
     ),
     languages_detected: languages.size ? [...languages] : ['en'],
-    speakers: [...(heard.size ? heard : [0])].map(
-      id => named.get(id) ?? { id, label: inPerson ? defaultSpeakerLabel(id) : labelOf(id) },
-    ),
+    speakers: [...(heard.size ? heard : [0])].map(id => named.get(id) ?? { id, label: labelOf(id) }),
     ...(inPerson && { in_person: true }),
   }
 }

@@ -54,6 +54,7 @@ test('a journal gives each line once, in the order of the talk, and survives dam
     line('a', 0, 'one two three four five six seven eight'),
     line('b', 1, 'second', 2),
     line('c', 2, '  '),
+    line('e', 3, 'third', 1),
     { ...line('a', 0, 'One two three four five six seven'), translation: '一' },
   ])
   const voices = [0, 1, 2].map(id => ({ id, label: `Speaker ${id + 1}` }))
@@ -66,13 +67,18 @@ test('a journal gives each line once, in the order of the talk, and survives dam
     metadata: {
       title: '[Recovered] One two three four five six',
       date: START,
-      duration_seconds: 2,
+      duration_seconds: 4,
       speakers: [
         { id: 0, label: 'Me' },
         { id: 2, label: 'Bob' },
+        { id: 1, label: 'Speaker 2' },
       ],
     },
-    utterances: [{ text: 'One two three four five six seven', translation: '一' }, { text: 'second' }],
+    utterances: [
+      { text: 'One two three four five six seven', translation: '一' },
+      { text: 'second' },
+      { text: 'third' },
+    ],
     audio_path: null,
   })
   expect(await leftovers()).toEqual([])
