@@ -30,9 +30,18 @@ test('a name is a mention as a whole word, and a shared one only for its attende
     { key: 'ann', entityIds: ['a'] },
     { key: '田中', entityIds: ['t'] },
     { key: 'kim', entityIds: ['k1', 'k2'] },
+    { key: 'くりす', entityIds: ['person:c'] },
+    { key: 'とよた', entityIds: ['org:t'] },
   ]
-  const text = spokenText('[00:01] Ann: Joanne met ANN and Kim.\n[00:05] Ann: 田中さんと')
-  expect(Object.fromEntries(findMentions(text, keys, new Set()))).toEqual({ a: 1, t: 1 })
+  const text = spokenText(
+    '[00:01] Ann: Joanne met ANN and Kim.\n[00:05] Ann: 田中さんとクリスチャン、クリスさん、トヨタグループ',
+  )
+  expect(Object.fromEntries(findMentions(text, keys, new Set()))).toEqual({
+    a: 1,
+    t: 1,
+    'person:c': 1,
+    'org:t': 1,
+  })
   expect(findMentions(text, keys, new Set(['k2'])).get('k2')).toBe(1)
 })
 

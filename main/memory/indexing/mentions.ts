@@ -30,7 +30,12 @@ export function findMentions(
   const normalized = normalizeNameKey(text)
   const mentions = new Map<string, number>()
   for (const { key, entityIds } of keys) {
-    const count = countWrittenName(text, normalized, key)
+    const count = countWrittenName(
+      text,
+      normalized,
+      key,
+      entityIds.every(id => id.startsWith('person:')),
+    )
     if (count === 0) continue
     const [id, another] =
       entityIds.length === 1 ? entityIds : entityIds.filter(holder => attendees.has(holder))

@@ -27,10 +27,28 @@ function countName(text: string, name: string): number {
 export const containsName = (text: string, name: string) => countName(text, name) > 0
 
 /** A contact called Will or "The Chair" isn't meant by every "will" and "the": only by a capital inside a sentence. */
-export function countWrittenName(written: string, normalized: string, key: string): number {
-  if (!STOP_WORDS.has(key) || !isLatinText(key)) return countName(normalized, key)
+export function countWrittenName(
+  written: string,
+  normalized: string,
+  key: string,
+  isPerson: boolean,
+): number {
+  if (!STOP_WORDS.has(key) || !isLatinText(key)) {
+    const count = countName(normalized, key)
+    return count > 0 && isPerson && !isLatinText(key) ? count - countInsideKatakana(written, key) : count
+  }
   const capitalised = key[0]!.toUpperCase() + key.slice(1)
   return written.match(new RegExp(String.raw`(?<=[^.!?\s] )${capitalised}\b`, 'g'))?.length ?? 0
+}
+
+/** クリスチャン is somebody else than クリス, while a トヨタグループ does name トヨタ. */
+function countInsideKatakana(written: string, key: string): number {
+  const words =
+    written
+      .normalize('NFKC')
+      .match(/[\p{Script=Katakana}ー]+/gu)
+      ?.map(normalizeNameKey) ?? []
+  return words.reduce((count, word) => count + (word === key ? 0 : countName(word, key)), 0)
 }
 
 /** "Mark" may be the verb, so a first name needs its capital where the text has any, or where `strict` asks for it. */
@@ -40,7 +58,7 @@ export function containsFirstName(
   first: string,
   strict = false,
 ): boolean {
-  if (countWrittenName(written, normalized, first) === 0) return false
+  if (countWrittenName(written, normalized, first, true) === 0) return false
   if (!isLatinText(first) || !(strict || /\p{Lu}/u.test(written))) return true
   const capitalised = written.match(/(?<![\p{L}\p{N}])\p{Lu}[\p{Script=Latin}\p{M}\p{N}]*/gu) ?? []
   const parts = first.split(/[^\p{L}\p{M}\p{N}]+/u)

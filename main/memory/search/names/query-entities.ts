@@ -118,7 +118,8 @@ function matchingNames(
   const question = normalizeNameKey(written)
   const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
   const record = (holders: Holders, key: string, entity: EntityRow) => {
-    if (!isSearchableKey(key) || countWrittenName(written, question, key) === 0) return
+    if (!isSearchableKey(key) || countWrittenName(written, question, key, entity.kind === 'person') === 0)
+      return
     const mayBeWord = entity.kind === 'person' && !key.includes(' ')
     if (
       !mayBeWord ||
