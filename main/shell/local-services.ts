@@ -74,6 +74,8 @@ async function startLocalServices(
   const run = (restartMs: number) => {
     const child = spawn(process.execPath, [program, ...options], {
       stdio: ['pipe', 'ignore', 'inherit', 'ipc'],
+      // a signal from the terminal is for us alone: the last steps before our end still need them
+      detached: process.platform !== 'win32',
     })
     child.unref()
     child.once('message', () => {

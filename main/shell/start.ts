@@ -71,7 +71,7 @@ export async function startApp(
     if (process.platform !== 'darwin' && !dictation.keepRunningWithoutWindows()) void quit()
   })
   desktop.on('quitRequested', () => void quit())
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void quit())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void quit())
 
   const shown = dictation.launchedInBackground(args) ? Promise.resolve() : windows.showMainWindow()
   await shown.catch(error => {

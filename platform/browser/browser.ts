@@ -180,6 +180,8 @@ export class Browser {
       ],
       {
         stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        // what ends us from a terminal would end it at the same moment, before it has stored and cleaned up
+        detached: process.platform !== 'win32',
         env: {
           ...process.env,
           // the browser's switch for this folder does nothing here
