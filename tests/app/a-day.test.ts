@@ -12,9 +12,10 @@ const CHAT_QUESTION = 'When does the depot open?'
 const MEMORY_QUESTION = 'How much is the monthly rate?'
 const NOTE = 'Book the tour of the depot'
 const RATE = 'The monthly rate is 4,200 euros for all three routes.'
-/** The meeting runs in real time, and its first notes are due after 45 seconds and 70 words. */
-const WHILE_TALKING = { timeout: 120_000 }
+/** The first notes are due after so long, and 70 words. */
+const FIRST_NOTES_MS = 45_000
 
+/** They talk fast: a line a second. */
 const TALK: ScriptedWords[] = [
   { speaker: '1', text: 'Let us talk about the contract with Norvale.' },
   { speaker: '2', text: 'Gladly. I am the operations director at Norvale.' },
@@ -24,7 +25,7 @@ const TALK: ScriptedWords[] = [
   { speaker: '2', text: 'Our new depot opens in April, so the first weeks go through Basel.' },
   { speaker: '1', text: 'That is early enough for the spring catalogue.' },
   { speaker: '2', text: 'I will send the draft contract by Friday.' },
-]
+].map((line, i) => ({ ...line, startMs: i * 1000, endMs: (i + 1) * 1000 }))
 
 const button = ({ page }: User, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const reads = ({ page }: User, text: string | RegExp) =>
@@ -70,6 +71,7 @@ async function recordMeeting(user: User) {
   const { page } = user
   const header = page.getByRole('banner')
   await user.app.control('speech-scripts', TALK)
+  await page.clock.install()
   await button(user, 'In person').click()
   await page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await nameSpeaker(user, 'Speaker 1', 'Ada Lindqvist')
@@ -77,13 +79,14 @@ async function recordMeeting(user: User) {
   await nameSpeaker(user, 'Speaker 2', PARTNER)
   await button(user, PARTNER).first().waitFor()
 
-  await page.getByText('by Friday.').waitFor(WHILE_TALKING)
+  await page.getByText('by Friday.').waitFor()
   await page.getByRole('textbox', { name: 'Ask anything…' }).fill(CHAT_QUESTION)
   await page.keyboard.press('Enter')
   await page.getByTestId('chat-answer').getByText('opens in April').waitFor()
 
+  await page.clock.fastForward(FIRST_NOTES_MS)
   await header.getByText('Notes', { exact: true }).click()
-  await page.getByText('Key decisions').waitFor(WHILE_TALKING)
+  await page.getByText('Key decisions').waitFor()
   await header.getByRole('button', { name: 'Stop' }).click()
   await reads(user, 'TL;DR')
 }
@@ -170,7 +173,7 @@ async function findEverything(user: User) {
   await page.getByRole('article').getByRole('button', { name: 'Notes' }).click()
   await user.reads('Key decisions')
   await button(user, 'Recordings').click()
-  await page.waitForFunction(() => (document.querySelector('audio')?.duration ?? 0) > 40)
+  await page.waitForFunction(() => (document.querySelector('audio')?.duration ?? 0) > 8)
   await button(user, /^Ask about this meeting/).click()
   await reads(user, CHAT_QUESTION)
 

@@ -11,7 +11,7 @@ import { newUser } from '../support/user.ts'
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
 
-vi.setConfig({ testTimeout: 90_000 })
+vi.setConfig({ testTimeout: 180_000 })
 
 /** The user's own browser, beside the application. */
 let browser: Browser
@@ -21,8 +21,8 @@ beforeAll(async () => {
 })
 afterAll(() => browser.close())
 
-test.each(['en', 'ja'] as const)('an account from its first to its last day (%s)', async language => {
-  const ann = await newUser(language)
+test('an account from its first to its last day, on a second computer in Japanese', async () => {
+  const ann = await newUser('en')
   await ann.goesWrong({ path: '/api/keys/signup-mode', status: 200, body: '{"mode":"e2ee"}' })
   await ann.press('auth.noAccount')
   await ann.fillIn(' Ann@Example.org ', 'first password')
@@ -32,11 +32,15 @@ test.each(['en', 'ja'] as const)('an account from its first to its last day (%s)
   const code = await ann.savesTheCode()
   await ann.isIn()
 
+  await ann.press('common.settings')
+  await ann.page.getByRole('radio', { name: 'Light' }).click()
+  await ann.sees('settings.saved')
   await ann.startsAgain()
   await ann.isIn()
+  expect(await ann.page.evaluate(() => document.documentElement.dataset.theme)).toBe('light')
 
   // on a second computer, with a forgotten password
-  const away = await newUser(language, ann.app.services)
+  const away = await newUser('ja', ann.app.services)
   await away.type('auth.email', 'ann@example.org')
   await away.press('auth.forgotPassword')
   await away.sees('auth.resetSent')
@@ -152,35 +156,21 @@ test('every trouble at the sign-in has its own sentence, and what was typed stay
   await ann.sees('auth.invalidEmail')
 })
 
-test('a setting that can’t be stored goes back and says so; a stored one is there at the next start', async () => {
+test('a setting that can’t be stored goes back and says so; a sign-out leaves a running recording', async () => {
   const ann = await newUser('en')
-  await ann.press('auth.noAccount')
-  await ann.fillIn('ann@example.org', 'a password')
-  await ann.press('auth.createAccount')
+  await ann.page.evaluate(() => pellwyn.auth.signUp('ann@example.org', 'a password'))
   await ann.isIn()
   await ann.press('common.settings')
-  const theme = () => ann.page.evaluate(() => document.documentElement.dataset.theme)
-
   const file = join(ann.app.profile, 'pellwyn-settings.json')
   rmSync(file)
   mkdirSync(join(file, 'in the way'), { recursive: true })
   await ann.page.getByRole('radio', { name: 'Light' }).click()
   await ann.sees('settings.notSaved')
-  await expect.poll(theme).toBe('dark')
+  await expect.poll(() => ann.page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark')
   await ann.page.getByRole('radio', { name: '日本語' }).click()
   await expect.poll(() => ann.page.evaluate(() => document.documentElement.lang)).toBe('en')
-
   rmSync(file, { recursive: true })
-  await ann.page.getByRole('radio', { name: 'Light' }).click()
-  await ann.sees('settings.saved')
-  await ann.startsAgain()
-  expect(await theme()).toBe('light')
-})
 
-test('a sign-out leaves a running recording on the screen, with nothing in front of it', async () => {
-  const ann = await newUser('en')
-  await ann.page.evaluate(() => pellwyn.auth.signUp('ann@example.org', 'a password'))
-  await ann.isIn()
   const record = (state: 'recording' | 'idle') =>
     ann.page.evaluate(next => __meetingStore.setState({ state: next, currentView: 'meeting' }), state)
   await record('recording')

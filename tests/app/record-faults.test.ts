@@ -20,6 +20,7 @@ beforeEach(async () => {
   app = await launchApp({ env: sound.env })
   await signUp(app.page, 'ada@example.com')
   await app.control('speech-scripts', [{ text: 'Good morning.', startMs: 500 }])
+  await app.page.clock.install()
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByText('Good morning.').waitFor(patiently)
 }, 60_000)
@@ -53,6 +54,8 @@ test('a meeting that can not be written is saved as soon as it can', async () =>
   await stop()
   await app.page.getByText('The last meeting could not be saved yet.').waitFor(patiently)
   rmSync(library)
+  // until the next try
+  await app.page.clock.fastForward(15_000)
   await app.page.getByText('The meeting is saved now.').waitFor(patiently)
   const [folder = ''] = readdirSync(library)
   expect(readFileSync(join(library, folder, 'transcript.txt'), 'utf8')).toContain('Good morning.')

@@ -141,7 +141,12 @@ async function connect(port: number, child: ChildProcess): Promise<Browser> {
 export async function waitForBrowser(port: number): Promise<Browser> {
   for (let i = 0; i < 4000; i++) {
     const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null)
-    if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    if (answer?.ok) {
+      // while a page crashes or loads again, a connection may be taken and never answered
+      const connecting = chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 15_000 })
+      const browser = await connecting.catch(() => null)
+      if (browser) return browser
+    }
     await sleep(10)
   }
   throw new Error('The window did not open.')
