@@ -1,4 +1,3 @@
-import { normalizeNameKey, textKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { tokenize } from '../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -9,13 +8,9 @@ import type { IndexUtterance } from '../indexing/segments.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
-import { containsName } from '../rules/name-in-text.ts'
 
 const MOST_SHOWN = 40
 const MOST_COMPARED = 3_000
-
-const shareOf = (words: string[], holds: (word: string) => boolean) =>
-  words.filter(holds).length / (words.length || 1)
 
 /**
  * What other meetings said, so that the model can tell a new value from another thing. First comes what is about the
@@ -28,20 +23,22 @@ export function knownItems(
   lines: readonly IndexUtterance[],
   people: readonly string[],
 ): ItemRow[] {
-  const text = [title, ...lines.map(line => line.text)].join('\n')
-  const said = new Set(tokenize(text))
-  const written = textKey(text)
+  const said = new Set(tokenize([title, ...lines.map(line => line.text)].join('\n')))
+  const isSaid = (name: string) => tokenize(name).every(word => said.has(word))
   const present = new Map(people.map(person => [person, person !== SELF_ID]))
   const isPresent = (entityId: string) => {
+    const known = present.get(entityId)
+    if (known !== undefined) return known
     const row = getEntityRow(db, entityId)
-    const keys = () => [names.name(entityId), ...(row ? rowAliases(row) : [])].map(normalizeNameKey)
-    const found = present.get(entityId) ?? keys().some(key => containsName(written, key))
+    const found = [names.name(entityId), ...(row ? rowAliases(row) : [])].some(isSaid)
     present.set(entityId, found)
     return found
   }
-  const rank = ({ subject_id, context_project_id, predicate, statement }: ItemRow) =>
-    Number(distinctValues([subject_id, context_project_id]).some(isPresent)) +
-    shareOf(tokenize(`${predicate} ${statement}`), word => said.has(word))
+  const rank = ({ subject_id, context_project_id, predicate, statement }: ItemRow) => {
+    const words = tokenize(`${predicate} ${statement}`)
+    const shared = words.filter(word => said.has(word)).length / (words.length || 1)
+    return shared + Number(distinctValues([subject_id, context_project_id]).some(isPresent))
+  }
   return db
     .all<ItemRow>(
       `SELECT * FROM items WHERE kind NOT IN ('commitment', 'event') AND source_meeting_id IS NOT ?1

@@ -96,6 +96,21 @@ test('what else the line says stays, whether it is stored or waits', async () =>
   expect(known()).toEqual(all.filter(text => !text.includes('Oslo')))
 })
 
+test('an employer stays when something else that the line said is deleted', async () => {
+  const { ctx, db, replies, hold, known } = await remember()
+  const line = 'I live in Oslo and work at Brightwater Foods'
+  const evidence = [{ u: 1, quote: line }]
+  const items = [fact('Anna Berg', 'location', 'Oslo'), fact('Anna Berg', 'employer', 'Brightwater Foods')]
+  await hold('m', 1, ['Anna Berg', line])
+  replies.set('m', JSON.stringify({ items: items.map(([, entry]) => ({ ...entry, evidence })) }))
+  await runExtract(ctx, 'm')
+  deleteItem(ctx, db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!)
+  const residence = { ...fact('Anna Berg', 'residence', 'Norway')[1], evidence }
+  replies.set('m', JSON.stringify({ items: [residence], relations: [{ ...worksAt()[1], evidence }] }))
+  await runExtract(ctx, 'm')
+  expect(known()).toEqual([`${ANNA} works_at org:brightwater-foods`])
+})
+
 test('a rejected change is neither asked again nor written in another form', async () => {
   const { ctx, hold, readAgain, decide, known } = await remember()
   const line = 'I was at Brightwater Foods, I look after buying'

@@ -56,14 +56,16 @@ export function earlierItems(
     })
 }
 
-export const toldKey = (utteranceId: string, predicate: string) => `${utteranceId} ${predicate}`
+/** An employer is a fact one time and a relation the next. */
+export const toldKey = (utteranceId: string, predicate: string) =>
+  `${utteranceId} ${/^(?:employer|company)$/.test(predicate) ? 'works_at' : predicate}`
 
 /** The predicates and relation types that were found in each line, also those that wait for the user. */
 export function toldByLines(db: MemoryDb, meetingId: string): Set<string> {
   const stored = (type: 'item' | 'relation', name: string) =>
     db.all<{ line: string; name: string }>(
       `SELECT e.utterance_id AS line, ${name} AS name FROM evidence e JOIN ${type}s t ON t.id = e.target_id
-       WHERE e.meeting_id = ? AND +e.target_type = '${type}' AND e.utterance_id IS NOT NULL`,
+       WHERE e.meeting_id = ? AND +e.target_type = '${type}' AND e.utterance_id IS NOT NULL AND t.status <> 'retracted'`,
       meetingId,
     )
   const waiting = waitingChanges(db, quotedId(meetingId)).flatMap(({ item, relation, evidence }) =>
