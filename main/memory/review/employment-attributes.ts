@@ -10,7 +10,7 @@ import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { updateItemRow } from '../rows/items.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
-import { currentEmployment, updateRelationRow } from '../rows/relations.ts'
+import { currentEmployment, holdsNow, updateRelationRow } from '../rows/relations.ts'
 import { containsName } from '../rules/name-in-text.ts'
 
 const ROLE_PREDICATES = ['role', 'title', 'job_title', 'position']
@@ -86,8 +86,7 @@ const isRole = ({ predicate }: ItemRow) => ROLE_PREDICATES.includes(predicate ??
 
 function confirmedRole(db: MemoryDb, personId: string): ItemRow | undefined {
   return db.get<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND sticky AND predicate IN ${ID_LIST}
-     AND COALESCE(valid_from, '') <= date('now', 'localtime')
+    `SELECT * FROM items WHERE subject_id = ? AND ${holdsNow('items')} AND sticky AND predicate IN ${ID_LIST}
      ORDER BY updated_at DESC LIMIT 1`,
     personId,
     idList(ROLE_PREDICATES),

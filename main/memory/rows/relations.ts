@@ -55,9 +55,9 @@ export function getRelationRow(db: MemoryDb, id: string): RelationRow | undefine
 }
 
 /** For a WHERE clause: neither over nor only announced. */
-export const holdsNow = (relation = 'relations') =>
-  `${relation}.status = 'active' AND COALESCE(${relation}.valid_from, '') <= date('now', 'localtime')
-   AND COALESCE(${relation}.valid_to, '9999') > date('now', 'localtime')`
+export const holdsNow = (table = 'relations') =>
+  `${table}.status = 'active' AND COALESCE(${table}.valid_from, '') <= date('now', 'localtime')
+   AND COALESCE(${table}.valid_to, '9999') > date('now', 'localtime')`
 
 /** Where a person works now; what the user confirmed wins over what was heard later. */
 export function currentEmployment(

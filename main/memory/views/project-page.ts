@@ -1,9 +1,10 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
+import { holdsOn } from '../../../common/memory/validity.ts'
 import type { ProjectDetail, ProjectPerson } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, RelationRow } from '../db/row-types.ts'
-import { addDays } from '../db/times.ts'
+import { addDays, dayOf } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { itemView } from '../rows/record-views.ts'
@@ -36,7 +37,7 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
     name: row.name,
     aliases: rowAliases(row),
     summary: db.scalar<string>('SELECT text FROM entity_summaries WHERE entity_id = ?', id) ?? null,
-    status: items.find(({ kind }) => kind === 'status') ?? null,
+    status: items.find(item => item.kind === 'status' && holdsOn(dayOf(nowIso), item)) ?? null,
     objectives: items.filter(({ kind, predicate }) => kind === 'goal' || predicate === 'objective'),
     people: attendees
       .filter(attendee => getEntityRow(db, attendee.id)?.kind === 'person')

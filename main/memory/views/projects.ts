@@ -6,7 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, ItemRow, MeetingRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { listEntityRows } from '../rows/entities.ts'
-import { currentEmployers } from '../rows/relations.ts'
+import { currentEmployers, holdsNow } from '../rows/relations.ts'
 import { pendingProposalCountOf } from './waiting-proposals.ts'
 
 /** A deleted meeting keeps its links, in case it is restored. */
@@ -52,7 +52,7 @@ export function projectStatus({ db }: ReadContext, projectId: string): string | 
   return (
     db.scalar<string>(
       `SELECT COALESCE(NULLIF(object_text, ''), statement) FROM items
-       WHERE (subject_id = ?1 OR context_project_id = ?1) AND +kind = 'status' AND status = 'active'
+       WHERE (subject_id = ?1 OR context_project_id = ?1) AND +kind = 'status' AND ${holdsNow('items')}
        ORDER BY sticky DESC, observed_at DESC LIMIT 1`,
       projectId,
     ) ?? null

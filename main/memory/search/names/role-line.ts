@@ -24,7 +24,7 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
   return (
     current ??
     db.scalar<string | null>(
-      `SELECT object_text FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ('role', 'title')
+      `SELECT object_text FROM items WHERE subject_id = ? AND ${holdsNow('items')} AND predicate IN ('role', 'title')
        AND ${ITEM_NOT_EXCLUDED} ORDER BY sticky DESC, updated_at DESC LIMIT 1`,
       entityId,
     ) ??
