@@ -11,21 +11,24 @@ import type { MemoryContext, ReadContext } from '../context/context.ts'
 import { dayOf, newestFirst } from '../db/times.ts'
 import { personIdentityLine, relationToUser } from '../live/person-lines.ts'
 import { type AnswerNote, numberPassages, oneLine, passageTokens } from '../prompts/evidence-blocks.ts'
+import { openCommitmentsForSearch } from '../search/items/open-commitments.ts'
 import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { searchForAnswer } from './answer-search.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
-import { nearestPassages } from './nearest-passages.ts'
+import { isSaidIn, itemSources } from './item-sources.ts'
 import { includedMeetings, openMeetings } from './opened-meetings.ts'
 import { askedPeriod } from './period-meetings.ts'
 
 const ANSWER_PASSAGE_BUDGET = 24_000
+/** For passages of which none is sure to answer. */
+const UNSURE_PASSAGE_BUDGET = 8_000
 const BRIEFS_BUDGET = 3_000
 const CONTACTS_BUDGET = 2_000
 const PERIOD_MEETINGS = 12
 const MOST_OPENABLE = 40
 const NEWEST_OPENABLE = 10
-const SAME_MOMENT_SEC = 0.001
+const MOST_ITEMS = 20
 
 export interface AnswerEvidence
   extends Pick<SearchResult, 'passages' | 'items' | 'coverage' | 'status' | 'timeRange'> {
@@ -60,20 +63,23 @@ export async function gatherAnswerEvidence(
   const isAsked = (meetingId: string | null) => !asked || (meetingId !== null && asked.has(meetingId))
 
   const isUnsure = result.status === 'nothing_found'
-  const found = (
-    isUnsure ? (await nearestPassages(ctx, question)).map(({ passage }) => passage) : result.passages
-  ).filter(({ meetingId }) => isAsked(meetingId))
-  const kept = passagesWithinBudget(found)
+  const found = result.passages.filter(({ meetingId }) => isAsked(meetingId))
+  const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : ANSWER_PASSAGE_BUDGET)
   const ofPeriod = period?.isGeneral ? await periodPassages(ctx, period.meetings, kept) : []
-  const passages = numberPassages([...kept, ...ofPeriod])
+  const items = [
+    ...result.items
+      .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
+      .slice(0, MOST_ITEMS),
+    ...ownCommitments(read, openable),
+  ].filter(({ id }, i, all) => all.findIndex(item => item.id === id) === i)
+  const shown = [...kept, ...ofPeriod]
+  const passages = numberPassages([...shown, ...itemSources(ctx.db, items, shown)])
   const named = result.queryEntities.slice(0, 6)
   const contacts = await contactsForQuestion(ctx.db, await knownContacts(ctx), question)
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
   return {
     passages,
-    items: result.items
-      .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
-      .slice(0, 20),
+    items,
     coverage: {
       ...result.coverage,
       droppedForBudget: result.coverage.droppedForBudget + found.length - kept.length,
@@ -99,26 +105,34 @@ export async function gatherAnswerEvidence(
 }
 
 /** One that is too long is left out; a shorter one after it may still fit. */
-export function passagesWithinBudget(passages: readonly Passage[]): Passage[] {
+export function passagesWithinBudget(
+  passages: readonly Passage[],
+  budget = ANSWER_PASSAGE_BUDGET,
+): Passage[] {
   const kept: Passage[] = []
-  let budget = ANSWER_PASSAGE_BUDGET
+  let room = budget
   for (const passage of passages) {
-    if (passageTokens(passage) > budget) continue
-    budget -= passageTokens(passage)
+    if (passageTokens(passage) > room) continue
+    room -= passageTokens(passage)
     kept.push(passage)
   }
   return numberPassages(kept)
 }
 
+/** Whatever is asked: there are more ways to ask for them than could be told from other questions. */
+function ownCommitments(
+  { db, names, nowIso }: ReadContext,
+  meetings: readonly MeetingIndexEntry[],
+): MemoryItem[] {
+  const meetingDates = new Map(meetings.map(({ id, date }) => [id, date]))
+  const { open, delivered } = openCommitmentsForSearch(db, names, nowIso, { meetingDates })
+  return [...open, ...delivered]
+}
+
 /** For each item the passages in which it was said first and last. */
 export function itemPassageKeys(items: readonly MemoryItem[], passages: readonly Passage[]): string[][] {
   const keyAt = (meetingId: string | null, at: number) =>
-    passages.find(
-      passage =>
-        passage.meetingId === meetingId &&
-        at >= passage.startSec - SAME_MOMENT_SEC &&
-        at <= passage.endSec + SAME_MOMENT_SEC,
-    )?.key
+    passages.find(passage => isSaidIn({ meetingId, startSec: at }, passage))?.key
   return items.map(({ evidence }) => {
     const keys = distinctValues(
       evidence

@@ -1,11 +1,12 @@
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
-import { queryText } from '../../identity/home-chat/conversation.ts'
+import { lastTurns } from '../../identity/home-chat/conversation.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { searchDetailed } from '../search/search.ts'
 import { type AnswerScope, recentPersonIds, scopeByRelevance } from './answer-scope.ts'
 
 const SEARCH_LIMIT = 40
+const EARLIER_QUESTIONS = 2
 /** An example of the page, copied with its quotation marks, which would else have to be found word for word. */
 const WHOLE_QUOTE = /^\s*["“「]([^"“”「」]+[?？])["”」]\s*$/
 
@@ -14,10 +15,7 @@ interface AnswerSearch
   scope: AnswerScope | null
 }
 
-/**
- * A follow-up needs the words of the questions before it, but after a change of subject those hide every match.
- * So a later question is searched for both ways.
- */
+/** A follow-up often asks about what the questions before it found, so their passages come along. */
 export async function searchForAnswer(
   ctx: MemoryContext,
   request: VaultAskRequest,
@@ -37,36 +35,32 @@ export async function searchForAnswer(
     return { ...result, scope }
   }
 
-  const query = queryText({ ...request, question })
-  if (query === question) return scopedSearch(question)
-  const [alone, inContext] = await Promise.all([scopedSearch(question), scopedSearch(query)])
-  return combined(alone, inContext)
+  const earlier = lastTurns(
+    request.messages.filter(({ role }) => role === 'user'),
+    EARLIER_QUESTIONS,
+  )
+  const own = scopedSearch(question)
+  if (earlier.length === 0) return own
+  return withEarlier(
+    ...(await Promise.all([own, scopedSearch(earlier.map(({ content }) => content).join('\n'))])),
+  )
 }
 
-function combined(alone: AnswerSearch, inContext: AnswerSearch): AnswerSearch {
+function withEarlier(own: AnswerSearch, earlier: AnswerSearch): AnswerSearch {
   // whom the question names itself counts over whom the conversation was about
-  const people = alone.queryEntities.length > 0 && {
-    scope: alone.scope,
-    queryEntities: interleaved(
-      alone.queryEntities,
-      inContext.queryEntities.filter(({ status }) => status === 'unique'),
-      ({ ids }) => ids.join(),
-    ),
-  }
-  if (alone.status !== 'found') return { ...inContext, ...people }
-  if (inContext.status !== 'found') return alone
-  const wider = alone.coverage.meetingsInScope > inContext.coverage.meetingsInScope ? alone : inContext
+  const namesSomebody = own.queryEntities.length > 0
+  const others = earlier.queryEntities.filter(({ status }) => !namesSomebody || status === 'unique')
   return {
-    ...inContext,
-    ...people,
-    coverage: wider.coverage,
-    timeRange: wider.timeRange,
+    ...own,
+    status: earlier.status === 'found' ? 'found' : own.status,
+    scope: namesSomebody ? own.scope : earlier.scope,
+    queryEntities: interleaved(own.queryEntities, others, ({ ids }) => ids.join()),
     passages: interleaved(
-      inContext.passages,
-      alone.passages,
+      own.passages,
+      earlier.passages,
       ({ meetingId, utteranceId }) => `${meetingId} ${utteranceId}`,
     ),
-    items: interleaved(inContext.items, alone.items, ({ id }) => id),
+    items: interleaved(own.items, earlier.items, ({ id }) => id),
   }
 }
 

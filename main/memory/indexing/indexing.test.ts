@@ -104,3 +104,14 @@ test('naming a speaker links their passages without indexing again', async () =>
     { speakerEntityIds: ['person:bo-chen'] },
   ])
 })
+
+test('a meeting is found by its title, also after it was renamed', async () => {
+  const { ctx, saveMeeting, runJobs } = await openTestMemory()
+  const statuses: string[] = []
+  for (const title of ['Harbour review', 'Office move']) {
+    saveMeeting({ id: 'm', title, lines: [['Bo', 'Then we take the second floor.']] })
+    await runJobs()
+    for (const query of ['harbour', 'office']) statuses.push((await search(ctx, { query })).status)
+  }
+  expect(statuses).toEqual(['found', 'nothing_found', 'nothing_found', 'found'])
+})

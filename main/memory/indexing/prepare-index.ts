@@ -43,11 +43,15 @@ export function isIndexCurrent(db: MemoryDb, request: IndexRequest, hash: string
   return !request.force && row?.indexed_hash === hash && Boolean(row.excluded) === isExcluded(request)
 }
 
+/** With its meeting's title, by which people ask for what was said there. */
+export const segmentTokens = (title: string, text: string) => ftsTokenText(`${title}\n${text}`)
+
 export function* preparedSegments(
   db: MemoryDb,
   utterances: readonly IndexUtterance[],
   attendees: ReadonlySet<string>,
   erased: ReadonlySet<number>,
+  title: string,
 ): Generator<PreparedSegment> {
   const keys = mentionKeys(db)
   const lines = utterances.map(line =>
@@ -55,7 +59,7 @@ export function* preparedSegments(
   )
   for (const segment of segmentTranscript(lines)) {
     const mentions = findMentions(spokenText(segment.text), keys, attendees)
-    yield { ...segment, tokens: ftsTokenText(segment.text), mentions }
+    yield { ...segment, tokens: segmentTokens(title, segment.text), mentions }
   }
 }
 
@@ -75,7 +79,13 @@ export async function prepareMeetingIndex(
   const segments: PreparedSegment[] = []
   try {
     await giveWay()
-    for (const segment of preparedSegments(db, utterances, attendees, erasedSpeakerIds(db, data))) {
+    for (const segment of preparedSegments(
+      db,
+      utterances,
+      attendees,
+      erasedSpeakerIds(db, data),
+      data.metadata.title,
+    )) {
       segments.push(segment)
       await giveWay()
     }

@@ -1,7 +1,7 @@
 import type { MeetingData, MeetingIndexEntry, MeetingSpeaker } from '../../../common/meeting.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { MeetingEntityRow } from '../db/row-types.ts'
-import { clearMeetingSegments } from '../rows/meetings.ts'
+import type { MeetingEntityRow, SegmentRow } from '../db/row-types.ts'
+import { clearMeetingSegments, getMeetingRow } from '../rows/meetings.ts'
 import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from '../rows/relink-speakers.ts'
 import { hasTombstone, noteCorrectedLine } from '../rows/tombstones.ts'
 import { insertRow } from '../rows/write-row.ts'
@@ -12,6 +12,7 @@ import {
   type PreparedIndex,
   type PreparedSegment,
   preparedSegments,
+  segmentTokens,
 } from './prepare-index.ts'
 import {
   finalUtterances,
@@ -47,7 +48,11 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
   const utterances = finalUtterances(data)
   const contentHash = transcriptContentHash(utterances)
   if (isIndexCurrent(db, request, contentHash)) {
-    writeRow()
+    const isRenamed = getMeetingRow(db, meetingId)?.title !== data.metadata.title
+    db.tx(() => {
+      writeRow()
+      if (isRenamed) retitleSegments(db, meetingId, data.metadata.title)
+    })
     const segments = db.scalar('SELECT COUNT(*) FROM segments WHERE meeting_id = ?', meetingId) ?? 0
     return { ...nothing, segments, contentHash }
   }
@@ -65,7 +70,7 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
     const segments =
       prepared?.hash === contentHash
         ? prepared.segments
-        : [...preparedSegments(db, utterances, attendees, erased)]
+        : [...preparedSegments(db, utterances, attendees, erased, data.metadata.title)]
     writeSegments(db, meetingId, segments, bySpeaker)
     db.run(
       'UPDATE meetings SET content_hash = ?, indexed_hash = ?, embedded_hash = NULL WHERE id = ?',
@@ -75,6 +80,16 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
     )
     return { meetingId, segments: segments.length, changed: true, contentHash }
   })
+}
+
+function retitleSegments(db: MemoryDb, meetingId: string, title: string): void {
+  for (const { rid, text } of db.all<Pick<SegmentRow, 'rid' | 'text'>>(
+    'SELECT rid, text FROM segments WHERE meeting_id = ?',
+    meetingId,
+  )) {
+    db.run('DELETE FROM segments_fts WHERE rowid = ?', rid)
+    db.run('INSERT INTO segments_fts (rowid, tok) VALUES (?, ?)', rid, segmentTokens(title, text))
+  }
 }
 
 /** Those that the user corrected since the meeting was indexed last. */

@@ -1,7 +1,6 @@
 import type { ResearchStartRequest, ResearchTask } from '../../../common/memory/research.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { withCitedUtterances } from '../answers/cited-utterances.ts'
-import { nearestPassages } from '../answers/nearest-passages.ts'
 import { includedMeetings } from '../answers/opened-meetings.ts'
 import { askedPeriod } from '../answers/period-meetings.ts'
 import { type MemoryContext, perMemory } from '../context/context.ts'
@@ -37,7 +36,6 @@ export const researchRunner = perMemory(ctx => {
         const period = askedPeriod(question, await includedMeetings(ctx), ctx.now())
         return period?.isGeneral ? period.meetings.map(({ id }) => id) : []
       },
-      nearestPassages: question => nearestPassages(ctx, question),
       spreadSegments: (meetingId, count) => spreadSegments(db, meetingId, count),
       citedUtterances: citations => withCitedUtterances(ctx, citations),
       widenedText: rid => segmentWithNeighbours(db, rid),

@@ -16,19 +16,6 @@ export const STOP_WORDS = new Set(
     には のは では から まで けど だっ った たの 何を 何が 何で なに どう どの 誰が いつ さん 前回 最初`),
 )
 
-/** Words that make a text a question. No answer repeats them, so they can't be among the terms that must be found. */
-export const QUESTION_WORDING = new RegExp(
-  [
-    String.raw`\bhow\s+(?:much|many|long|often)\b`,
-    String.raw`\b(?:remind|show)\s+me\b`,
-    String.raw`\b[a-z]+n['’]t\b|['’](?:ve|ll|re)\b`,
-    'に関して|に関する|教えて|さん',
-    // not in 電話した, 発言した and 話し合い
-    String.raw`(?<!\p{Script=Han})[言話][いっし](?!\p{Script=Han})`,
-  ].join('|'),
-  'gu',
-)
-
 /** A pair of characters that is Japanese grammar, or half of it: all hiragana, or a word's edge and a particle or ending. */
 export const JAPANESE_GRAMMAR = /^[ぁ-ん何誰]+$|[はがをにのとでへやもかてっしすさ]/
 /** 引っ越し, 貸し出し: between two characters, these kana belong to the word. */

@@ -18,6 +18,8 @@ const SEARCH_LIMIT = 30
 const RESEARCH_ANCHOR_PASSAGES = 24
 const RESEARCH_ANCHOR_SPREAD = 16
 const RESEARCH_MAX_PASSAGES = 60
+/** How many are read when no search is sure of any. */
+const UNSURE_PASSAGES = 12
 const RESEARCH_MAX_MEETINGS = 40
 const PERIOD_MEETINGS = 20
 const MOST_DELIVERED = 12
@@ -41,7 +43,7 @@ export interface Evidence {
   entityIds: string[]
   coverage: SearchCoverage
   status: SearchStatus
-  /** The passages only share words with the question. */
+  /** No search was sure of any passage. */
   areNearest: boolean
   timeRange: TimeRange | null
 }
@@ -61,10 +63,8 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
     ))
       taken.set(rid, passage)
   signal.throwIfAborted()
-  takeBest(taken, results)
-  const areNearest = taken.size === 0 && !isScoped
-  if (areNearest)
-    for (const { rid, passage } of await sources.nearestPassages(input.question)) taken.set(rid, passage)
+  const areNearest = taken.size === 0 && results.every(({ status }) => status !== 'found')
+  takeBest(taken, results, areNearest ? UNSURE_PASSAGES : RESEARCH_MAX_PASSAGES)
 
   const items = distinctItems(results.flatMap(result => result.items))
   const likelyDone = distinctItems([
@@ -190,7 +190,7 @@ function livePassages({ id, title, date, lines }: ResearchAnchor): Map<number, P
 }
 
 /** Fills `taken` up with the searches' passages; one that several searches found has the sum of its scores. */
-function takeBest(taken: Map<number, Passage>, results: SearchResult[]): void {
+function takeBest(taken: Map<number, Passage>, results: SearchResult[], most: number): void {
   const candidates = new Map<number, { passage: Passage; score: number }>()
   for (const { rid, passage } of results.flatMap(segmentsOf)) {
     const known = candidates.get(rid)
@@ -201,7 +201,7 @@ function takeBest(taken: Map<number, Passage>, results: SearchResult[]): void {
   }
   const meetings = new Set([...taken.values()].map(({ meetingId }) => meetingId))
   for (const [rid, { passage }] of [...candidates].sort(([, a], [, b]) => b.score - a.score)) {
-    if (taken.size >= RESEARCH_MAX_PASSAGES) return
+    if (taken.size >= most) return
     if (taken.has(rid) || (meetings.size >= RESEARCH_MAX_MEETINGS && !meetings.has(passage.meetingId)))
       continue
     taken.set(rid, passage)

@@ -13,8 +13,6 @@ export interface ResearchSources {
   deliveryPassages(itemIds: string[]): Map<string, SegmentPassage & { quote: string }>
   /** The meetings of "this week", newest first, for a question that asks for nothing in particular. */
   meetingsOfPeriod(question: string): Promise<string[]>
-  /** The passages that share most words with a question to which no search has a sure answer. */
-  nearestPassages(question: string): Promise<SegmentPassage[]>
   /** Up to `count` passages, evenly spread over a meeting. */
   spreadSegments(meetingId: string, count: number): SegmentPassage[]
   /** The citations with the ids of their transcript lines. */

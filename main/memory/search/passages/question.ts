@@ -5,8 +5,8 @@ import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { preferEntities, resolveQueryEntities } from '../names/query-entities.ts'
 import { type AskedEntity, askedEntities } from '../names/spoken-names.ts'
-import { classifyIntent, withoutAskedQuality, withoutIntentWords } from '../question/intents.ts'
-import { contentTerms, coreTerms, quotedPhrases } from '../question/terms.ts'
+import { classifyIntent } from '../question/intents.ts'
+import { contentTerms, coreTerms, dropGenericVerbs, quotedPhrases } from '../question/terms.ts'
 import type { SearchDeps } from './search-passages.ts'
 
 /** A request, taken apart. */
@@ -27,10 +27,8 @@ export interface Question {
   primaryProject: string | null
   people: NamedPeople | null
   content: string[]
-  /** The terms that an answer must hold. */
+  /** Those that tell what is asked: a passage that holds them is sure to be about it. */
   core: string[]
-  /** Those that one must hold even if nothing else is found. */
-  topic: string[]
 }
 
 interface NamedPeople {
@@ -39,20 +37,11 @@ interface NamedPeople {
   areNamedIn(text: string): boolean
 }
 
-/**
- * Read `literally`, a date is no limit but something that was said ("the budget in 2027"), and a name without its
- * capital is a word.
- */
-export function readQuestion(
-  { db, names, nowIso }: SearchDeps,
-  request: SearchRequest,
-  literally = false,
-): Question {
+export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchRequest): Question {
   const text = request.query.trim()
-  const time = parseTimePhrase(literally ? '' : text, nowIso)
-  const timeRange = literally && request.timeRange?.source === 'parsed' ? null : request.timeRange
+  const time = parseTimePhrase(text, nowIso)
   const entities = preferEntities(
-    resolveQueryEntities(db, text, names, nowIso, { strict: literally }),
+    resolveQueryEntities(db, text, names, nowIso),
     request.preferEntityIds ?? [],
   )
   const namedIds = distinctValues(entities.flatMap(({ ids }) => ids))
@@ -65,9 +54,6 @@ export function readQuestion(
   )
   const entityNames = [...entities.map(({ name }) => name), ...[...entityIds].map(id => names.name(id))]
   const content = contentTerms(text, entityNames, [time.matched ?? ''])
-  const about = withoutIntentWords(content, text)
-  // "What are Anna's concerns?" is about Anna; without a name, the intent is all there is
-  const core = coreTerms(about.length || entityIds.size ? about : content)
   return {
     text,
     phrases: distinctValues([...(request.phrases ?? []), ...quotedPhrases(text)]).filter(
@@ -75,7 +61,7 @@ export function readQuestion(
     ),
     intent: request.intent ?? classifyIntent(text),
     limit: Math.min(60, Math.max(1, Math.floor(request.limit ?? 20) || 1)),
-    ...ranges(timeRange, time),
+    ...ranges(request.timeRange, time),
     entities,
     asked,
     entityIds,
@@ -86,8 +72,8 @@ export function readQuestion(
       asked.filter(({ ids }) => ids.some(id => id.startsWith('person:') && namedIds.includes(id))),
     ),
     content,
-    core,
-    topic: withoutAskedQuality(core, text),
+    // "What do we know about Anna?" is about Anna; without a name, the verb is all there is
+    core: entityIds.size ? dropGenericVerbs(content) : coreTerms(content),
   }
 }
 

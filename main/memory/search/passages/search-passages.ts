@@ -1,10 +1,15 @@
-import type { SearchRequest, SearchResult, SearchSignal } from '../../../../common/memory/search.ts'
+import type {
+  SearchCoverage,
+  SearchRequest,
+  SearchResult,
+  SearchSignal,
+  SearchStatus,
+} from '../../../../common/memory/search.ts'
 import { fuseRanks } from '../../../../common/search/rank-fusion.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { yieldToEventLoop } from '../../db/time-slices.ts'
 import { newestFirst } from '../../db/times.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import { intentOnlyTerms } from '../question/intents.ts'
 import { dropGenericVerbs } from '../question/terms.ts'
 import { itemEvidence } from './item-evidence.ts'
 import { type Question, readQuestion } from './question.ts'
@@ -21,8 +26,7 @@ import {
   semanticSignal,
   softDateSignal,
 } from './signals.ts'
-import { type PassageCandidate, validateCandidates } from './validate.ts'
-import { searchStatus } from './verdict.ts'
+import { type PassageCandidate, weighPassages } from './weigh.ts'
 
 export interface SearchDeps {
   db: MemoryDb
@@ -39,23 +43,19 @@ export interface SearchDeps {
 }
 
 /**
- * The passages of the user's meetings that most likely answer a question. Eight signals propose segments, their
- * lists are fused, and every proposal must then hold up against the question's own words.
+ * The passages of the user's meetings that most likely answer a question, best first. Eight signals propose segments,
+ * and their lists are fused. The question's words and names then only order them and tell how sure the search is.
  *
- * A date or a name may have been misread, so what is found nowhere under them is looked for without them.
+ * A date may have been misread, so what is found nowhere under it is looked for without it.
  */
 export async function searchPassages(deps: SearchDeps, request: SearchRequest): Promise<SearchResult> {
   const question = readQuestion(deps, request)
   const result = await searchFor(deps, request, question)
-  if (result.evidenceHits > 0) return result
-  const { core, intent, entityIds, firmRange, softRange } = question
-  if (dropGenericVerbs(core).length === 0 || intentOnlyTerms(intent, core)) return result
-  const literal = readQuestion(deps, request, true)
-  if (firmRange?.source !== 'parsed' && !softRange && literal.entityIds.size === entityIds.size) return result
-  const { resolvedEntities, queryEntities, tookMs } = result
-  const wider = await searchFor(deps, request, literal)
-  if (wider.evidenceHits === 0) return result
-  return { ...wider, resolvedEntities, queryEntities, tookMs: tookMs + wider.tookMs }
+  const { core, firmRange } = question
+  if (result.status === 'found' || firmRange?.source !== 'parsed' || dropGenericVerbs(core).length === 0)
+    return result
+  const wider = await searchFor(deps, request, { ...question, firmRange: null })
+  return wider.status === 'found' ? { ...wider, tookMs: result.tookMs + wider.tookMs } : result
 }
 
 async function searchFor(
@@ -109,26 +109,21 @@ async function searchFor(
     ['item', items.rids],
   ]
   const fused = fuseRanks(lists.map(([signal, rids]) => ({ signal, ids: rids.map(String) })))
-  const kept = await validateCandidates(deps, fused, {
-    question,
-    scope,
-    semanticScores: semantic.scores,
-    links,
-    supported: items.supported,
-    anchors,
-  })
+  const weighed = await weighPassages(deps, fused, { question, scope, supported: items.supported, anchors })
   await stage('validate')
 
-  const selected = selectPassages(kept, question, anchors)
+  const selected = selectPassages(weighed, question, anchors)
   const coverage = {
     ...scope.counts,
-    droppedForBudget: kept.filter(candidate => !candidate.weak && !selected.includes(candidate)).length,
+    droppedForBudget: weighed.filter(candidate => candidate.fit === 'sure' && !selected.includes(candidate))
+      .length,
     semantic: semantic.state,
   }
-  const evidenceHits = selected.filter(({ confirmed }) => confirmed).length + items.hits
+  const evidenceHits = selected.filter(({ fit }) => fit === 'sure').length + items.hits
+  const isFound = evidenceHits > 0 || selected.some(({ fit }) => fit === 'worded')
   const decisive = question.phrases.length > 0 || question.entities.some(({ status }) => status === 'unique')
   return {
-    status: searchStatus(evidenceHits, coverage, decisive),
+    status: isFound ? 'found' : statusOfNothing(coverage, decisive),
     passages: selected.map(({ segment, meeting, score, signals }, i) =>
       passageFromSegment(db, segment, meeting, `S${i + 1}`, score, signals),
     ),
@@ -143,6 +138,12 @@ async function searchFor(
     softRange: question.softRange,
     evidenceHits,
   }
+}
+
+/** "Nothing found" is said only by a search that could look everywhere. */
+function statusOfNothing(coverage: SearchCoverage, isDecisive: boolean): SearchStatus {
+  const isIndexed = coverage.indexedInScope === coverage.meetingsInScope
+  return isIndexed && (coverage.semantic !== 'partial' || isDecisive) ? 'nothing_found' : 'incomplete'
 }
 
 /** The best, and all anchors; "when did we first…" gets the oldest of the thirty best. */

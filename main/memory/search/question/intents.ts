@@ -1,6 +1,5 @@
 import type { ItemKind } from '../../../../common/memory/records.ts'
 import type { QueryIntent } from '../../../../common/memory/search.ts'
-import { tokenize } from '../../../../common/search/tokenize.ts'
 import { synonymGroupOf } from './terms.ts'
 
 const forms = (english: string, anywhere: string) => new RegExp(`\\b(?:${english})\\b|${anywhere}`, 'is')
@@ -71,41 +70,6 @@ const INTENT_KINDS: Partial<Record<QueryIntent, ItemKind[]>> = {
 export function classifyIntent(question: string): QueryIntent {
   const text = question.normalize('NFKC')
   return INTENT_FORMS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'lookup'
-}
-
-/** Leaves out the terms that only say what kind of answer is wanted: no answer to "How did the retainer change?" says "change". */
-export function withoutIntentWords(terms: readonly string[], question: string): string[] {
-  const text = question.normalize('NFKC')
-  const [intent, pattern] = INTENT_FORMS.find(([, form]) => form.test(text)) ?? []
-  // "retainer" and "budget" are also what is asked about
-  if (!pattern || intent === 'price') return [...terms]
-  const wording = [...text.matchAll(new RegExp(pattern, 'gis'))].flatMap(([match]) => {
-    const words = tokenize(match)
-    return [words[0], words.at(-1)]
-  })
-  return terms.filter(term => !wording.includes(term))
-}
-
-const AUXILIARY =
-  `(?:is|are|was|were|will|would|should|do|does|did|has|have|had|can|could|ist|sind|war|waren|hat|haben|hatte|wird|werden
-  |soll|sollen|kann|est|sont|était|sera|a|ont|es|son|era|será|tiene|tienen)`.replace(/\s+/g, '')
-const DETERMINER =
-  `(?:the|our|my|your|his|her|their|its|this|that|these|those|an?|der|die|das|den|dem|des|unsere?[nmrs]?|le|la|les|notre|nos
-  |el|los|las|nuestr[oa]s?)`.replace(/\s+/g, '')
-const letters = String.raw`([\p{L}-]+)`
-/** "What colour is the kitchen?", "How heavy is the tent?", "Was ist der Preis…", "What is the size of the tent?", "What is Priya's role?" */
-const ASKED_QUALITY = [
-  String.raw`\b(?:what|which|how|welche[nmrs]?|wie|quel(?:le)?s?|qué)\s+${letters}\s+${AUXILIARY}\s(?=.*\b${DETERMINER}\s)`,
-  String.raw`\bwhat(?:['’]s|\s+${AUXILIARY})\s+the\s+${letters}\s+(?:of|for)\b`,
-  String.raw`\bwhat(?:['’]s|\s+${AUXILIARY})\s[^?]*['’]s\s+${letters}\W*$`,
-].map(pattern => new RegExp(pattern, 'iu'))
-
-/** Leaves out the quality that is asked for: "We paint the kitchen yellow" doesn't say "colour". */
-export function withoutAskedQuality(terms: readonly string[], question: string): string[] {
-  const qualities = ASKED_QUALITY.flatMap(pattern =>
-    tokenize(pattern.exec(question.normalize('NFKC'))?.[1] ?? ''),
-  )
-  return terms.filter(term => !qualities.includes(term))
 }
 
 /** "What did I promise?" asks for the intent's items, not for passages with the word. */

@@ -5,7 +5,6 @@ import {
   GENERIC_VERBS,
   JAPANESE_COMPOUND,
   JAPANESE_GRAMMAR,
-  QUESTION_WORDING,
   STOP_WORDS,
   SYNONYM_GROUPS,
 } from '../../rules/word-lists.ts'
@@ -42,7 +41,7 @@ export function contentTerms(
     .filter(Boolean)
     .reduce((left, removal) => left.replaceAll(foldQuestionText(removal), ' '), foldQuestionText(text))
   const nameTokens = new Set(names.flatMap(name => tokenize(foldQuestionText(name))))
-  const terms = [...new Set(tokenize(rest.replace(QUESTION_WORDING, ' ')))].filter(
+  const terms = [...new Set(tokenize(rest))].filter(
     token => !STOP_WORDS.has(token) && !nameTokens.has(token) && !/^\d{1,2}$/.test(token),
   )
   // a word that is written in hiragana alone can't be told from grammar
