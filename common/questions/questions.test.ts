@@ -42,6 +42,9 @@ test.each([
 test.each([
   'What is due on Monday?',
   '来週の月曜日',
+  'Who will be away in January?',
+  '次の3月の予算',
+  'What is due on March 5?',
   'February 31',
   'may 2024',
   '13月に',

@@ -89,9 +89,8 @@ const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
 const aheadPattern =
   /\b(?:will|shall|should|next|coming|due|deadline|planned|going to)\b|['’]ll\b|来週|再来週|次の|今度|締め?切|予定/
 
-/** The last such day before today, unless the text looks ahead. */
-function lastWeekday(weekday: number, text: string, now: Date): Span | null {
-  if (aheadPattern.test(text)) return null
+/** The last such day before today. */
+function lastWeekday(weekday: number, now: Date): Span {
   const days = ((now.getUTCDay() - weekday + 6) % 7) + 1
   return daysBack(now, days, days)
 }
@@ -109,6 +108,8 @@ interface Form {
   /** Null passes the text on to the next form. */
   span: (match: RegExpExecArray, now: Date) => Span | null
   soft?: true
+  /** It comes again: without a year the last one is meant, unless the text looks ahead. */
+  recurs?: true
 }
 type Meaning = Omit<Form, 'pattern'>
 
@@ -138,6 +139,7 @@ const forms: Form[] = [
     pattern: /(?:(\d{4})年\s*)?(?<!\d)(\d{1,2})月\s*(\d{1,2})日/,
     span: ([, year, month, day], now) => calendarDay(now, Number(month), Number(day), year),
     soft: true,
+    recurs: true,
   },
   { pattern: /(\d{4})年\s*(\d{1,2})月/, span: m => monthRangeUtc(Number(m[1]), Number(m[2])) },
   { pattern: /(\d{4})年/, span: m => (/\d{4}年\s*\d/.test(m.input) ? null : wholeYear(Number(m[1]))) },
@@ -162,11 +164,13 @@ const forms: Form[] = [
       const month = Number(match[1])
       return month >= 1 && month <= 12 ? monthRangeUtc(resolveMonthYear(now, month, false), month) : null
     },
+    recurs: true,
   },
   {
     pattern: /([日月火水木金土])曜/,
-    span: (match, now) => lastWeekday('日月火水木金土'.indexOf(match[1]!), match.input, now),
+    span: (match, now) => lastWeekday('日月火水木金土'.indexOf(match[1]!), now),
     soft: true,
+    recurs: true,
   },
   { pattern: /最近/, ...recently },
   { pattern: /\bhalf a year ago\b/, ...halfYearAgo },
@@ -181,17 +185,20 @@ const forms: Form[] = [
       /\b(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+(20\d{2})\b)?/,
     span: ([, month, day, year], now) => calendarDay(now, monthOfName(month!), Number(day), year),
     soft: true,
+    recurs: true,
   },
   {
     pattern:
       /\b(\d{1,2})(?:st|nd|rd|th)?\s+(?:of\s+)?(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:,?\s+(20\d{2})\b)?/,
     span: ([, day, month, year], now) => calendarDay(now, monthOfName(month!), Number(day), year),
     soft: true,
+    recurs: true,
   },
   {
     pattern:
       /\b(in|during|on|last|this past|this|since|from|back in|around|early|late|mid)\s+(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(\d{4}))?/,
     span: namedMonth,
+    recurs: true,
   },
   {
     // Without "may", which is more often the verb.
@@ -212,8 +219,9 @@ const forms: Form[] = [
   { pattern: /\bthis week\b/, ...thisWeek },
   {
     pattern: /\b(?:on|last|this past)\s+(sun|mon|tues|wednes|thurs|fri|satur)day\b/,
-    span: (match, now) => lastWeekday(weekdays.indexOf(match[1]!.slice(0, 3)), match.input, now),
+    span: (match, now) => lastWeekday(weekdays.indexOf(match[1]!.slice(0, 3)), now),
     soft: true,
+    recurs: true,
   },
   { pattern: /\byesterday\b/, ...yesterday },
   { pattern: /\btoday\b/, ...today },
@@ -239,11 +247,13 @@ function asUserTime(iso: string): Date {
 export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
   const lower = text.normalize('NFKC').toLowerCase()
   const lastTime = lastTimePattern.test(lower)
+  const isAhead = aheadPattern.test(lower)
   const now = asUserTime(nowIso)
   for (const form of Number.isNaN(+now) ? [] : forms) {
     const match = form.pattern.exec(lower)
-    const span = match && form.span(match, now)
-    if (!match || !span?.every(isWritable)) continue
+    if (!match || (form.recurs && isAhead && !/\d{4}/.test(match[0]))) continue
+    const span = form.span(match, now)
+    if (!span?.every(isWritable)) continue
     const from = Math.min(...span)
     if (from > +now) continue
     return {
