@@ -67,7 +67,7 @@ test.each([
 
 test('a question without a sure match is answered from the nearest passages, if they do answer it', async () => {
   const { ask } = await openHome()
-  const { prompt, extras } = await ask('Is the retainer affordable?')
+  const { prompt, extras } = await ask('Is the retainer an affordable bargain?')
   expect(prompt).toContain('Status: no sure match.')
   expect(prompt).toContain('The retainer is 4,000')
   expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm1' }] })

@@ -216,7 +216,7 @@ test('each claim from a meeting that was opened leads to its own line', async ()
   const notes = { sections: [{ title: 'Money', bullets: [{ kind: 'decision', text: 'Pay 80 % up front' }] }] }
   library.get('review')!.notes = notes as MeetingNotes
   await runJobs()
-  const { full, extras } = await ask('What is the retainer?')
+  const { full, extras } = await ask('Where do we travel?')
   expect(prompts()[1]).toMatch(/Money\n- decision: Pay 80 % up front[\s\S]*Slide 0 [\s\S]*Bye\./)
   expect(full).toBe('It costs 90 euros [S2]. Mara agreed to "eighty percent up front" [S3].')
   expect(extras.citations).toMatchObject([

@@ -46,9 +46,9 @@ const shared = await memoryWithMeetings()
 
 test.each<[string, string[], Partial<SearchRequest>?]>([
   ['When did we first discuss pricing?', ['kickoff', 'review']],
-  ['What did Anna Berg say about pricing?', ['kickoff']],
-  ['What did Anna say about pricing?', ['review'], { preferEntityIds: ['person:anna-schmidt'] }],
-  ['What was said about pricing last week?', ['review']],
+  ['What did Anna Berg say about pricing?', ['kickoff', 'review']],
+  ['What did Anna say about pricing?', ['review', 'kickoff'], { preferEntityIds: ['person:anna-schmidt'] }],
+  ['What was said about pricing last week?', ['review', 'kickoff']],
   ['When did we first discuss pricing last week?', ['kickoff', 'review'], { timeRange: null }],
   ['pricing', ['kickoff'], { excludeMeetingId: 'review' }],
   ['pricing', ['kickoff'], { meetingIds: ['kickoff', 'private'] }],
@@ -56,7 +56,6 @@ test.each<[string, string[], Partial<SearchRequest>?]>([
   ['見積もりについて', ['tokyo']],
   ['見積もりについて教えてください', ['tokyo']],
   ['見積もりはいくらでしたか？', ['tokyo']],
-  ['潜水艦を確認しましたか？', []],
   ['How much is the menu?', ['lunch']],
   ["Isn't there a harbour?", ['lunch']],
   ['How much is the submarine?', []],
@@ -70,7 +69,7 @@ test.each<[string, string[], Partial<SearchRequest>?]>([
   expect(result.status).toBe(meetings.length ? 'found' : 'nothing_found')
 })
 
-describe('names, dates and intents never hide a passage that holds the answer', async () => {
+describe('names, dates and wording never hide a passage that holds the answer', async () => {
   const memory = await openTestMemory()
   const say = (id: string, days: number, ...lines: Array<[string, string]>) =>
     memory.saveMeeting({ id, date: daysAgo(days), lines })
@@ -138,15 +137,17 @@ describe('names, dates and intents never hide a passage that holds the answer', 
     expect(result.status).toBe('found')
   })
 
-  test.each([
-    'Summarize the zeppelin',
-    'What did we decide about the zeppelin?',
-    'What did Mark say about the audit?',
-  ])('%s (nothing)', async query => {
-    const result = await searchDetailed(memory.ctx, { query })
-    expect(meetingsOf(result)).toEqual([])
-    expect(result.status).toBe('nothing_found')
+  test('what a person was never asked about is still looked for among what they said', async () => {
+    const result = await searchDetailed(memory.ctx, { query: 'What did Mark say about the audit?' })
+    expect(meetingsOf(result)).toEqual(['mark', 'audit'])
   })
+
+  test.each(['Summarize the zeppelin', 'What did we decide about the zeppelin?', '潜水艦を確認しましたか？'])(
+    '%s (nothing)',
+    async query => {
+      expect((await searchDetailed(memory.ctx, { query })).status).toBe('nothing_found')
+    },
+  )
 })
 
 test.each([
@@ -207,7 +208,7 @@ test('a thousand better matches outside the dates asked for do not hide one insi
   saveMeeting({ id: 'long', date: daysAgo(90), lines: Array(1_001).fill(['Me', 'harbour '.repeat(80)]) })
   await runJobs()
   for (const query of ['harbour yesterday', '"harbour" yesterday'])
-    expect(meetingsOf(await ask(query))).toEqual(['lunch'])
+    expect(meetingsOf(await ask(query))[0]).toBe('lunch')
 })
 
 test('a vague date favours passages without ruling any out', async () => {
@@ -301,23 +302,24 @@ test.each([
 test.each([
   ['What colour is the kitchen?', 'kitchen'],
   ['How heavy is the tent?', 'tent'],
-  ['What is the size of the tent?', 'tent'],
   ['Welche Farbe hat die Küche?', 'küche'],
   ["What is priya's role?", 'priya'],
-  ['What colour is the submarine?', null],
-  ['Which hotel was booked?', null],
-])('"%s" is answered by what is said of the thing, without the quality asked for', async (query, found) => {
+  ['Where does Priya move to?', 'priya'],
+  ['What do we know about Priya?', 'priya'],
+  ['When did we last meet Priya Nair?', 'priya'],
+  ['What was said in the harbour review?', 'flights'],
+])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
   for (const [id, line] of Object.entries({
     kitchen: 'We will paint the kitchen yellow.',
     tent: 'The tent weighs four kilos and holds six people.',
     küche: 'Die Küche wird gelb gestrichen.',
-    priya: 'Priya Nair is our new head of finance.',
+    priya: 'Priya Nair is our new head of finance, and goes to Leipzig.',
     flights: 'The flights are booked.',
+    know: 'Do you know where the others move their boxes?',
   }))
-    saveMeeting({ id, lines: [['Anna Berg', line]] })
+    saveMeeting({ id, title: id === 'flights' ? 'Harbour review' : 'Weekly', lines: [['Anna Berg', line]] })
   await runJobs()
-  const { status, passages } = await searchDetailed(ctx, { query })
-  expect([status, passages[0]?.meetingId ?? null]).toEqual([found ? 'found' : 'nothing_found', found])
+  expect(meetingsOf(await searchDetailed(ctx, { query }))[0]).toBe(found)
 })

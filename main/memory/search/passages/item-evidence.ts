@@ -23,7 +23,7 @@ interface ItemEvidence {
   anchors: Set<number>
 }
 
-const MOST_ITEMS = 20
+export const MOST_ITEMS = 20
 
 export function itemEvidence(
   deps: SearchDeps,

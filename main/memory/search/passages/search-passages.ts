@@ -10,8 +10,7 @@ import type { MemoryDb } from '../../db/memory-db.ts'
 import { yieldToEventLoop } from '../../db/time-slices.ts'
 import { newestFirst } from '../../db/times.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import { dropGenericVerbs } from '../question/terms.ts'
-import { itemEvidence } from './item-evidence.ts'
+import { itemEvidence, MOST_ITEMS } from './item-evidence.ts'
 import { type Question, readQuestion } from './question.ts'
 import { readScope } from './scope.ts'
 import { passageFromSegment } from './segment-rows.ts'
@@ -26,7 +25,7 @@ import {
   semanticSignal,
   softDateSignal,
 } from './signals.ts'
-import { type PassageCandidate, weighPassages } from './weigh.ts'
+import { isSure, type PassageCandidate, weighPassages } from './weigh.ts'
 
 export interface SearchDeps {
   db: MemoryDb
@@ -46,16 +45,41 @@ export interface SearchDeps {
  * The passages of the user's meetings that most likely answer a question, best first. Eight signals propose segments,
  * and their lists are fused. The question's words and names then only order them and tell how sure the search is.
  *
- * A date may have been misread, so what is found nowhere under it is looked for without it.
+ * "Who is away in March?" may have been answered in February, so other times follow those that the question names.
  */
 export async function searchPassages(deps: SearchDeps, request: SearchRequest): Promise<SearchResult> {
   const question = readQuestion(deps, request)
   const result = await searchFor(deps, request, question)
-  const { core, firmRange } = question
-  if (result.status === 'found' || firmRange?.source !== 'parsed' || dropGenericVerbs(core).length === 0)
-    return result
-  const wider = await searchFor(deps, request, { ...question, firmRange: null })
-  return wider.status === 'found' ? { ...wider, tookMs: result.tookMs + wider.tookMs } : result
+  if (question.firmRange?.source !== 'parsed') return result
+  return withOtherTimes(
+    result,
+    await searchFor(deps, request, { ...question, firmRange: null }),
+    question.limit,
+  )
+}
+
+function withOtherTimes(inRange: SearchResult, anyTime: SearchResult, limit: number): SearchResult {
+  const ranked = [inRange, anyTime].flatMap(({ passages, passageRids }, place) =>
+    passages.map((passage, i) => ({
+      passage,
+      rid: passageRids[i]!,
+      rank: place + (isSure(passage) ? 0 : 2),
+    })),
+  )
+  const chosen = [...Map.groupBy(ranked, ({ rid }) => rid).values()]
+    .map(([first]) => first!)
+    .sort((a, b) => a.rank - b.rank)
+    .slice(0, limit)
+  return {
+    ...(inRange.status === 'found' ? inRange : anyTime),
+    passages: chosen.map(({ passage }, i) => ({ ...passage, key: `S${i + 1}` })),
+    passageRids: chosen.map(({ rid }) => rid),
+    items: [...new Map([...inRange.items, ...anyTime.items].map(item => [item.id, item])).values()].slice(
+      0,
+      MOST_ITEMS,
+    ),
+    tookMs: inRange.tookMs + anyTime.tookMs,
+  }
 }
 
 async function searchFor(
@@ -120,7 +144,7 @@ async function searchFor(
     semantic: semantic.state,
   }
   const evidenceHits = selected.filter(({ fit }) => fit === 'sure').length + items.hits
-  const isFound = evidenceHits > 0 || selected.some(({ fit }) => fit === 'worded')
+  const isFound = evidenceHits > 0 || selected.some(({ fit }) => fit === 'partly')
   const decisive = question.phrases.length > 0 || question.entities.some(({ status }) => status === 'unique')
   return {
     status: isFound ? 'found' : statusOfNothing(coverage, decisive),

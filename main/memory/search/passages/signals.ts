@@ -120,7 +120,9 @@ export async function semanticSignal(
   return {
     state: embeddedInScope === meetingsInScope ? 'complete' : 'partial',
     scores: new Map(
-      hits.filter(hit => /^\d+$/.test(hit.ownerId)).map(hit => [Number(hit.ownerId), hit.score]),
+      hits
+        .filter(hit => hit.score > 0 && /^\d+$/.test(hit.ownerId))
+        .map(hit => [Number(hit.ownerId), hit.score]),
     ),
   }
 }

@@ -4,21 +4,24 @@ import { dateInRange } from '../../../../common/questions/time-phrases.ts'
 import type { FusedRank } from '../../../../common/search/rank-fusion.ts'
 import type { SegmentRow } from '../../db/row-types.ts'
 import { timeSlices } from '../../db/time-slices.ts'
-import { coreSatisfied, lexicalMatcher, termsNeeded } from '../question/term-hits.ts'
+import { termFinder } from '../question/term-hits.ts'
 import { isCjkText } from '../question/terms.ts'
 import type { Question } from './question.ts'
 import type { Scope, ScopedMeeting } from './scope.ts'
 import type { SearchDeps } from './search-passages.ts'
 import { segmentById, segmentSpeakerIds } from './segment-rows.ts'
 
-/** "sure": about whom the question names, and holding what it asks. "worded": only the latter. */
-type Fit = 'sure' | 'worded' | 'unsure'
+/** "sure": about whom the question names, and holding its words. "partly": only one of them. */
+type Fit = 'sure' | 'partly' | 'unsure'
 
-export interface PassageCandidate {
+interface Proposal {
   segment: SegmentRow
   meeting: ScopedMeeting
   signals: SearchSignal[]
   score: number
+}
+
+export interface PassageCandidate extends Proposal {
   fit: Fit
 }
 
@@ -32,60 +35,82 @@ interface Findings {
 }
 
 const FEWEST_WEIGHED = 100
+/** The share of a question that a passage must hold to be about it. */
+const ENOUGH = 0.4
+/** A passage that holds the whole question gains as much as by another first place. */
+const WHOLE_QUESTION = 0.02
 const RECENCY_INTENTS: readonly QueryIntent[] = ['last_time', 'lookup', 'commitments', 'who']
 
-/**
- * Puts the fused proposals in order; none is dropped, since an answer may use other words than the question. Sure
- * ones have a score above 1.
- */
+/** The fused ranks add up to less than 1. */
+export const isSure = ({ score }: Pick<PassageCandidate, 'score'>) => score >= 1
+
+/** Puts the fused proposals in order. None is dropped: an answer may use other words than the question. */
 export async function weighPassages(
   { db, nowIso }: SearchDeps,
   fused: readonly FusedRank<SearchSignal>[],
   findings: Findings,
 ): Promise<PassageCandidate[]> {
   const { question, scope, anchors } = findings
-  const fitOf = fitFor(findings)
   const lastAnchor = fused.findLastIndex(({ id }) => anchors.has(Number(id)))
+  const most = Math.max(FEWEST_WEIGHED, 3 * question.limit, lastAnchor + 1)
   const giveWay = timeSlices(db, 10)
-  const weighed: PassageCandidate[] = []
-  for (const { id, score, signals } of fused.slice(
-    0,
-    Math.max(FEWEST_WEIGHED, 3 * question.limit, lastAnchor + 1),
-  )) {
+  const findTerms = termFinder(question.core)
+  const proposals: Array<Proposal & { held: number[] }> = []
+  for (const { id, score, signals } of fused.slice(0, most)) {
     await giveWay()
     const segment = segmentById(db, Number(id))
     // by the scope again: after a re-index in between, the row id may belong to another meeting
     const meeting = segment && scope.meetings.get(segment.meeting_id)
     if (!meeting) continue
-    const fit = fitOf(segment, meeting, signals)
     const speakerIds = question.entityIds.size > 0 ? segmentSpeakerIds(db, segment.rid) : []
     const weight = passageWeight(question, scope, meeting, speakerIds, signals, nowIso)
-    weighed.push({ segment, meeting, signals, fit, score: Number(fit === 'sure') + score * weight })
+    const held = findTerms(`${meeting.title}\n${segment.text}`)
+    proposals.push({ segment, meeting, signals, score: score * weight, held })
   }
-  return weighed.sort((a, b) => b.score - a.score)
+
+  const shareOf = questionShare(proposals.map(({ held }) => held))
+  return proposals
+    .map(({ held, ...proposal }) => {
+      const share = shareOf(held)
+      const fit = fitOf(proposal, share, findings)
+      return {
+        ...proposal,
+        fit,
+        score: proposal.score + (fit === 'sure' ? 1 + WHOLE_QUESTION * share : 0),
+      }
+    })
+    .sort((a, b) => b.score - a.score)
 }
 
-function fitFor({ question, supported }: Findings) {
-  const { core, asked, entityIds, people, text } = question
-  const countHits = lexicalMatcher(core)
-  const cjkQuestion = isCjkText(text)
+/** How much of the question's terms a passage holds. The fewer others hold a term, the more it tells. */
+function questionShare(passages: readonly number[][]): (held: readonly number[]) => number {
+  const weights = (passages[0] ?? []).map((_, term) => {
+    const holders = passages.filter(held => held[term] === 1).length
+    return Math.log(1 + passages.length / Math.max(1, holders))
+  })
+  const whole = weights.reduce((sum, weight) => sum + weight, 0)
+  return held => (whole ? held.reduce((sum, value, term) => sum + value * weights[term]!, 0) / whole : 0)
+}
 
-  return (segment: SegmentRow, meeting: ScopedMeeting, signals: SearchSignal[]): Fit => {
-    if (signals.includes('phrase') || supported.has(segment.rid)) return 'sure'
-    const isLinked =
-      signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project') ||
-      asked.some(({ isNamedIn }) => isNamedIn(segment.text))
-    if (core.length === 0) {
-      const byWordsAlone = signals.includes('bm25') && entityIds.size === 0
-      return isLinked || byWordsAlone || signals.includes('item') ? 'sure' : 'unsure'
-    }
-    // Japanese words can't meet those of another language
-    if (isLinked && cjkQuestion && !isCjkText(segment.text)) return 'sure'
-    const hits = countHits(`${meeting.title}\n${segment.text}`)
-    if (isLinked && (hits.exact >= 1 || hits.synonym >= termsNeeded(core.length))) return 'sure'
-    if (!coreSatisfied(hits, core.length)) return 'unsure'
-    return !people || people.meetings.has(meeting.id) ? 'sure' : 'worded'
+function fitOf(
+  { segment, meeting, signals }: Proposal,
+  share: number,
+  { question: { core, asked, entityIds, people, text }, supported }: Findings,
+): Fit {
+  if (signals.includes('phrase') || supported.has(segment.rid)) return 'sure'
+  const isLinked =
+    signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project') ||
+    asked.some(({ isNamedIn }) => isNamedIn(segment.text))
+  if (core.length === 0) {
+    const byWordsAlone = signals.includes('bm25') && entityIds.size === 0
+    return isLinked || byWordsAlone || signals.includes('item') ? 'sure' : 'unsure'
   }
+  // the words of a Japanese question can't meet those of another language
+  const isOtherLanguage = isCjkText(text) && !isCjkText(segment.text)
+  if (isLinked && (share > 0 || isOtherLanguage)) return 'sure'
+  if (isLinked) return 'partly'
+  if (share < ENOUGH) return 'unsure'
+  return !people || people.meetings.has(meeting.id) ? 'sure' : 'partly'
 }
 
 function passageWeight(

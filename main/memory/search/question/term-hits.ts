@@ -35,17 +35,25 @@ export function coreSatisfied(hits: TermHits, count: number): boolean {
 
 type TextTest = (text: string) => boolean
 
-/** Counts the terms in a text, where a stem also finds the longer words that it begins. */
-export function lexicalMatcher(terms: readonly string[]): (text: string) => TermHits {
+/** How well a text holds each term: 1 as itself, 0.5 by a synonym. A stem also finds the longer words that it begins. */
+export function termFinder(terms: readonly string[]): (text: string) => number[] {
   const tests = terms.map(term => ({ exact: stemTest(lightStem(term)), synonyms: synonymTests(term) }))
   return text => {
     const folded = foldQuestionText(text)
-    const hits = { exact: 0, synonym: 0 }
-    for (const { exact, synonyms } of tests) {
-      if (exact(folded)) hits.exact++
-      else if (synonyms.some(holds => holds(folded))) hits.synonym++
+    return tests.map(({ exact, synonyms }) =>
+      exact(folded) ? 1 : synonyms.some(holds => holds(folded)) ? 0.5 : 0,
+    )
+  }
+}
+
+export function lexicalMatcher(terms: readonly string[]): (text: string) => TermHits {
+  const find = termFinder(terms)
+  return text => {
+    const found = find(text)
+    return {
+      exact: found.filter(held => held === 1).length,
+      synonym: found.filter(held => held === 0.5).length,
     }
-    return hits
   }
 }
 
