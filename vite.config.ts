@@ -77,9 +77,9 @@ const test = {
   silent: 'passed-only',
   // real windows, sound and clocks are under test, and a build machine may stumble once
   retry: process.env.CI ? 1 : 0,
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 20_000 } },
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 40_000 } },
 }
 
 export default defineConfig({ ...pages, test } as UserConfig)

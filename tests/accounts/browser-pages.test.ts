@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { Accounts } from '../../local-services/accounts/accounts.ts'
 import { accountRoutes } from '../../local-services/accounts/routes.ts'
 import { tableRoutes } from '../../local-services/database/tables.ts'
@@ -13,7 +13,6 @@ import { serviceEndpoints } from '../../main/settings/service-endpoints.ts'
 import { findBrowser } from '../../platform/browser/browser-program.ts'
 
 // pages that stretch passwords take their time on a busy machine
-vi.setConfig({ testTimeout: 60_000 })
 
 let browser: Browser
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { MainTexts } from '../../main/texts/main-text.ts'
 import { findBrowser } from '../../platform/browser/browser-program.ts'
@@ -10,8 +10,6 @@ import { newUser } from '../support/user.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
-
-vi.setConfig({ testTimeout: 180_000 })
 
 /** The user's own browser, beside the application. */
 let browser: Browser

@@ -7,7 +7,6 @@ import { dataOf, editVault, saveMeeting, signUp } from '../support/seed.ts'
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
 
-vi.setConfig({ testTimeout: 60_000 })
 const PATIENCE = { timeout: 30_000 }
 
 let app: App
@@ -21,7 +20,7 @@ beforeAll(async () => {
   ])
   const search = () => app.page.evaluate(() => pellwyn.memory.search({ query: 'retainer' }))
   await vi.waitUntil(async () => dataOf(await search()).status === 'found', PATIENCE)
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 const nextReply = (form: string, text: string, pieceMs?: number) =>

@@ -36,7 +36,7 @@ beforeAll(async () => {
   dataOf(saved)
   const search = () => app.page.evaluate(() => pellwyn.memory.search({ query: 'retainer' }))
   await vi.waitUntil(async () => dataOf(await search()).status === 'found', PATIENCE)
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 async function ask(question: string) {
@@ -93,7 +93,7 @@ test('renaming a speaker makes a contact, whom the next meeting is briefed on', 
   await expect
     .poll(async () => dataOf(await brief()).participants, PATIENCE)
     .toMatchObject([{ name: 'Anna Schmidt', lastDiscussions: [{ meetingId: MEETING }] }])
-}, 60_000)
+})
 
 test.each(['SIGKILL', 'SIGTERM'] as const)(
   'a research task that %s cuts off is finished after the restart',

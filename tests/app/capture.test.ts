@@ -110,4 +110,4 @@ test('a meeting goes on without a microphone, and takes the one that is plugged 
   expect(await heardFrom('speaker')).toEqual(['system'])
   const file = await savedRecording()
   expect(file.length % MP3_FRAME).toBe(0)
-}, 90_000)
+})

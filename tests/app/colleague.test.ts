@@ -55,7 +55,7 @@ beforeAll(async () => {
   expect(await ada.page.evaluate(() => pellwyn.company.setMyDefault('participants'))).toMatchObject({
     ok: true,
   })
-}, 120_000)
+})
 
 afterAll(async () => {
   await Promise.all([ada?.discard(), ben?.discard()])

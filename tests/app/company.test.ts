@@ -32,7 +32,7 @@ beforeAll(async () => {
   app = await launchAsMember('member', sound.env)
   app.page.setDefaultTimeout(20_000)
   app.page.on('pageerror', error => pageErrors.push(error.message))
-}, 60_000)
+})
 afterEach(async () => {
   await setFault(app, null)
   expect(pageErrors.splice(0)).toEqual([])
@@ -146,7 +146,7 @@ describe('a plain member', TIMEOUT, () => {
     const stored = () => app.page.evaluate(id => pellwyn.company.visibility(id), id)
     const waiting = () => app.page.evaluate(id => pellwyn.company.pendingVisibility(id), id)
     expect(await waiting()).toMatchObject({ participants: [sampleId(103)] })
-    await expect.poll(waiting, { timeout: 30_000 }).toBeNull()
+    await expect.poll(waiting).toBeNull()
     expect(await stored()).toMatchObject({ data: { participantUserIds: [sampleId(103)] } })
     expect(await app.page.evaluate(() => pellwyn.company.myDefault())).toMatchObject({
       data: { visibility: 'company' },
@@ -174,7 +174,7 @@ describe('the owner', TIMEOUT, () => {
       await button('Next').click()
       await sees(`Step ${step} of 13`)
       // four dim panels and the ring: the step found its control
-      await expect.poll(() => tour.locator('> div').count(), { timeout: 10_000 }).toBe(5)
+      await expect.poll(() => tour.locator('> div').count()).toBe(5)
     }
     await button('Next').click()
     await button('Finish').click()

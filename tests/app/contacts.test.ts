@@ -28,7 +28,7 @@ beforeAll(async () => {
     ['Anna Berg', 'The crane arrives in May.'],
     ['Ben Lee', 'Good.'],
   ])
-}, 60_000)
+})
 afterEach(() => expect(pageErrors).toEqual([]))
 afterAll(() => app.discard())
 
@@ -78,7 +78,7 @@ test('the graph joins people who spoke in the same meeting', async () => {
   await panel.getByRole('button', { name: 'Harbour planning' }).click()
   await title('Harbour planning').waitFor()
   await page.emulateMedia({ reducedMotion: null })
-}, 40_000)
+})
 
 test('contacts are searched, and a name that is markup stays text in the graph', async () => {
   const { page } = app

@@ -28,7 +28,7 @@ beforeAll(async () => {
   writeFileSync(join(profile, 'pellwyn-settings.json'), '{"theme": "li')
   writeFileSync(join(profile, 'pellwyn-settings.json.bak'), '{"theme": "light", "transcriptFontSize": 18}')
   app = await launchApp({ profile, env: { PATH: `${programs}:${process.env.PATH}` } })
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 const errorLog = () =>
@@ -103,9 +103,7 @@ test('a link opens in the system browser and the page stays', async () => {
 
 test('a crashed page comes back by itself, and a reload is told from the first load', async () => {
   await crashPage()
-  await expect
-    .poll(errorLog, { timeout: 10_000 })
-    .toContain('renderer process-gone (crashed) — running crash recovery')
+  await expect.poll(errorLog).toContain('renderer process-gone (crashed) — running crash recovery')
   await app.reconnect()
   expect((await app.page.evaluate(() => pellwyn.settings.get('theme'))).success).toBe(true)
   expect(errorLog()).not.toContain('window reloaded')

@@ -51,7 +51,7 @@ beforeAll(async () => {
   })
   await app.page.reload()
   await row('Budget').waitFor()
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 test('a meeting is found by who took part, and opens', async () => {

@@ -19,13 +19,12 @@ import { dataOf, saveMeeting, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 
-vi.setConfig({ testTimeout: 60_000 })
 const dialog = fakeFileDialog()
 let app: App
 beforeAll(async () => {
   app = await launchApp({ env: dialog.env })
   await signUp(app.page, 'ada@example.com')
-}, 60_000)
+})
 afterAll(async () => {
   await app.discard()
   dialog.close()

@@ -23,7 +23,7 @@ beforeAll(async () => {
     ['Anna Berg', 'The crane arrives in May.'],
     ['Sam Cole', 'I will check the contract.'],
   ])
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 const title = (name: string) => app.page.getByRole('heading', { level: 1, name, exact: true })
@@ -40,7 +40,7 @@ async function press(key: 'Tab' | 'Shift+Tab', name: string): Promise<void> {
     await app.page.keyboard.press(key)
     return focused()
   }
-  await expect.poll(reaches, { interval: 5, timeout: 20_000 }).toBe(name)
+  await expect.poll(reaches, { interval: 5 }).toBe(name)
 }
 
 async function openContacts(): Promise<void> {

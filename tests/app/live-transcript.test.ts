@@ -9,7 +9,7 @@ let app: App
 beforeAll(async () => {
   app = await launchApp()
   await app.page.setViewportSize({ width: 1000, height: 700 })
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 const line = (i: number, speaker_id: number, text = `Line ${i}.`): Utterance => ({

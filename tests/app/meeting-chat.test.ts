@@ -18,7 +18,7 @@ beforeAll(async () => {
   app = await launchApp({ env: sound.env })
   await app.page.setViewportSize({ width: 1200, height: 800 })
   await signUp(app.page, 'ada@example.com')
-}, 60_000)
+})
 afterAll(async () => {
   await app.discard()
   await sound.close()
@@ -117,9 +117,7 @@ test('an answer goes to the meeting where it was asked, whatever is shown by the
   await ask('Count')
   await reads('one')
   await openChat(second.id)
-  await expect
-    .poll(() => storedChat(first.folder), { timeout: 10_000 })
-    .toEqual(['Count', 'one two three four five six'])
+  await expect.poll(() => storedChat(first.folder)).toEqual(['Count', 'one two three four five six'])
   await reads('Ask anything about this meeting.')
   expect(() => storedChat(second.folder)).toThrow('ENOENT')
 })
@@ -157,7 +155,7 @@ test('a question about earlier meetings is looked up, and can be handed to resea
   const { id, folder } = await saveMeeting('Later')
   const indexed = () =>
     page.evaluate(async () => JSON.stringify(await pellwyn.memory.search({ query: 'harbour rent' })))
-  await expect.poll(indexed, { timeout: 20_000 }).toContain('nine thousand')
+  await expect.poll(indexed).toContain('nine thousand')
   await openChat(id)
   await ask('What did we first discuss about the harbour rent?')
   await reads('From your past meetings')
@@ -177,10 +175,8 @@ test('a question about earlier meetings is looked up, and can be handed to resea
     stored(folder, 'chat.json').messages.map(
       ({ role, lookup, research }: ChatMessage) => research?.status ?? (lookup ? 'lookup' : role),
     )
-  await expect
-    .poll(kinds, { timeout: 20_000 })
-    .toEqual(['user', 'assistant', 'lookup', 'done', 'user', 'done'])
-}, 60_000)
+  await expect.poll(kinds).toEqual(['user', 'assistant', 'lookup', 'done', 'user', 'done'])
+})
 
 test('in a running meeting the backup takes over, lines are translated, and the chat follows the window', async () => {
   const { page } = app
@@ -217,4 +213,4 @@ test('in a running meeting the backup takes over, lines are translated, and the 
 
   await page.getByRole('banner').getByRole('button', { name: 'Stop' }).click()
   await button(/^Ask about this meeting\s*2$/).waitFor({ timeout: 20_000 })
-}, 90_000)
+})

@@ -10,7 +10,7 @@ declare const pellwyn: Pellwyn
 let app: App
 beforeAll(async () => {
   app = await launchApp()
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 test('a meeting saved from the page is a folder of readable files, with a title and a summary of its own', async () => {

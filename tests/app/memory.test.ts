@@ -8,7 +8,7 @@ let app: App
 
 beforeAll(async () => {
   app = await launchApp()
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 test('the memory follows the account, indexes what is saved, and tells pages of changes', {

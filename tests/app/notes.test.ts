@@ -1,12 +1,10 @@
 import type { Locator } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
-
-vi.setConfig({ testTimeout: 60_000 })
 
 let app: App
 let meetingId: string
@@ -21,7 +19,7 @@ beforeAll(async () => {
   )
   meetingId = await saveMeeting(app.page, 'Harbour planning', 1, [['Anna Berg', 'The crane arrives in May.']])
   await press(button('Notes'))
-}, 60_000)
+})
 afterEach(() => expect(pageErrors).toEqual([]))
 afterAll(() => app.discard())
 

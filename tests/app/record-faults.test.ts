@@ -23,7 +23,7 @@ beforeEach(async () => {
   await app.page.clock.install()
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByText('Good morning.').waitFor(patiently)
-}, 60_000)
+})
 afterEach(async () => {
   await app.discard()
   await sound.close()
@@ -45,7 +45,7 @@ test('a meeting that ends without the speech service says how much of its end ha
   await app.page.getByText('The recording has everything.').waitFor(patiently)
   await app.page.getByRole('button', { name: 'Transcript' }).click()
   await app.page.getByText('without text: live text was interrupted').waitFor()
-}, 60_000)
+})
 
 test('a meeting that can not be written is saved as soon as it can', async () => {
   const library = join(app.profile, 'library')
@@ -60,7 +60,7 @@ test('a meeting that can not be written is saved as soon as it can', async () =>
   const [folder = ''] = readdirSync(library)
   expect(readFileSync(join(library, folder, 'transcript.txt'), 'utf8')).toContain('Good morning.')
   expect(readdirSync(join(library, folder))).toContain('audio.mp3')
-}, 90_000)
+})
 
 test('without any sound the screen says that nothing is recorded, and never that something is', async () => {
   await app.page.evaluate(() => {
@@ -71,7 +71,7 @@ test('without any sound the screen says that nothing is recorded, and never that
   await sound.close()
   await app.page.getByText('Nothing is being recorded').waitFor({ timeout: 10_000 })
   expect(await app.page.evaluate(() => told.filter(text => text?.includes('still recording')))).toEqual([])
-}, 60_000)
+})
 
 test('the user is heard again after the sound server was restarted', async () => {
   await sound.restart()
@@ -81,4 +81,4 @@ test('the user is heard again after the sound server was restarted', async () =>
       return app.page.evaluate(() => __meetingStore.getState().notice)
     }, patiently)
     .toBe('Microphone device changed. Reconnected.')
-}, 60_000)
+})

@@ -100,15 +100,13 @@ test('a named voice follows its speaker through re-processing, is suggested late
   await app.page.keyboard.type('Kenji Sato')
   await app.page.keyboard.press('Enter')
   const voices = async () => dataOf(await app.page.evaluate(() => pellwyn.voiceprint.list()))
-  await expect
-    .poll(voices, { timeout: 20_000 })
-    .toMatchObject([{ name: 'Kenji Sato', entityId: 'person:kenji-sato' }])
+  await expect.poll(voices).toMatchObject([{ name: 'Kenji Sato', entityId: 'person:kenji-sato' }])
 
   // this time the service numbers them the other way round
   await script(['2', 'Morning.'], ['1', 'Hello.'], ['2', 'Begin.'])
   await click('Re-process')
   await expect
-    .poll(meeting.stored, { timeout: 20_000 })
+    .poll(meeting.stored)
     .toEqual(['Speaker 1: Morning.', 'Kenji Sato: Hello.', 'Speaker 1: Begin.'])
 
   const later = await app.page.evaluate(

@@ -14,7 +14,7 @@ let app: App
 beforeAll(async () => {
   app = await launchApp()
   await signUp(app.page, 'ada@example.com')
-}, 60_000)
+})
 afterAll(() => app.discard())
 
 const said: Array<[speaker: number, text: string]> = [
@@ -197,7 +197,7 @@ test('a summary that is written while the user reads another meeting belongs to 
   const summary = () => readFileSync(join(spoken.folder, 'summary.md'), 'utf8')
   expect(summary()).toContain('_Generating summary..._')
   await app.control('model-replies/release', {})
-  await expect.poll(summary, { timeout: 10_000 }).toContain('TL;DR')
+  await expect.poll(summary).toContain('TL;DR')
   await page.waitForTimeout(300)
   await reads('No summary available yet.')
   await open(spoken.id)

@@ -13,7 +13,7 @@ beforeAll(async () => {
   screen = await withDisplay()
   app = await launchApp({ headless: false, env: { DISPLAY: screen.display, XDG_SESSION_TYPE: 'x11' } })
   await signUp(app.page, 'ada@example.com')
-}, 60_000)
+})
 afterAll(async () => {
   for (const program of programs) program.kill()
   await app.discard()
@@ -83,7 +83,7 @@ test('the chosen window is recorded though it is covered; when it closes, the so
   expect(seconds).toBeGreaterThan(1)
   expect(seconds).toBeLessThan(meeting.metadata.duration_seconds + 2)
   expect(meeting.audio_path).not.toBeNull()
-}, 60_000)
+})
 
 test('a whole screen shows the other programs too', async () => {
   await openWindow('Chart', '#00ff00', '300x200+1290+100')
@@ -91,4 +91,4 @@ test('a whole screen shows the other programs too', async () => {
   await button(/Display 1/).click()
   await recordAFewSeconds()
   expect(await stopAndWatch(1440, 220)).toMatchObject({ size: [1600, 1000], colour: [0, 1, 0] })
-}, 60_000)
+})

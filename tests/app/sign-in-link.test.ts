@@ -41,7 +41,9 @@ test('a sign-in in the browser comes back through xdg-open, without a desktop en
   })
   await app.page.getByText('English', { exact: true }).click()
   await app.page.getByRole('button', { name: 'Sign in with your browser' }).click()
-  await expect.poll(() => existsSync(opened), { timeout: 20_000 }).toBe(true)
+  // the file is there before its line is
+  const address = () => existsSync(opened) && readFileSync(opened, 'utf8').trim()
+  await expect.poll(address).toMatch(/^http/)
 
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const browser = await chromium.launch({ executablePath: findBrowser() ?? '', args })
@@ -54,4 +56,4 @@ test('a sign-in in the browser comes back through xdg-open, without a desktop en
   const link = await page.getByRole('link', { name: 'Open Tavrine' }).getAttribute('href')
   execFile('xdg-open', [link ?? ''], { env: { ...process.env, ...env } })
   await app.page.getByRole('button', { name: 'Settings' }).first().waitFor()
-}, 90_000)
+})

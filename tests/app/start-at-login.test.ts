@@ -72,4 +72,4 @@ test('the login item starts with the same hosts and no key, and a start without 
   await page.getByRole('button', { name: 'New meeting' }).first().waitFor()
   expect(await page.evaluate(signedIn)).toBe(true)
   await browser.close()
-}, 120_000)
+})

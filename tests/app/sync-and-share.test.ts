@@ -39,7 +39,7 @@ beforeAll(async () => {
   writeFileSync(env.TAVRINE_HOSTS, hosts)
   base = JSON.parse(hosts).webBase
   ;[first, second] = await Promise.all([launchApp({ env }), launchApp({ env })])
-}, 60_000)
+})
 
 afterAll(async () => {
   await Promise.all([first.discard(), second.discard()])
@@ -130,7 +130,7 @@ test('in end-to-end mode a second profile gets the meeting, its recording and th
   expect(Object.keys(await contactsOn(second)).filter(id => /zora|wombat/.test(id))).toEqual([
     'person:erased-wombat',
   ])
-}, 60_000)
+})
 
 test('an edit from the other profile shows in the open chat and is found by the search', async () => {
   await second.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), budgetId)
@@ -150,7 +150,7 @@ test('an edit from the other profile shows in the open chat and is found by the 
     expect(JSON.stringify(found)).toContain('Bring the pangolin')
   })
   await second.page.getByText('Asked elsewhere').waitFor()
-}, 60_000)
+})
 
 test('a meeting that comes back from the trash is learned again', async () => {
   const bothKnow = (count: number) =>
@@ -160,7 +160,7 @@ test('a meeting that comes back from the trash is learned again', async () => {
   await bothKnow(0)
   await onceSynced(async () => dataOf(await second.page.evaluate(id => pellwyn.trash.restore(id), budgetId)))
   await bothKnow(1)
-}, 90_000)
+})
 
 test('a rebuild reads a meeting again although the backend knows it as done', async () => {
   const extractions = async () =>
@@ -168,7 +168,7 @@ test('a rebuild reads a meeting again although the backend knows it as done', as
   const before = await extractions()
   dataOf(await second.page.evaluate(() => pellwyn.memory.rebuild({ scope: 'all', dryRun: false })))
   await vi.waitFor(async () => expect(await extractions()).toBeGreaterThan(before), SOON)
-}, 60_000)
+})
 
 test('a contact that is deleted for good leaves no trace in the other profile either', async () => {
   const request = {
@@ -185,7 +185,7 @@ test('a contact that is deleted for good leaves no trace in the other profile ei
         return statSync(path).isFile() && readFileSync(path, 'latin1').includes('Erased Wombat')
       })
   await onceSynced(async () => expect(filesThatTell()).toEqual([]))
-}, 60_000)
+})
 
 test('whoever leaves the link of another device as it is has no dead one on the clipboard', async () => {
   const { page } = first
@@ -211,7 +211,7 @@ test('whoever leaves the link of another device as it is has no dead one on the 
   await shown.waitFor()
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await shown.innerText())
   await page.keyboard.press('Escape')
-}, 60_000)
+})
 
 test('a copied link opens in a browser, with its recording and without running its markup', async () => {
   const { page } = first
@@ -258,7 +258,7 @@ test('a copied link opens in a browser, with its recording and without running i
   } finally {
     await browser.close()
   }
-}, 90_000)
+})
 
 test("no word and no share key is in the backend's files or in a request of the sync", async () => {
   const key = link.split('#k=')[1] ?? ''
@@ -285,4 +285,4 @@ test('deleting the meeting while offline revokes its link after a restart', asyn
   expect(await envelope()).toBe(200)
   first = await launchApp({ profile: first.profile, env })
   await vi.waitFor(async () => expect(await envelope()).toBe(404), SOON)
-}, 60_000)
+})

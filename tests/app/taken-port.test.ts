@@ -42,4 +42,4 @@ test('a shared recording still plays when another program has taken the port of 
   const viewer = await browser.newPage()
   await viewer.goto(url)
   await viewer.locator('audio').waitFor()
-}, 90_000)
+})

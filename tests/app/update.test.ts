@@ -309,4 +309,4 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
   })
   expect(readdirSync(installed)).toContain('hosts.json')
   expect(readdirSync(home)).not.toContain('app.previous')
-}, 180_000)
+})

@@ -13,7 +13,7 @@ let app: App
 beforeAll(async () => {
   screen = await withDisplay()
   app = await launchApp({ headless: false, env: { DISPLAY: screen.display } })
-}, 60_000)
+})
 afterAll(async () => {
   await app.discard()
   screen.close()

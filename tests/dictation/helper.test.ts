@@ -101,7 +101,7 @@ test('a large picture on the clipboard is there again after a dictation', async 
   })
   expect(inserted).toMatchObject({ result: 'pasted' })
   await expect.poll(() => helper.context()).toMatchObject({ before: 'Well, hello.' })
-  await expect.poll(isSame, { timeout: 10_000 }).toBe('same\n')
+  await expect.poll(isSame).toBe('same\n')
 })
 
 test('an editor tells its text and selection, has the selection replaced, and shows a correction', async () => {

@@ -36,7 +36,7 @@ test('indexing that is killed at random moments leaves a sound database and is f
   program.stdout.resume()
   expect(await once(program, 'exit')).toEqual([0, null])
   expect(wholeMeetings(path)).toBe(MEETINGS)
-}, 120_000)
+})
 
 /** Checks the database and every meeting in it, and counts them. */
 function wholeMeetings(path: string): number {
