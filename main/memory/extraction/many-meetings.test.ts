@@ -137,6 +137,21 @@ test('a price that returns is proposed like any other change', async () => {
   expect(items()).toEqual(['person:self price:retainer 4,000 euros a month again'])
 })
 
+test.each([
+  ['price:month', '3,500 euros', ['Ada Lovelace price retainer: 3,500 euros (was 4,000 euros)']],
+  ['deadline:offer', '2026-04-01', []],
+])(
+  'told by somebody else to be the known price, %s is a new one only if it is a price',
+  async (predicate, value, asked) => {
+    const { hold, items, summaries } = await follow()
+    await hold('one', 1, ['Me', 'The retainer is 4,000', ...fact('self', 'price:retainer', '4,000 euros')])
+    const known = { known: '4,000 euros' }
+    await hold('two', 2, ['Anna Berg', `Then it is ${value}`, ...fact('Anna Berg', predicate, value, known)])
+    expect(summaries()).toEqual(asked)
+    expect(items()).toHaveLength(2 - asked.length)
+  },
+)
+
 test('the fee of one meeting is the price of another', async () => {
   const { hold, items, decide } = await follow()
   await hold('one', 1, ['Me', 'The price is 4,000', ...fact('self', 'price:retainer', '4,000')])

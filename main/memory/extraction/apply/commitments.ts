@@ -23,7 +23,7 @@ import {
   repeatCommitment,
 } from './commitment-matching.ts'
 import { isBlockedSubject, matchesDeletedMemory, wasRejected } from './gates.ts'
-import { realId, resolveMention } from './resolve-mention.ts'
+import { resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, provenance, sourceLine } from './run.ts'
 
 /** A promise that was just stored may have been repeated, chased or kept in meetings that were read before it. */
@@ -66,7 +66,7 @@ export function applyCompletion(run: ApplyRun, completion: CommitmentMention): O
 }
 
 function keptCommitment(run: ApplyRun, { ref, owner, statement }: CommitmentMention): ItemRow | undefined {
-  return commitmentByRef(run, ref) ?? deliveredCommitment(run, statement, realId(resolveMention(run, owner)))
+  return commitmentByRef(run, ref) ?? deliveredCommitment(run, statement, resolveMention(run, owner)?.id)
 }
 
 export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outcome {
@@ -123,7 +123,11 @@ function isConfirmedEnd(db: MemoryDb, evidence: readonly EvidenceRef[]): boolean
   )
 }
 
-function deliveredCommitment(run: ApplyRun, statement: string, ownerId: string | null): ItemRow | undefined {
+function deliveredCommitment(
+  run: ApplyRun,
+  statement: string,
+  ownerId: string | undefined,
+): ItemRow | undefined {
   const open = openCommitmentIndex(run).filter(
     ({ row }) =>
       row.status === 'active' &&

@@ -28,6 +28,9 @@ import { isValueOf, knownItem } from './same-thing.ts'
 /** An item whose subject is settled, before the gates. */
 interface MentionedItem extends ReadItem {
   item: ExtractedItem
+  /** Whom the reply names. */
+  named: MentionResolution
+  /** Under whom it is filed. */
   subject: MentionResolution
   counterparty: MentionResolution | null
   /** What another meeting said of the same thing. */
@@ -60,6 +63,7 @@ function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem |
   return {
     ...item,
     item,
+    named,
     subject,
     known,
     subjectIds: distinctValues([subject, named].flatMap(({ id }) => idsOverTime(run, id, written))),
@@ -76,7 +80,7 @@ const dedupeKeys = ({ predicate, object, statement }: ExtractedItem, subjectIds:
 /** Takes one item through the gates; what passes is weighed against what is known. `earlier`: the same, as it was read before. */
 function applyItem(
   run: ApplyRun,
-  { item, subject, subjectIds, counterparty, known }: MentionedItem,
+  { item, named, subject, subjectIds, counterparty, known }: MentionedItem,
   earlier: ItemRow | undefined,
 ): Outcome {
   const isCommitment = item.kind === 'commitment'
@@ -84,7 +88,7 @@ function applyItem(
   if (
     [subject, counterparty].some(mention => mention && isBlockedSubject(run, mention.id)) ||
     matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
-    (!isCommitment && isHearsayAboutUser(run, subject.id, evidence)) ||
+    (!isCommitment && isHearsayAboutUser(run, named.id, evidence)) ||
     (!earlier &&
       wasRemovedFromLine(run, { ...item, value: item.object ?? item.statement }, subjectIds, evidence))
   ) {

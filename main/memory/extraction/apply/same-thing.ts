@@ -1,4 +1,8 @@
-import { isPersonalPredicate, isSingleValuedPredicate } from '../../../../common/memory/predicates.ts'
+import {
+  isPersonalPredicate,
+  isSingleValuedPredicate,
+  likePredicates,
+} from '../../../../common/memory/predicates.ts'
 import type { ItemKind } from '../../../../common/memory/records.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { endedBy, isOpenKind } from '../../review/ended-value.ts'
@@ -9,14 +13,25 @@ import { wasEndAsked } from './call-off.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
 
-/** What another meeting said of the same thing, according to the reply. Nobody's role is another person's. */
+/** What another meeting said of the same thing, according to the reply. */
 export function knownItem(
   { db, meeting }: ApplyRun,
-  { known, kind }: ExtractedItem,
+  { known, kind, predicate }: ExtractedItem,
   subjectId: string,
 ): ItemRow | undefined {
-  const row = kind === 'commitment' ? undefined : getItemRow(db, meeting?.refs.get(known ?? '') ?? '')
-  return row && isPersonalPredicate(row.predicate) && row.subject_id !== subjectId ? undefined : row
+  const row = getItemRow(db, meeting?.refs.get(known ?? '') ?? '')
+  if (!row || kind === 'commitment') return
+  // a wrong key: nobody's role is another person's, and no deadline is a price
+  if (isPersonalPredicate(row.predicate) && row.subject_id !== subjectId) return
+  const isOther =
+    [predicate, row.predicate].every(isSingleValuedPredicate) && !areAlike(predicate, row.predicate)
+  return isOther ? undefined : row
+}
+
+/** A price and a fee are, whatever for: that the model names anew each time. */
+const areAlike = (a: string, b: string) => {
+  const [first = '', second = ''] = [a, b].map(predicate => predicate.replace(/:.*/, ':any'))
+  return likePredicates(first).includes(second)
 }
 
 /** A question or an objection changes nothing, and an event only settles what was open. */
