@@ -132,7 +132,7 @@ async function findPassages(
   const asked = { question, nowIso: new Date().toISOString() }
   const { result, scope } = await scopeByRelevance(search, request, await search(request), asked)
   return {
-    passages: result.status === 'nothing_found' ? [] : result.passages,
+    passages: result.passages,
     note: scope?.reason === 'relevance' ? disambiguationNote(scope) : undefined,
   }
 }

@@ -9,6 +9,7 @@ import { numberPassages } from '../prompts/evidence-blocks.ts'
 import type { OwnerIdentity } from '../prompts/self-references.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { resolveQueryEntities } from '../search/names/query-entities.ts'
+import { isSure } from '../search/passages/weigh.ts'
 import { entityProjects } from '../views/connections.ts'
 import { participantsBlock } from './briefing-blocks.ts'
 import { briefingTexts } from './briefing-texts.ts'
@@ -139,5 +140,5 @@ function connection({ lang }: ReadContext, a: Ties, b: Ties): string | null {
 /** The people are worth showing also when the search fails. */
 async function relatedPassages({ search }: BriefingDeps, request: SearchRequest): Promise<Passage[]> {
   const result = await search({ ...request, includeItems: false, timeRange: null }).catch(() => null)
-  return numberPassages(result?.passages ?? [], 'H')
+  return numberPassages(result?.passages.filter(isSure) ?? [], 'H')
 }

@@ -40,7 +40,15 @@ export function itemEvidence(
       ? ownCommitments(deps, question, scope)
       : { open: [], delivered: [] }
   const searched = includeItems
-    ? searchItems(db, { query, content, intent, entityIds, projectIds, hardRange, meetingById: scope.all })
+    ? searchItems(db, {
+        query,
+        content: core,
+        intent,
+        entityIds,
+        projectIds,
+        hardRange,
+        meetingById: scope.all,
+      })
         .slice(0, MOST_ITEMS)
         .map(row => itemView(db, row, names, nowIso))
     : []
