@@ -43,21 +43,21 @@ const HIGHEST_KEY = 999
 
 const bracketed = (keys: readonly string[]) => keys.map(key => `[${key}]`).join('')
 
-const TO_TIME = String.raw`(?:[\s,;:、@|(–~〜-]|\bat\b)+`
+const TO_TIME = String.raw`(?:[^\p{L}\p{N}\])】]|\bat\b)+`
 /** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55", "S3 at 12:05". */
 const KEY = String.raw`[SNI]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*`
 const KEY_GROUP = new RegExp(
   String.raw`[([【]\s*${KEY}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*${KEY})*\s*[)\]】]`,
-  'g',
+  'gu',
 )
 const HISTORY_KEY = String.raw`H\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)?`
 const HISTORY_GROUP = new RegExp(
   String.raw`[([【]\s*${HISTORY_KEY}(?:\s*(?:[,;、&]|and)\s*${HISTORY_KEY})*\s*[)\]】]`,
-  'g',
+  'gu',
 )
 const KEY_PARTS = new RegExp(
   String.raw`([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+)|${TO_TIME}(\d[\d:]*:\d{2}))?`,
-  'g',
+  'gu',
 )
 
 /**
@@ -95,7 +95,7 @@ export function passageKeysInOrder(text: string): string[] {
 
 /** Each request numbers its passages anew, so the keys of an earlier answer would mean others. */
 export function withoutPassageKeys(answer: string): string {
-  return answer.replace(/[ \t]?\[[SHN]\d{1,3}\]/g, '')
+  return answer.replace(/[ \t]?\[[SHNI]\d{1,3}(?: [\d:]+)?\]/g, '')
 }
 
 /**

@@ -17,10 +17,20 @@ const ITEM = /^(\s*)(?:[-*•]|(\d{1,2})[.)])\s+(.*)$/
 const HEADING = /^#{1,4}\s+(.*)$/
 const RULE = /^\s*([-*_])\s*\1\s*\1[\s*_-]*$/
 
+const WRAPPED = /^\s*```(?:markdown|md)?$|^\s*```(?:markdown|md)[ \t]*\n([\s\S]*?)(?:\n```\s*)?$/i
+
+/** Some models put a whole answer into a fence, which would show it as code. It may still lack its end. */
+export function withoutWrapping(answer: string): string {
+  const wrapped = WRAPPED.exec(answer)
+  return wrapped ? (wrapped[1] ?? '') : answer
+}
+
 export function parseAnswer(text: string): AnswerBlock[] {
   const blocks: AnswerBlock[] = []
   let list: ListItem[] | null = null
-  for (const line of text.split('\n').map(each => each.trimEnd())) {
+  for (const line of withoutWrapping(text)
+    .split('\n')
+    .map(each => each.trimEnd())) {
     // a blank line doesn't end a list: models like to space their items
     if (!line) continue
     const [, indentation = '', number, content] = ITEM.exec(line) ?? []

@@ -5,7 +5,7 @@ import { emptyVaultStore } from '../../common/identity/vault-store.ts'
 import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contacts/contact-list.ts'
 import { mergeReasons } from '../contacts/upkeep/cleanup-rules.ts'
 import { translateNow } from '../texts/translate.ts'
-import { changesNotice, savedChangesText, shownAnswer } from './chat/answer-text.ts'
+import { changesNotice, savedChangesText, shownAnswer, streamedAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
 
 const person = (name: string, attributes = {}): VaultOp => ({
@@ -36,11 +36,17 @@ const store = applyVaultOps(
   { now: '2026-03-02T09:00:00.000Z', source: 'manual' },
 )
 
-test('no beginning of the block of changes shows, wherever a chunk ends', () => {
-  const answer = 'Noted. \n```vault-ops\n[{"op"'
+test('no part of the block of changes or of a citation shows, wherever a chunk ends', () => {
+  const answer = 'Noted [S1 0:28]【S2†1:05】 (N1, S3). \n```vault-ops\n[{"op"'
   for (let end = 6; end <= answer.length; end++)
-    expect(shownAnswer(answer.slice(0, end), true)).toBe('Noted.')
+    expect(streamedAnswer(answer.slice(0, end))).toMatch(/^Noted(?: \(N1, S3\))?\.?$/)
   expect(shownAnswer('Run `make`')).toBe('Run `make`')
+})
+
+test('an answer that is wrapped in a fence is no code, but a fence inside it is', () => {
+  const inner = '**Yes**\n```js\nrun()\n```'
+  expect(shownAnswer(`\`\`\`markdown\n${inner}\nDone\n\`\`\`\n`)).toBe(`${inner}\nDone`)
+  expect(shownAnswer(inner)).toBe(inner)
 })
 
 test('a notice names three changes and counts the rest', () => {

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { Message } from '../../kit/Message.tsx'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import styles from './chat.module.css'
 import type { HomeConversation } from './home-conversation.ts'
@@ -15,12 +16,13 @@ interface ConversationViewProps {
 export function ConversationView({ conversation, busy, onAsk, children }: ConversationViewProps) {
   const turns = conversation.useState(state => state.turns)
   const answering = conversation.useState(state => state.requestId !== null)
+  const error = conversation.useState(state => state.error)
   const tasks = useMemoryStore(store => store.tasks)
   const scroller = useRef<HTMLDivElement>(null)
   useEffect(() => conversation.fillResearchAnswers(), [conversation, tasks, turns])
   useLayoutEffect(() => {
-    if (turns.length > 0) scroller.current?.scrollTo({ top: scroller.current.scrollHeight })
-  }, [turns])
+    if (turns.length > 0 || error) scroller.current?.scrollTo({ top: scroller.current.scrollHeight })
+  }, [turns, error])
 
   // keeps its identity, so that streamed text redraws only its own message
   const latestAsk = useRef(onAsk)
@@ -40,6 +42,7 @@ export function ConversationView({ conversation, busy, onAsk, children }: Conver
           onAsk={ask}
         />
       ))}
+      {error && <Message kind="error">{error}</Message>}
     </div>
   )
 }

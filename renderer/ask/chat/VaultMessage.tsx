@@ -13,7 +13,7 @@ import { ResearchOfferChip } from '../../research/ResearchOffer.tsx'
 import { ResearchTurn } from '../../research/ResearchTurn.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
-import { shownAnswer } from './answer-text.ts'
+import { shownAnswer, streamedAnswer } from './answer-text.ts'
 import styles from './chat.module.css'
 import type { HomeConversation, Turn } from './home-conversation.ts'
 
@@ -40,7 +40,7 @@ export const VaultMessage = memo(function VaultMessage({
         {message.content}
       </p>
     )
-  const text = shownAnswer(message.content, streaming)
+  const text = streaming ? streamedAnswer(message.content) : shownAnswer(message.content)
   const { extras = {} } = message
   const { otherPerson, researchSuggestion } = extras
   return (

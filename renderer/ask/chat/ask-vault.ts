@@ -10,7 +10,7 @@ import { translateNow } from '../../texts/translate.ts'
 import { changesNotice } from './answer-text.ts'
 import { type HomeConversation, turnOf } from './home-conversation.ts'
 
-/** Sends a question, streams its answer into the conversation and saves both. Null when there was no answer. */
+/** Sends a question, streams its answer into the conversation and saves both. Null when there was no answer; the conversation has the `error`. */
 export async function askVault(
   conversation: HomeConversation,
   question: string,
@@ -19,8 +19,9 @@ export async function askVault(
   const requestId = crypto.randomUUID()
   const kept = conversation.turns.filter(({ message }) => isKeptMessage(message))
   const messages = historyForModel(kept.map(({ message }) => message))
+  const asked = turnOf({ role: 'user', content: question })
   const slot = turnOf(answerOf(''))
-  conversation.beginRequest(requestId, [...kept, turnOf({ role: 'user', content: question }), slot])
+  conversation.beginRequest(requestId, [...kept, asked, slot])
 
   const unsubscribe = bridge()?.vault.onDelta(event => {
     if (event.requestId === requestId)
@@ -41,7 +42,7 @@ export async function askVault(
   try {
     if (!conversation.isCurrent) return null
     if (!result.success) {
-      conversation.updateTurn(slot.id, () => ({ message: answerOf(failureText(result)) }))
+      conversation.failRequest(failureText(result), [asked.id, slot.id])
       return null
     }
     const { store, ...answer } = result.data

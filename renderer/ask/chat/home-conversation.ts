@@ -30,7 +30,12 @@ onAccountChange(() => answering.clear())
 /** One conversation of the home chat. A question holds on to it, so its answer lands here whatever is on screen by then. */
 export class HomeConversation {
   readonly id: string
-  readonly useState = create(() => ({ turns: [] as Turn[], requestId: null as string | null }))
+  readonly useState = create(() => ({
+    turns: [] as Turn[],
+    requestId: null as string | null,
+    /** Why the last question has no answer. */
+    error: null as string | null,
+  }))
   readonly #isSameAccount = accountGuard()
   #createdAt: string | undefined
   /** As last read or saved: whatever else is stored came from another device. */
@@ -68,6 +73,10 @@ export class HomeConversation {
     return this.useState.getState().requestId
   }
 
+  get error(): string | null {
+    return this.useState.getState().error
+  }
+
   /** False once it was deleted or the account has changed. */
   get isCurrent(): boolean {
     return !this.#isDeleted && this.#isSameAccount()
@@ -93,7 +102,12 @@ export class HomeConversation {
   beginRequest(requestId: string, turns: Turn[]): void {
     this.#createdAt ??= new Date().toISOString()
     answering.set(this.id, this)
-    this.useState.setState({ requestId, turns })
+    this.useState.setState({ requestId, turns, error: null })
+  }
+
+  /** Takes the question back out of the conversation, for the user to ask again. */
+  failRequest(error: string, ids: readonly string[]): void {
+    this.useState.setState({ error, turns: this.turns.filter(({ id }) => !ids.includes(id)) })
   }
 
   async endRequest(): Promise<void> {

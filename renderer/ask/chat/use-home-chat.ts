@@ -13,6 +13,7 @@ import {
 import { isChatOpen, markChatOpen } from '../../memory/client/research-origins.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
+import { useQuestionDraft } from '../composer/question-draft.ts'
 import { changesNotice } from './answer-text.ts'
 import { askVault } from './ask-vault.ts'
 import { deleteConversation } from './history.ts'
@@ -23,6 +24,7 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
   const t = useTranslate()
   const [conversation, setConversation] = useState(() => new HomeConversation())
   const [researchOn, setResearchOn] = useState(false)
+  const [, setDraft] = useQuestionDraft()
   const [asking, run] = useBusy()
   const busy = conversation.useState(state => state.requestId !== null) || asking
   /** Counts the user's steps, so that a conversation that loads late never replaces what they did meanwhile. */
@@ -60,6 +62,8 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
     requestRestoreHomeChat(conversation.id)
     const answer = await run(askVault(conversation, question.trim(), forceResearch))
     if (forceResearch) setResearchOn(false)
+    if (conversation.error)
+      setDraft(typed => (typed.text ? typed : { text: question, caret: question.length }))
     const text = answer && changesNotice(answer, t)
     if (text) notify({ text, shownMs: answer.refusedOps.length > 0 ? 12_000 : 6_000 })
   }

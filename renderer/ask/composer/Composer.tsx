@@ -9,11 +9,11 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import type { Notify } from '../../kit/notice.ts'
 import { ResearchNoteLine } from '../../memory/display/Badges.tsx'
 import { ResearchToggle } from '../../research/ResearchToggle.tsx'
-import { useKeptState } from '../../store/kept-state.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './Composer.module.css'
 import { EntityMentionMenu, useMentionMenu } from './EntityMentionMenu.tsx'
 import { type MentionCandidate, type MentionInsertion, mentionPeople } from './mentions.ts'
+import { useQuestionDraft } from './question-draft.ts'
 
 export interface ComposerHandle {
   focus: () => void
@@ -30,12 +30,10 @@ interface ComposerProps {
   notify: Notify
 }
 
-const EMPTY = { text: '', caret: 0 }
-
 export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk, notify }: ComposerProps) {
   const t = useTranslate()
   const field = useRef<HTMLInputElement>(null)
-  const [draft, setDraft] = useKeptState('question', EMPTY)
+  const [draft, setDraft] = useQuestionDraft()
   const people = useMemo(() => mentionPeople(store), [store])
   const menu = useMentionMenu(draft, people, mention)
   const canSend = !busy && draft.text.trim() !== ''
@@ -60,7 +58,7 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
   function send() {
     if (!canSend) return
     onAsk(draft.text)
-    setDraft(EMPTY)
+    setDraft({ text: '', caret: 0 })
   }
 
   return (
