@@ -1,3 +1,4 @@
+import { JAPANESE } from '../scripts.ts'
 import { distinctValues } from '../values.ts'
 import { employersOf } from './entities.ts'
 import { compareIds } from './entity-ids.ts'
@@ -41,15 +42,16 @@ const EMPLOYER_SHIFT = { same: 0.12, different: -0.1 }
 
 interface KnownName {
   key: string
-  words: string[]
+  /** The same with a space between all words, also of a Japanese name. */
+  words: string
 }
 
-const isNicknamePair = (a: string, b: string) =>
-  a !== b && NICKNAME_GROUPS.some(group => group.includes(a) && group.includes(b))
+const NICKNAME_OF = new Map(NICKNAME_GROUPS.flatMap(group => group.map(name => [name, group[0]!])))
+
+const isNicknamePair = (a: string, b: string) => a !== b && (NICKNAME_OF.get(a) ?? a) === NICKNAME_OF.get(b)
 
 /** One name is the leading words of the other: "lina" and "lina ostrem". */
-const namePrefixMatch = (a: string[], b: string[]) =>
-  a.length !== b.length && a.every((word, i) => i >= b.length || word === b[i])
+const namePrefixMatch = (a: string, b: string) => a.startsWith(`${b} `) || b.startsWith(`${a} `)
 
 function likeness(a: KnownName, b: KnownName): MergeCandidate['reason'] | null {
   if (a.key === b.key) return 'same-name'
@@ -129,15 +131,19 @@ function employerContext(store: VaultStore, id: string, reference: string[]) {
 }
 
 function knownNames(names: string[]): KnownName[] {
-  return distinctValues(names)
-    .map(name => ({ key: normalizeNameKey(name), words: nameWords(name) }))
-    .filter(({ key }) => key !== '')
+  return distinctValues(names).flatMap(name => {
+    const key = normalizeNameKey(name)
+    return key ? { key, words: JAPANESE.test(name) ? nameWords(name).join(' ') : key } : []
+  })
 }
 
 /** Two, if a Japanese name is written with a space: it is compared with 田中 and with 田中太郎. */
 function familiesOf({ key, words }: KnownName): string[] {
-  const starts = [words[0]!, key.split(' ', 1)[0]!].map(
-    first => NICKNAME_GROUPS.find(group => group.includes(first))?.[0] ?? first,
-  )
-  return distinctValues(starts)
+  const family = familyOf(words)
+  return key === words ? [family] : [family, familyOf(key)]
+}
+
+function familyOf(name: string): string {
+  const first = name.split(' ', 1)[0]!
+  return NICKNAME_OF.get(first) ?? first
 }

@@ -162,6 +162,26 @@ test('a note becomes a proposal, which is accepted with other words', async () =
   await region('Facts and preferences').getByText('Prefers calls before ten.').waitFor()
 })
 
+test('a merge is taken back after a look at another page, where a half-written note waits', async () => {
+  const { page } = app
+  await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: 'Carla' }])
+  await jumpTo('Carla Diaz')
+  await button('Merge Carla into this contact').click()
+  await button('Merge Carla into this contact').waitFor({ state: 'detached' })
+  const note = page.getByRole('textbox', { name: 'Tell Tavrine about Carla Diaz' })
+  await note.fill('Met her at the')
+  await jumpTo('Open Home')
+  await jumpTo('Carla Diaz')
+  expect(await note.inputValue()).toBe('Met her at the')
+  await page.getByText('History of changes').click()
+  const merge = page.getByText('Merged with Carla').last()
+  await merge.locator('..').getByRole('button', { name: 'Undo' }).click()
+  await button('Merge Carla into this contact').waitFor()
+  await button('Keep separate').click()
+  await button('Keep separate').waitFor({ state: 'detached' })
+  await note.fill('')
+})
+
 test('a double click deletes one fact, slower clicks one each, and all come back', async () => {
   const { page } = app
   const statements = ['Collects stamps.', 'Sails on Sundays.', 'Keeps bees.']
