@@ -35,9 +35,9 @@ export async function renamedSpeaker(
   const rename = (speakers: MeetingSpeaker[]) =>
     speakers.map(speaker => {
       if (speaker.id !== speakerId) return speaker
-      const { entityId: linked, ...others } = speaker
-      const link = entityId === null ? undefined : entityId || linked
-      return link ? { ...others, label, entityId: link } : { ...others, label }
+      // another name may be another person's
+      const { entityId: _linked, ...others } = speaker
+      return entityId ? { ...others, label, entityId } : { ...others, label }
     })
   const metadata = await readForEdit<MeetingMetadata>(folder, 'metadata.json')
   const transcript = await readForEdit<TranscriptFile>(folder, 'transcript.json')

@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import type { Translate } from '../texts/language.tsx'
+import { translateNow } from '../texts/translate.ts'
 import { type Conversation, entryOf } from './conversations.ts'
 
 const RECENT_LINES = 30
@@ -33,10 +34,12 @@ export async function startChatLookup(
     conversation.updateEntry(entryId, () => ({
       lookup: status === 'failed' ? { lookupId, step: null, failed: true } : undefined,
     }))
-    if (status !== 'done' || !answer || !conversation.isCurrent) return
+    if (status !== 'done' || !conversation.isCurrent) return
+    // the answer above has promised a look
+    const content = answer || translateNow('chat.lookupNothing')
     void conversation.edit(entries => [
       ...entries,
-      entryOf({ role: 'assistant', content: answer, lookup: { sources } }),
+      entryOf({ role: 'assistant', content, lookup: { sources } }),
     ])
   }
 

@@ -1,4 +1,5 @@
 import { emptyVaultStore } from '../../common/identity/vault-store.ts'
+import type { SpeakerLink } from '../../common/memory/live.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -18,8 +19,10 @@ interface SpeakerRenamer {
 export function useSpeakerRenamer(): SpeakerRenamer {
   const { people, store } = useSpeakerDirectory()
   const commit = (speakerId: number, name: string) => {
-    const { speakers } = useMeetingStore.getState()
-    keep(renameSpeaker(speakers, speakerId, name, store ?? emptyVaultStore()))
+    const { speakers, meetingId } = useMeetingStore.getState()
+    const named = renameSpeaker(speakers, speakerId, name, store ?? emptyVaultStore())
+    keep(named)
+    if (named && meetingId) tellMemory({ meetingId, speakerId, entityId: null, label: name })
   }
   return {
     people,
@@ -41,10 +44,14 @@ export function useSpeakerRenamer(): SpeakerRenamer {
       keep(linked)
       const { meetingId } = meeting
       const label = linked.resolvedParticipants.get(speakerId)?.label ?? name
-      if (!meetingId) return
-      void resultOrNull(bridge()?.memory.linkSpeaker({ meetingId, speakerId, entityId, label, live: true }))
+      if (meetingId) tellMemory({ meetingId, speakerId, entityId, label })
     },
   }
+}
+
+/** What it prepared about those present is out of date. */
+function tellMemory(link: SpeakerLink): void {
+  void resultOrNull(bridge()?.memory.linkSpeaker({ ...link, live: true }))
 }
 
 function keep(named: NamedSpeakers | null): void {

@@ -7,10 +7,12 @@ import type { VoiceState } from './voice-recorder.ts'
 export function VoiceButton({
   label,
   state,
+  hasUnwritten,
   toggle,
 }: {
   label: string
   state: VoiceState
+  hasUnwritten: boolean
   toggle: () => void
 }) {
   const t = useTranslate()
@@ -30,7 +32,7 @@ export function VoiceButton({
       ) : (
         <Spinner />
       )}
-      {recording ? t('add.stopVoiceInput') : label}
+      {recording ? t('add.stopVoiceInput') : hasUnwritten ? t('failures.retry') : label}
     </Button>
   )
 }

@@ -23,34 +23,47 @@ function isClipTooShort(seconds: number): boolean {
 
 /**
  * Records one spoken note until `stop` aborts, and reports its text. When `cancel` aborts, the microphone is
- * released and nothing more is reported.
+ * released and nothing more is reported. Returns what was said when it could not be written down: given as `said`, it
+ * is tried again.
  */
 export async function recordVoiceNote(
   stop: AbortSignal,
   cancel: AbortSignal,
   { onState, onText, onError }: VoiceListeners,
-): Promise<void> {
+  said: Blob | null = null,
+): Promise<Blob | null> {
   const report = <Value>(listener: (value: Value) => void, value: Value) => {
     if (!cancel.aborted) listener(value)
   }
-  let failure: VoiceFailure = 'microphone'
+  let clip = said
   try {
-    report(onState, 'preparing')
-    const clip = await recordClip(AbortSignal.any([stop, cancel]), () => report(onState, 'recording'))
-    if (!clip || cancel.aborted) return
-    if (clip.size === 0) return report(onError, 'empty')
-
-    failure = 'failed'
-    report(onState, 'transcribing')
-    const sound = await decodeSound(await clip.arrayBuffer(), SAMPLE_RATE)
-    if (isClipTooShort(sound.duration)) return report(onError, 'tooShort')
-    const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await toMono(sound)))
-    if (text.trim()) report(onText, text)
-    else report(onError, 'failed')
+    if (!clip) {
+      report(onState, 'preparing')
+      clip = await recordClip(AbortSignal.any([stop, cancel]), () => report(onState, 'recording'))
+      if (!clip || cancel.aborted) return null
+    }
+    const failure = clip.size === 0 ? 'empty' : await transcribe(clip)
+    if (failure) report(onError, failure)
+    return failure === 'failed' ? clip : null
   } catch {
-    report(onError, failure)
+    report(onError, 'microphone')
+    return null
   } finally {
     report(onState, 'idle')
+  }
+
+  async function transcribe(clip: Blob): Promise<VoiceFailure | null> {
+    report(onState, 'transcribing')
+    try {
+      const sound = await decodeSound(await clip.arrayBuffer(), SAMPLE_RATE)
+      if (isClipTooShort(sound.duration)) return 'tooShort'
+      const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await toMono(sound)))
+      if (!text.trim()) return 'failed'
+      report(onText, text)
+      return null
+    } catch {
+      return 'failed'
+    }
   }
 }
 

@@ -56,6 +56,27 @@ test('the back-fill writes nothing while a meeting is unreadable, and succeeds o
   expect(await backfill.backfillMissingSpeakersOnce()).toEqual({ added: [] })
 })
 
+test('a note about a first name reaches the only contact who has it', async () => {
+  const { context, vault, replies, prompts } = openTestVault()
+  const people = ['Lea Sommer', 'Ben Ito', 'Ben Lund']
+  await vault.applyEdit(people.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const))
+  replies.push(
+    JSON.stringify(
+      ['Lea', 'Ben'].flatMap(name => [
+        { op: 'upsertEntity', kind: 'person', name },
+        { op: 'setFact', subject: name, predicate: 'allergy', object: 'nuts' },
+      ]),
+    ),
+  )
+  const { store, changes } = await createFromText(context, 'Lea is allergic to nuts, and so is Ben.')
+  expect(prompts.join()).toContain('Lea Sommer (person)')
+  expect(changes).toEqual(['Lea Sommer', 'Ben'])
+  expect(Object.values(store.facts).map(({ subjectId }) => subjectId)).toEqual([
+    'person:lea-sommer',
+    'person:ben',
+  ])
+})
+
 test('a note makes contacts, and an entry keeps its notes when the model fails', async () => {
   const { context, replies } = openTestVault()
   replies.push(

@@ -1,5 +1,8 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
+import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { parseLlmJson } from '../../../common/language-model/model-json.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { incomplete } from '../../ai/llm-answer.ts'
@@ -11,15 +14,32 @@ import { EXTRACT_NOW } from './prompt-parts.ts'
 /** Turns a spoken or typed description into contacts. `changes` names the people and organisations in it. */
 export async function createFromText({ vault, model }: VaultContext, text: string) {
   const scope = vault.account()
-  const { profile } = await vault.getStore(scope)
+  const before = await vault.getStore(scope)
   const note = text.trim()
-  const reply = note && (await model.complete(buildNoteOpsPrompt(note, profile), EXTRACT_NOW, scope.signal))
+  const reply = note && (await model.complete(buildNoteOpsPrompt(note, before), EXTRACT_NOW, scope.signal))
   if (note && !parseLlmJson(reply)) throw incomplete('The reply held no operations.')
-  const ops = parseOpsArray(reply)
+  const ops = parseOpsArray(reply).map(op => withKnownNames(op, before))
   const store =
     ops.length > 0 ? await vault.applyEdit(ops, 'voice-create', scope) : await vault.getStore(scope)
   const changes = distinctValues(ops.map(op => (op.op === 'upsertEntity' ? op.name : null)))
   return { appliedOps: ops.length, changes, store }
+}
+
+/** "Lea" is the only Lea among the contacts. */
+function withKnownNames(op: VaultOp, store: VaultStore): VaultOp {
+  const known = (name: string) => {
+    const key = normalizeNameKey(name)
+    if (resolveEntityId(store, name)) return name
+    const people = Object.values(store.entities).filter(
+      ({ kind, archived, name }) => kind === 'person' && !archived && nameWords(name)[0] === key,
+    )
+    return people.length === 1 ? people[0]!.name : name
+  }
+  const named = ['name', 'entity', 'subject', 'from', 'to'].flatMap(field => {
+    const value = (op as unknown as Record<string, unknown>)[field]
+    return typeof value === 'string' ? [[field, known(value)]] : []
+  })
+  return { ...op, ...Object.fromEntries(named) }
 }
 
 /** Saves an entry's notes and takes over what they state. The notes are saved also when the model fails. */

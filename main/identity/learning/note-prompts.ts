@@ -1,14 +1,19 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
-import type { VaultEntity, VaultProfile, VaultStore } from '../../../common/identity/vault-store.ts'
+import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
 import { attributeText } from '../model/vault-digest.ts'
 import { ARRAY_ONLY, NO_NESTING, ownershipLine, SHAPES } from './prompt-parts.ts'
 
 const NOTE_CHARS = 4_000
 
-export function buildNoteOpsPrompt(note: string, profile?: VaultProfile): string {
+const knownEntries = (entities: VaultEntity[]) => [
+  'OTHER ENTRIES ALREADY IN THE VAULT (use these exact names when linking; upsert only entities that are not in this list):',
+  entities.map(({ name, kind }) => `${name} (${kind})`).join(', ') || '(none)',
+]
+
+export function buildNoteOpsPrompt(note: string, store: VaultStore): string {
   return [
     'The user spoke or typed a short note specifically to describe a person, a company or a relationship that they want remembered. It is not incidental talk, so extract everything that it clearly states.',
-    ownershipLine(profile) ?? "The Vault is this user's personal CRM.",
+    ownershipLine(store.profile) ?? "The Vault is this user's personal CRM.",
     '',
     'CAPTURE:',
     '- Every named person or organisation, as an upsertEntity.',
@@ -17,6 +22,8 @@ export function buildNoteOpsPrompt(note: string, profile?: VaultProfile): string
     "- A role or title, as the role attribute of the person's upsertEntity.",
     '',
     'Do not invent anything. For a vague note that names nobody, return [].',
+    '',
+    ...knownEntries(Object.values(store.entities)),
     '',
     `${ARRAY_ONLY} The allowed shapes:`,
     SHAPES.upsertEntity,
@@ -44,9 +51,6 @@ export function buildEntryNotesPrompt(entity: VaultEntity, store: VaultStore, no
   const connections = Object.values(store.relationships)
     .filter(({ fromId, toId }) => fromId === id || toId === id)
     .map(({ fromId, type, toId }) => `${nameOf(fromId)} ${type} ${nameOf(toId)}`)
-  const others = Object.values(store.entities)
-    .filter(other => other.id !== id)
-    .map(other => `${other.name} (${other.kind})`)
   return [
     `The user edited the notes of one Vault entry, ${name} (${kind}). Turn what the note states into operations, so that the entry's details and connections reflect it.`,
     '',
@@ -55,8 +59,7 @@ export function buildEntryNotesPrompt(entity: VaultEntity, store: VaultStore, no
     `- facts: ${facts.join('; ') || '(none)'}`,
     `- connections: ${connections.join('; ') || '(none)'}`,
     '',
-    'OTHER ENTRIES ALREADY IN THE VAULT (use these exact names when linking; upsert only entities that are not in this list):',
-    others.join(', ') || '(none)',
+    ...knownEntries(Object.values(store.entities).filter(other => other.id !== id)),
     '',
     'CAPTURE from the note:',
     `- A role or title change: {"op":"setAttribute","entity":${quoted},"key":"role","value":"…"}; the same shape for details such as location, email or phone.`,

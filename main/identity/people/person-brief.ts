@@ -1,3 +1,4 @@
+import { namesAny } from '../../../common/identity/name-in-text.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -5,12 +6,8 @@ import { scoreMeetingRelevance } from '../meeting-selection.ts'
 import { mergeDistinctById, newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
 import { EMPTY_VAULT, vaultDigest } from '../model/vault-digest.ts'
 
-/** The entities whose name or alias stands anywhere in the text: Japanese has no word ends to go by. */
 export function mentionedEntities(text: string, store: VaultStore): VaultEntity[] {
-  const lower = text.toLowerCase()
-  return Object.values(store.entities).filter(entity =>
-    lowerNames(entity, 2).some(name => lower.includes(name)),
-  )
+  return Object.values(store.entities).filter(entity => namesAny(text, namesOf(entity, 2)))
 }
 
 /** The meetings that somebody attended, then those that name them. */
@@ -21,12 +18,9 @@ function priorMeetingsWith(
 ): VaultMeetingSummary[] {
   const attended = new Set(entity.attendedMeetingIds)
   const absent = new Set(entity.notAttendedMeetingIds)
-  const names = lowerNames(entity, 3)
+  const names = namesOf(entity, 3)
   const naming = scoreMeetingRelevance(meetings, entity.name, Math.max(limit * 4, 12)).filter(
-    ({ title, summary, speakers }) => {
-      const text = [title, summary, ...speakers].join(' ').toLowerCase()
-      return names.some(name => text.includes(name))
-    },
+    ({ title, summary, speakers }) => namesAny([title, summary, ...speakers].join(' '), names),
   )
   const lists = [newestFirst(meetings.filter(({ id }) => attended.has(id))), naming]
   return mergeDistinctById(
@@ -66,6 +60,6 @@ function singleEntityStore(store: VaultStore, entity: VaultEntity): VaultStore {
   return { ...store, entities: byId(entities), relationships: byId(links), facts: {} }
 }
 
-function lowerNames({ name, aliases }: VaultEntity, shortest: number): string[] {
-  return [name, ...aliases].map(known => known.trim().toLowerCase()).filter(known => known.length >= shortest)
+function namesOf({ name, aliases }: VaultEntity, shortest: number): string[] {
+  return [name, ...aliases].filter(known => known.trim().length >= shortest)
 }

@@ -23,8 +23,6 @@ export interface MemoryContext {
   readonly jobs: JobQueue
   readonly leases: LeasePort
   readonly push: Push
-  /** Meeting id → speaker id → entity id: whom the user named while the meeting ran. */
-  readonly liveLinks: Map<string, Map<number, string>>
 
   settings: Readonly<MemoryServiceSettings>
   /** The identity store's facts were copied into the database. */

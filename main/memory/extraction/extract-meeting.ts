@@ -78,12 +78,6 @@ async function extractLeased(
   if (!reading || !(await lease.renew()) || !(await unchangedMeeting(ctx, meeting))) return
 
   const { id, title, date, created_at: createdAt } = meeting
-  // A speaker's contact may have been merged into another while the model read.
-  const mergedInto = holdersOfFormerIds(ctx.identity.store)
-  const present = roster.map(speaker => {
-    const entityId = mergedInto.get(speaker.entityId ?? '') ?? speaker.entityId
-    return { ...speaker, entityId, self: entityId === SELF_ID }
-  })
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
     source: imported_from_share ? 'import' : 'meeting',
     meeting: {
@@ -91,13 +85,13 @@ async function extractLeased(
       title,
       date,
       createdAt,
-      roster: present,
+      // contacts may have been merged, or told apart again, while the model read
+      roster: await rosterFor(ctx, meeting.id, data.metadata),
       utterances: lines,
       refs: reading.refs,
       readBefore: meeting.extracted_hash !== null,
     },
   })
-  ctx.liveLinks.delete(id)
   if (backfill) {
     countBackfilled(db, ctx.nowIso())
     recordBackfillSpend(db, 0, 1)

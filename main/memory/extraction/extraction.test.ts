@@ -6,6 +6,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { needsExtraction } from '../context/queue-work.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
+import { linkSpeaker } from '../live/link-speaker.ts'
 import { submitNote } from '../notes/notes.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { decideProposal, listProposals } from '../review/proposals.ts'
@@ -355,6 +356,19 @@ test("deleted memories don't return from an earlier meeting, but a later one cou
   expect(items()).toEqual(['person:bo-chen interest chess'])
 })
 
+test.each(['person:bo-chen', 'Bo Chen (person:bo-chen)'])(
+  'a reply may name a contact as "%s", as the prompt does',
+  async subject => {
+    const { ctx, replies, decide, items } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bo Chen' }])
+    const item = { ...fact(subject, 'interest', 'tea')[1], evidence: [{ u: 1, quote: 'likes tea' }] }
+    replies.set('note_extraction', JSON.stringify({ items: [item] }))
+    await submitNote(ctx, { entityId: 'person:bo-chen', text: 'He likes tea.' })
+    await decide('create_item')
+    expect(items()).toEqual(['person:bo-chen interest tea'])
+  },
+)
+
 test('a note only proposes, its edits count, and it is kept when the model fails', async () => {
   const { ctx, replies, model, items, decide, runJobs, summaries } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bo Chen' }])
@@ -539,6 +553,26 @@ test('a speaker who is merged into another contact while the model reads is that
   model.meanwhile = () => merge(ctx, { fromId: 'person:bo', intoId: 'person:bo-chen' }).catch(() => {})
   await hold('m', 1, ['Bo', 'I am the treasurer', ...fact('Bo', 'role', 'treasurer')])
   expect(items()).toEqual(['person:bo-chen role treasurer'])
+})
+
+test('a merge that is undone while the model reads leaves what a speaker said with them', async () => {
+  const { ctx, hold, items, model } = await scripted()
+  const people = ['Bo', 'Al Roe']
+  await ctx.identity.applyOps(people.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const))
+  await hold('before', 1, ['Bo', 'I like tea'])
+  const merged = await merge(ctx, { fromId: 'person:bo', intoId: 'person:al-roe' })
+  model.meanwhile = () => unmerge(ctx, merged).catch(() => {})
+  await hold('m', 2, ['Bo', 'I am the treasurer', ...fact('Bo', 'role', 'treasurer')])
+  expect(items()).toEqual(['person:bo role treasurer'])
+})
+
+test('a speaker is who the finished meeting names, whatever was tried while it ran', async () => {
+  const { ctx, hold, items } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const link = { meetingId: 'm', speakerId: 0, entityId: 'person:anna-berg', label: 'Anna Berg', live: true }
+  await linkSpeaker(ctx, link, { updateSpeakerLabel: async () => true })
+  await hold('m', 1, ['Anna Lund', 'I live in Oslo', ...fact('Anna Lund', 'location', 'Oslo')])
+  expect(items()).toEqual(['person:anna-lund location Oslo'])
 })
 
 test.each(['here', 'elsewhere'])(

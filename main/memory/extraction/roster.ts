@@ -3,7 +3,6 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingMetadata, MeetingSpeaker } from '../../../common/meeting.ts'
 import { isPlaceholderId } from '../../../common/memory/keys.ts'
 import { isGenericSpeakerLabel, isUserSpeaker } from '../../../common/speakers/speaker-labels.ts'
-import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { speakerLabelOf } from '../indexing/segments.ts'
@@ -22,10 +21,7 @@ export async function rosterFor(
   const { db } = ctx
   const { speakers } = metadata
   const owner = ownerSpeakerNames(db, ctx.identity.store)
-  const named = (speaker: MeetingSpeaker) =>
-    distinctValues([speaker.entityId, ctx.liveLinks.get(meetingId)?.get(speaker.id)]).find(id =>
-      getEntityRow(db, id),
-    )
+  const named = ({ entityId }: MeetingSpeaker) => (entityId && getEntityRow(db, entityId) ? entityId : null)
   const others = speakers.filter(speaker => !isUserSpeaker(speaker, metadata, owner))
   const strangers = newNames(
     db,

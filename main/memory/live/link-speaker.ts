@@ -17,7 +17,7 @@ interface Link {
   entityId: string | null
 }
 
-/** Says who a speaker is. While the meeting runs that is only remembered; afterwards it is stored. */
+/** Says who a speaker is. While the meeting runs its page keeps that, and saves it with the meeting. */
 export async function linkSpeaker(
   ctx: MemoryContext,
   request: SpeakerLink,
@@ -28,30 +28,19 @@ export async function linkSpeaker(
   const create = request.somebodyNew ? createNamesake : request.createIfMissing ? ensureEntityByName : null
   const entityId = request.entityId || (create && typed ? await create(ctx, typed, 'person') : null)
   const label = typed || ctx.names().name(entityId) || defaultSpeakerLabel(speakerId)
-  const link = { meetingId, speakerId, label, entityId }
   if (request.live) {
-    rememberLiveLink(ctx, link)
+    dropLiveContext(ctx, meetingId)
     return { entityId, label, resolvedItems: 0 }
   }
   await library.updateSpeakerLabel(meetingId, speakerId, label, entityId)
-  const resolvedItems = ctx.db.tx(() => storeLink(ctx, link))
+  const resolvedItems = ctx.db.tx(() => storeLink(ctx, { meetingId, speakerId, label, entityId }))
   if (entityId && isUnlinked(ctx.identity.store, entityId, meetingId))
     await ctx.identity.applyOps([
       { op: 'setPersonMeetingAttendance', person: entityId, meetingId, attending: true },
     ])
-  // what the user said during the meeting no longer counts
-  ctx.liveLinks.get(meetingId)?.delete(speakerId)
   onMeetingEvent(ctx, 'speakersChanged', meetingId)
   ctx.emitChanged([entityId])
   return { entityId, label, resolvedItems }
-}
-
-function rememberLiveLink(ctx: MemoryContext, { meetingId, speakerId, entityId }: Link): void {
-  const links = ctx.liveLinks.get(meetingId) ?? new Map<number, string>()
-  if (entityId) links.set(speakerId, entityId)
-  else links.delete(speakerId)
-  ctx.liveLinks.set(meetingId, links)
-  dropLiveContext(ctx, meetingId)
 }
 
 /** Returns how many references of items moved from the unnamed speaker to the contact. */

@@ -1,5 +1,6 @@
 import type { BriefingRequest, MeetingBriefing } from '../../../common/memory/live.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
+import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import { type MemoryContext, perMemory } from '../context/context.ts'
 import { getMeta } from '../db/meta.ts'
 import { searchDetailed } from '../search/search.ts'
@@ -20,7 +21,14 @@ const briefings = perMemory(ctx => {
   return cache
 })
 
-export async function liveContext(ctx: MemoryContext, request: BriefingRequest): Promise<MeetingBriefing> {
+export async function liveContext(ctx: MemoryContext, asked: BriefingRequest): Promise<MeetingBriefing> {
+  // the page may not have heard yet who was merged into whom
+  const mergedInto = holdersOfFormerIds(ctx.identity.store)
+  const participants = asked.participants.map(({ speakerId, entityId }) => ({
+    speakerId,
+    entityId: mergedInto.get(entityId ?? '') ?? entityId,
+  }))
+  const request = { ...asked, participants }
   const briefing = await liveBriefing(
     {
       ...ctx.readCtx(),

@@ -182,8 +182,8 @@ describe('speakers', () => {
     const { id } = learnedItem(ctx, { subjectId: 'speaker:m1:3', statement: 'Will call' }, 'm1')
     const library = { updateSpeakerLabel: vi.fn().mockRejectedValueOnce(new Error('disk full')) }
     const link = { meetingId: 'm1', speakerId: 3, label: ' Di ', createIfMissing: true }
-    await linkSpeaker(ctx, { ...link, live: true }, library)
-    expect(ctx.liveLinks.get('m1')?.get(3)).toBe('person:di')
+    expect(await linkSpeaker(ctx, { ...link, live: true }, library)).toMatchObject({ entityId: 'person:di' })
+    expect(library.updateSpeakerLabel).not.toHaveBeenCalled()
     await expect(linkSpeaker(ctx, link, library)).rejects.toThrow('disk full')
     expect(getItemRow(ctx.db, id)?.subject_id).toBe('speaker:m1:3')
 

@@ -1,30 +1,13 @@
+import { containsName, countName, isLatinText } from '../../../common/identity/name-in-text.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { STOP_WORDS } from './word-lists.ts'
 
-const LATIN_TEXT = /^[ -~\u00c0-\u024f]*$/
-const WORD_CHARACTER = /[a-z0-9\u00c0-\u024f]/
-
-export const isLatinText = (text: string) => LATIN_TEXT.test(text)
+export { containsName, isLatinText }
 
 /** Shorter keys would turn up in every text. */
 export function isSearchableKey(key: string): boolean {
   return isLatinText(key) ? key.replace(/\s/g, '').length >= 3 : key.length >= 2
 }
-
-/** Both in lower case. A Latin name counts as a whole word only; other scripts have no word ends to go by. */
-function countName(text: string, name: string): number {
-  if (!name) return 0
-  let count = 0
-  for (let at = text.indexOf(name); at >= 0; ) {
-    const end = at + name.length
-    const found = !isLatinText(name) || !WORD_CHARACTER.test((text[at - 1] ?? '') + (text[end] ?? ''))
-    if (found) count++
-    at = text.indexOf(name, found ? end : at + 1)
-  }
-  return count
-}
-
-export const containsName = (text: string, name: string) => countName(text, name) > 0
 
 /** A contact called Will or "The Chair" isn't meant by every "will" and "the": only by a capital inside a sentence. */
 export function countWrittenName(

@@ -58,7 +58,6 @@ export class MemoryService implements MemoryContext {
   readonly identity: IdentityMirror
   readonly meetings: ReturnType<typeof cachedMeetings>
   readonly jobs: JobQueue
-  readonly liveLinks = new Map<string, Map<number, string>>()
   settings: Readonly<MemoryServiceSettings>
   migrated = false
   embedUnavailable = false

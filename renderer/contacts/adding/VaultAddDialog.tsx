@@ -129,7 +129,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
             value={text}
             onChange={event => onChange({ text: event.target.value })}
           />
-          <MicrophoneButton state={voice.state} disabled={submitting} onClick={toggleVoice} />
+          <MicrophoneButton {...voice} disabled={submitting} toggle={toggleVoice} />
         </div>
       </div>
       {voice.state !== 'idle' && <MutedNote role="status">{t(VOICE_STATUS[voice.state])}</MutedNote>}
@@ -165,17 +165,18 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
 
 function MicrophoneButton({
   state,
+  hasUnwritten,
   disabled,
-  onClick,
+  toggle,
 }: {
   state: VoiceState
+  hasUnwritten: boolean
   disabled: boolean
-  onClick: () => void
+  toggle: () => void
 }) {
   const recording = state === 'recording'
-  const label = useTranslate()(
-    recording || state === 'preparing' ? 'add.stopVoiceInput' : 'add.startVoiceInput',
-  )
+  const start = hasUnwritten ? 'failures.retry' : 'add.startVoiceInput'
+  const label = useTranslate()(recording || state === 'preparing' ? 'add.stopVoiceInput' : start)
   return (
     <Button
       variant={recording ? 'danger' : 'secondary'}
@@ -183,7 +184,7 @@ function MicrophoneButton({
       aria-label={label}
       title={label}
       disabled={disabled || state === 'transcribing'}
-      onClick={onClick}
+      onClick={toggle}
     >
       {state === 'idle' ? (
         <Mic size={16} aria-hidden />

@@ -36,7 +36,10 @@ export async function saveTranscriptEdits(
 export async function saveSpeakerLabel(speakerId: number, label: string): Promise<boolean> {
   const { meetingId, meeting } = useReview.getState()
   if (!meetingId || !meeting) return false
-  const speakers = meeting.metadata.speakers.map(each => (each.id === speakerId ? { ...each, label } : each))
+  const speakers = meeting.metadata.speakers.map(speaker => {
+    const { entityId: _linked, ...others } = speaker
+    return speaker.id === speakerId ? { ...others, label } : speaker
+  })
   return correct(
     meetingId,
     { metadata: { ...meeting.metadata, speakers } },

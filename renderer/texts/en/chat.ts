@@ -26,6 +26,7 @@ export const chat = {
   lookupRead: 'reading “{title}”',
   lookupCancel: 'Stop',
   lookupFailed: 'Could not finish looking through your past meetings.',
+  lookupNothing: 'Nothing more about this was found there.',
   lookupLabel: 'From your past meetings',
 
   collapse: 'Collapse chat',

@@ -27,6 +27,7 @@ export const chat: typeof English = {
   lookupRead: '「{title}」を確認中',
   lookupCancel: '停止',
   lookupFailed: '過去の会議を最後まで調べられませんでした。',
+  lookupNothing: '過去の会議には、これ以上の情報は見つかりませんでした。',
   lookupLabel: '過去の会議より',
 
   collapse: 'チャットを折りたたむ',

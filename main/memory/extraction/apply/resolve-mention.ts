@@ -6,7 +6,7 @@ import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { chosenNamesake } from '../../rows/chosen-namesake.ts'
-import { findEntitiesByName, withoutNamesakeProjects } from '../../rows/entities.ts'
+import { findEntitiesByName, getEntityRow, withoutNamesakeProjects } from '../../rows/entities.ts'
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
@@ -44,6 +44,9 @@ export function resolveMention(
 ): MentionResolution | null {
   const name = written?.trim()
   if (!name) return null
+  // prompts tell the ids of contacts, so a reply may use one
+  const id = /(?:^|\()((?:person|org|project|tool):[^\s()]+)\)?$/.exec(name)?.[1]
+  if (id && getEntityRow(run.db, id)) return known(id)
   const key = normalizeNameKey(name)
   if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)
   if (run.noteEntityId && pronounWords.has(key)) return known(run.noteEntityId)

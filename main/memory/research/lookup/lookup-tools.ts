@@ -63,7 +63,7 @@ export class LookupTools {
     const people = participantEntityIds.slice(0, 6).flatMap(id => {
       const person = id === SELF_ID ? null : this.#sources.personBrief(id)
       if (!person) return []
-      const meetings = this.#sources.listMeetings({ person: person.name, excludeId: meetingId, limit: 8 })
+      const meetings = this.#sources.listMeetings({ personId: id, excludeId: meetingId, limit: 8 })
       for (const meeting of meetings) this.#peopleMeetings.set(meeting.id, meeting)
       return { ...person, meetings: meetings.map(meeting => this.#row(meeting)) }
     })

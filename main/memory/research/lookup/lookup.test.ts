@@ -113,6 +113,28 @@ test('meetings are listed by person, title and day, and an excluded one never', 
   expect(readMeetingLines(db, 'secret')).toBeNull()
 })
 
+test("a person's meetings are nobody's whose name only begins alike", async () => {
+  const { ctx, saveMeeting, runJobs } = await openTestMemory()
+  await ctx.identity.applyOps(
+    ['Joan', 'Joanna Pike'].map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const),
+  )
+  const date = '2026-03-02T09:00:00Z'
+  saveMeeting({ id: 'm1', title: 'Garden plan', date, lines: [['Joanna Pike', 'Roses.']] })
+  saveMeeting({ id: 'm2', title: 'Guests', date, lines: [['Speaker 2', 'Hello.']] })
+  await runJobs()
+  const titles = (filter: object) =>
+    listMeetingsForLookup(ctx.db, { limit: 9, ...filter }).map(({ title }) => title)
+  expect([
+    titles({ person: 'Joan' }),
+    titles({ personId: 'person:joan' }),
+    titles({ person: 'Joann' }),
+  ]).toEqual([[], [], []])
+  expect([titles({ person: 'joanna' }), titles({ personId: 'person:joanna-pike' })]).toEqual([
+    ['Garden plan'],
+    ['Garden plan'],
+  ])
+})
+
 test.each([
   ['It was 4,000 [M1 1:02:05] [M1].', 'It was 4,000 (1:02:05) .'],
   ['In M1, he agreed; M9 is a road.', 'In “Pricing”, he agreed; M9 is a road.'],

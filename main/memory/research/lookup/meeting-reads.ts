@@ -1,10 +1,13 @@
 /** Plain reads of the memory's meetings. One that the user excluded is never listed or read. */
+import { namesAny } from '../../../../common/identity/name-in-text.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { distinctValues, isRecord, parseJson } from '../../../../common/values.ts'
+import { idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { MeetingRow } from '../../db/row-types.ts'
-import { getEntityRow } from '../../rows/entities.ts'
+import { findEntitiesByName } from '../../rows/entities.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
+import { peopleCalled } from '../../search/names/short-names.ts'
 import type { MeetingLines } from './transcript-lines.ts'
 
 export interface ListedMeeting {
@@ -16,6 +19,8 @@ export interface ListedMeeting {
 }
 
 export interface MeetingFilter {
+  /** A contact, whose name then doesn't matter. */
+  personId?: string
   person?: string
   title?: string
   from?: string
@@ -33,32 +38,44 @@ function startOfDay(day = '', later = 0): string | null {
 /** Newest first. */
 export function listMeetingsForLookup(
   db: MemoryDb,
-  { person, title, from, to, excludeId, limit }: MeetingFilter,
+  { personId, person, title, from, to, excludeId, limit }: MeetingFilter,
 ): ListedMeeting[] {
-  const containing = (text?: string) => (text?.trim() ? `%${text.trim().replace(/[\\%_]/g, '\\$&')}%` : null)
+  const name = personId ? '' : (person?.trim() ?? '')
+  const contacts = personId ? [personId] : contactsCalled(db, name)
+  // a name that no contact has can only be a speaker's label
+  const isLabel = name !== '' && contacts.length === 0
   const rows = db.all<MeetingRow>(
     `SELECT id, title, date, duration_sec, participants_json FROM meetings
      WHERE excluded = 0 AND id IS NOT ?1
        AND (?2 IS NULL OR title LIKE ?2 ESCAPE '\\')
        AND (?3 IS NULL OR date >= ?3) AND (?4 IS NULL OR date < ?4)
-       AND (?5 IS NULL OR participants_json LIKE ?5 ESCAPE '\\' OR id IN (
-         SELECT meeting_id FROM meeting_entities WHERE entity_id IN (
-           SELECT id FROM entity_index WHERE name LIKE ?5 ESCAPE '\\' OR aliases_json LIKE ?5 ESCAPE '\\')))
+       AND (?5 IS NULL OR id IN (
+         SELECT meeting_id FROM meeting_entities WHERE entity_id IN (SELECT value FROM json_each(?5))))
      ORDER BY date DESC LIMIT ?6`,
     excludeId,
-    containing(title),
+    title?.trim() ? `%${title.trim().replace(/[\\%_]/g, '\\$&')}%` : null,
     startOfDay(from),
     startOfDay(to, 1),
-    containing(person),
-    limit,
+    contacts.length > 0 ? idList(contacts) : null,
+    isLabel ? -1 : limit,
   )
-  return rows.map(row => ({
+  const meetings = rows.map(row => ({
     id: row.id,
     title: row.title,
     date: row.date,
     durationSec: row.duration_sec,
     people: peopleOf(row),
   }))
+  return isLabel
+    ? meetings.filter(({ people }) => namesAny(people.join('\n'), [name])).slice(0, limit)
+    : meetings
+}
+
+/** A first name means a contact only where just one has it. */
+function contactsCalled(db: MemoryDb, name: string): string[] {
+  const exact = name ? findEntitiesByName(db, name) : []
+  const people = exact.length > 0 || !name ? exact : peopleCalled(db, name)
+  return exact.length > 0 || people.length === 1 ? people.map(({ id }) => id) : []
 }
 
 /** The named people's recent meetings, then the newest others; none shorter than a minute. */
@@ -66,11 +83,9 @@ export function openableMeetings(
   db: MemoryDb,
   { entityIds, excludeId, limit }: { entityIds: readonly string[]; excludeId?: string | null; limit: number },
 ): ListedMeeting[] {
-  const names = distinctValues(
-    entityIds.slice(0, 6).map(id => (id === SELF_ID ? null : getEntityRow(db, id)?.name)),
-  )
+  const known = entityIds.slice(0, 6).filter(id => id !== SELF_ID)
   const meetings = [
-    ...names.flatMap(person => listMeetingsForLookup(db, { person, excludeId, limit: 5 })),
+    ...known.flatMap(personId => listMeetingsForLookup(db, { personId, excludeId, limit: 5 })),
     ...listMeetingsForLookup(db, { excludeId, limit: limit + 6 }),
   ].filter(({ durationSec }) => (durationSec ?? 60) >= 60)
   return [...new Map(meetings.map(meeting => [meeting.id, meeting])).values()].slice(0, limit)

@@ -1,0 +1,27 @@
+import { normalizeNameKey, textKey } from './name-key.ts'
+
+const LATIN_TEXT = /^[ -~\u00c0-\u024f]*$/
+const WORD_CHARACTER = /[a-z0-9\u00c0-\u024f]/
+
+export const isLatinText = (text: string) => LATIN_TEXT.test(text)
+
+/** Both in lower case. A Latin name counts as a whole word only; other scripts have no word ends to go by. */
+export function countName(text: string, name: string): number {
+  if (!name) return 0
+  let count = 0
+  for (let at = text.indexOf(name); at >= 0; ) {
+    const end = at + name.length
+    const found = !isLatinText(name) || !WORD_CHARACTER.test((text[at - 1] ?? '') + (text[end] ?? ''))
+    if (found) count++
+    at = text.indexOf(name, found ? end : at + 1)
+  }
+  return count
+}
+
+export const containsName = (text: string, name: string) => countName(text, name) > 0
+
+/** Whether a text names somebody: Joan isn't named by "Joanna". */
+export const namesAny = (text: string, names: readonly string[]) => {
+  const searched = textKey(text)
+  return names.some(name => containsName(searched, normalizeNameKey(name)))
+}
