@@ -1,3 +1,4 @@
+import { searchKey, textKey } from '../identity/name-key.ts'
 import type { UiLanguage } from '../text-lookup.ts'
 import type { DirectoryAccount, DirectoryContact, DirectoryPerson } from './directory.ts'
 
@@ -13,8 +14,8 @@ export function secondaryName(language: UiLanguage, nameJa: string, nameEn: stri
 const matching =
   <Field extends string>(...fields: Field[]) =>
   (entry: Record<Field, string>, query: string): boolean => {
-    const wanted = query.trim().toLowerCase()
-    return !wanted || fields.some(name => entry[name].toLowerCase().includes(wanted))
+    const wanted = searchKey(query)
+    return !wanted || fields.some(name => textKey(entry[name]).includes(wanted))
   }
 
 type Matcher<Entry> = (entry: Entry, query: string) => boolean

@@ -7,6 +7,7 @@ import { addEvidence } from './evidence.ts'
 import { updateItemRow } from './items.ts'
 import { insertProposal, pendingEmployment } from './proposals.ts'
 import { commitmentStateOf, itemView } from './record-views.ts'
+import { addTombstone, nameTombstone } from './tombstones.ts'
 
 const proposalOf = (...changes: Array<Partial<ProposalChange>>) =>
   ({
@@ -89,6 +90,15 @@ test('the entity copy follows the store, and an entity keeps its row number', as
   db.run(`UPDATE entity_keys SET key = 'earlier ' || key`)
   ctx.identity.follow(ctx.identity.store)
   expect(findEntitiesByName(db, 'Robert')).toMatchObject([{ rid }])
+})
+
+test('a deletion on a device with an earlier version holds for a Japanese name', async () => {
+  const { db } = await openTestMemory()
+  addTombstone(db, { kind: 'name', ref: 'person:田中-太郎', nameKey: '田中 太郎', now: TEST_NOW })
+  expect(['田中 太郎さん', '田中 次郎'].map(name => nameTombstone(db, name)?.kind)).toEqual([
+    'name',
+    undefined,
+  ])
 })
 
 test('placeholders and unknown ids still have a name', async () => {
