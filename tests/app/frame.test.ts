@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import WebSocket from 'ws'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { type App, launchApp, root } from '../support/launch.ts'
+import { type App, freePort, launchApp, root, waitForBrowser } from '../support/launch.ts'
 
 declare const pellwyn: Pellwyn
 
@@ -163,6 +163,27 @@ test('without a browser one sentence says what to install', async () => {
     /^Tavrine needs Chromium, Chrome or Edge to show its windows\. Install one with: .+\n$/,
   )
   expect(await ended).toEqual([1, null])
+})
+
+test('a signal to everything in a terminal ends the application in order, with nothing left over', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrine-terminal-'))
+  const port = await freePort()
+  const started = spawn(process.execPath, [join(root, 'dist', 'main', 'index.js'), '--headless'], {
+    // a group of its own, as a terminal gives it
+    detached: true,
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      TMPDIR: folder,
+      PELLWYN_USERDATA_DIR: join(folder, 'profile'),
+      PELLWYN_DEVTOOLS_PORT: String(port),
+    },
+  })
+  const ended = once(started, 'exit')
+  await (await waitForBrowser(port)).close()
+  process.kill(-started.pid!, 'SIGHUP')
+  expect(await ended).toEqual([0, null])
+  expect(readdirSync(folder)).toEqual(['profile'])
 })
 
 async function crashPage(): Promise<void> {
