@@ -14,7 +14,9 @@ const JAPANESE_FONT = 'a Japanese font'
 /** Where Debian has it: asking for all fonts would hold up every start. */
 const NOTO_FONT = '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'
 const [command = 'start', ...args] = process.argv.slice(2)
-const isUnderTest = args.includes('--control')
+/** Not for a test or a link, which can't wait for an installation. */
+const isUsersStart =
+  command === 'start' && !args.some(argument => argument === '--control' || argument.includes('://'))
 
 if (existsSync(at('.update', 'installing'))) {
   requireWritable('An update of Tavrine was cut off and has to be finished')
@@ -50,8 +52,7 @@ if (
   console.log('Building…')
   run(ownNode, [at('scripts/build.ts')])
 }
-const opensLink = args.some(argument => argument.includes('://'))
-if (command === 'start' && !isUnderTest && !opensLink) fetchSpeakerModels()
+if (isUsersStart) fetchSpeakerModels()
 if (programs[command]) await become(at(programs[command]), args)
 
 /** Goes on as that program: npm already runs this script with the project's own Node.js once it is installed. */
@@ -91,7 +92,7 @@ function bringSystemPackages() {
   if (process.platform !== 'linux') return
   const mayInstall = process.getuid() === 0 && existsSync('/usr/bin/apt-get')
   // the bench starts the application as a user does, and must not time an installation
-  const starts = (command === 'start' && !isUnderTest) || command === 'bench'
+  const starts = isUsersStart || command === 'bench'
   const forMeetings = {
     parec: 'pulseaudio-utils',
     pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
@@ -102,13 +103,15 @@ function bringSystemPackages() {
     ...(starts ? { ffmpeg: 'ffmpeg' } : {}),
   }
   const fileDialog = !starts || onPath('kdialog') ? {} : { zenity: 'zenity' }
-  if (mayInstall)
-    install({
-      chromium: 'chromium',
-      ...forMeetings,
-      ...fileDialog,
-      ...(command === 'start' ? {} : testPackages()),
-    })
+  const wanted = {
+    chromium: 'chromium',
+    ...forMeetings,
+    ...fileDialog,
+    ...(command === 'start' ? {} : testPackages()),
+  }
+  if (mayInstall) install(wanted)
+  // tests find the programs of no other package
+  if (command === 'test') process.env.TAVRINE_TEST_PACKAGES = Object.values(wanted).join(' ')
   const missing = missingPackages({ ...forMeetings, ...fileDialog })
   if (missing.length === 0) return
   console.log(

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { linkPrograms } from './test-programs.ts'
 
 // npm test [-- path]: types, style, then every test or those of the given paths
 
@@ -11,13 +12,14 @@ const paths = process.argv.slice(2)
 const scratch = mkdtempSync(join(tmpdir(), 'tests-'))
 // some are tried as a user who may do little
 chmodSync(scratch, 0o755)
+const env = { ...process.env, TMPDIR: scratch, PATH: linkPrograms(join(scratch, 'programs')) }
 
 function check(title: string, program: string, args: string[]): boolean {
   console.log(`\n${title}`)
   const { status } = spawnSync(process.execPath, [join(root, 'node_modules', program), ...args], {
     cwd: root,
     stdio: 'inherit',
-    env: { ...process.env, TMPDIR: scratch },
+    env,
   })
   return status === 0
 }

@@ -67,28 +67,24 @@ async function heardFrom(from: 'microphone' | 'speaker'): Promise<string[]> {
 test.each([
   ['', () => {}],
   [', also when its encoder dies', () => app.page.workers()[0]?.evaluate(() => close())],
-])(
-  'a recording leaves out its pauses, and its file says how long it is%s',
-  async (_, disturb) => {
-    await startMeeting()
-    const startedAt = Date.now()
-    await sleep(2000)
-    await disturb()
-    await app.page.getByRole('button', { name: 'Pause' }).click()
-    await sleep(6000)
-    await app.page.getByRole('button', { name: 'Resume' }).click()
-    await sleep(2000)
-    const passed = (Date.now() - startedAt) / 1000
-    const file = await savedRecording()
-    expect(file.toString('latin1', 13, 17)).toBe('Info')
-    expect([file.readUInt32BE(21), file.readUInt32BE(25)]).toEqual([file.length / MP3_FRAME - 1, file.length])
-    const seconds = file.readUInt32BE(21) * 0.036
-    expect(seconds).toBeGreaterThan(3.8)
-    // 6 s less, but a busy computer is slow to press the buttons
-    expect(seconds).toBeLessThan(passed - 1)
-  },
-  60_000,
-)
+])('a recording leaves out its pauses, and its file says how long it is%s', async (_, disturb) => {
+  await startMeeting()
+  const startedAt = Date.now()
+  await sleep(2000)
+  await disturb()
+  await app.page.getByRole('button', { name: 'Pause' }).click()
+  await sleep(6000)
+  await app.page.getByRole('button', { name: 'Resume' }).click()
+  await sleep(2000)
+  const passed = (Date.now() - startedAt) / 1000
+  const file = await savedRecording()
+  expect(file.toString('latin1', 13, 17)).toBe('Info')
+  expect([file.readUInt32BE(21), file.readUInt32BE(25)]).toEqual([file.length / MP3_FRAME - 1, file.length])
+  const seconds = file.readUInt32BE(21) * 0.036
+  expect(seconds).toBeGreaterThan(3.8)
+  // 6 s less, but a busy computer is slow to press the buttons
+  expect(seconds).toBeLessThan(passed - 1)
+})
 
 test('only the encoder may compile WebAssembly, not the page', async () => {
   app = await launchApp()

@@ -1,0 +1,55 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
+import { findBrowser } from '../platform/browser/browser-program.ts'
+
+const PACKAGES = '/var/lib/dpkg/status'
+const ONLY_DEPENDENCIES = ['recommends', 'suggests', 'conflicts', 'breaks', 'replaces', 'enhances']
+
+const linesOf = (program: string, ...args: string[]) =>
+  execFileSync(program, args, { encoding: 'utf8', maxBuffer: 2 ** 28 }).split('\n')
+
+/**
+ * On Debian, fills the folder with links to the programs that every installation has, those that run.mjs brings, and
+ * Node.js. So a test that needs another one fails everywhere, not only where it is missing. Returns the new PATH.
+ */
+export function linkPrograms(folder: string, env = process.env): string {
+  const path = env.PATH ?? ''
+  const brought = env.TAVRINE_TEST_PACKAGES?.split(' ')
+  if (!brought || !existsSync(PACKAGES) || !existsSync('/usr/bin/apt-cache')) return path
+  const installed = readFileSync(PACKAGES, 'utf8')
+    .split('\n\n')
+    .filter(entry => entry.includes('\nStatus: install ok installed'))
+    .map(entry => ({
+      name: /^Package: (.+)$/m.exec(entry)?.[1] ?? '',
+      always: entry.includes('\nPriority: required'),
+    }))
+  const names = new Set(installed.map(({ name }) => name))
+  const wanted = installed.filter(({ name, always }) => always || brought.includes(name))
+  const options = ONLY_DEPENDENCIES.map(kind => `--no-${kind}`)
+  const related = linesOf(
+    'apt-cache',
+    ...['depends', '--recurse', '--installed', ...options],
+    ...wanted.map(({ name }) => name),
+  )
+  const needed = related.map(line => line.split(':')[0]!).filter(name => names.has(name))
+  const files = linesOf('dpkg-query', '-L', ...new Set(needed)).filter(file =>
+    /\/(s?bin|games)\/.+/.test(file),
+  )
+  const allowed = new Set(files.filter(existsSync).map(file => realpathSync(file)))
+
+  mkdirSync(folder)
+  const link = (name: string, program: string) => {
+    if (!existsSync(join(folder, name))) symlinkSync(program, join(folder, name))
+  }
+  const browser = findBrowser(env)
+  if (browser) link(basename(browser), browser)
+  for (const place of path.split(delimiter).filter(existsSync)) {
+    for (const name of readdirSync(place)) {
+      const program = join(place, name)
+      const isNode = ['node', 'npm', 'npx'].includes(name)
+      if (existsSync(program) && (isNode || allowed.has(realpathSync(program)))) link(name, program)
+    }
+  }
+  return folder
+}
