@@ -10,6 +10,8 @@ const SEARCH_MS = 400
 const RETRY_MS = 50
 const PAGE_TOOLKITS = ['Chromium', 'Gecko']
 const CLOSE_MS = 500
+/** A word processor tells only of the paragraphs in view, a spreadsheet of all its cells. */
+const MAX_CHILDREN = 1000
 const STATUS_PROPERTIES = { ...STATUS, interface: 'org.freedesktop.DBus.Properties' }
 
 function connectToSession(): MessageBus {
@@ -40,16 +42,19 @@ export class Accessibility {
     })
   }
 
-  async focusedField(pid: number): Promise<Field | null> {
+  async focusedField(pid: number, searchMs = SEARCH_MS): Promise<Field | null> {
     try {
       const bus = await this.#bus
       if (!bus || !pid) return null
-      const deadline = Date.now() + SEARCH_MS
+      const deadline = Date.now() + searchMs
       let field = await this.#current(pid)
       // a browser that has just been woken knows only its page at first, which has the focus too
       const app = field?.editable ? null : await this.#findApp(bus, pid)
       while (app && !field?.editable && Date.now() < deadline) {
-        this.#focused = (await this.#search(app, deadline)) ?? this.#focused
+        const known = this.#focused
+        const found = await this.#search(app, deadline)
+        // the program may have told meanwhile that the focus moved
+        if (found && this.#focused === known) this.#focused = found
         field = await this.#current(pid)
         if (!field?.editable) await sleep(RETRY_MS)
       }
@@ -134,12 +139,17 @@ export class Accessibility {
       if (found) return found
     }
     while (level.length > 0 && Date.now() < deadline) {
-      const states = await Promise.all(level.map(each => each.states()))
-      found = level.find((_, index) => states[index]?.(STATE.focused)) ?? found
-      const open = level.filter(
-        (_, index) => states[index]?.(STATE.showing) && !states[index]?.(STATE.managesDescendants),
+      const known = await Promise.all(
+        level.map(async object => {
+          const [has, count] = await Promise.all([object.states(), object.childCount()])
+          return { object, has, isOpen: has(STATE.visible) && count <= MAX_CHILDREN }
+        }),
       )
-      level = (await Promise.all(open.map(each => each.children()))).flat()
+      const focused = known.filter(({ has }) => has(STATE.focused))
+      found = focused[0]?.object ?? found
+      // the field may be inside a part of the window that has the focus too
+      const open = (focused.length > 0 ? focused : known).filter(({ isOpen }) => isOpen)
+      level = (await Promise.all(open.map(({ object }) => object.children()))).flat()
     }
     return found
   }

@@ -1,10 +1,12 @@
 import type { MessageBus } from 'dbus-native'
 
-export const STATE = { active: 1, editable: 7, focused: 12, showing: 25, managesDescendants: 31 }
+export const STATE = { active: 1, editable: 7, focused: 12, visible: 30 }
 export const ROLE = {
   image: 27,
   password: 40,
+  table: 55,
   terminal: 60,
+  text: 61,
   paragraph: 73,
   documentFrame: 82,
   heading: 83,
@@ -62,6 +64,10 @@ export class Accessible {
   async states(): Promise<(state: number) => boolean> {
     const [bits = 0] = await this.call<number[]>('Accessible.GetState')
     return state => ((bits >>> state) & 1) === 1
+  }
+
+  childCount(): Promise<number> {
+    return this.get('Accessible.ChildCount')
   }
 
   async children(): Promise<Accessible[]> {

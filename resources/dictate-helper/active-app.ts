@@ -11,8 +11,10 @@ export interface ActiveApp {
   processName: string | null
 }
 
+export const activeWindow = (x: XConnection): number => x.numbers(x.root, '_NET_ACTIVE_WINDOW')[0] ?? 0
+
 export function activeApp(x: XConnection): ActiveApp {
-  const [window = 0] = x.numbers(x.root, '_NET_ACTIVE_WINDOW')
+  const window = activeWindow(x)
   const [pid = 0] = x.numbers(window, '_NET_WM_PID')
   const name = x.classOf(window)[1] || null
   return { window, pid, bundleId: name, appName: name, processName: processName(pid) }

@@ -29,6 +29,10 @@ interface SelectedText {
 export class Field {
   readonly secure: boolean
   readonly editable: boolean
+  /** A text that is only shown. Its program may fetch what is pasted there, and drop it. */
+  readonly isReadOnly: boolean
+  /** A spreadsheet, which replaces the content of a cell that isn't open. */
+  readonly isSheet: boolean
   /** A terminal is known by its role too, since editors have one built in; only its selection is read. */
   readonly isReadable: boolean
   readonly isTerminal: boolean
@@ -55,7 +59,9 @@ export class Field {
     this.secure = role === ROLE.password
     this.isTerminal = isTerminal
     this.editable = editable || this.isTerminal
-    this.isReadable = editable && !this.secure && !this.isTerminal
+    this.isReadOnly = role === ROLE.text && !this.editable
+    this.isSheet = role === ROLE.table && editable
+    this.isReadable = editable && !this.secure && !this.isTerminal && !this.isSheet
   }
 
   /** Without knowing the page we can't tell whether its text is private, so a failure gives neither. */

@@ -8,6 +8,8 @@ import { modifierOfKey } from '../../common/dictation/keys/key-codes.ts'
  */
 export class Hotkeys {
   bindings: HelperBindingEntry[] = []
+  /** Hears of keys and buttons that may have moved the caret. */
+  onOther: () => void = () => {}
   readonly #emit: (event: DictationHelperEvent) => void
   readonly #held = new Set<number>()
   /** Nothing but modifiers going down has happened since the first of them did. */
@@ -108,6 +110,8 @@ export class Hotkeys {
     this.#clean = false
     this.#armed = undefined
     this.#lastTap.code = -1
+    // with Alt or the Windows key the user goes to another window
+    if (!binding && !this.modifiers.some(name => name === 'option' || name === 'command')) this.onOther()
     const isOwnKey = binding?.action === 'cancel' || (binding && this.#active?.binding.style !== 'toggle')
     if (!isOwnKey) this.#discardShortcut(t)
     if (binding && (this.#active || binding.style === 'toggle')) this.#tap(binding, t)

@@ -10,6 +10,7 @@ import { xlib } from '../../platform/x11/xlib.ts'
 export const SHIFT_LEFT = 0xffe1
 export const INSERT = 0xff63
 const F1 = 0xffbe
+export const F2 = 0xffbf
 
 const CODES = new Map<number, number>([
   ...[...MAC_CHARACTERS.toLowerCase()].map((character, code) => [character.charCodeAt(0), code] as const),

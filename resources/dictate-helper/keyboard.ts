@@ -4,7 +4,7 @@ import { modifierOfKey } from '../../common/dictation/keys/key-codes.ts'
 import { EVENT, XConnection, type XEvent } from '../../platform/x11/connection.ts'
 import { bindLibrary, copyOut, xlib } from '../../platform/x11/xlib.ts'
 import { Hotkeys } from './hotkeys.ts'
-import { INSERT, labelOf, protocolCode, SHIFT_LEFT, xKeycode } from './key-symbols.ts'
+import { F2, INSERT, labelOf, protocolCode, SHIFT_LEFT, xKeycode } from './key-symbols.ts'
 
 const xi = bindLibrary('libXi.so.6', {
   XIQueryVersion: 'int(void*, _Inout_ int*, _Inout_ int*)',
@@ -45,11 +45,12 @@ export class Keyboard {
   /** The key events that we sent ourselves and have yet to see. */
   readonly #sent: number[] = []
 
-  constructor(x: XConnection, emit: (event: DictationHelperEvent) => void) {
+  constructor(x: XConnection, emit: (event: DictationHelperEvent) => void, onOther: () => void) {
     const input = this.#input
     this.#x = x
     this.#emit = emit
     this.#hotkeys = new Hotkeys(emit)
+    this.#hotkeys.onOther = onOther
     if (input.call(xi.XIQueryVersion, [2], [2]) !== 0) throw new Error('The X server has no XInput 2.')
     this.#watch(Object.values(RAW))
     input.listen(event => this.#onEvent(event))
@@ -96,10 +97,19 @@ export class Keyboard {
 
   /** Shift+Insert: terminals take Ctrl+V for a control character. */
   pressPaste(): void {
-    const [shift, insert] = [this.#keycodeOf(SHIFT_LEFT), this.#keycodeOf(INSERT)]
-    for (const [index, keycode] of [shift, insert, insert, shift].entries()) {
+    this.#press(SHIFT_LEFT, INSERT)
+  }
+
+  /** Of a spreadsheet, with the caret at its end. */
+  openCell(): void {
+    this.#press(F2)
+  }
+
+  #press(...keysyms: number[]): void {
+    const keycodes = keysyms.map(this.#keycodeOf)
+    for (const [index, keycode] of [...keycodes, ...keycodes.toReversed()].entries()) {
       this.#sent.push(keycode)
-      this.#x.call(xtest.XTestFakeKeyEvent, keycode, Number(index < 2), 0)
+      this.#x.call(xtest.XTestFakeKeyEvent, keycode, Number(index < keycodes.length), 0)
     }
   }
 

@@ -1,21 +1,33 @@
 // The dictation helper for Linux with X11: watches the hot keys in every application, reads the focused field and
 // pastes into it. Commands come on standard input and events go to standard output, one JSON object a line.
 import { createInterface } from 'node:readline'
-import type { DictationHelperCommand, DictationHelperEvent } from '../../common/dictation/helper-protocol.ts'
-import { sanitizeForInsert } from '../../common/dictation/text/insertion-point.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import {
+  BEFORE_CARET_CHARS,
+  type DictationHelperCommand,
+  type DictationHelperEvent,
+} from '../../common/dictation/helper-protocol.ts'
+import { insertSeparator, sanitizeForInsert } from '../../common/dictation/text/insertion-point.ts'
 import { messageOf } from '../../common/values.ts'
 import { surviveFailedPrints } from '../../platform/printing.ts'
 import { sharedConnection } from '../../platform/x11/connection.ts'
 import { Accessibility } from './accessibility.ts'
-import { type ActiveApp, activeApp } from './active-app.ts'
+import { type ActiveApp, activeApp, activeWindow } from './active-app.ts'
 import { watchEdits } from './edit-watch.ts'
+import type { Field } from './field.ts'
 import { Keyboard } from './keyboard.ts'
 import { Paster } from './paster.ts'
+
+/** Somebody speaks meanwhile. */
+const CONTEXT_SEARCH_MS = 1500
+const CELL_OPENS_MS = 1000
 
 const emit = (event: DictationHelperEvent) => void process.stdout.write(`${JSON.stringify(event)}\n`)
 
 const x = sharedConnection()
-const keyboard = new Keyboard(x, emit)
+/** What we typed last into a window, until the user types or clicks there: then the caret may be elsewhere. */
+const typed = new Map<number, string>()
+const keyboard = new Keyboard(x, emit, () => typed.size > 0 && typed.delete(activeWindow(x)))
 const accessibility = new Accessibility()
 const paster = new Paster(x, keyboard)
 let insertion = new AbortController()
@@ -52,10 +64,13 @@ async function obey(command: DictationHelperCommand): Promise<void> {
         host: null,
       } as const
       emit({ ...context, fieldFollows: true })
-      const field = await accessibility.focusedField(pid)
+      const field = await accessibility.focusedField(pid, CONTEXT_SEARCH_MS)
       const around = await field?.surroundings()
+      const isKnown = field?.isReadable || field?.isSheet || field?.secure
+      const before = isKnown ? around?.before : typed.get(window)
       // by now the next dictation may have begun elsewhere
-      if (origin === app) emit({ ...context, secure: field?.secure ?? false, ...around })
+      if (origin === app)
+        emit({ ...context, secure: field?.secure ?? false, ...around, before: before ?? '' })
       return
     }
     case 'selection': {
@@ -89,26 +104,45 @@ async function insert(
   { id, text, target }: { id: number; text: string; target?: string },
   signal: AbortSignal,
 ) {
+  let window = 0
+  let inserted = text
   const result = await paster
     .paste(signal, async app => {
+      window = app.window
       // another window of the same program is another chat, or another shell
       const moved = app.bundleId !== target || (origin && origin.window !== app.window)
       if (target && moved) return 'noField'
-      const field = await accessibility.focusedField(app.pid)
+      let field = await accessibility.focusedField(app.pid)
+      if (field?.isSheet) {
+        field = await openCell(app.pid)
+        inserted = insertSeparator(text, (await field?.surroundings())?.before, 'docs') + text
+      }
       if (field?.secure) return 'secureField'
-      if (field && !field.editable) return { text, focus: 'noText' }
+      if (field?.isReadOnly) return 'noField'
       // the terminal inside an editor runs a line like any other
-      if (field?.isTerminal && target) return { text: sanitizeForInsert(text, 'terminal'), focus: 'unknown' }
+      if (field?.isTerminal && target) return { text: sanitizeForInsert(text, 'terminal'), isField: false }
       // a word processor drops the last line break of what it is given
-      const whole = field?.isParagraph && text.endsWith('\n') ? `${text}\n` : text
-      return { text: whole, focus: field && !field.isTerminal ? 'text' : 'unknown' }
+      const whole = field?.isParagraph && text.endsWith('\n') ? `${inserted}\n` : inserted
+      return { text: whole, isField: Boolean(field?.editable && !field.isTerminal) }
     })
     .catch(() => 'appError' as const)
+  if (result === 'pasted' || result === 'unverified')
+    typed.set(window, ((typed.get(window) ?? '') + inserted).slice(-BEFORE_CARET_CHARS))
   emit(
     result === 'pasted' || result === 'unverified'
       ? { evt: 'inserted', id, result }
       : { evt: 'insertFailed', id, reason: result },
   )
+}
+
+/** Pasting onto a closed cell would replace what it holds. */
+async function openCell(pid: number): Promise<Field | null> {
+  keyboard.openCell()
+  for (const until = Date.now() + CELL_OPENS_MS; Date.now() < until; await sleep(10)) {
+    const field = await accessibility.focusedField(pid)
+    if (field && !field.isSheet) return field
+  }
+  return null
 }
 
 /** The user's clipboard stays when dictation is turned off, or the application ends. */

@@ -14,20 +14,24 @@ const xfixes = bindLibrary('libXfixes.so.3', {
 type PasteResult = 'pasted' | 'unverified' | InsertFailure
 interface Paste {
   text: string
-  /** "noText": what has the focus says that it takes none. "unknown": it says nothing, or is a terminal. */
-  focus: 'text' | 'noText' | 'unknown'
+  /** What has the focus is known to take text, and is no terminal. */
+  isField: boolean
 }
 
 /** The application gives up after three seconds. */
 const ANSWER_MS = 2700
 const MODIFIER_WAIT_MS = 1200
 const FETCH_WAIT_MS = 1200
+/** A program that copied something pastes that until it has noticed the new clipboard. */
+const NOTICE_MS = 250
 /** With less time left, a program that takes the text would be called one that has no field. */
 const MIN_FETCH_MS = 250
 /** Programs fetch the text more than once, and a busy one takes its time in between. */
 const QUIET_MS = 500
 const NEVER_FETCHED_MS = 10_000
 const HOLD_CHECK_MS = 600_000
+/** Some programs fetch by a second connection, which can't be told from a clipboard manager. */
+const OTHER_MS = 500
 const OWNER_CHANGED = 1
 
 /** Types a text by pasting it, and gives the user's clipboard back. */
@@ -82,7 +86,7 @@ export class Paster {
     const saving = this.prepare()
     const decision = await decide(app)
     if (typeof decision === 'string') return decision
-    const { text, focus } = decision
+    const { text, isField } = decision
     await Promise.race([saving, sleep(deadline - FETCH_WAIT_MS - Date.now())])
     const copied = await this.#savedSoFar(this.#clipboard)
     if (!copied || deadline - Date.now() < MIN_FETCH_MS) return 'clipboardBusy'
@@ -93,38 +97,40 @@ export class Paster {
     this.#replaced.set(this.#clipboard, copied)
     // a program drops its selection when it loses the primary one, and the text is to replace that selection; but
     // what may be a terminal would paste the selection itself
-    const keepsSelection = focus === 'text' && sameClient(this.#primary.owner(), app.window)
+    const keepsSelection = isField && sameClient(this.#primary.owner(), app.window)
     if (keepsSelection) this.#replaced.delete(this.#primary)
     else this.#replaced.set(this.#primary, (await this.#savedSoFar(this.#primary)) ?? new Map())
+    const noticeMs = sameClient(this.#clipboard.owner(), app.window) ? NOTICE_MS : 0
     for (const selection of this.#replaced.keys()) selection.offerText(text)
-    const fetched = await this.#pressAndWait(
-      app.window,
-      focus === 'noText' ? FETCH_WAIT_MS : deadline - Date.now(),
-    )
+    const fetched = await this.#pressAndWait(app.window, noticeMs, deadline - Date.now())
     if (fetched !== 'target') {
       // the keys may still be on their way to a program that hangs: it must not get the old content then
       this.#replaced.delete(this.#primary)
       this.#giveBackIn(NEVER_FETCHED_MS)
     }
     if (fetched === 'nobody') return 'noField'
-    if (focus === 'noText') {
-      // a browser that was still building its tree knows better now
-      const later = await decide(app)
-      if (typeof later === 'string' || later.focus === 'noText') return 'notInserted'
-    }
     return fetched === 'target' ? 'pasted' : 'unverified'
   }
 
   /** A clipboard manager fetches every new text, which proves nothing. */
-  #pressAndWait(target: number, timeoutMs: number): Promise<'target' | 'another' | 'nobody'> {
+  #pressAndWait(
+    target: number,
+    noticeMs: number,
+    timeoutMs: number,
+  ): Promise<'target' | 'another' | 'nobody'> {
     return new Promise(resolve => {
-      let other = false
+      const noticed = Promise.withResolvers<void>()
       let hasText = false
+      let other = false
       const timer = setTimeout(() => resolve(other ? 'another' : 'nobody'), timeoutMs)
       for (const selection of this.#replaced.keys()) {
         selection.onRequest = (requestor, gotContent) => {
-          other ||= gotContent
-          if (!sameClient(requestor, target)) return
+          if (!sameClient(requestor, target)) {
+            other ||= gotContent
+            if (gotContent) setTimeout(resolve, OTHER_MS, 'another')
+            return
+          }
+          noticed.resolve()
           hasText ||= gotContent
           // a busy program may take long from asking what there is to fetching it
           if (!hasText) return
@@ -133,7 +139,8 @@ export class Paster {
           resolve('target')
         }
       }
-      this.#keyboard.pressPaste()
+      if (noticeMs === 0) this.#keyboard.pressPaste()
+      else void Promise.race([noticed.promise, sleep(noticeMs)]).then(() => this.#keyboard.pressPaste())
     })
   }
 

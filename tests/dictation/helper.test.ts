@@ -72,6 +72,8 @@ test('a terminal of any name gets the dictated text and never what was selected,
   expect(await helper.ask({ ...insert, id: 10 })).toMatchObject({ result: 'pasted' })
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ')
   await expect.poll(selected).toContain('important')
+  // the window tells nothing, but nobody has moved the caret since
+  expect(await helper.context()).toMatchObject({ before: 'ls ' })
 
   const pid = Number(await desktop.run('xdotool', 'getwindowpid', window))
   process.kill(pid, 'SIGSTOP')
@@ -81,6 +83,8 @@ test('a terminal of any name gets the dictated text and never what was selected,
     process.kill(pid, 'SIGCONT')
   }
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('ls ls ')
+  await desktop.keys('key Left')
+  expect(await helper.context()).toMatchObject({ before: '' })
 })
 
 test('a large picture on the clipboard is there again after a dictation', async () => {
