@@ -7,9 +7,10 @@ import type { AuditRow, RelationRow } from '../db/row-types.ts'
 import { addDays, dayOf } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { quotedId } from '../rows/proposals.ts'
 import { itemView } from '../rows/record-views.ts'
 import { currentEmployment } from '../rows/relations.ts'
-import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
+import { AUDITED_ITEM, PROPOSALS_ABOUT, TELLS_A_CHANGE } from './audited-items.ts'
 import { projectAttendees, projectItems, projectMeetings, projectOrgIds } from './projects.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
 
@@ -24,12 +25,15 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
   const meetings = projectMeetings(db, id)
   const attendees = projectAttendees(db, id)
   const changes = db.all<AuditRow>(
-    `SELECT * FROM audit WHERE at >= ?2 AND ${TELLS_A_CHANGE} AND (
-       (target_type = 'item' AND EXISTS (
+    `SELECT * FROM audit WHERE at >= ?3 AND ${TELLS_A_CHANGE} AND (
+       (op = 'merge_entities' AND target_id = ?1)
+       OR (target_type = 'proposal' AND ${PROPOSALS_ABOUT})
+       OR (target_type = 'item' AND EXISTS (
          SELECT 1 FROM (${AUDITED_ITEM}) WHERE context_project_id = ?1 OR subject_id = ?1))
        OR (target_type = 'meeting_link' AND target_id IN (SELECT meeting_id FROM meeting_projects WHERE project_id = ?1)))
      ORDER BY at DESC, id DESC LIMIT 20`,
     id,
+    quotedId(id),
     addDays(nowIso, -60),
   )
   return {
