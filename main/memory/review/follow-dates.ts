@@ -1,3 +1,4 @@
+import { isOverOn } from '../../../common/memory/validity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
@@ -15,11 +16,12 @@ export async function followDates(ctx: MemoryContext): Promise<void> {
   const today = dayOf(now)
   const since = getMeta(db, FOLLOWED_UNTIL) ?? today
   const due = (table: 'items' | 'relations') =>
-    `SELECT * FROM ${table} WHERE status = 'active' AND (valid_to <= ?1 OR (valid_from > ?2 AND valid_from <= ?1))`
+    `SELECT * FROM ${table} WHERE status = 'active'
+     AND ((valid_from > ?2 AND valid_from <= ?1) OR (valid_to > ?2 AND valid_to <= ?1))`
   const items = db.all<ItemRow>(due('items'), today, since)
   const relations = db.all<RelationRow>(due('relations'), today, since)
   db.tx(() => {
-    const isOver = ({ valid_to }: ItemRow | RelationRow) => valid_to !== null && valid_to <= today
+    const isOver = (row: ItemRow | RelationRow) => isOverOn(today, row.valid_to)
     for (const { id } of items.filter(isOver)) updateItemRow(db, id, { status: 'superseded' }, now)
     for (const { id } of relations.filter(isOver)) updateRelationRow(db, id, { status: 'ended' }, now)
     setMeta(db, FOLLOWED_UNTIL, today)

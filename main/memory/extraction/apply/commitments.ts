@@ -93,7 +93,9 @@ export function applyWithdrawal(run: ApplyRun, withdrawal: Withdrawal): Outcome 
   const evidence = evidenceEntries(run, withdrawal.evidence)
   const commitment = keptCommitment(run, withdrawal)
   if (!commitment) {
-    if (!isConfirmedEnd(run.db, evidence)) recordEvent(run, 'withdrawal', withdrawal, evidence)
+    const statement = ProposalTexts.callOff(withdrawal.statement, run.lang, Infinity)
+    if (!isConfirmedEnd(run.db, evidence))
+      recordEvent(run, 'withdrawal', { ...withdrawal, statement }, evidence)
     return
   }
   if (commitment.status !== 'active') return
