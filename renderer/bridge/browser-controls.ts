@@ -17,7 +17,28 @@ export function blockBrowserControls(): void {
   block('keydown', isBrowserShortcut)
   block('mouseup', ({ button }) => button >= MOUSE_BACK)
   block('contextmenu', () => true)
+  // what they promise there, they do here
+  window.addEventListener('keydown', event => {
+    if (!isBrowserShortcut(event)) return
+    if (/^f$/i.test(event.key) && !event.shiftKey) search()
+    if (/^(BrowserBack|ArrowLeft)$/.test(event.key)) goBack()
+  })
+  window.addEventListener('mouseup', ({ button }) => button === MOUSE_BACK && goBack())
 }
+
+/** In the dialog in front, if there is one. */
+function shown<Type extends HTMLElement>(selector: string): Type | undefined {
+  const front = [...document.querySelectorAll('[role=dialog]')].at(-1) ?? document
+  return [...front.querySelectorAll<Type>(selector)].find(element => element.checkVisibility())
+}
+
+function search(): void {
+  const field = shown<HTMLInputElement>('main input[type=search], [role=dialog] input[type=search]')
+  field?.focus()
+  field?.select()
+}
+
+const goBack = () => shown('[data-back]')?.click()
 
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   const { key, code, altKey, shiftKey } = event

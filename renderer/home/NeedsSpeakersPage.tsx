@@ -18,6 +18,7 @@ export function NeedsSpeakersPage() {
     <div className={pageClass}>
       <header className={styles.header}>
         <Button
+          data-back
           variant="ghost"
           size="iconSm"
           title={t('common.back')}

@@ -35,6 +35,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   return (
     <header className={styles.header}>
       <Button
+        data-back
         variant="ghost"
         size="icon"
         aria-label={t('common.back')}

@@ -46,6 +46,7 @@ export function SettingsPage() {
     <div className={classNames(pageClass, styles.page)}>
       <header className={styles.header}>
         <Button
+          data-back
           type="button"
           variant="ghost"
           size="icon"

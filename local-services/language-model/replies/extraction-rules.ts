@@ -9,6 +9,7 @@ export interface Sentence {
   speaker: string
   name: string
   listener: string | null
+  listenerName: string | null
   /** Whom "he" and "she" mean in a note. */
   about?: string | null
   day: string
@@ -85,7 +86,7 @@ function employment({ text, speaker, name, about }: Sentence): Entry[] | null {
 }
 
 function promises(sentence: Sentence): Entry[] | null {
-  const { text, speaker, name, listener } = sentence
+  const { text, speaker, name, listener, listenerName } = sentence
   const statement = withoutEnd(text)
   if (CHASE.test(text))
     return [{ list: 'reminders', fields: { statement, commitment: promiseMeant(sentence) } }]
@@ -102,10 +103,21 @@ function promises(sentence: Sentence): Entry[] | null {
     owner: speaker,
     counterparty: listener,
     predicate: 'deliverable',
-    statement: deed ? `${name} will ${deed}` : statement,
+    statement: deed ? `${name} will ${reported(deed, name, listenerName)}` : statement,
     due: dueDate(sentence),
   }
   return [{ list: 'items', fields }]
+}
+
+/** As somebody else tells it: "send you my notes" becomes "send Peter their notes". */
+function reported(deed: string, speaker: string, listener: string | null): string {
+  const words: Record<string, string> = {
+    you: listener ?? 'them',
+    your: listener ? `${listener}’s` : 'their',
+    me: speaker,
+    my: 'their',
+  }
+  return deed.replace(/\b(?:you|your|me|my)\b(?!['’])/gi, word => words[word.toLowerCase()]!)
 }
 
 function plainStatement({ text, speaker, about }: Sentence): Entry[] {

@@ -22,13 +22,17 @@ export const extraction: ReplyForm = {
       speaker,
       text,
     }))
-    const others = [...new Set(lines.map(({ speaker }) => speaker))].filter(label => label !== selfLabel)
+    const present = [...new Set(lines.map(({ speaker }) => speaker))]
+    const nameOf = (label: string) => (label === selfLabel ? selfName : label)
     return replyOf(
       tellingSentences(lines).flatMap(({ number, speaker, text }) => {
         const self = speaker === selfLabel
-        const listener = self ? (others.length === 1 ? others[0]! : null) : 'self'
-        const who = self ? { speaker: 'self', name: selfName } : { speaker, name: speaker }
-        return findEntries({ ...who, line: number, text, listener, day, openPromises })
+        // among several, nobody knows whom "you" means
+        const [other = null] = present.length === 2 ? present.filter(label => label !== speaker) : []
+        const listener = other === selfLabel && other ? 'self' : other
+        const listenerName = other && nameOf(other)
+        const who = { speaker: self ? 'self' : speaker, name: nameOf(speaker) }
+        return findEntries({ ...who, line: number, text, listener, listenerName, day, openPromises })
       }),
     )
   },
@@ -45,6 +49,7 @@ export const noteExtraction: ReplyForm = {
       speaker: 'self',
       name: /^THE USER: (.+)$/m.exec(user)?.[1] ?? 'The user',
       listener: about,
+      listenerName: about,
     }
     const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
     const sentences = note.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(text => text.trim().length > 3)

@@ -17,7 +17,7 @@ export function BackHeader({
   const t = useTranslate()
   return (
     <header className={layout.row} style={{ alignItems: 'start' }}>
-      <IconButton icon={ArrowLeft} label={t('company.viewer.back')} onClick={onBack} />
+      <IconButton data-back icon={ArrowLeft} label={t('company.viewer.back')} onClick={onBack} />
       <div className={`${layout.lines} ${layout.grow}`} style={{ gap: 8 }}>
         {title && <h1 className={`${layout.title} ${layout.wrap}`}>{title}</h1>}
         {children && <div className={`${layout.wrap} ${layout.soft}`}>{children}</div>}
