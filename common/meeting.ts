@@ -39,6 +39,8 @@ export interface Utterance {
   /** The user corrected the text or the speaker by hand. */
   textEdited?: boolean
   speakerEdited?: boolean
+  /** A rough recogniser wrote the text, because there was no key for a real speech service. */
+  isStandIn?: boolean
 }
 
 export interface MeetingSpeaker {

@@ -13,6 +13,8 @@ export interface Token {
   language: string
   /** A final token never changes; the others are the present guess, which the next report replaces. */
   is_final: boolean
+  /** Recognised on this computer, because there is no key for a real service. */
+  is_stand_in?: boolean
 }
 
 /** What a recogniser has to say after some more sound. All times count from the connection's first byte. */

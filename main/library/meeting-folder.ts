@@ -64,12 +64,13 @@ export function transcriptFiles(
 
 function storedLine(line: StoredLine): StoredLine {
   const { speaker_id, channel, text, start, end, language, confidence, words, translation } = line
-  const { gapBefore, gapAfter, textEdited, speakerEdited } = line
+  const { gapBefore, gapAfter, textEdited, speakerEdited, isStandIn } = line
   const stored = { speaker_id, channel, text, start, end, language, confidence, words, gapBefore, gapAfter }
   return {
     ...stored,
     ...(textEdited && { textEdited }),
     ...(speakerEdited && { speakerEdited }),
+    ...(isStandIn && { isStandIn }),
     ...(translation && { translation }),
   }
 }

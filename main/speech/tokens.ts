@@ -14,6 +14,8 @@ export interface SttToken {
   language?: string
   /** False for the service's present guess, which its next reply replaces. */
   is_final?: boolean
+  /** A rough recogniser wrote it, because there is no key for a real service. */
+  is_stand_in?: boolean
   translation_status?: string
 }
 
@@ -85,6 +87,7 @@ export function tokensToLine(
     confidence: words.reduce((sum, word) => sum + word.confidence, 0) / (words.length || 1),
     is_final: line.isFinal,
     words,
+    ...(tokens.some(token => token.is_stand_in) && { isStandIn: true }),
   }
 }
 

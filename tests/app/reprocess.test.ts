@@ -260,6 +260,11 @@ test('without a speech key, rough text takes the place of other text only when t
   await click('Use it anyway')
   await shows('Transcript re-processed from the audio.')
   expect(meeting.stored()[0]).toMatch(/need|money|project/)
+
+  // rough text may replace its like
+  const processed = meeting.metadata().reprocessed_at
+  await click('Re-process')
+  await expect.poll(() => meeting.metadata().reprocessed_at, { timeout: 20_000 }).not.toBe(processed)
 })
 
 test("with the user's own key the file API is used, and keeps nothing", async () => {

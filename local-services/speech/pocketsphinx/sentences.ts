@@ -46,6 +46,7 @@ export function writeSentences(
       speaker: String(word.speaker + 1),
       language: 'en',
       is_final: isFinal,
+      is_stand_in: true,
     }
   })
 }

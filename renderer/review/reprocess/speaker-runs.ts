@@ -145,7 +145,7 @@ export async function replaceTranscript(
   }
   if (hasNewCorrections(found.earlier, current.utterances))
     return refuse('failures.correctedMeanwhile', { earlier: current.utterances })
-  if (found.isStandIn && current.utterances.length > 0)
+  if (found.isStandIn && current.utterances.some(line => !line.isStandIn))
     return refuse('failures.roughTranscript', { isStandIn: false })
   const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, current, isAccepted)
   if (!stored.success) {
