@@ -33,7 +33,8 @@ export function DictationOnboarding({ state, onClose }: { state: DictationStatus
     if (!state.settings.enabled && index < steps.indexOf('practice')) enableDictation(false)
     onClose()
   }
-  const next = { intro: 'start', perms: 'next', key: 'next', practice: 'finish' } as const
+  // the practice needs the key, so dictation is on from there
+  const next = { intro: 'start', perms: 'next', key: 'finish', practice: 'next' } as const
   const body =
     step === 'perms'
       ? t('dictation.onboarding.permsBody')

@@ -83,7 +83,9 @@ function NoRows({ state, query }: { state: DictationStatus; query: string }) {
   return (
     <p className={styles.empty}>
       <strong>{t('dictation.page.emptyTitle')}</strong>
-      <TextWithKeyCaps text={t(`dictation.page.emptyBody${holdVariant(state)}`)} label={holdKey} />
+      {state.settings.enabled && (
+        <TextWithKeyCaps text={t(`dictation.page.emptyBody${holdVariant(state)}`)} label={holdKey} />
+      )}
     </p>
   )
 }

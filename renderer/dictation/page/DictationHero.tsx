@@ -8,6 +8,7 @@ import { KeyCaps, TextWithKeyCaps } from '../keys/KeyCaps.tsx'
 import { holdVariant, useBindingLabel } from '../keys/trigger-text.ts'
 import { PracticeBox } from '../PracticeBox.tsx'
 import { lacksPermission, needsPermissions, PermissionRows } from '../sections/PermissionRows.tsx'
+import { SwitchRow } from '../sections/rows.tsx'
 import styles from './DictationPage.module.css'
 
 interface HeroProps {
@@ -80,6 +81,12 @@ function HowTo({ state }: { state: DictationStatus }) {
         })}
         worked={worked}
         onText={setWorked}
+      />
+      <SwitchRow
+        title={t('dictation.enabled')}
+        description={t('dictation.enabledDesc')}
+        value={state.settings.enabled}
+        onChange={enableDictation}
       />
     </>
   )
