@@ -11,6 +11,7 @@ import {
 } from '../../main/memory/rows/items.ts'
 import { updateNoteRow } from '../../main/memory/rows/notes.ts'
 import { changesOf } from '../../main/memory/rows/proposals.ts'
+import { insertRow } from '../../main/memory/rows/write-row.ts'
 import { loadSettings } from '../../main/memory/service/settings.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
 import { buildWireRecord, recordCrypto } from '../../main/sync/records/wire.ts'
@@ -141,6 +142,23 @@ test.each([
   for (const { db } of [a, b]) expect(getItemRow(db, 'i1')?.due_date).toBe(dueDate)
 })
 
+test.each([
+  ['finds it again', true],
+  ['no longer finds it', false],
+])('a tick outlasts a new reading of the meeting that %s', async (_, isFound) => {
+  const { a, b } = await twoDevices()
+  const { rid: _rid, ...row } = getItemRow(a.db, 'i1')!
+  edits(b, { status: 'completed' })
+  await nextMillisecond()
+  automatically(() => {
+    deleteItemRows(a.db, ['i1'])
+    if (isFound) insertRow(a.db, 'items', { ...row, due_date: '2026-04-01' })
+  })
+  await inTurn(b, a, b)
+  const due_date = isFound ? '2026-04-01' : '2026-03-01'
+  for (const { db } of [a, b]) expect(getItemRow(db, 'i1')).toMatchObject({ status: 'completed', due_date })
+})
+
 test('a note that was pinned on one device keeps the text from the other', async () => {
   const { a, b } = await twoDevices()
   // as it was written on a contact's card
@@ -182,6 +200,19 @@ test('an edit of the version before, which marks no fields, meets what was chang
   await inTurn(a, b)
   for (const { db } of [a, b])
     expect(db.column('SELECT text FROM notes ORDER BY text')).toEqual(['here', 'there'])
+})
+
+test('what waited to be sent before an update of the application is not lost', async () => {
+  const { a, b, device } = await twoDevices()
+  edits(a, { status: 'completed' })
+  a.db.exec('DROP TABLE sync_stamps')
+  await a.close()
+  await nextMillisecond()
+  reads(b, { dueDate: '2026-04-01' })
+  await inTurn(b)
+  const updated = device('a')
+  await inTurn(updated, b)
+  for (const { db } of [updated, b]) expect(getItemRow(db, 'i1')?.status).toBe('completed')
 })
 
 test('a conversation that went on on both devices has every question', async () => {

@@ -137,7 +137,11 @@ const GIST_TRIGGERS_SQL = `
 /** The triggers are made afresh at every start, so they always match the running build. */
 export function installSyncSchema(db: MemoryDb): void {
   db.tx(() => {
+    const hasStamps = db.get(`SELECT 1 FROM sqlite_master WHERE name = 'sync_stamps'`)
     db.exec(TABLES)
+    // what an older build left to be sent was changed, too
+    if (!hasStamps)
+      db.exec(`INSERT INTO sync_stamps SELECT kind, id, '${WHOLE}', changed_at, changed_at FROM sync_outbox`)
     const old = db.column(
       `SELECT name FROM sqlite_master WHERE type = 'trigger' AND (name GLOB 'sync_ob_*' OR name = 'sync_gist_fill')`,
     )
