@@ -202,6 +202,22 @@ test('an edit of the version before, which marks no fields, meets what was chang
     expect(db.column('SELECT text FROM notes ORDER BY text')).toEqual(['here', 'there'])
 })
 
+test('a text that waits while its note is changed from a clock that is ahead is still kept', async () => {
+  const { a, b, device, router } = await twoDevices()
+  const c = device('c')
+  a.writeNote('n1', 'waiting')
+  b.db.exec(`INSERT INTO sync_clock VALUES (1, '${new Date(Date.now() + 600_000).toISOString()}')`)
+  updateNoteRow(b.db, 'n1', { pinned: true }, now())
+  await inTurn(b, c)
+  // takes the pin in, and can't send the text yet
+  router.faults.push({ path: '/backend/rest/v1/rpc/memory_push', status: 503, times: 1 })
+  expect(await a.memory.engine.sync()).toMatchObject({ status: 'error' })
+  c.writeNote('n1', 'from c')
+  await inTurn(c, a, c)
+  for (const { db } of [a, c])
+    expect(db.column('SELECT text FROM notes ORDER BY text')).toEqual(['from c', 'waiting'])
+})
+
 test('what waited to be sent before an update of the application is not lost', async () => {
   const { a, b, device } = await twoDevices()
   edits(a, { status: 'completed' })

@@ -33,7 +33,7 @@ import {
   removeOutboxEntry,
   withSyncApplying,
 } from './outbox.ts'
-import { readStamps, WHOLE, writeStamps } from './stamps.ts'
+import { readStamps, restamped, WHOLE, writeStamps } from './stamps.ts'
 import {
   ancestryOf,
   isSeenVersion,
@@ -186,9 +186,10 @@ function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): bo
   if (!merged.payload) forgetConflicts(cycle, kind, id)
   keepLost(cycle, record, merged, { lost: local.payload, parts: merged.lost.local, lostAt: entry.changed_at })
   keepLost(cycle, record, merged, { lost: payload, parts: merged.lost.remote, lostAt: wire.updated_at })
-  store(db, adapter, record, merged)
   if (merged.isAhead) markOutbox(db, kind, id, cycle.nowIso())
   else removeOutboxEntry(db, entry)
+  const changedAt = outboxEntry(db, kind, id)?.changed_at ?? ''
+  store(db, adapter, record, { ...merged, stamps: restamped(merged.stamps, merged.ahead, changedAt) })
   return canonicalJson(merged.payload) !== canonicalJson(local.payload)
 }
 

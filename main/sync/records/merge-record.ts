@@ -10,8 +10,9 @@ export interface Version {
 }
 
 export interface Merged extends Version {
-  /** The remote version lacks something. */
+  /** The remote version lacks something: these parts, or the deletion. */
   isAhead: boolean
+  ahead: string[]
   /** The parts of each version that it had changed, and that the other one's beat. */
   lost: { local: string[]; remote: string[] }
 }
@@ -32,15 +33,17 @@ export function mergeRecord(
   if (!local.payload || !remote.payload) {
     const isLocal = isOurs(strongest(Object.values(local.stamps)), strongest(Object.values(remote.stamps)))
     const [winner, loser] = isLocal ? [local, remote] : [remote, local]
-    const changed = Object.entries(loser.stamps).filter(([, [at]]) => at > sharedAt)
-    if (loser.payload) lost[isLocal ? 'remote' : 'local'] = changed.map(([part]) => part)
-    return { ...winner, isAhead: isLocal && local.payload !== remote.payload, lost }
+    const changedIn = ({ stamps }: Version) =>
+      Object.keys(stamps).filter(part => strongest([stamps[part]])[0] > sharedAt)
+    if (loser.payload) lost[isLocal ? 'remote' : 'local'] = changedIn(loser)
+    const isAhead = isLocal && local.payload !== remote.payload
+    return { ...winner, isAhead, ahead: isAhead ? changedIn(local) : [], lost }
   }
 
   const [mine, other] = [fieldsIn(kind, local.payload), fieldsIn(kind, remote.payload)]
   const merged: Payload = { ...mine, ...other }
   const stamps: Stamps = {}
-  let isAhead = false
+  const ahead: string[] = []
   const parts = Map.groupBy(Object.keys(merged), field => partOf(kind, field))
   for (const [part, fields] of parts) {
     const [ours, theirs] = [stampOf(local.stamps, part), stampOf(remote.stamps, part)]
@@ -50,12 +53,13 @@ export function mergeRecord(
     if (stamp[0]) stamps[part] = stamp
     if (isSame || part === 'updated_at') continue
     if (isLocal) for (const field of fields) if (field in mine) merged[field] = mine[field]
-    isAhead ||= isLocal
+    if (isLocal) ahead.push(part)
     const [lostAt] = isLocal ? theirs : ours
     if (lostAt > sharedAt || !sharedAt) lost[isLocal ? 'remote' : 'local'].push(part)
   }
+  const isAhead = ahead.length > 0
   if (isAhead && String(mine.updated_at) > String(other.updated_at)) merged.updated_at = mine.updated_at
-  return { payload: payloadOf(kind, merged), stamps, isAhead, lost }
+  return { payload: payloadOf(kind, merged), stamps, isAhead, ahead, lost }
 }
 
 const JSON_KINDS = new Set(SYNC_KINDS.flatMap(({ kind, jsonColumn }) => (jsonColumn ? kind : [])))

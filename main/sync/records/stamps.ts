@@ -26,6 +26,15 @@ export function stampOf(stamps: Stamps, part: string): Stamp {
   return strongest([stamps[part], stamps[WHOLE]])
 }
 
+/** A change that was united with a later version must be later than that, or it would pass for a part of it. */
+export function restamped(stamps: Stamps, parts: string[], now: string): Stamps {
+  const later = parts.map((part): [string, Stamp] => {
+    const [at, byUserAt] = stamps[part] ?? NEVER
+    return [part, [now, at === byUserAt ? now : byUserAt]]
+  })
+  return { ...stamps, ...Object.fromEntries(later) }
+}
+
 export function readStamps(db: MemoryDb, kind: string, id: string): Stamps {
   const rows = db.all<{ part: string; at: string; by_user_at: string }>(
     'SELECT part, at, by_user_at FROM sync_stamps WHERE kind = ? AND id = ?',
