@@ -43,6 +43,12 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
       const evidence = fields ? verifiedEvidence(entry.evidence ?? entry, window) : []
       return fields && evidence.length ? [{ ...fields, evidence }] : []
     })
+  // those with a P key are promises of this meeting; see `readPromiseChanges`
+  const earlier = (now: string) =>
+    listOf(reply.earlier)
+      .filter(isRecord)
+      .filter(entry => oneOf([now], entry.now) && !/^P\d/i.test(String(entry.promise)))
+      .map(entry => ({ ...entry, commitment: entry.promise }))
   return {
     items: quoted(reply.items, 80, readItem),
     relations: quoted(reply.relations, 40, readRelation),
@@ -51,9 +57,9 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
       .slice(0, 40)
       .flatMap(entry => trimClip(isRecord(entry) ? entry.name : entry, 120) ?? []),
     projects: quoted(reply.projects, 20, readProject),
-    completions: quoted(reply.completions, 20, readMention),
-    reminders: quoted(reply.reminders, 20, readMention),
-    withdrawn: quoted(reply.earlier, 20, readWithdrawal),
+    completions: quoted([...listOf(reply.completions), ...earlier('done')], 20, readMention),
+    reminders: quoted([...listOf(reply.reminders), ...earlier('moved')], 20, readMention),
+    withdrawn: quoted([...earlier('withdrawn'), ...earlier('taken_over')], 20, readWithdrawal),
     gists: firstEntries(reply.gists, 20).flatMap(entry => {
       const [speaker, gist] = [numberIn(entry.speaker), trimClip(entry.gist, 200)]
       return speaker !== null && gist ? [{ speaker, gist }] : []
@@ -201,12 +207,9 @@ function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
   }
 }
 
-/** Those with a P key are promises of this meeting; see `readPromiseChanges`. */
 function readWithdrawal(entry: Entry): Omit<Withdrawal, 'evidence'> | null {
-  const ref = normalizeRef(entry.promise)
-  const statement = trimClip(entry.statement, 400) ?? ''
-  if (!isOff(entry.now) || (!ref && (trimClip(entry.promise, 12) || !statement))) return null
-  return { statement, owner: trimClip(entry.owner, 120), by: trimClip(entry.by, 120), ref, due: null }
+  const mention = readMention({ ...entry, statement: entry.statement || entry.promise })
+  return mention && { ...mention, by: trimClip(entry.by, 120) }
 }
 
 /** Whether an entry of "earlier" says that nobody waits for the promise any more. */

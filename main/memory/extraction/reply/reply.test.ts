@@ -92,6 +92,22 @@ test('fields are brought into form, and the evidence takes the line that holds t
   expect([3, 'c03', 'C1000'].map(value => normalizeRef(value))).toEqual(['C3', 'C3', null])
 })
 
+test('an earlier promise may be told of in either list', () => {
+  const earlier = [
+    { promise: 'C1', now: 'withdrawn' },
+    { promise: null, now: 'taken over', by: 'Priya', statement: 'The deck' },
+    { promise: 'C2', now: 'done', statement: 'The lease' },
+    { promise: 'C3', now: 'moved', statement: 'The plan', due: '2026-05-04' },
+    { promise: 'P1', now: 'withdrawn', statement: 'The offer' },
+    { promise: null, now: 'withdrawn' },
+  ].map(entry => ({ ...entry, u: 3, quote: 'send the deck' }))
+  expect(parseExtraction(JSON.stringify({ earlier }), window)).toMatchObject({
+    withdrawn: [{ ref: 'C1' }, { ref: null, by: 'Priya' }],
+    completions: [{ ref: 'C2' }],
+    reminders: [{ ref: 'C3', due: '2026-05-04' }],
+  })
+})
+
 test('windows overlap by at most 30 lines, and an overlong line stands alone', () => {
   const lines = Array.from({ length: 200 }, (_, i) => line(`l${i}`, 'x'.repeat(i === 199 ? 40_000 : 296)))
   const windows = extractionWindows(lines)
