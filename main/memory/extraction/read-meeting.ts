@@ -17,13 +17,11 @@ import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
 import { knownItems } from './known-items.ts'
-import { readPromiseChanges, withPromiseChanges } from './reply/earlier-promises.ts'
 import { mergeExtractionWindows, withItemsOfWindow } from './reply/merge-windows.ts'
 import { readExtraction } from './reply/parse-reply.ts'
 import type { ExtractedItem, ExtractionReply } from './reply/reply.ts'
+import { itemsThatMayEnd, readItemChanges, withItemChanges } from './reply/said-before.ts'
 import { extractionWindows } from './reply/windows.ts'
-
-const MOST_PROMISES = 30
 
 interface MeetingReading {
   reply: ExtractionReply
@@ -76,10 +74,10 @@ export async function readMeeting(
   let items: ExtractedItem[] = []
   for (const window of windows) {
     if (!(await mayGoOn())) return null
-    const promises = items.filter(({ kind }) => kind === 'commitment').slice(-MOST_PROMISES)
+    const saidBefore = itemsThatMayEnd(items)
     const { system, user } = buildExtractionPrompt({
       ...background,
-      earlierPromises: promises,
+      saidBefore,
       windowLines: window.lines,
       windowIndex: window.index,
     })
@@ -96,7 +94,7 @@ export async function readMeeting(
     if (backfill) recordBackfillSpend(db, usage.usd, 0)
     const reply = readExtraction(text, window)
     replies.push(reply)
-    items = withItemsOfWindow(withPromiseChanges(items, readPromiseChanges(text, promises, window)), reply)
+    items = withItemsOfWindow(withItemChanges(items, readItemChanges(text, saidBefore, window)), reply)
   }
   return {
     reply: { ...mergeExtractionWindows(replies), items },

@@ -42,11 +42,11 @@ interface ExtractionPromptInput {
   windowCount: number
   openCommitments: readonly PromptCommitment[]
   known?: readonly KnownValue[]
-  /** Commitments that earlier windows of this meeting held. */
-  earlierPromises?: readonly EarlierPromise[]
+  /** What earlier windows of this meeting held, and this one may end. */
+  saidBefore?: readonly SaidBefore[]
 }
 
-interface EarlierPromise {
+interface SaidBefore {
   subject: string
   owner: string | null
   statement: string
@@ -115,7 +115,7 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
     'KNOWN FROM OTHER MEETINGS:',
     known ? dataBlock('memory', 'known', known) : '(nothing yet)',
     '',
-    ...earlierPromiseLines(input.earlierPromises ?? []),
+    ...saidBeforeLines(input.saidBefore ?? []),
     'TRANSCRIPT WINDOW (each line is u<n> [time] Label: text):',
     dataBlock('transcript', meetingTitle, input.windowLines.join('\n')),
     '',
@@ -124,18 +124,18 @@ export function buildExtractionPrompt(input: ExtractionPromptInput): { system: s
   return { system: SYSTEM, user }
 }
 
-/** A window shows nothing of the others, and people take back at the end what they promised at the start. */
-function earlierPromiseLines(promises: readonly EarlierPromise[]): string[] {
-  if (promises.length === 0) return []
-  const lines = promises.map(
+/** A window shows nothing of the others, and people take back at the end what they said at the start. */
+function saidBeforeLines(items: readonly SaidBefore[]): string[] {
+  if (items.length === 0) return []
+  const lines = items.map(
     ({ subject, owner, statement, due }, i) =>
       `P${i + 1} ${owner ?? subject}: ${statement}${due ? ` (due ${due})` : ''}`,
   )
   return [
-    'PROMISES MADE EARLIER IN THIS MEETING:',
-    dataBlock('memory', 'earlier-promises', lines.join('\n')),
+    'SAID EARLIER IN THIS MEETING:',
+    dataBlock('memory', 'said-before', lines.join('\n')),
     '',
-    'These go into "earlier" by their P key when this window calls them off. There they may also be "done", or "moved" with the new date in "due". Don\'t list them again as commitments.',
+    'When this window takes one of these back, gives another value or decides otherwise, put its P key into "earlier" as "withdrawn"; what it delivers or answers is "done" there, and a promise may be "moved" with its new date in "due". Don\'t list them again.',
     '',
   ]
 }

@@ -43,7 +43,7 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
       const evidence = fields ? verifiedEvidence(entry.evidence ?? entry, window) : []
       return fields && evidence.length ? [{ ...fields, evidence }] : []
     })
-  // those with a P key are promises of this meeting; see `readPromiseChanges`
+  // those with a P key were said in this meeting; see `readItemChanges`
   const earlier = (now: string) =>
     listOf(reply.earlier)
       .filter(isRecord)
