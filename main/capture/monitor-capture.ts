@@ -30,8 +30,8 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     if ('code' in error && error.code === 'ENOENT') reject(parecIsMissing())
     else if (recorders.size === 0) end(error.message)
   }
-  const record = (id: string, name: string) => {
-    const parec = spawnRecorder(`${name}.monitor`)
+  const record = (id: string, monitor: string) => {
+    const parec = spawnRecorder(monitor)
     recorders.set(id, parec)
     parec.stdout.on('data', chunk => data(chunk, id))
     createInterface(parec.stderr).on('line', line => console.log(`[SystemAudio] parec: ${line}`))
@@ -47,9 +47,9 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     for (const id of recorders.keys()) {
       const output = outputs.find(each => each.id === id)
       // PulseAudio hands the recording of an output that goes away to the microphone, and to a first one that comes
-      if (!output || (before !== input && before === `${output.name}.monitor`)) stopRecorder(id)
+      if (!output || (before !== input && before === output.monitor)) stopRecorder(id)
     }
-    for (const { id, name } of played) if (!recorders.has(id)) record(id, name)
+    for (const { id, monitor } of played) if (!recorders.has(id)) record(id, monitor)
   }
   const stopWatching = watchSoundDevices(follow, failed)
   return { started: Promise.race([sleep(START_MS), missing]), stop }

@@ -6,18 +6,19 @@ const run = promisify(execFile)
 const env = () => ({ ...process.env, LC_ALL: 'C' })
 const ANSWER_MS = 5000
 
-/** A device that comes back has another id, though its name is the same. */
-interface SoundDevice {
+interface Output {
+  /** Another one when it comes back, though its name is the same. */
   id: string
-  name: string
+  /** What a recorder listens to. */
+  monitor: string
 }
 
 export interface SoundDevices {
-  outputs: SoundDevice[]
+  outputs: Output[]
   /** The default output and every other that programs play to. */
-  played: SoundDevice[]
-  /** What programs record unless they choose: without a microphone, the "monitor" of an output. */
-  defaultInput: string | undefined
+  played: Output[]
+  /** What programs record unless they choose: without a microphone, the monitor of an output. */
+  defaultInput: string
 }
 
 /** Linux: tells the devices now, and when they change or programs play to others. Returns how to end it. */
@@ -55,33 +56,39 @@ export function watchSoundDevices(
 }
 
 async function soundDevices(): Promise<SoundDevices> {
-  const [info, sinks, sources, players, recorders] = await Promise.all([
-    pactl('info'),
-    list('sinks'),
-    list('sources'),
-    list('sink-inputs'),
-    list('source-outputs'),
-  ])
-  const defaultName = (kind: string) => new RegExp(`^Default ${kind}: (.+)$`, 'm').exec(info)?.[1]
-  const isProgram = ([, , client]: string[]) => client !== '-'
-  // the server itself passes their sound on: to a virtual microphone, or to the output that is really heard
-  const passedOn = recorders.filter(each => !isProgram(each)).map(([, source]) => source)
-  const monitorOf = (output: string) => sources.find(([, name]) => name === `${output}.monitor`)?.[0]
-  const isChosen = ({ id, name }: SoundDevice) =>
-    players.some(player => player[1] === id && isProgram(player)) && !passedOn.includes(monitorOf(name))
-  const outputs = sinks.map(([id = '', name = '']) => ({ id, name }))
+  const [info, list] = await Promise.all([pactl('info'), pactl('list')])
+  const listed = list.split(/^(?=\S)/m)
+  const all = (kind: string) => listed.filter(entry => entry.startsWith(`${kind} #`))
+  const [outputs, inputs, players, recorders] = ['Sink', 'Source', 'Sink Input', 'Source Output'].map(all)
+  const output = outputs!.find(each => field(each, 'Name') === field(info, 'Default Sink'))
+
+  /** The server itself passes its sound on: to a virtual microphone, or to the default output, which is recorded. */
+  const isPassedOn = (each: string) => {
+    const monitor = inputs!.find(input => field(input, 'Name') === field(each, 'Monitor Source'))
+    return recorders!.some(recorder => {
+      if (isProgram(recorder) || !monitor || field(recorder, 'Source') !== idOf(monitor)) return false
+      const module = field(recorder, 'Owner Module')
+      const heard = players!.filter(player => !isProgram(player) && field(player, 'Owner Module') === module)
+      return heard.length === 0 || heard.some(player => output && field(player, 'Sink') === idOf(output))
+    })
+  }
+  const isChosen = (each: string) =>
+    players!.some(player => isProgram(player) && field(player, 'Sink') === idOf(each)) && !isPassedOn(each)
+  const asOutput = (each: string) => ({ id: idOf(each), monitor: field(each, 'Monitor Source') })
   return {
-    outputs,
-    played: outputs.filter(each => each.name === defaultName('Sink') || isChosen(each)),
-    defaultInput: defaultName('Source'),
+    outputs: outputs!.map(asOutput),
+    played: outputs!.filter(each => each === output || isChosen(each)).map(asOutput),
+    defaultInput: field(info, 'Default Source'),
   }
 }
 
-/** The columns of each line: the id, a name or the device's id, the driver or the client. */
-async function list(kind: string): Promise<string[][]> {
-  const lines = (await pactl('list', 'short', kind)).split('\n')
-  return lines.filter(Boolean).map(line => line.split('\t'))
+/** One of the unindented "Name: value" lines of `info`, or one of the indented ones of a listed entry. */
+function field(text: string, name: string): string {
+  return new RegExp(`^\\t?${name}: (.+)$`, 'm').exec(text)?.[1] ?? ''
 }
+
+const idOf = (entry: string) => /#(\d+)/.exec(entry)?.[1] ?? ''
+const isProgram = (stream: string) => field(stream, 'Client') !== 'n/a'
 
 async function pactl(...args: string[]): Promise<string> {
   return (await run('pactl', args, { env: env(), timeout: ANSWER_MS })).stdout

@@ -89,7 +89,7 @@ test('a capture is started again five times in a minute, then the window hears t
 test('on Linux the monitor of the output is recorded, again after its program ended, until it is stopped', async () => {
   program(
     'pactl',
-    `case "$*" in info) echo "Default Sink: out";; *sinks) printf '7\\tout\\n';; subscribe) exec sleep 30;; esac`,
+    `case "$*" in info) echo "Default Sink: out";; list) printf 'Sink #7\\n\\tName: out\\n\\tMonitor Source: out.monitor\\n';; subscribe) exec sleep 30;; esac`,
   )
   const recordings = () => starts().filter(line => line.startsWith('--format'))
   // only the first one ends by itself
