@@ -133,6 +133,21 @@ test('what another device adds to the open conversation shows, and outlasts the 
     .toEqual(['Asked elsewhere', 'Asked here'])
 })
 
+test('a question that fails goes back into its field, and no reply is made up for it', async () => {
+  await button('New chat').click()
+  await ask('Count again')
+  await expect.poll(() => storedChat('Count again'), PATIENCE).toHaveLength(2)
+  await app.control('faults', { path: '/api/llm/chat', status: 400, times: 1 })
+  await ask('And again')
+  await app.page.getByRole('alert').filter({ hasText: 'Something went wrong' }).waitFor()
+  expect(await composer().inputValue()).toBe('And again')
+  expect(await storedChat('Count again')).toHaveLength(2)
+  await composer().press('Enter')
+  await expect.poll(() => storedChat('Count again'), PATIENCE).toHaveLength(4)
+  expect(await storedChat('Count again')).not.toContainEqual(expect.stringContaining('went wrong'))
+  await button('New chat').click()
+})
+
 test('research that ends while its chat is closed is stored there and announced', async () => {
   await button('New chat').click()
   await research('And the retainer?')
