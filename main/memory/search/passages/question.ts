@@ -26,6 +26,9 @@ export interface Question {
   projectIds: Set<string>
   primaryProject: string | null
   people: NamedPeople | null
+  /** What the full-text index is asked for. */
+  words: string[]
+  /** The words without the names. */
   content: string[]
   /** Those that tell what is asked: a passage that holds them is sure to be about it. */
   core: string[]
@@ -34,7 +37,6 @@ export interface Question {
 interface NamedPeople {
   ids: string[]
   meetings: Set<string>
-  areNamedIn(text: string): boolean
 }
 
 export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchRequest): Question {
@@ -71,6 +73,7 @@ export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchR
       db,
       asked.filter(({ ids }) => ids.some(id => id.startsWith('person:') && namedIds.includes(id))),
     ),
+    words: contentTerms(text, [], [time.matched ?? '']),
     content,
     // "What do we know about Anna?" is about Anna; without a name, the verb is all there is
     core: entityIds.size ? dropGenericVerbs(content) : coreTerms(content),
@@ -97,6 +100,5 @@ function namedPeople(db: MemoryDb, people: AskedEntity[]): NamedPeople | null {
     meetings: new Set(
       db.column(`SELECT meeting_id FROM meeting_entities WHERE entity_id IN ${ID_LIST}`, idList(ids)),
     ),
-    areNamedIn: text => people.some(person => person.isNamedIn(text)),
   }
 }

@@ -18,7 +18,6 @@ import {
   bm25Signal,
   entityLinks,
   inOrderOf,
-  nameMentions,
   phraseSignal,
   projectSegments,
   ridsOf,
@@ -105,38 +104,33 @@ async function searchFor(
   const semantic = await semanticSignal(deps, question, scope)
   await stage('before entity and speaker')
   const links = inOrderOf(bm25, await entityLinks(db, question, scope))
-  const speaking = links.filter(({ role }) => role === 'speaker')
-  const mentioning = inOrderOf(bm25, [
-    ...links.filter(({ role }) => role === 'mentioned'),
-    ...(await nameMentions(db, question, scope)),
-  ])
   await stage('before project')
   const project = inOrderOf(bm25, await projectSegments(db, question, scope))
   await stage('before soft date')
   const date = softDateSignal([...bm25, ...phrase], question, scope)
   await stage('before Items')
   const items = itemEvidence(deps, question, scope, request.includeItems !== false)
-  // "What about Omar?" is also answered by what others said of him, which his own words would crowd out
-  const anchors = new Set([
-    ...items.anchors,
-    ...(question.core.length === 0 ? ridsOf(mentioning).slice(0, Math.floor(question.limit / 2)) : []),
-  ])
   await stage('before Fuse, weigh, validate')
   const lists: Array<[SearchSignal, number[]]> = [
     ['phrase', ridsOf(phrase)],
     ['bm25', ridsOf(bm25)],
     ['semantic', [...semantic.scores.keys()]],
-    ['entity', ridsOf(inOrderOf(bm25, [...mentioning, ...speaking]))],
-    ['speaker', ridsOf(speaking)],
+    ['entity', ridsOf(links.filter(({ role }) => role === 'mentioned'))],
+    ['speaker', ridsOf(links.filter(({ role }) => role === 'speaker'))],
     ['project', ridsOf(project)],
     ['date', date],
     ['item', items.rids],
   ]
   const fused = fuseRanks(lists.map(([signal, rids]) => ({ signal, ids: rids.map(String) })))
-  const weighed = await weighPassages(deps, fused, { question, scope, supported: items.supported, anchors })
+  const weighed = await weighPassages(deps, fused, {
+    question,
+    scope,
+    supported: items.supported,
+    anchors: items.anchors,
+  })
   await stage('validate')
 
-  const selected = selectPassages(weighed, question, anchors)
+  const selected = selectPassages(weighed, question, items.anchors)
   const coverage = {
     ...scope.counts,
     droppedForBudget: weighed.filter(candidate => candidate.fit === 'sure' && !selected.includes(candidate))
@@ -172,15 +166,18 @@ function statusOfNothing(coverage: SearchCoverage, isDecisive: boolean): SearchS
 
 /** The best, and all anchors; "when did we first…" gets the oldest of the thirty best. */
 function selectPassages(
-  kept: PassageCandidate[],
-  { intent, limit }: Question,
+  weighed: PassageCandidate[],
+  { intent, limit, core, entityIds }: Question,
   anchorRids: ReadonlySet<number>,
 ): PassageCandidate[] {
   const oldestFirst = (list: PassageCandidate[]) =>
     list.sort((a, b) => newestFirst(b.meeting.date, a.meeting.date))
-  const anchors = kept.filter(({ segment }) => anchorRids.has(segment.rid))
-  const best = (intent === 'first_time' ? oldestFirst(kept.slice(0, 30)) : kept).slice(0, limit)
+  const anchors = weighed.filter(({ segment }) => anchorRids.has(segment.rid))
+  // "What about Omar?" is also answered by what others said of him, which his own words would crowd out
+  const ofOthers = weighed.filter(({ fit, signals }) => fit === 'sure' && !signals.includes('speaker'))
+  if (core.length === 0 && entityIds.size > 0) anchors.push(...ofOthers.slice(0, Math.floor(limit / 2)))
+  const best = (intent === 'first_time' ? oldestFirst(weighed.slice(0, 30)) : weighed).slice(0, limit)
   const chosen = new Set([...new Set([...anchors, ...best])].slice(0, limit))
-  const selected = kept.filter(candidate => chosen.has(candidate))
+  const selected = weighed.filter(candidate => chosen.has(candidate))
   return intent === 'first_time' ? oldestFirst(selected) : selected
 }

@@ -79,11 +79,11 @@ export async function phraseSignal(db: MemoryDb, { phrases }: Question, scope: S
 
 export async function bm25Signal(
   db: MemoryDb,
-  { text, content }: Question,
+  { text, words }: Question,
   scope: Scope,
 ): Promise<SegmentRef[]> {
   const segments = await countOf(db, 'search:segment-count', 'segments')
-  const terms = await pruneCommonTermsAsync(db, 'segments_vocab', segments, queryStems(text, content))
+  const terms = await pruneCommonTermsAsync(db, 'segments_vocab', segments, queryStems(text, words))
   const match = quotedOrQuery(terms)
   const rows = match ? await bestMatches(db, scope, 'rid, meeting_id', match) : []
   return rows.filter(row => scope.meetings.has(row.meeting_id)).slice(0, MOST_PER_SIGNAL)
@@ -141,23 +141,6 @@ export async function entityLinks(
                  WHERE meeting_id IN ${meetings} AND +entity_id IN ${ID_LIST}`,
     idList(entityIds),
   )
-}
-
-/** Passages that name them without being linked to them. */
-export async function nameMentions(db: MemoryDb, { asked }: Question, scope: Scope): Promise<SegmentRef[]> {
-  const match = asked.flatMap(({ names }) => names.flatMap(name => ftsPhraseQuery(name) ?? [])).join(' OR ')
-  if (!match) return []
-  const rows = await db.allAsync<SegmentRef & { text: string }>(
-    `SELECT s.rid, s.meeting_id, s.text FROM segments_fts f JOIN segments s ON s.rid = f.rowid
-     WHERE segments_fts MATCH ?
-       AND f.rowid NOT IN (SELECT segment_rid FROM segment_entities WHERE entity_id IN ${ID_LIST})
-       AND s.meeting_id IN ${ID_LIST}
-     ORDER BY f.rowid DESC LIMIT ${MOST_PER_SIGNAL}`,
-    match,
-    idList(asked.flatMap(({ ids }) => ids)),
-    idList(scope.meetings.keys()),
-  )
-  return rows.filter(({ text }) => asked.some(entity => entity.isNamedIn(text)))
 }
 
 export async function projectSegments(
