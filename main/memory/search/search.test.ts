@@ -46,6 +46,7 @@ const shared = await memoryWithMeetings()
 
 test.each<[string, string[], Partial<SearchRequest>?]>([
   ['When did we first discuss pricing?', ['kickoff', 'review']],
+  ['When did we first discuss the new menu pricing?', ['lunch', 'kickoff', 'review']],
   ['What did Anna Berg say about pricing?', ['kickoff', 'review']],
   ['What did Anna say about pricing?', ['review', 'kickoff'], { preferEntityIds: ['person:anna-schmidt'] }],
   ['What was said about pricing last week?', ['review', 'kickoff']],

@@ -164,20 +164,21 @@ function statusOfNothing(coverage: SearchCoverage, isDecisive: boolean): SearchS
   return isIndexed && (coverage.semantic !== 'partial' || isDecisive) ? 'nothing_found' : 'incomplete'
 }
 
-/** The best, and all anchors; "when did we first…" gets the oldest of the thirty best. */
+/** The best, and all anchors. "When did we first…" begins with the oldest of the thirty best. */
 function selectPassages(
   weighed: PassageCandidate[],
   { intent, limit, core, entityIds }: Question,
   anchorRids: ReadonlySet<number>,
 ): PassageCandidate[] {
-  const oldestFirst = (list: PassageCandidate[]) =>
-    list.sort((a, b) => newestFirst(b.meeting.date, a.meeting.date))
+  const sure = weighed.filter(({ fit }) => fit === 'sure')
   const anchors = weighed.filter(({ segment }) => anchorRids.has(segment.rid))
   // "What about Omar?" is also answered by what others said of him, which his own words would crowd out
-  const ofOthers = weighed.filter(({ fit, signals }) => fit === 'sure' && !signals.includes('speaker'))
-  if (core.length === 0 && entityIds.size > 0) anchors.push(...ofOthers.slice(0, Math.floor(limit / 2)))
-  const best = (intent === 'first_time' ? oldestFirst(weighed.slice(0, 30)) : weighed).slice(0, limit)
-  const chosen = new Set([...new Set([...anchors, ...best])].slice(0, limit))
-  const selected = weighed.filter(candidate => chosen.has(candidate))
-  return intent === 'first_time' ? oldestFirst(selected) : selected
+  if (core.length === 0 && entityIds.size > 0)
+    anchors.push(
+      ...sure.filter(({ signals }) => !signals.includes('speaker')).slice(0, Math.floor(limit / 2)),
+    )
+  const oldest = sure.slice(0, 30).sort((a, b) => newestFirst(b.meeting.date, a.meeting.date))
+  const inOrder = intent === 'first_time' ? [...new Set([...oldest, ...weighed])] : weighed
+  const chosen = new Set([...new Set([...anchors, ...inOrder])].slice(0, limit))
+  return inOrder.filter(candidate => chosen.has(candidate))
 }
