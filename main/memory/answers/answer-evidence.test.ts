@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import { openTestMemory } from '../../../tests/support/memory.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
+import { addEvidence } from '../rows/evidence.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { splitLegacyOps } from '../vault/split-ops.ts'
 import { answerHomeQuestion } from './home-answer.ts'
@@ -71,6 +73,24 @@ test('a question without a sure match is answered from the nearest passages, if 
   expect(prompt).toContain('Status: no sure match.')
   expect(prompt).toContain('The retainer is 4,000')
   expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm1' }] })
+})
+
+test('open promises are at hand for any question, with the lines where they were made', async () => {
+  const { ctx, ask } = await openHome()
+  const { id } = learnedItem(ctx, { subjectId: SELF_ID, kind: 'commitment', statement: 'Sell the boat' })
+  addEvidence(
+    ctx.db,
+    'item',
+    id,
+    { meetingId: 'm3', startSec: 0, quote: 'We sell the boat' },
+    id,
+    ctx.nowIso(),
+  )
+  for (const question of ["What's on my plate?", 'Was muss ich noch tun?', 'やることは何ですか？']) {
+    const { prompt, extras } = await ask(question)
+    expect(prompt).toMatch(/Sell the boat .* said in \[S1\]/)
+    expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm3' }] })
+  }
 })
 
 test('a question of a period that no passage answers can open its meetings', async () => {

@@ -7,6 +7,8 @@ import type { HomeAnswerExtras } from '../../../common/memory/answer-extras.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
 import { shouldSuggestResearch } from '../../../common/questions/routing.ts'
+import { stemTokens } from '../../../common/search/full-text.ts'
+import { tokenOverlap } from '../../../common/search/tokenize.ts'
 import { HISTORY_LENGTH, lastTurns } from '../../identity/home-chat/conversation.ts'
 import { openRequestHolder, parseOpenRequest } from '../../identity/home-chat/open-request.ts'
 import { ownerProfileBlock } from '../../identity/model/vault-digest.ts'
@@ -43,10 +45,12 @@ export async function answerHomeQuestion(
     passagesByKey(passages.map(passage => ({ ...passage, text: passage.transcript ?? passage.text }))),
   )
   const { text, noteCitations } = citeNotes(answer, evidence.notes)
-  // below an answer from the notes or the contacts, "nothing found" would deny it
+  const told = stemTokens(text)
+  const isFromMemory = evidence.items.some(({ statement }) => tokenOverlap(stemTokens(statement), told) > 0.5)
+  // below an answer from the memory, the notes or the contacts, "nothing found" would deny it
   const isAnswered =
     status === 'nothing_found' &&
-    (citations.length > 0 || noteCitations.length > 0 || evidence.hasContactMatch)
+    (citations.length > 0 || noteCitations.length > 0 || evidence.hasContactMatch || isFromMemory)
   const ownSuggestion = shouldSuggestResearch(question, { nowIso: ctx.nowIso() })
     ? question.slice(0, QUESTION_CHARS)
     : null
