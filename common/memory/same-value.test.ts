@@ -11,6 +11,8 @@ test.each([
   ['4,000 euros', '4,000 dollars', false],
   ['4,000 euros', '4,000 euros plus VAT', false],
   ['3,10 Euro', '3,10 Euro pro Gehäuse', true],
+  ['3.10 a piece', '3.10 euros', true],
+  ['2 chairs and a table', '2 chairs', false],
   ['3,10 Euro pro Gehäuse', '3,10 Euro pro Platte', false],
   ['December 18', '18 December', true],
   ['December 1', '2026-12-01', true],

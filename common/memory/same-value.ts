@@ -66,6 +66,7 @@ function wordsBesideNumbers(text: string): { units: Map<string, string>; others:
     text
       .normalize('NFKC')
       .toLowerCase()
+      .replace(/(?<=\d|€|euros?|dollars?|pounds?) an? /g, ' per ')
       .replace(NUMBER, ' ')
       .match(/[€$£¥%]|\p{L}+/gu) ?? []
   const units = new Map<string, string>()

@@ -29,7 +29,7 @@ import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from '.
 import { askWhatEnded } from './same-thing.ts'
 
 /** An item that passed the gates. */
-export interface ItemCandidate {
+interface ItemCandidate {
   /** What the item was stored under when the meeting was read before. */
   id?: string
   /** Also when it is a placeholder. */
