@@ -26,7 +26,7 @@ function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T
 
 /**
  * A delivery, or a withdrawal, that was heard before its promise was known: meetings aren't always read in order. One
- * of the same meeting is that of an earlier promise.
+ * of the same meeting is that of an earlier promise. Whose it was isn't always said.
  */
 export function findCompletionEvent(
   { db, ...names }: Names & { db: MemoryDb },
@@ -34,7 +34,7 @@ export function findCompletionEvent(
   { since = commitment.observed_at, predicate = 'completion' } = {},
 ): ItemRow | undefined {
   const events = db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ? AND predicate = ? AND kind = 'event' AND status = 'active'
+    `SELECT * FROM items WHERE (subject_id = ? OR owner_id IS NULL) AND predicate = ? AND kind = 'event' AND status = 'active'
      AND observed_at > ? ORDER BY observed_at`,
     commitment.owner_id ?? commitment.subject_id,
     predicate,
