@@ -83,6 +83,14 @@ test('joining, also once more, opens nothing that was recorded alone', async () 
   expect(rows).toContainEqual(expect.objectContaining({ action: 'member.remove', target_name: 'nina' }))
 })
 
+test('a new role leaves the team and the default as they were', async () => {
+  const nina = await person('nina', 'member', PRODUCT)
+  await nina.ask('PUT', '/my-default', { visibility: 'participants' })
+  nina.enter('lead')
+  expect(await nina.ask('GET', '/me')).toMatchObject({ role: 'lead', myDefault: 'participants' })
+  expect(await nina.ask('GET', '/my-access')).toMatchObject({ teams: [{ id: PRODUCT }] })
+})
+
 test.each<[string, (nina: Person) => Promise<unknown>]>([
   ['its owner moves to that team', nina => moveTo(nina, PRODUCT)],
   [

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CompanyRole } from '../../common/company/roles.ts'
-import type { Accounts } from '../accounts/accounts.ts'
+import type { Account, Accounts } from '../accounts/accounts.ts'
 import { audit, type Company, CompanyDocument, daysAgo, type Member, makeOwner, notify } from './company.ts'
 import { PEOPLE, PRODUCT, SALES, sampleId, samplePeople } from './sample-directory.ts'
 import { sampleMeetings } from './sample-meetings.ts'
@@ -12,11 +12,15 @@ export function joinSampleCompany(accounts: Accounts, email: string, role: Compa
   const account = accounts.find(email)
   if (!account) return false
   const document = new CompanyDocument(accounts.database)
+  document.exclusively(() => enter(document, account, role))
+  return true
+}
+
+function enter(document: CompanyDocument, { id, email }: Account, role: CompanyRole): void {
   const company = document.read() ?? newSampleCompany()
-  const others = company.members.filter(({ userId }) => userId !== account.id)
-  const earlier = company.members.find(({ userId }) => userId === account.id)
-  const member = newMember(account.id, account.email.replace(/@.*/, ''), account.email, role, SALES)
-  if (earlier) member.joinedAt = earlier.joinedAt
+  const others = company.members.filter(({ userId }) => userId !== id)
+  const earlier = company.members.find(({ userId }) => userId === id)
+  const member = earlier ? { ...earlier, role } : newMember(id, email.replace(/@.*/, ''), email, role, SALES)
   company.members = [...others, member]
   const owner = role === 'owner' ? member : (others.find(each => each.role === 'owner') ?? others[0])
   if (owner) makeOwner(company, owner)
@@ -29,7 +33,6 @@ export function joinSampleCompany(accounts: Accounts, email: string, role: Compa
     notify(company, member.userId, 'emergency.approval_needed', detail)
   }
   document.write(company)
-  return true
 }
 
 function newMember(userId: string, name: string, email: string, role: CompanyRole, teamId?: string): Member {

@@ -29,30 +29,32 @@ export function companyRoutes(accounts: Accounts): Route[] {
       const account = accountOf(request)
       if (!account) return json({ error: 'sign_in_required' }, 401)
       const given = parseJson(await request.text())
-      const company = document.read()
-      const me = company?.members.find(({ userId }) => userId === account.id)
-      if (!company || !me)
-        return path === '/me' ? json({ enterprise: false }) : json({ error: 'not_enterprise' }, 403)
-      if (!rights[needs](me.role)) return json({ error: 'admin_only' }, 403)
-      const meetings = meetingsOf(company, database, usesZeroAccess)
-      try {
-        const result = answer({
-          company,
-          me,
-          meetings,
-          usesZeroAccess,
-          url,
-          id: params.id ?? '',
-          body: fieldsOf(given),
-        })
-        document.write(company)
-        return result instanceof Response ? result : json(result ?? {})
-      } catch (error) {
-        if (!(error instanceof Refusal)) throw error
-        // a refusal changes nothing but the log, which records the attempt
-        document.write({ ...(document.read() ?? company), audit: company.audit })
-        return json(error.body, error.status)
-      }
+      return document.exclusively(() => {
+        const company = document.read()
+        const me = company?.members.find(({ userId }) => userId === account.id)
+        if (!company || !me)
+          return path === '/me' ? json({ enterprise: false }) : json({ error: 'not_enterprise' }, 403)
+        if (!rights[needs](me.role)) return json({ error: 'admin_only' }, 403)
+        const meetings = meetingsOf(company, database, usesZeroAccess)
+        try {
+          const result = answer({
+            company,
+            me,
+            meetings,
+            usesZeroAccess,
+            url,
+            id: params.id ?? '',
+            body: fieldsOf(given),
+          })
+          document.write(company)
+          return result instanceof Response ? result : json(result ?? {})
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error
+          // a refusal changes nothing but the log, which records the attempt
+          document.write({ ...(document.read() ?? company), audit: company.audit })
+          return json(error.body, error.status)
+        }
+      })
     },
   })
 

@@ -221,7 +221,8 @@ export const staffEndpoints: Endpoint[] = [
         member.extraTeamIds = member.extraTeamIds.filter(teamId => teamId !== id)
       }
       for (const access of Object.values(company.access)) {
-        if (!access.teamIds.includes(id)) continue
+        // a removed member's may come from a version that didn't store them
+        if (!access.teamIds?.includes(id)) continue
         access.teamId = null
         access.teamIds = access.teamIds.filter(teamId => teamId !== id)
         if (access.visibility === 'team' && access.teamIds.length === 0)

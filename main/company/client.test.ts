@@ -76,7 +76,7 @@ test('the identity is read once, and again when forced', async () => {
   const client = backend.signIn()
   await Promise.all([client.me(false), client.me(false), client.me(true)])
   await client.me(false)
-  expect(backend.sent).toEqual(['GET /me', 'GET /me'])
+  expect(backend.sent.filter(request => request === 'GET /me')).toHaveLength(2)
 })
 
 test('an identity that could not be read is asked for again until it comes', async () => {

@@ -11,7 +11,7 @@ import { consoleLinks } from './console-links.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { directoryOperations } from './directory-operations.ts'
 import { CompanyIdentity } from './identity.ts'
-import { chosenMeetingIds, meetingAccessOperations, storedVisibilityReader } from './meeting-access.ts'
+import { meetingAccessOperations, storedVisibilityReader, unchosenMeetingIds } from './meeting-access.ts'
 import { type MeetingChat, meetingChatOperations } from './meeting-chat.ts'
 import { meetingOperations } from './meeting-operations.ts'
 import { memberOperations } from './member-operations.ts'
@@ -51,8 +51,10 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     file: deps.pending,
     isUploaded: deps.isUploaded,
     storedVisibility,
-    chosenMeetingIds: userId => chosenMeetingIds(ownTables(), userId),
-    listMeetings: deps.listMeetings,
+    unchosenMeetingIds: async userId => {
+      const here = (await deps.listMeetings()).map(({ id }) => id)
+      return unchosenMeetingIds(ownTables(), userId, here)
+    },
   })
 
   const operations = {

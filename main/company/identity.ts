@@ -40,7 +40,7 @@ export class CompanyIdentity {
   async getMeIfKnown(force = false): Promise<CompanyMe | null> {
     if (!force && this.#me) return this.#me
     // a passing failure must not throw a member out of the company pages
-    return (await this.#read(force ? Infinity : 0)) ?? this.#me
+    return (await (force ? this.refresh() : this.#read(0))) ?? this.#me
   }
 
   async refreshMeAfterAdminChange(): Promise<void> {

@@ -51,11 +51,23 @@ export function storedVisibilityReader(tables: () => Tables) {
   }
 }
 
-export async function chosenMeetingIds(tables: Tables, userId: string): Promise<string[]> {
-  const rows = await allRowsOf<{ meeting_id: string }>(() =>
-    tables.from('meeting_access').select('meeting_id').eq('owner_user_id', userId).order('meeting_id'),
-  )
-  return rows.map(row => row.meeting_id)
+/** Of `here` and of what other devices have uploaded, the meetings for which the backend has no choice. */
+export async function unchosenMeetingIds(
+  tables: Tables,
+  userId: string,
+  here: string[],
+): Promise<Set<string>> {
+  const [chosen, uploaded] = await Promise.all([
+    allRowsOf<{ meeting_id: string }>(() =>
+      tables.from('meeting_access').select('meeting_id').eq('owner_user_id', userId).order('meeting_id'),
+    ),
+    allRowsOf<{ id: string }>(() =>
+      tables.from('meetings').select('id').eq('user_id', userId).is('deleted_at', null).order('id'),
+    ),
+  ])
+  const unchosen = new Set([...here, ...uploaded.map(({ id }) => id)])
+  for (const row of chosen) unchosen.delete(row.meeting_id)
+  return unchosen
 }
 
 /** Tells who may open one of the member's own meetings, and keeps its restricted category. */

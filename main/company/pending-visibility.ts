@@ -44,11 +44,12 @@ export class PendingVisibilityFile {
   }
 
   /** Leaves out the meetings for which the account has an entry already. */
-  async add(meetingIds: string[], entry: PendingVisibilityEntry): Promise<void> {
+  async add(wanted: Array<[meetingId: string, PendingVisibilityEntry]>): Promise<void> {
     const entries = await this.#load()
-    const added = meetingIds.filter(id => entries.get(id)?.userId !== entry.userId)
-    for (const id of added) entries.set(id, { ...entry })
-    if (added.length > 0) await this.#changed(added, entries)
+    const added = wanted.filter(([id, { userId }]) => entries.get(id)?.userId !== userId)
+    for (const [id, entry] of added) entries.set(id, entry)
+    const ids = added.map(([id]) => id)
+    if (ids.length > 0) await this.#changed(ids, entries)
   }
 
   /** An entry that can't be written still holds until the application quits. */

@@ -57,9 +57,8 @@ interface VisibilityQueueDeps {
   /** Null for a meeting that isn't in the library. */
   isUploaded: (meetingId: string) => Promise<boolean | null>
   storedVisibility: (meetingId: string) => Promise<MeetingVisibility | null>
-  /** The member's meetings for which the backend has a choice. */
-  chosenMeetingIds: (userId: string) => Promise<string[]>
-  listMeetings: () => Promise<Array<{ id: string }>>
+  /** The member's meetings, here and at the backend, for which that has no choice. */
+  unchosenMeetingIds: (userId: string) => Promise<Iterable<string>>
 }
 
 /**
@@ -68,7 +67,7 @@ interface VisibilityQueueDeps {
  * backend has confirmed it.
  */
 export function visibilityQueue({ api, identity, scope, now }: CompanyContext, deps: VisibilityQueueDeps) {
-  const { file, isUploaded, storedVisibility, chosenMeetingIds, listMeetings } = deps
+  const { file, isUploaded, storedVisibility, unchosenMeetingIds } = deps
   /** One change of a meeting at a time, so that an older choice never lands after a newer one. */
   const meetingLock = new KeyedLock()
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
@@ -97,7 +96,8 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const isOwn = userId === scope.userId
     const me = isOwn && mergedFrom.length === 0 ? identity.knownMember : null
     const promised = me ? defaultVisibilityChoice(me) : undefined
-    await file.add([meetingId], { userId, choice: ONLY_ME, at: now(), undecided: { mergedFrom, promised } })
+    const undecided = { mergedFrom, promised }
+    await file.add([[meetingId, { userId, choice: ONLY_ME, at: now(), undecided }]])
     // the parts of a merged meeting may soon be deleted
     if (isOwn)
       inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
@@ -213,11 +213,15 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     return false
   }
 
-  /** Joining a company opens nothing: what has no choice yet was recorded before, or while the member was removed. */
+  /**
+   * Joining a company opens nothing: what has no choice yet was recorded before, or while the member was removed. Like
+   * a merged meeting's parts, each is asked for once more before it is closed: it may have been shared elsewhere since.
+   */
   async function closeEarlierMeetings(userId: string): Promise<void> {
-    const chosen = new Set(await chosenMeetingIds(userId))
-    const earlier = (await listMeetings()).map(({ id }) => id).filter(id => isUuid(id) && !chosen.has(id))
-    if (!scope.signal.aborted) await file.add(earlier, { userId, choice: ONLY_ME, at: now() })
+    const ids = [...(await unchosenMeetingIds(userId))].filter(isUuid)
+    const at = now()
+    if (scope.signal.aborted) return
+    await file.add(ids.map(id => [id, { userId, choice: ONLY_ME, at, undecided: { mergedFrom: [id] } }]))
   }
 
   async function drainPendingVisibility(): Promise<void> {

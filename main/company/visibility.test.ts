@@ -171,20 +171,19 @@ test.each([
 })
 
 test('whoever joins a company, also once more, keeps to themselves what they recorded before', async () => {
-  const [shared, alone, removed] = [2, 3, 4].map(n => MEETING.replace('1', String(n))) as [
-    string,
-    string,
-    string,
-  ]
-  const library = [{ id: shared }, { id: alone }]
-  const chosen = new Set([shared])
+  const meeting = (n: number) => MEETING.replace('1', String(n))
+  const [shared, alone, onAnotherDevice, sharedMeanwhile, removed] = [2, 3, 4, 5, 6].map(meeting)
+  const library = [{ id: shared }, { id: alone }, { id: sharedMeanwhile }]
+  const chosen = new Map([[shared, 'team']])
   let enterprise = false
   const backend = testBackend(
     request => {
       if (request === 'GET /me') return { ...MEMBER, enterprise }
-      if (request.includes('owner_user_id=eq.ann')) return [...chosen].map(meeting_id => ({ meeting_id }))
-      const id = /PUT .meetings.(.+).visibility .*"participants"/.exec(request)?.[1]
-      if (id) chosen.add(id)
+      if (request.includes('/meetings?select=id')) return [{ id: onAnotherDevice }]
+      if (request.includes('owner_user_id=eq.ann')) return [...chosen.keys()].map(id => ({ meeting_id: id }))
+      if (request.includes(`meeting_id=eq.${sharedMeanwhile}`)) return [{ visibility: 'company' }]
+      const [, id, visibility = ''] = /PUT .meetings.(.+).visibility .*?:"(\w+)"/.exec(request) ?? []
+      if (id) chosen.set(id, visibility)
       return undefined
     },
     { listMeetings: async () => library as MeetingIndexEntry[] },
@@ -192,15 +191,19 @@ test('whoever joins a company, also once more, keeps to themselves what they rec
   const client = backend.signIn()
   const changeTo = async (isMember: boolean) => {
     enterprise = isMember
-    await client.identity.refresh()
+    await client.me(true)
   }
   await client.identity.announce()
   await changeTo(true)
-  await vi.waitFor(() => expect([...chosen]).toEqual([shared, alone]))
+  const all = { [shared!]: 'team', [alone!]: 'participants', [onAnotherDevice!]: 'participants' }
+  const expected = { ...all, [sharedMeanwhile!]: 'company' }
+  await vi.waitFor(() => expect(Object.fromEntries(chosen)).toEqual(expected))
   await changeTo(false)
   library.push({ id: removed })
   await changeTo(true)
-  await vi.waitFor(() => expect([...chosen]).toEqual([shared, alone, removed]))
+  await vi.waitFor(() =>
+    expect(Object.fromEntries(chosen)).toEqual({ ...expected, [removed!]: 'participants' }),
+  )
 })
 
 test('a recording made offline long before the membership was learned of stays private', async () => {
