@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
+import { HOUR_MS } from '../common/clock.ts'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
 import type { OwnKeys } from '../common/providers.ts'
 import { surviveFailedPrints } from '../platform/printing.ts'
@@ -93,11 +94,10 @@ if (process.send) {
   console.log(JSON.stringify({ ...localServiceHosts(port), ticketFolder: accounts.ticketFolder }))
 }
 
+const keepCopy = () => accounts.keepCopy().catch(error => console.error('[LocalServices] no copy:', error))
 // not while everybody waits for the first answers
-setTimeout(
-  () => accounts.keepCopy().catch(error => console.error('[LocalServices] no copy:', error)),
-  60_000,
-).unref()
+setTimeout(keepCopy, 60_000).unref()
+setInterval(keepCopy, HOUR_MS).unref()
 
 // Ctrl+C in a terminal reaches the application too, which may still need them for its last steps
 process.on('SIGINT', () => {})

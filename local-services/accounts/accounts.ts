@@ -36,6 +36,7 @@ const NO_PASSWORD = `none.${'A'.repeat(43)}`
 interface Claims {
   sub: string
   session_id: string
+  exp: number
 }
 
 interface AccountRow extends Account {
@@ -241,16 +242,25 @@ export class Accounts {
     }
   }
 
-  /** Why `accountOf` finds nobody. An account that a restored copy doesn't know wasn't deleted. */
+  /**
+   * Why `accountOf` finds nobody. An account that a restored copy doesn't know wasn't deleted. A computer that was off
+   * meanwhile hears of a deletion by its old token.
+   */
   refusalOf(request: Request): 'bad_jwt' | 'user_not_found' | 'session_not_found' {
     const claims = this.#claimsOf(request)
     if (!claims) return 'bad_jwt'
     const isDeleted = this.database.prepare('SELECT 1 FROM deleted_accounts WHERE id = ?').get(claims.sub)
-    return isDeleted ? 'user_not_found' : 'session_not_found'
+    if (isDeleted) return 'user_not_found'
+    return this.#isFresh(claims) ? 'session_not_found' : 'bad_jwt'
   }
 
   #sessionOf(request: Request): string | null {
-    return this.#claimsOf(request)?.session_id ?? null
+    const claims = this.#claimsOf(request)
+    return claims && this.#isFresh(claims) ? claims.session_id : null
+  }
+
+  #isFresh({ exp }: Claims): boolean {
+    return exp * 1000 > this.#now()
   }
 
   #claimsOf(request: Request): Claims | null {
@@ -269,8 +279,7 @@ export class Accounts {
     const given = Buffer.from(signature, 'base64url')
     const right = this.#sign(`${header}.${claims}`)
     if (given.length !== right.length || !timingSafeEqual(given, right)) return null
-    const read = JSON.parse(Buffer.from(claims, 'base64url').toString())
-    return read.exp * 1000 > this.#now() ? read : null
+    return JSON.parse(Buffer.from(claims, 'base64url').toString())
   }
 
   #sign(text: string): Buffer {

@@ -1,12 +1,26 @@
-import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { Accounts } from './accounts.ts'
+
+/** A page that is read only when somebody signs in. */
+function spoilAddresses(file: string) {
+  const database = new DatabaseSync(file)
+  const index = database.prepare(
+    "SELECT rootpage FROM sqlite_schema WHERE name = 'sqlite_autoindex_accounts_2'",
+  )
+  const page = Number(index.get()?.rootpage)
+  database.close()
+  writeFileSync(file, readFileSync(file).fill(0xff, (page - 1) * 4096, page * 4096))
+}
 
 test.each([
   ['overwritten', (file: string) => writeFileSync(file, 'no database '.repeat(1000))],
   ['cut off', (file: string) => truncateSync(file, 8192)],
+  ['left empty', (file: string) => truncateSync(file, 0)],
+  ['damaged where the addresses are', spoilAddresses],
 ])('a file that was %s gives way to its last copy, without what was deleted', async (_, damage) => {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-accounts-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -33,6 +47,6 @@ test.each([
   accounts.delete(ann)
   accounts = await restart(accounts)
   expect(accounts.find('ann@example.com')).toBeNull()
-  expect(readdirSync(folder).filter(name => name.includes('.corrupt-'))).toHaveLength(2)
+  expect(readdirSync(folder).some(name => name.includes('.corrupt-'))).toBe(true)
   accounts.database.close()
 })

@@ -2,23 +2,24 @@ import { chmodSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { DAY_MS } from '../../common/clock.ts'
 
+const BUSY_MS = 10_000
 const copyOf = (file: string) => `${file}.bak`
 
-/** A damaged file is set aside, and its last copy takes its place, or an empty one. */
+/** A damaged or lost file is set aside, and its last copy takes its place, or an empty one. */
 export function openDatabase(file: string, schema: string): DatabaseSync {
-  try {
-    return open(file, schema)
-  } catch (error) {
-    if (!isDamage(error)) throw error
-    const kept = `${file}.corrupt-${Date.now()}`
-    renameSync(file, kept)
-    for (const log of ['-wal', '-shm']) rmSync(file + log, { force: true })
-    const hasCopy = existsSync(copyOf(file))
-    if (hasCopy) renameSync(copyOf(file), file)
-    const instead = hasCopy ? 'its last copy takes its place' : 'it starts empty'
-    console.warn(`[LocalServices] ${file} was damaged, ${instead}; kept as ${kept}`)
-    return openDatabase(file, schema)
-  }
+  const hasCopy = existsSync(copyOf(file))
+  // SQLite would take a file that a crash has left empty for a new one
+  const isLost = hasCopy && !statSync(file, { throwIfNoEntry: false })?.size
+  const database = isLost ? null : openSound(file, schema)
+  if (database) return database
+
+  const kept = `${file}.corrupt-${Date.now()}`
+  // the latest changes may stand only in its log
+  for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) renameSync(file + part, kept + part)
+  if (hasCopy) renameSync(copyOf(file), file)
+  const instead = hasCopy ? 'its last copy takes its place' : 'it starts empty'
+  console.warn(`[LocalServices] ${file} was damaged, ${instead}; kept as ${kept}`)
+  return openDatabase(file, schema)
 }
 
 /** Once a day; `backup` copies in small steps between requests. */
@@ -28,24 +29,30 @@ export async function keepCopy(database: DatabaseSync, file: string): Promise<vo
   const unfinished = `${copyOf(file)}.new`
   rmSync(unfinished, { force: true })
   await backup(database, unfinished)
-  chmodSync(unfinished, 0o600)
+  // damage that came while the file was in use must not replace a sound copy
+  const copy = openSound(unfinished, '')
+  if (!copy) throw new Error(`${file} is damaged`)
+  copy.close()
   renameSync(unfinished, copyOf(file))
 }
 
 /** What is deleted for good must not come back with it. */
 export const removeCopy = (file: string) => rmSync(copyOf(file), { force: true })
 
-function open(file: string, schema: string): DatabaseSync {
-  const database = new DatabaseSync(file)
+/** Null when it is damaged. */
+function openSound(file: string, schema: string): DatabaseSync | null {
+  // the command that joins an account to the sample company writes, too
+  const database = new DatabaseSync(file, { timeout: BUSY_MS })
   try {
     chmodSync(file, 0o600)
     database.exec(schema)
-    // a page that only a request would read must not end the services again and again
-    const tables = database.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
-    for (const { name } of tables) database.prepare(`SELECT count(*) FROM "${name}"`).get()
-    return database
+    // a damaged page that only requests read would fail them for good
+    if (database.prepare('PRAGMA quick_check(1)').get()?.quick_check === 'ok') return database
+    database.close()
+    return null
   } catch (error) {
     database.close()
+    if (isDamage(error)) return null
     throw error
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { DAY_MS } from '../../common/clock.ts'
 import { startBackend, startSignIn } from '../../tests/support/accounts.ts'
 import { backendWith } from '../../tests/support/backend.ts'
 import { AccountDeletion } from './account-deletion.ts'
@@ -70,9 +71,11 @@ test('without a connection it is found to be gone at the next start, or when the
   }
 })
 
-test('an account that was deleted on another device leaves nothing here', async () => {
+test.each([0, 30])('an account that was deleted elsewhere %i days ago leaves nothing here', async days => {
   const { deletion, session, auth } = await signedUp()
   backend.accounts.delete({ id, email: ANN })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * DAY_MS })
+  onTestFinished(() => void vi.useRealTimers())
   await session.refresh().catch(() => {})
   expect(await deletion.news()).toEqual({ userId: id, email: ANN, isDeleted: true })
   expect([auth.getState().signedIn, existsSync(file())]).toEqual([false, false])
