@@ -1,6 +1,6 @@
 import { normalizeNameKey } from '../identity/name-key.ts'
 import type { MeetingData, MeetingMetadata, MeetingSpeaker, StoredLine } from '../meeting.ts'
-import type { Transcription } from './diarization.ts'
+import type { TimeSpan, Transcription } from './diarization.ts'
 import {
   defaultSpeakerLabel,
   hasOwnMicrophone,
@@ -80,7 +80,7 @@ function earlierSpeakers(
   const sounding = (old: MeetingSpeaker) =>
     found.speakers.filter((_, i) => isNamed(old) && voices[i]?.label === old.label)
   const talkingWith = (old: MeetingSpeaker) => {
-    const home = isNamed(old) && !isUser(old) ? mostLinesIn(shared, old.id)?.id : undefined
+    const home = isNamed(old) && !isUser(old) ? homeOf(shared, old.id)?.id : undefined
     const ids = home === undefined ? mostlyWith(shared, old.id) : [home]
     return ids.flatMap(id => found.speakers.find(speaker => speaker.id === id) ?? [])
   }
@@ -96,7 +96,7 @@ function earlierSpeakers(
   }
   const others = speakers.filter(old => !(isUser(old) && match(old, likely(old))))
   const unplaced = others.filter(old => !(isNamed(old) && match(old, called(old))))
-  const secondsOf = (old: MeetingSpeaker) => (isNamed(old) && mostLinesIn(shared, old.id)?.seconds) || 0
+  const secondsOf = (old: MeetingSpeaker) => (isNamed(old) && homeOf(shared, old.id)?.seconds) || 0
   // of two names in one voice, the one that talked more stays; what nobody named gives way to a name
   for (const old of unplaced.filter(each => !isUser(each)).sort((a, b) => secondsOf(b) - secondsOf(a))) {
     match(
@@ -140,43 +140,77 @@ export function joinRenumbered<Each extends Line>(
   meeting: Partial<MeetingMetadata>,
 ): Each[] {
   const shared = sharedSeconds(before, after)
-  const joined: Array<{ ids: number[]; voice: number; end: number; named?: MeetingSpeaker }> = []
-  for (const { id, start, end } of spansOf(before)) {
+  const heard = spansOf(before).flatMap(({ id, ...span }): Person[] => {
     const speaker = meeting.speakers?.find(each => each.id === id) ?? { id, label: '' }
-    const voice = mostLinesIn(shared, id)?.id
-    if (voice === undefined || isUserSpeaker(speaker, meeting)) continue
-    const named = isNamed(speaker) ? speaker : undefined
-    const same = joined.find(
-      each =>
-        each.voice === voice &&
-        each.end < start + RECONNECT_SEC &&
-        (!named || !each.named || each.named.label === named.label),
-    )
-    if (!same) joined.push({ ids: [id], voice, end, named })
-    else Object.assign(same, { ids: [...same.ids, id], end, named: same.named ?? named })
-  }
-  const numbers = new Map(joined.flatMap(({ ids, named }) => ids.map(id => [id, named?.id ?? ids[0]!])))
+    const home = homeOf(shared, id)
+    if (!home || isUserSpeaker(speaker, meeting)) return []
+    return [
+      {
+        ids: [id],
+        spans: [span],
+        voice: home.id,
+        seconds: home.seconds,
+        named: isNamed(speaker) ? speaker : undefined,
+      },
+    ]
+  })
+  const people = joinInTurn(heard)
+  const numbers = new Map(
+    people.flatMap(({ ids, named }) => ids.map(id => [id, named?.id ?? Math.min(...ids)])),
+  )
   return before.map(line => ({ ...line, speaker_id: numbers.get(line.speaker_id) ?? line.speaker_id }))
 }
 
-/** From when to when each speaker was heard, by their beginning; what the user moved to them tells nothing. */
+/** Somebody under all their numbers, and for how long they are heard in the new voice. */
+interface Person {
+  ids: number[]
+  spans: TimeSpan[]
+  voice: number
+  seconds: number
+  named: MeetingSpeaker | undefined
+}
+
+/** Whoever was heard most takes in the others of the same voice who never spoke in the same part of the meeting. */
+function joinInTurn(people: Person[]): Person[] {
+  const joined: Person[] = []
+  for (const each of people.toSorted((a, b) => b.seconds - a.seconds)) {
+    const person = joined.find(
+      ({ voice, named, spans }) =>
+        voice === each.voice &&
+        (!named || !each.named || named.label === each.named.label) &&
+        spans.every(span => each.spans.every(other => !overlap(span, other))),
+    )
+    if (!person) joined.push(each)
+    else {
+      person.ids.push(...each.ids)
+      person.spans.push(...each.spans)
+      person.named ??= each.named
+    }
+  }
+  return joined
+}
+
+function overlap(a: TimeSpan, b: TimeSpan): boolean {
+  return Math.min(a.end, b.end) - Math.max(a.start, b.start) > RECONNECT_SEC
+}
+
+/** From when to when each speaker was heard; what the user moved to them tells nothing. */
 function spansOf(lines: Lines): Array<{ id: number; start: number; end: number }> {
   const spans = new Map<number, { id: number; start: number; end: number }>()
   for (const { speaker_id: id, start, end } of lines.filter(line => !line.speakerEdited)) {
     const span = spans.get(id) ?? { id, start, end }
     spans.set(id, { id, start: Math.min(span.start, start), end: Math.max(span.end, end) })
   }
-  return [...spans.values()].sort((a, b) => a.start - b.start)
+  return [...spans.values()]
 }
 
-/** The new speaker in whose voice most of that old one's lines lie, and for how long. */
-function mostLinesIn(
+/** The new speaker in whose voice that old one's lines lie most, and for how long. */
+function homeOf(
   shared: ReturnType<typeof sharedSeconds>,
   oldId: number,
 ): { id: number; seconds: number } | undefined {
   const voices = [...shared].map(([id, withOld]) => ({ id, seconds: withOld.get(oldId) ?? 0 }))
-  const all = voices.reduce((sum, { seconds }) => sum + seconds, 0)
-  return voices.find(({ seconds }) => seconds > all / 2)
+  return voices.filter(({ seconds }) => seconds > 0).sort((a, b) => b.seconds - a.seconds)[0]
 }
 
 /** The new speakers who talk mostly when that old one did, the one with the most time first. */

@@ -5,6 +5,8 @@ type Lines = readonly Pick<StoredLine, 'speaker_id' | 'start' | 'end' | 'gapBefo
 
 /** One voice may take this much more of the talking than before; beyond it, voices were thrown together. */
 const TOLERATED_SHARE_GAIN = 0.12
+/** Whoever had less of the talking may be a mistake of the live text. */
+const HEARD_SHARE = 0.02
 /** Less than this in a gap is the edge of a line beside it. */
 const FILLED_SEC = 1
 
@@ -14,14 +16,20 @@ export function distinctSpeakerCount(lines: Lines): number {
 
 /** The part of the talking that the most talkative speaker has. */
 export function dominantSpeakerShare(lines: Lines): number {
+  const talked = secondsOfEach(lines)
+  const all = sum(talked)
+  return all === 0 ? 1 : Math.max(...talked) / all
+}
+
+function secondsOfEach(lines: Lines): number[] {
   const seconds = new Map<number, number>()
   for (const { speaker_id, start, end } of lines) {
     seconds.set(speaker_id, (seconds.get(speaker_id) ?? 0) + Math.max(0, end - start || 0))
   }
-  const sums = [...seconds.values()]
-  const all = sums.reduce((sum, each) => sum + each, 0)
-  return all === 0 ? 1 : Math.max(...sums) / all
+  return [...seconds.values()]
 }
+
+const sum = (seconds: number[]) => seconds.reduce((all, each) => all + each, 0)
 
 /** Whether the new lines tell the speakers apart worse than the old ones did, and must not replace them. */
 export function replacementGuard(
@@ -31,7 +39,8 @@ export function replacementGuard(
 ): boolean {
   if (before.length === 0 || after.length === 0 || fillsGap(before, after)) return false
   const toldApart = joinRenumbered(before, after, meeting)
-  const speakers = distinctSpeakerCount(toldApart)
+  const talked = secondsOfEach(toldApart)
+  const speakers = talked.filter(seconds => seconds >= HEARD_SHARE * sum(talked)).length
   if (speakers < 2) return false
   const gain = dominantSpeakerShare(after) - dominantSpeakerShare(toldApart)
   return distinctSpeakerCount(after) < speakers || gain > TOLERATED_SHARE_GAIN
