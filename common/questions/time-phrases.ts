@@ -128,6 +128,8 @@ const recently: Meaning = { span: (_, now) => daysBack(now, 60, 0), soft: true }
 
 const since = ([from]: Span, now: Date): Span => [from, +now]
 
+const HALF_YEAR = 183
+
 /** The first form that matches wins, so the order matters: "half a year ago" also holds "a year ago". */
 const forms: Form[] = [
   {
@@ -256,11 +258,14 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
     if (!span?.every(isWritable)) continue
     const from = Math.min(...span)
     if (from > +now) continue
+    const ageDays = Math.max(0, Math.round((+now - from) / DAY_MS))
+    // "Who is away in January?" asked in December may be about either January
+    const mayBeNext = form.recurs && ageDays > HALF_YEAR && !/\d{4}|last|past|since|back/.test(match[0])
     return {
       range: { from: dayOf(from), to: dayOf(Math.min(Math.max(...span), +now)), source: 'parsed' },
-      soft: form.soft ?? false,
+      soft: form.soft || mayBeNext || false,
       lastTime,
-      ageDays: Math.max(0, Math.round((+now - from) / DAY_MS)),
+      ageDays,
       matched: match[0],
     }
   }

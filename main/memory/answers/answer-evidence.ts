@@ -22,7 +22,7 @@ import { askedPeriod } from './period-meetings.ts'
 
 const ANSWER_PASSAGE_BUDGET = 24_000
 /** For passages of which none is sure to answer. */
-const UNSURE_PASSAGE_BUDGET = 8_000
+const UNSURE_PASSAGE_BUDGET = 5_000
 const BRIEFS_BUDGET = 3_000
 const CONTACTS_BUDGET = 2_000
 const PERIOD_MEETINGS = 12
@@ -86,7 +86,8 @@ export async function gatherAnswerEvidence(
     },
     status: ofPeriod.length > 0 ? 'found' : result.status,
     areNearest: isUnsure && kept.length > 0,
-    timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.timeRange,
+    // a vague time limits nothing
+    timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.softRange ? null : result.timeRange,
     scope,
     notes: retrieveNotesForAnswer(ctx.db, queryText(request), knownIds),
     peopleRules: [

@@ -11,7 +11,10 @@ const EARLIER_QUESTIONS = 2
 const WHOLE_QUOTE = /^\s*["“「]([^"“”「」]+[?？])["”」]\s*$/
 
 interface AnswerSearch
-  extends Pick<SearchResult, 'passages' | 'items' | 'coverage' | 'status' | 'timeRange' | 'queryEntities'> {
+  extends Pick<
+    SearchResult,
+    'passages' | 'items' | 'coverage' | 'status' | 'timeRange' | 'softRange' | 'queryEntities'
+  > {
   scope: AnswerScope | null
 }
 
