@@ -11,8 +11,6 @@ const firstName = (name: string) => nameWords(name)[0]!
 /** Somebody or something that a question is about; several ids while it isn't known which of them is meant. */
 export interface AskedEntity {
   ids: string[]
-  /** The words by which a text may name it. */
-  names: string[]
   isNamedIn(text: string): boolean
 }
 
@@ -55,7 +53,6 @@ export function askedEntities(
     )
     return {
       ids,
-      names,
       isNamedIn(text) {
         const normalized = normalize(text)
         return names.some(name =>

@@ -60,7 +60,8 @@ export async function searchPassages(deps: SearchDeps, request: SearchRequest): 
 function withOtherTimes(inRange: SearchResult, anyTime: SearchResult, limit: number): SearchResult {
   const ranked = [inRange, anyTime].flatMap(({ passages, passageRids }, place) =>
     passages.map((passage, i) => ({
-      passage,
+      // also first where several searches are put together
+      passage: place === 0 && isSure(passage) ? { ...passage, score: passage.score + 1 } : passage,
       rid: passageRids[i]!,
       rank: place + (isSure(passage) ? 0 : 2),
     })),

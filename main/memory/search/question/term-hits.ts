@@ -20,7 +20,7 @@ export function countTermHits(terms: readonly string[], tokens: readonly string[
   }
 }
 
-export function termsNeeded(count: number): number {
+function termsNeeded(count: number): number {
   return count <= 2 ? count : Math.ceil(count / 2)
 }
 
