@@ -50,9 +50,11 @@ export class Accessibility {
       let field = await this.#current(pid)
       // a browser that has just been woken knows only its page at first, which has the focus too
       const app = field?.editable ? null : await this.#findApp(bus, pid)
+      let within = field && this.#focused
       while (app && !field?.editable && Date.now() < deadline) {
         const known = this.#focused
-        const found = await this.#search(app, deadline)
+        const found = await this.#search(app, within, deadline)
+        within = null
         // the program may have told meanwhile that the focus moved
         if (found && this.#focused === known) this.#focused = found
         field = await this.#current(pid)
@@ -122,8 +124,8 @@ export class Accessibility {
     return apps[pids.indexOf(pid)] ?? null
   }
 
-  /** For a field that had the focus before we listened. */
-  async #search(app: Accessible, deadline: number): Promise<Accessible | null> {
+  /** For a field that had the focus before we listened, or that is inside what is known to have it. */
+  async #search(app: Accessible, within: Accessible | null, deadline: number): Promise<Accessible | null> {
     const windows = await app.children()
     await Promise.all([app, ...windows].map(each => each.wake()))
     // each window of a browser has a focused page
@@ -138,6 +140,7 @@ export class Accessibility {
       found = focused.flat().at(-1) ?? null
       if (found) return found
     }
+    if (within) level = [within]
     while (level.length > 0 && Date.now() < deadline) {
       const known = await Promise.all(
         level.map(async object => {

@@ -171,7 +171,6 @@ function restartOnce(text: string): string | undefined {
       if (!kept.trim()) return kept + beginLike(text, after)
       return kept + (endsSentence(kept.trimEnd()) ? capitalize(after) : after)
     }
-    if (mark[0] === '-') return `${before}...${rest}`
   }
 }
 

@@ -132,7 +132,6 @@ cases(
   Can you send the— send the file => Can you send the file
   He went to the sto- went to the shop => He went to the shop
   Send the quarterly report to finance and– the quarterly report today => Send the quarterly report today
-  I think we- they said no => I think we... they said no
   Send it to Tom. Forget that. Send it to Mary. => Send it to Mary.
   Go to the park, no wait, the beach => Go to the beach
   Book it for Ken, cancel that, for Lena => Book it for Lena
@@ -171,6 +170,7 @@ cases(
   I love the house— but the garden is small.
   I talked to the manager— the manager agreed.
   our short- and medium- and long-term goals
+  the pre- and post- receive hooks
   a five- to ten-minute walk`,
 )
 
