@@ -48,17 +48,20 @@ export class Accessibility {
       if (!bus || !pid) return null
       const deadline = Date.now() + searchMs
       let field = await this.#current(pid)
+      // an open cell has the focus together with its sheet
+      if (field?.editable && !field.isSheet) return field
+      const app = await this.#findApp(bus, pid)
+      let within = field?.isSheet ? null : field && this.#focused
       // a browser that has just been woken knows only its page at first, which has the focus too
-      const app = field?.editable ? null : await this.#findApp(bus, pid)
-      let within = field && this.#focused
-      while (app && !field?.editable && Date.now() < deadline) {
+      while (app && Date.now() < deadline) {
         const known = this.#focused
         const found = await this.#search(app, within, deadline)
         within = null
         // the program may have told meanwhile that the focus moved
         if (found && this.#focused === known) this.#focused = found
         field = await this.#current(pid)
-        if (!field?.editable) await sleep(RETRY_MS)
+        if (field?.editable) break
+        await sleep(RETRY_MS)
       }
       return field
     } catch {
@@ -151,7 +154,8 @@ export class Accessibility {
       const focused = known.filter(({ has }) => has(STATE.focused))
       found = focused[0]?.object ?? found
       // the field may be inside a part of the window that has the focus too
-      const open = (focused.length > 0 ? focused : known).filter(({ isOpen }) => isOpen)
+      const inside = focused.filter(({ isOpen }) => isOpen)
+      const open = inside.length > 0 ? inside : known.filter(({ isOpen }) => isOpen)
       level = (await Promise.all(open.map(({ object }) => object.children()))).flat()
     }
     return found
