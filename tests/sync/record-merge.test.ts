@@ -145,10 +145,10 @@ test.each([
 test.each([
   ['finds it again', true],
   ['no longer finds it', false],
-])('a tick outlasts a new reading of the meeting that %s', async (_, isFound) => {
+])('a correction outlasts a new reading of the meeting that %s, without a question', async (_, isFound) => {
   const { a, b } = await twoDevices()
   const { rid: _rid, ...row } = getItemRow(a.db, 'i1')!
-  edits(b, { status: 'completed' })
+  edits(b, { statement: 'Send the contract' })
   await nextMillisecond()
   automatically(() => {
     deleteItemRows(a.db, ['i1'])
@@ -156,7 +156,10 @@ test.each([
   })
   await inTurn(b, a, b)
   const due_date = isFound ? '2026-04-01' : '2026-03-01'
-  for (const { db } of [a, b]) expect(getItemRow(db, 'i1')).toMatchObject({ status: 'completed', due_date })
+  for (const { db } of [a, b]) {
+    expect(getItemRow(db, 'i1')).toMatchObject({ statement: 'Send the contract', due_date })
+    expect(db.column('SELECT id FROM proposals')).toEqual([])
+  }
 })
 
 test('a note that was pinned on one device keeps the text from the other', async () => {

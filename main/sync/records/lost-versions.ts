@@ -49,7 +49,8 @@ const copyNote: Keep<NoteRow> = (db, lost, kept, now, lang) => {
 }
 
 const proposeItem: Keep<ItemRow> = (db, lost, kept, now, lang) => {
-  if (kept?.status !== 'active') return
+  // only the user's own words are worth a question
+  if (kept?.status !== 'active' || !lost.sticky) return
   const { id, subject_id, statement, due_date } = kept
   const isReworded = lost.statement !== statement
   if (!isReworded && (!lost.due_date || lost.due_date === due_date)) return
