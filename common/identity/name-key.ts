@@ -1,7 +1,8 @@
 import { toHiragana } from '../scripts.ts'
 
+export const HONORIFICS = 'さん|さま|様|ちゃん|くん|氏|先生'
 /** Only as they are written: Christian's クリスチャン ends like ちゃん once its katakana is folded. */
-const HONORIFIC = /(?<!\s)\s*(?:さん|さま|様|ちゃん|くん|氏|先生)$/
+const HONORIFIC = new RegExp(String.raw`(?<!\s)\s*(?:${HONORIFICS})$`)
 const APOSTROPHES = /[‘’ʼ`´′]/g
 /** Letters that Unicode doesn't take apart into a plain one and its mark. */
 const LATIN_LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ı: 'i' }

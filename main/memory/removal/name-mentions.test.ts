@@ -47,6 +47,9 @@ test.each([
   ['May Irving', 'May I send it on Friday?'],
   ['Mark Adams', 'Ben will mark a date'],
   ['Arti Rao', 'An artisan makes the chairs'],
+  ['Ana Price', 'Price per panel is 18.40'],
+  ['Anna Sommer', 'Der Start ist im Sommer'],
+  ['石川 健', '石川県の工場は来年開く'],
 ])('%s is not named by "%s"', async (name, text) => {
   const { ctx, db } = await openTestMemory()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
@@ -61,6 +64,7 @@ test.each([
   ['Nora Q. signs', 'Nora Quade'],
   ['クイストさんが承認した', 'トム・クイスト'],
   ['Mr Quistberg signs', ''],
+  ['Ms Quist-Meyer signs', ''],
   ['Ask Bergquistさん', ''],
   ['Dr Quist Jensen signs', 'Dr Quist Jensen'],
   ['It takes a quist and 5 p.m. is fine', ''],

@@ -5,7 +5,8 @@ import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
-import { containsFirstName, containsName, isSearchableKey } from '../rules/name-in-text.ts'
+import { containsFirstName, containsName, isLatinText, isSearchableKey } from '../rules/name-in-text.ts'
+import { addressPattern } from '../search/names/short-names.ts'
 
 /** First names that are ordinary words, or months, at the start of a sentence or inside one. */
 const COMMON_WORDS = new Set(
@@ -59,26 +60,31 @@ export function mentionsOf(
   const holds = (other: string, name: string) => containsName(normalizeNameKey(other), normalizeNameKey(name))
   const isShared = (name: string) => others.some(other => other.kind === kind && holds(other.name, name))
   const own = names.filter(name => !isShared(name))
-  const parts = kind === 'person' ? names.flatMap(firstAndFamilyName).filter(part => !isShared(part)) : []
+  const parts = kind === 'person' ? names.flatMap(partsOf).filter(({ part }) => !isShared(part)) : []
   const longer = others
     .map(({ name }) => name)
-    .filter(other => [...own, ...parts].some(name => holds(other, name)))
+    .filter(other => [...own, ...parts.map(({ part }) => part)].some(name => holds(other, name)))
   const inHistory = (text: string) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
     const key = textKey(rest)
     return (
       own.some(name => mentionsName(rest, name)) ||
-      parts.some(part => containsFirstName(rest, key, part, true))
+      parts.some(
+        ({ part, address }) => containsFirstName(rest, key, part, true) && (!address || address.test(key)),
+      )
     )
   }
   return { inHistory, inLearned: text => kind === 'person' && inHistory(text) }
 }
 
-function firstAndFamilyName(name: string): string[] {
+/** Many family names are words, days or places, so that one counts only where somebody is addressed by it. */
+function partsOf(name: string): Array<{ part: string; address: RegExp | null }> {
   const words = name.includes('@') ? [] : nameWords(name)
-  return distinctValues([words[0], words.at(-1)]).filter(
-    word => isSearchableKey(word) && !COMMON_WORDS.has(word),
-  )
+  const [first = '', ...rest] = words
+  const isTelling = isLatinText(first) && !COMMON_WORDS.has(first)
+  return distinctValues([first, rest.at(-1), rest.join(' ')])
+    .filter(isSearchableKey)
+    .map(part => ({ part, address: part === first && isTelling ? null : addressPattern(part, first[0]!) }))
 }
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */

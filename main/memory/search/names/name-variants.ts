@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 
-export const ROMANISED_HONORIFIC = /[\s-](?:san|sama|kun|chan|sensei|senpai)$/i
+export const ROMANISED_HONORIFICS = 'san|sama|kun|chan|sensei|senpai'
+export const ROMANISED_HONORIFIC = new RegExp(String.raw`[\s-](?:${ROMANISED_HONORIFICS})$`, 'i')
 const LATIN_LETTERS = /^[a-z0-9\u00c0-\u024f]+$/
 
 export function nameKeyWithoutHonorific(name: string): string {

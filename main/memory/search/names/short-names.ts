@@ -1,14 +1,21 @@
-import { nameWords, normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import {
+  HONORIFICS,
+  nameWords,
+  normalizeNameKey,
+  withoutHonorific,
+} from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { UNSPACED } from '../../../../common/scripts.ts'
+import { escapeRegExp } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import { STOP_WORDS } from '../../rules/word-lists.ts'
-import { ROMANISED_HONORIFIC } from './name-variants.ts'
+import { ROMANISED_HONORIFIC, ROMANISED_HONORIFICS } from './name-variants.ts'
 
-const TITLE_BEFORE =
-  /^(?:(?:mr|mister|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame)\b\.?\s*)+(?=\S)/i
+const TITLES =
+  'mr|mister|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame|mme|se[nñ]ora?|signora?'
+const TITLE_BEFORE = new RegExp(String.raw`^(?:(?:${TITLES})\b\.?\s*)+(?=\S)`, 'i')
 const TITLE_AFTER =
   /(?<=\S)\s*(?:[様君]|先輩|主任|専務|常務|取締役|監督|マネー?ジャー|リーダー|ディレクター|C[A-Z]O|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長)$/
 const HAN_END = /\p{Script=Han}$/u
@@ -20,6 +27,15 @@ export function withoutTitle(name: string): string {
     .replace(TITLE_AFTER, '')
     .replace(TITLE_BEFORE, '')
     .trim()
+}
+
+/** For a `textKey`: finds "Ms Quist", "N. Quist" and "Quist-san", but neither the noun Quist nor Ms Quist-Meyer. */
+export function addressPattern(name: string, initial: string): RegExp {
+  const key = escapeRegExp(name)
+  return new RegExp(
+    String.raw`(?<!\p{L})(?:${TITLES}|${escapeRegExp(initial)})\.? ${key}(?!-?\p{L})|(?<!\p{Script=Latin})${key}(?:${HONORIFICS}|[ -](?:${ROMANISED_HONORIFICS})(?!\p{L}))`,
+    'u',
+  )
 }
 
 /** Which end of a known name a shorter one is. Japanese names are often written without a space. */
