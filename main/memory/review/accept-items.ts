@@ -8,6 +8,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
+import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { changesOf } from '../rows/proposals.ts'
@@ -203,7 +204,8 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const subjectId =
     item.subjectId ??
     firstEntityIdByName(db, item.subjectName, 'person') ??
-    firstEntityIdByName(db, item.subjectName)
+    firstEntityIdByName(db, item.subjectName) ??
+    organisationCalled(db, item.subjectName ?? '')?.id
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)

@@ -1,11 +1,17 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { isPersonalPredicate, isSingleValued } from '../../../common/memory/predicates.ts'
-import type { DecisionRequest, ProposalChange, ProposalDecision } from '../../../common/memory/proposals.ts'
+import type {
+  DecisionRequest,
+  ProposalChange,
+  ProposalDecision,
+  ProposedRelation,
+} from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { createNamesake, opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
+import { organisationCalled, startsWithName } from '../rows/entities.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
@@ -40,20 +46,25 @@ function entityNeeded(
 ): ProposalChange['entity'] {
   if (action === 'create_entity') return chosenEntityId ? undefined : entity
   if (action === 'resolve_identity') return undefined
-  if (relation?.toName && !relation.toId) return { kind: relation.toKind ?? 'org', name: relation.toName }
-  if (!item?.subjectName || item.subjectId || firstEntityIdByName(db, item.subjectName)) return
-  // a fact about a new organisation or project must not make a person of its name
-  const key = normalizeNameKey(item.subjectName)
-  const introduced = siblings.find(({ entity }) =>
-    [entity?.name, entity?.formerName].some(name => name && normalizeNameKey(name) === key),
-  )
-  const kind =
-    introduced?.entity?.kind ??
-    (isSingleValued(item.predicate ?? '', item.kind) && !isPersonalPredicate(item.predicate ?? '')
-      ? 'project'
-      : 'person')
-  return { kind, name: item.subjectName }
+  if (relation?.toName && !relation.toId) return newTarget(relation)
+  const { subjectName: name, subjectId } = item ?? {}
+  if (!item || !name || subjectId || firstEntityIdByName(db, name)) return
+  // a fact about a new organisation or project must not make a person of its name, nor another project of a short one
+  const introduced = siblings
+    .flatMap(({ entity, relation }) => entity ?? (relation?.toName ? newTarget(relation) : []))
+    .find(other => [other.name, other.formerName].some(known => known && startsWithName(known, name)))
+  const isThing =
+    isSingleValued(item.predicate ?? '', item.kind) && !isPersonalPredicate(item.predicate ?? '')
+  const kind = introduced?.kind ?? (isThing ? 'project' : 'person')
+  if (kind === 'person') return { kind, name }
+  if (organisationCalled(db, name)) return
+  return { kind, name: introduced && startsWithName(introduced.name, name) ? introduced.name : name }
 }
+
+const newTarget = ({ toKind, toName = '' }: ProposedRelation): NonNullable<ProposalChange['entity']> => ({
+  kind: toKind ?? 'org',
+  name: toName,
+})
 
 /** "Which one?" answered with "somebody new" makes a contact, though others have the name. Returns the ids by change. */
 export async function createNamesakes(

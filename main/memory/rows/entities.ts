@@ -1,4 +1,4 @@
-import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
 import {
   SELF_ID,
   type VaultEntity,
@@ -42,6 +42,26 @@ export function findEntitiesByName(db: MemoryDb, name: string, kind?: VaultEntit
     normalizeNameKey(name),
     kind,
   )
+}
+
+/** Whether "Harbor" may be short for "Harbor Logistics". */
+export function startsWithName(name: string, start: string): boolean {
+  return `${nameWords(name).join(' ')} `.startsWith(`${nameWords(start).join(' ')} `)
+}
+
+/** "Harbor" for "Harbor Logistics", when it can be no other organisation or project. */
+export function organisationCalled(db: MemoryDb, written: string): EntityRow | undefined {
+  const key = normalizeNameKey(written)
+  if (key.length < 3) return
+  const fitting = db
+    .all<EntityRow>(
+      `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?) = 1`,
+      key,
+    )
+    .filter(({ name }) => startsWithName(name, written))
+  const orgs = fitting.filter(({ kind }) => kind === 'org')
+  const [only, another] = orgs.length > 0 ? orgs : fitting
+  return another ? undefined : only
 }
 
 /** Whom a shared name means: a project may be named like its client, and then the client is meant. */

@@ -1,12 +1,16 @@
-import { nameWords, normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-labels.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
-import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { chosenNamesake } from '../../rows/chosen-namesake.ts'
-import { findEntitiesByName, getEntityRow, withoutNamesakeProjects } from '../../rows/entities.ts'
+import {
+  findEntitiesByName,
+  getEntityRow,
+  organisationCalled,
+  withoutNamesakeProjects,
+} from '../../rows/entities.ts'
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
@@ -55,10 +59,12 @@ export function resolveMention(
       ({ id, kind, archived }) => !archived && id !== SELF_ID && kindAccepts(expected, kind),
     ),
   )
+  const organisation =
+    expected === 'person' || withoutTitle(name) !== name ? undefined : organisationCalled(run.db, name)
   return (
     fromRoster(run, key) ??
     oneOf(run, name, namesakes, true) ??
-    (expected === 'person' || withoutTitle(name) !== name ? null : byOrganisationPrefix(run.db, name)) ??
+    (organisation ? known(organisation.id) : null) ??
     oneOf(
       run,
       name,
@@ -166,20 +172,4 @@ function candidateFacts(
       disambiguator,
     })
   })
-}
-
-/** "Harbor" for "Harbor Logistics". */
-function byOrganisationPrefix(db: MemoryDb, written: string): MentionResolution | null {
-  const key = normalizeNameKey(written)
-  if (key.length < 3) return null
-  const start = `${nameWords(written).join(' ')} `
-  const fitting = db
-    .all<EntityRow>(
-      `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?) = 1`,
-      key,
-    )
-    .filter(({ name }) => nameWords(name).join(' ').startsWith(start))
-  const orgs = fitting.filter(({ kind }) => kind === 'org')
-  const [only, another] = orgs.length > 0 ? orgs : fitting
-  return only && !another ? known(only.id) : null
 }
