@@ -38,6 +38,41 @@ test('a price that is accepted before its project makes no person of it', async 
   expect(Object.keys(ctx.identity.store.entities)).toContain('project:harbor-relaunch')
 })
 
+test.each(['supersede_item', 'create_relation'] as const)(
+  'a price that was filed under a short name becomes that of the company (accepted first: %s)',
+  async first => {
+    const { ctx, hold, items, pending, decide } = await scripted()
+    const price = (value: string): Said => [
+      'Me',
+      `Vogt takes ${value}`,
+      ...fact('Vogt', 'price:case', value, { kind: 'price', known: '3.10' }),
+    ]
+    const petra = { from: 'Petra Kolb', to: 'Vogt Kunststoffe', type: 'works_at' }
+    await hold('one', 1, price('3.10'))
+    await hold('two', 2, ['Petra Kolb', 'I work at Vogt Kunststoffe', 'relations', petra], price('3.40'))
+    await decide(first)
+    while (pending().length) await decide(pending()[0]!.action)
+    expect(items()).toEqual(['org:vogt-kunststoffe price:case 3.40'])
+    expect(Object.keys(ctx.identity.store.entities)).not.toContain('project:vogt')
+  },
+)
+
+test('what is no price is kept, also when the model takes it for one', async () => {
+  const { ctx, hold, items, summaries, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  await hold('one', 1, ['Me', 'A bollard is 310', ...fact('Pier Nine', 'price:bollard', '310')])
+  await hold('two', 2, [
+    'Me',
+    'They take six weeks',
+    ...fact('Pier Nine', 'delivery', 'six weeks', { known: '310' }),
+  ])
+  await decide('supersede_item', { action: 'reject' })
+  expect([items(), summaries()]).toEqual([
+    ['project:pier-nine delivery six weeks', 'project:pier-nine price:bollard 310'],
+    [],
+  ])
+})
+
 test('a role ends with the employment that it was held in', async () => {
   const { ctx, hold, items, decide, pending } = await scripted()
   const works = (to: string, more = {}) =>

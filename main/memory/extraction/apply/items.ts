@@ -57,7 +57,7 @@ function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem |
   const known = knownItem(run, extracted, named.id)
   const read = interpret(extracted, named.id, run.selfName)
   // models name and file the same price in other ways each time
-  const isNewValue = known && isValueOf(known, read.kind)
+  const isNewValue = known && isValueOf(known, read)
   const item = isNewValue ? { ...read, predicate: known.predicate } : read
   const subject = isNewValue && known.subject_id !== named.id ? mentionOf(run, known.subject_id) : named
   return {

@@ -1,5 +1,6 @@
 import {
   isPersonalPredicate,
+  isSingleValued,
   isSingleValuedPredicate,
   likePredicates,
 } from '../../../../common/memory/predicates.ts'
@@ -38,9 +39,9 @@ const areAlike = (a: string, b: string) => {
 const mayEnd = (former: ItemKind, later: ItemKind) =>
   !isOpenKind(later) && (later !== 'event' || isOpenKind(former))
 
-/** Whether it gives a value to something that has only one, such as a price. */
-export const isValueOf = (known: ItemRow, kind: ItemKind) =>
-  isSingleValuedPredicate(known.predicate) && mayEnd(known.kind, kind)
+/** Whether it gives another value to something that has only one, such as a price. No delivery time is a price. */
+export const isValueOf = (known: ItemRow, { kind, predicate }: Pick<ExtractedItem, 'kind' | 'predicate'>) =>
+  isSingleValuedPredicate(known.predicate) && isSingleValued(predicate, kind) && mayEnd(known.kind, kind)
 
 /**
  * Asks whether the later of two items about the same thing ended the earlier one. Whichever was read first, both stay
