@@ -6,6 +6,7 @@ import { KEY_BYTES, masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { applyRow, type KeyState } from './key-state.ts'
 import { retryPendingUserKeys } from './keys-delivery.ts'
 import { readKeysRow } from './keys-row.ts'
+import { verifyLater } from './unlock.ts'
 import { verifyKey } from './verify-key.ts'
 
 /**
@@ -35,6 +36,7 @@ export async function adoptHandoffKey(
   session.encKey = null
   if (row) applyRow(session, row)
   if (!(await keys.setUnlocked(session, masterKey))) return false
+  if (row === undefined) verifyLater(keys, client, session)
   keys.emit({ metric: 'unlock_source', source: 'handoff', mode: row?.mode })
   void retryPendingUserKeys(keys, client, session)
   return true

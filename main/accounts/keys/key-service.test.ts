@@ -392,6 +392,61 @@ test('a key from a file leaves the computer only once the backend has confirmed 
   await vi.waitFor(() => expect(again.keys.getSharedKey()).toEqual(key))
 })
 
+test('new keys that reach the backend only after a restart may seal from then on', async () => {
+  goWrong({ path: ROWS, status: 503 })
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.getSharedKey()).toBeNull()
+  router.faults.length = 0
+  for (const timer of again.timers.splice(0)) timer.work()
+  await vi.waitFor(() => expect(again.keys.getSharedKey()).toEqual(app.keys.getMasterKey()))
+})
+
+type Started = ReturnType<typeof start>
+
+test.each<[string, (app: Started, key: Uint8Array) => Promise<unknown>]>([
+  ['a password', app => app.auth.signIn(ANN, 'first password')],
+  ['Google', app => app.byGoogle(ANN)],
+  [
+    'the web site',
+    async (app, key) => {
+      const { id } = accounts.find(ANN) ?? expect.unreachable()
+      await app.session.adoptSession(accounts.openSession({ id, email: ANN }).refresh_token)
+      const proof = createHmac('sha256', key)
+        .update(MK_CHECK_MESSAGE + id)
+        .digest('base64url')
+      return app.keys.adoptHandoffKey(app.client, id, key, proof)
+    },
+  ],
+])('a sign-in with %s while the keys cannot be read seals once they can', async (_, signIn) => {
+  const first = start()
+  await first.auth.signUp(ANN, 'first password')
+  const key = first.keys.getMasterKey() ?? expect.unreachable()
+  first.auth.signOut()
+  goWrong({ path: ROWS, status: 503 })
+  const app = start(first.device)
+  await signIn(app, key)
+  expect(app.keys.getSharedKey()).toBeNull()
+  router.faults.length = 0
+  for (const timer of app.timers.splice(0)) timer.work()
+  await vi.waitFor(() => expect(app.keys.getSharedKey()).toEqual(key))
+})
+
+test('a check of the key that comes after the sign-out changes nothing', async () => {
+  const app = start()
+  await app.auth.signUp(ANN, 'first password')
+  goWrong({ path: ROWS, status: 503 })
+  const again = start(app.device)
+  await again.resume()
+  again.auth.signOut()
+  router.faults.length = 0
+  for (const timer of again.timers.splice(0)) timer.work()
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect([again.keys.currentUserId(), again.keys.status().missingKeys]).toEqual([null, false])
+})
+
 test('the key is sealed by the key ring where there is one', async () => {
   const keyRing = {
     isAvailable: async () => true,

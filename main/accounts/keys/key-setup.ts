@@ -9,6 +9,7 @@ import { KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { insertUserKeysDurably, keepPendingKeys, retryPendingUserKeys } from './keys-delivery.ts'
 import { readKeysRow, type UserKeysRow } from './keys-row.ts'
 import { runUnlock, unlockOrAskForCode } from './run-unlock.ts'
+import { verifyLater } from './unlock.ts'
 
 const ESCROW_DEPOSIT_TRIES = 2
 
@@ -50,8 +51,9 @@ export async function bootstrapOAuthKeys(
   await retryPendingUserKeys(keys, client, session)
   const cached = await keys.files.readMasterKey(userId)
   const row = await readKeysRow(client, userId).catch(error => {
-    if (cached) return null
-    throw error
+    if (!cached) throw error
+    verifyLater(keys, client, session)
+    return null
   })
   if (!keys.isCurrent(session)) return 'failed'
   if (row) return unlockOrAskForCode(keys, client, session, row, { useCache: cached !== null })

@@ -4,7 +4,7 @@ import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { unwrapKey } from '../sealing/sealed.ts'
 import type { PendingUserKeys } from './key-files.ts'
-import type { KeySession, KeyState } from './key-state.ts'
+import { applyRow, type KeySession, type KeyState } from './key-state.ts'
 import { insertKeysRow, isDuplicateRow, readKeysRow, type UserKeysRow } from './keys-row.ts'
 import { unlockOrAskForCode } from './run-unlock.ts'
 
@@ -80,6 +80,7 @@ async function submitPendingKeys(
   }
   await keys.files.deletePendingKeys(row.user_id)
   // what is sealed with them may leave this computer from now on
+  applyRow(session, row)
   keys.notifyUnlock(session)
   return 'done'
 }
@@ -123,8 +124,11 @@ async function settleWithStoredRow(
   if (!keys.isCurrent(session)) return 'done'
   // a code that the stored row doesn't know opens nothing
   if (stored.enc_mk_rc !== pending.enc_mk_rc) session.pendingRecoveryCode = null
-  if (isSameKeyMaterial(stored, pending)) keys.notifyUnlock(session)
-  else await adoptStoredKey(keys, client, session, stored)
+  if (!isSameKeyMaterial(stored, pending)) await adoptStoredKey(keys, client, session, stored)
+  else {
+    applyRow(session, stored)
+    keys.notifyUnlock(session)
+  }
   return 'done'
 }
 

@@ -5,24 +5,29 @@ import { retryPendingUserKeys } from './keys-delivery.ts'
 import { readKeysRow } from './keys-row.ts'
 import { runUnlock } from './run-unlock.ts'
 
-/**
- * At the start, for an account that is still signed in: finishes what was left open and verifies the cached key, again
- * and again until the backend answers.
- */
-export async function ensureServerKeys(
-  keys: KeyState,
-  client: BackendClient,
-  userId: string,
-  tries = 0,
-): Promise<void> {
+/** At the start, for an account that is still signed in: finishes what was left open and verifies the cached key. */
+export async function ensureServerKeys(keys: KeyState, client: BackendClient, userId: string): Promise<void> {
   const session = keys.enter(userId)
   if (!session) return
   await retryPendingUserKeys(keys, client, session)
-  if (keys.files.hasPendingKeys(userId)) return
-  const row = await readKeysRow(client, userId).catch(() => undefined)
+  if (!keys.files.hasPendingKeys(userId)) await verifyCachedKey(keys, client, session)
+}
+
+/** For a session whose row could not be read: until it is, nothing can be sealed with the key for other devices. */
+export function verifyLater(keys: KeyState, client: BackendClient, session: KeySession, tries = 0): void {
+  keys.retryLater(tries, () => verifyCachedKey(keys, client, session, tries + 1))
+}
+
+async function verifyCachedKey(
+  keys: KeyState,
+  client: BackendClient,
+  session: KeySession,
+  tries = 0,
+): Promise<void> {
   if (!keys.isCurrent(session)) return
-  if (row === undefined)
-    return void keys.retryLater(tries, () => ensureServerKeys(keys, client, userId, tries + 1))
+  const row = await readKeysRow(client, session.userId).catch(() => undefined)
+  if (!keys.isCurrent(session)) return
+  if (row === undefined) return verifyLater(keys, client, session, tries)
   if (!row) {
     console.error('[E2EE] no user_keys row and no pending payload — hard-blocking content creation')
     keys.lockSession(session, 'missing-keys')
@@ -49,7 +54,10 @@ export async function unlockAfterLogin(
   session.encKey = encKey
   session.unlockError = null
   await retryPendingUserKeys(keys, client, session)
-  const row = await readKeysRow(client, userId)
+  const row = await readKeysRow(client, userId).catch(error => {
+    verifyLater(keys, client, session)
+    throw error
+  })
   if (!keys.isCurrent(session)) return 'failed'
   if (row) return runUnlock(keys, client, session, row, { useCache: false })
 
