@@ -21,8 +21,8 @@ export function guardLocalPorts(addresses: Array<string | undefined>): void {
     socket.once('connect', () => {
       const { remoteAddress = '', remotePort = 0 } = socket
       if (!ports.has(remotePort) || !isLoopback(remoteAddress.replace('::ffff:', ''))) return
-      const owner = ownerOfPort(remotePort)
-      if (owner === null || owner === ROOT || owner === process.geteuid?.()) return
+      const owners = ownersOfPort(remotePort, remoteAddress === '::1')
+      if (owners.every(owner => owner === ROOT || owner === process.geteuid?.())) return
       const reason = `port ${remotePort} belongs to another user of this computer: nothing is sent to it`
       console.error(`[${PRODUCT_NAME}] ${reason}`)
       socket.destroy(new Error(reason))
@@ -30,17 +30,18 @@ export function guardLocalPorts(addresses: Array<string | undefined>): void {
   })
 }
 
-/** Null when the system doesn't say, as in a sandbox. */
-function ownerOfPort(port: number): number | null {
+/** Who listens there: the same port of IPv4 and of IPv6 may be two users'. None when the system doesn't say. */
+function ownersOfPort(port: number, isIPv6: boolean): number[] {
   const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
-  for (const file of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const lines = readTable(file).split('\n')
-    for (const line of lines) {
-      const [, local = '', , state, , , , uid] = line.trim().split(/\s+/)
-      if (state === LISTENING && local.endsWith(end)) return Number(uid)
-    }
-  }
-  return null
+  const ownersIn = (file: string) =>
+    readTable(file)
+      .split('\n')
+      .map(line => line.trim().split(/\s+/))
+      .filter(([, local = '', , state]) => state === LISTENING && local.endsWith(end))
+      .map(([, , , , , , , uid]) => Number(uid))
+  const owners = isIPv6 ? [] : ownersIn('/proc/net/tcp')
+  // a program that listens on IPv6 alone may answer on both
+  return owners.length > 0 ? owners : ownersIn('/proc/net/tcp6')
 }
 
 function readTable(file: string): string {
