@@ -22,6 +22,7 @@ interface DesktopOptions {
   debugPort?: string
   /** Shown before a page paints. */
   background: string
+  isDark: boolean
 }
 
 /** What pages get, besides the files of their folder. */

@@ -27,6 +27,7 @@ test('everything a page can ask for is answered', async () => {
     pageFolder: '',
     headless: true,
     background: '',
+    isDark: true,
   })
   const { subsystems } = await createServices(
     systemFolders('Tavrine', profile),

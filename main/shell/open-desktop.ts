@@ -9,21 +9,21 @@ import { StartError } from './start-error.ts'
 
 export const MAIN_WINDOW = { width: 1200, height: 800, minSize: { width: 900, height: 600 } }
 
-/** The window's ground before a page paints, in the theme the user left it in. */
-function firstColour(userData: string): string {
+/** The window's ground before a page paints is in the theme the user left it in. */
+function startsDark(userData: string): boolean {
   try {
-    const settings = readFileSync(join(userData, 'pellwyn-settings.json'), 'utf8')
-    if (/"theme": "light"/.test(settings)) return '#f5f4f0'
+    return !/"theme": "light"/.test(readFileSync(join(userData, 'pellwyn-settings.json'), 'utf8'))
   } catch {
     // a first start
+    return true
   }
-  return '#121316'
 }
 
 /** Has the browser start at once: it takes longest, and everything else gets ready meanwhile. */
 export async function openDesktop(args: string[], folders: Folders): Promise<Desktop> {
   const program = findBrowser()
   if (!program) throw new StartError(missingBrowserMessage())
+  const isDark = startsDark(folders.userData)
   const desktop = new Desktop({
     title: PRODUCT_NAME,
     program,
@@ -33,7 +33,8 @@ export async function openDesktop(args: string[], folders: Folders): Promise<Des
     pageFolder: join(root, 'dist', 'pages'),
     headless: args.includes('--headless'),
     debugPort: packaged ? undefined : process.env.PELLWYN_DEVTOOLS_PORT,
-    background: firstColour(folders.userData),
+    isDark,
+    background: isDark ? '#121316' : '#f5f4f0',
   })
   await desktop.start(args.includes('--background') ? undefined : MAIN_WINDOW)
   return desktop

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { pageEnvironment } from '../../bridge/environment.ts'
 import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { messageOf } from '../../common/values.ts'
-import { findBrowser, tooOldMessage } from '../../platform/browser/browser-program.ts'
+import { findBrowser, noWindowMessage } from '../../platform/browser/browser-program.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
 import { systemLocale } from '../../platform/languages.ts'
@@ -75,9 +75,7 @@ export async function startApp(
 
   const shown = dictation.launchedInBackground(args) ? Promise.resolve() : windows.showMainWindow()
   await shown.catch(error => {
-    throw new StartError(
-      tooOldMessage(findBrowser() ?? '') ?? `The window could not be opened: ${error.message}`,
-    )
+    throw new StartError(noWindowMessage(findBrowser() ?? '', error.message))
   })
 
   const links = new DeepLinks({

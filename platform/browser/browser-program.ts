@@ -51,8 +51,16 @@ export function missingBrowserMessage(platform = process.platform): string {
   return `Tavrine needs Chromium, Chrome or Edge to show its windows. Install one with: ${installCommand[platform] ?? 'your package manager'}`
 }
 
-/** One sentence when that browser is too old, else null. Asked only after it failed to start. */
-export function tooOldMessage(program: string, platform = process.platform): string | null {
+/** One sentence. Asked only after the browser failed to start, which it doesn't explain. */
+export function noWindowMessage(program: string, reason: string): string {
+  const screen = process.env.WAYLAND_DISPLAY || process.env.DISPLAY
+  if (process.platform === 'linux' && !screen)
+    return 'Tavrine needs a desktop: there is no screen here (neither DISPLAY nor WAYLAND_DISPLAY is set).'
+  const where = process.platform === 'linux' ? ` on the screen ${screen}` : ''
+  return tooOldMessage(program) ?? `No window could be opened${where}: ${reason}`
+}
+
+function tooOldMessage(program: string, platform = process.platform): string | null {
   try {
     const text = execFileSync(program, ['--version'], {
       encoding: 'utf8',

@@ -21,6 +21,7 @@ interface BrowserOptions {
   /** Sent with every request of our own pages, by nothing else. */
   secret: string
   headless: boolean
+  isDark: boolean
   /** Opens the pages to other programs on this computer; for tests and developers only. */
   debugPort?: string
   crashFolder: string
@@ -167,7 +168,7 @@ export class Browser {
   }
 
   #start(url: string, bounds: PageBounds): void {
-    const { program, profileFolder, headless, debugPort, origin, secret, crashFolder } = this.#options
+    const { program, profileFolder, headless, isDark, debugPort, origin, secret, crashFolder } = this.#options
     turnOffOffers(profileFolder)
     const child = spawn(
       program,
@@ -186,6 +187,8 @@ export class Browser {
           ...process.env,
           // the browser's switch for this folder does nothing here
           BREAKPAD_DUMP_LOCATION: crashFolder,
+          // on Linux, the ground of a window that has no page yet
+          GTK_THEME: isDark ? 'Adwaita:dark' : 'Adwaita',
           // read only now, though dictation may be turned on later; the browser does nothing until somebody asks
           ...(!headless && { ACCESSIBILITY_ENABLED: '1' }),
         },
