@@ -87,7 +87,8 @@ if (process.send) {
     if (socket) router.accept(socket as Socket)
     else if (message !== 'connection') Object.assign(relay, relayWith(message as OwnKeys, process.env))
   })
-  process.send('ready')
+  // an application that could not start is gone by now
+  process.send('ready', (error: Error | null) => error && process.exit())
 } else {
   const port = await router.listen(Number(values.port ?? 0))
   writeFileSync(join(folder, 'port'), String(port))

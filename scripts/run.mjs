@@ -29,8 +29,14 @@ if (
   changed(at('package-lock.json')) > changed(at('node_modules', '.package-lock.json'))
 ) {
   requireWritable('Packages that Tavrine needs have to be installed')
-  console.log('Installing packages…')
-  run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'])
+  console.log('Installing packages (600 MB, about a minute)…')
+  // npm would wait over a minute before it says that there is no network
+  const quickly = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
+  run(
+    process.platform === 'win32' ? 'npm.cmd' : 'npm',
+    ['ci', '--no-fund', '--no-audit', '--loglevel=error', ...quickly],
+    'The packages could not be installed. Is this computer online? Try again once it is.',
+  )
 }
 bringSystemPackages()
 
@@ -190,13 +196,13 @@ function newest(folders) {
   return latest
 }
 
-function run(file, parameters) {
+function run(file, parameters, failure = `${[file, ...parameters].join(' ')} did not succeed.`) {
   const { status } = spawnSync(file, parameters, {
     stdio: 'inherit',
     cwd: root,
     shell: file.endsWith('.cmd'),
   })
-  if (status !== 0) fail(`${[file, ...parameters].join(' ')} did not succeed.`)
+  if (status !== 0) fail(failure)
 }
 
 /** Whoever may only read the folder can start what is complete there. */
