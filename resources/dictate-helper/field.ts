@@ -42,17 +42,18 @@ export class Field {
 
   static async of(object: Accessible): Promise<Field> {
     const [role, has, attributes] = await Promise.all([object.role(), object.states(), object.attributes()])
-    // a browser's paragraph is an ordinary element
+    // a browser's paragraphs and tables are ordinary elements
     const isParagraph = PARAGRAPHS.includes(role) && !attributes.display
+    const isSheet = role === ROLE.table && has(STATE.editable) && !attributes.display
     const isTerminal = role === ROLE.terminal || TERMINAL_CLASS.test(attributes.class ?? '')
-    return new Field(object, role, has(STATE.editable), { isParagraph, isTerminal })
+    return new Field(object, role, has(STATE.editable), { isParagraph, isSheet, isTerminal })
   }
 
   constructor(
     object: Accessible,
     role: number,
     editable: boolean,
-    { isParagraph, isTerminal }: { isParagraph: boolean; isTerminal: boolean },
+    { isParagraph, isSheet, isTerminal }: { isParagraph: boolean; isSheet: boolean; isTerminal: boolean },
   ) {
     this.#object = object
     this.isParagraph = isParagraph
@@ -60,7 +61,7 @@ export class Field {
     this.isTerminal = isTerminal
     this.editable = editable || this.isTerminal
     this.isReadOnly = role === ROLE.text && !this.editable
-    this.isSheet = role === ROLE.table && editable
+    this.isSheet = isSheet
     this.isReadable = editable && !this.secure && !this.isTerminal && !this.isSheet
   }
 
