@@ -7,7 +7,7 @@ import { translateNow } from '../texts/translate.ts'
 import { DeviceWatch } from './device-watch.ts'
 import { watchForFreeze } from './freeze-watch.ts'
 import { LaneStream } from './lane-stream.ts'
-import { isSilent, newSilenceWatch } from './levels/silence-watch.ts'
+import { micSilence, newSilenceWatch } from './levels/silence-watch.ts'
 import { resetSpeechClock } from './levels/speech-clock.ts'
 import { listDevices, Microphone } from './microphone.ts'
 import { defaultOutputGroup, needsOtherMicrophone } from './microphone-choice.ts'
@@ -163,7 +163,7 @@ export class RunningCapture {
     const { track } = this.#microphone
     if (track?.readyState !== 'live') return this.#hadMicrophone ? 'gone' : 'neverOpened'
     this.#hadMicrophone = true
-    return isSilent(this.#silence, level, track.id, performance.now()) ? 'silent' : null
+    return micSilence(this.#silence, level, track.id, performance.now())
   }
 
   #tell(problem: TextKey | null): void {
@@ -197,8 +197,6 @@ export class RunningCapture {
     } catch (error) {
       console.warn('[Capture] no microphone opened:', error)
     }
-    // the new one gets its own time to be heard
-    this.#silence.silentSinceMs = null
     const { preferredId, currentId, track } = this.#microphone.state
     this.#hopeless = track && preferredId === currentId ? '' : inputsOf(devices)
   }

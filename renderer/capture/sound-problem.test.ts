@@ -6,7 +6,9 @@ test.each<[SoundSides['microphone'], SoundSides['system'], TextKey | null]>([
   [null, null, null],
   ['gone', null, 'capture.micDisconnected'],
   ['silent', null, 'capture.micSilent'],
+  ['muted', null, null],
   [null, 'gone', 'capture.systemAudioStopped'],
+  ['muted', 'gone', 'capture.nothingRecorded'],
   ['gone', 'gone', 'capture.nothingRecorded'],
   ['silent', 'neverHeard', 'capture.nothingRecorded'],
 ])('microphone %s, computer %s: %s', (microphone, system, expected) => {

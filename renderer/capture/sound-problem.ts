@@ -5,7 +5,7 @@ const SETTLED_MS = 4000
 
 /** What is wrong with each side at this moment; null where its sound arrives. */
 export interface SoundSides {
-  microphone: 'neverOpened' | 'gone' | 'silent' | null
+  microphone: 'neverOpened' | 'gone' | 'silent' | 'muted' | null
   system: 'neverHeard' | 'gone' | null
 }
 
@@ -13,6 +13,7 @@ const OF_MICROPHONE = {
   neverOpened: 'capture.micUnavailable',
   gone: 'capture.micDisconnected',
   silent: 'capture.micSilent',
+  muted: null,
 } as const
 const OF_SYSTEM = {
   neverHeard: 'capture.systemAudioUnavailable',

@@ -2,22 +2,30 @@
 const SILENT_LEVEL = 0.0008
 const SILENT_AFTER_MS = 12_000
 
-/** Finds a microphone that opened but stays silent. A track that was heard once never counts as silent again. */
 interface MicSilenceWatch {
+  trackId: string
   silentSinceMs: number | null
-  heardTrackId: string | null
+  wasHeard: boolean
 }
 
 export function newSilenceWatch(): MicSilenceWatch {
-  return { silentSinceMs: null, heardTrackId: null }
+  return { trackId: '', silentSinceMs: null, wasHeard: false }
 }
 
-export function isSilent(watch: MicSilenceWatch, level: number, trackId: string, nowMs: number): boolean {
-  if (level > SILENT_LEVEL) watch.heardTrackId = trackId
-  if (watch.heardTrackId === trackId) {
+/** Whether the open microphone delivers nothing: "muted" if it was heard before, and so may be meant to be silent. */
+export function micSilence(
+  watch: MicSilenceWatch,
+  level: number,
+  trackId: string,
+  nowMs: number,
+): 'silent' | 'muted' | null {
+  if (trackId !== watch.trackId) Object.assign(watch, newSilenceWatch(), { trackId })
+  if (level > SILENT_LEVEL) {
     watch.silentSinceMs = null
-    return false
+    watch.wasHeard = true
+    return null
   }
   watch.silentSinceMs ??= nowMs
-  return nowMs - watch.silentSinceMs > SILENT_AFTER_MS
+  if (nowMs - watch.silentSinceMs <= SILENT_AFTER_MS) return null
+  return watch.wasHeard ? 'muted' : 'silent'
 }
