@@ -52,7 +52,7 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     for (const { id, monitor } of played) if (!recorders.has(id)) record(id, monitor)
   }
   const stopWatching = watchSoundDevices(follow, failed)
-  return { started: Promise.race([sleep(START_MS), missing]), stop }
+  return { started: Promise.race([sleep(START_MS), missing]), stop, followsOutputs: true }
 }
 
 function spawnRecorder(device: string) {
