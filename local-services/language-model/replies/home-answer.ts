@@ -4,6 +4,7 @@ import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
 
 const MOST_ITEMS = 5
+const OWN_PROMISES = /\b(?:to-?dos?|tasks?|promise[ds]?|owe|overdue)\b/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -20,11 +21,15 @@ export const homeAnswer: ReplyForm = {
       ({ text }) => !/[?？]$/.test(text),
     )
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
-    // a question in general words, such as "What happened this week?", fits all that was brought for it
-    const items = fitting.length > 0 || best.length > 0 ? fitting : known.slice(0, MOST_ITEMS)
+    // a question in general words, such as "What happened this week?", fits all that was found for it
+    const isGeneral = fitting.length === 0 && best.length === 0 && !/^Status: (?!matches found)/m.test(system)
+    const listed = known.filter(({ kind }) =>
+      OWN_PROMISES.test(user) ? kind === 'commitment' : isGeneral && kind !== 'commitment',
+    )
+    const items = listed.length > 0 ? listed.slice(0, MOST_ITEMS) : fitting
     const lines = [
       ...items.map(({ text, key }) => `- ${text}${key && ` [${key}]`}`),
-      ...(best.length > 0 || items.length > 0 ? best : quotes.slice(0, 2)).map(
+      ...(isGeneral && items.length === 0 ? quotes.slice(0, 2) : best).map(
         ({ speaker, text, key }) => `- ${speaker}: "${text}"${key && ` [${key}]`}`,
       ),
     ]
@@ -33,10 +38,12 @@ export const homeAnswer: ReplyForm = {
 }
 
 /** What the memory brings for the question, with the passage in which it was said. */
-function rememberedItems(system: string): Array<{ text: string; key: string }> {
+function rememberedItems(system: string): Array<{ text: string; kind: string; key: string }> {
   const block = /^=== MEMORY ITEMS.*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
-  const items = block.matchAll(/^\[I\d+\] [^:]+: (.+?)(?: \([\d-]+\))? \[[^\]]*\](?: said in \[(S\d+)\])?/gm)
-  return Array.from(items, ([, text = '', key = '']) => ({ text, key }))
+  const items = block.matchAll(
+    /^\[I\d+\] [^:]+: (.+?)(?: \([\d-]+\))? \[(\w*)[^\]]*\](?: said in \[(S\d+)\])?/gm,
+  )
+  return Array.from(items, ([, text = '', kind = '', key = '']) => ({ text, kind, key }))
 }
 
 /** Without the memory, the prompt holds plain transcripts and no keys. */

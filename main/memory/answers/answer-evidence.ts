@@ -85,7 +85,7 @@ export async function gatherAnswerEvidence(
       droppedForBudget: result.coverage.droppedForBudget + found.length - kept.length,
     },
     status: ofPeriod.length > 0 ? 'found' : result.status,
-    areNearest: isUnsure && kept.length > 0,
+    areNearest: isUnsure && passages.length > 0,
     // a vague time limits nothing
     timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.softRange ? null : result.timeRange,
     scope,

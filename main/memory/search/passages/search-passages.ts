@@ -126,12 +126,16 @@ async function searchFor(
   const weighed = await weighPassages(deps, fused, {
     question,
     scope,
+    semanticScores: semantic.scores,
     supported: items.supported,
     anchors: items.anchors,
   })
   await stage('validate')
 
-  const selected = selectPassages(weighed, question, items.anchors)
+  // beside nothing of use, they would only mislead
+  const isFound = items.hits > 0 || weighed.some(({ fit }) => fit === 'sure' || fit === 'partly')
+  const related = isFound ? weighed : weighed.filter(({ fit }) => fit !== 'unrelated')
+  const selected = selectPassages(related, question, items.anchors)
   const coverage = {
     ...scope.counts,
     droppedForBudget: weighed.filter(candidate => candidate.fit === 'sure' && !selected.includes(candidate))
@@ -139,7 +143,6 @@ async function searchFor(
     semantic: semantic.state,
   }
   const evidenceHits = selected.filter(({ fit }) => fit === 'sure').length + items.hits
-  const isFound = evidenceHits > 0 || selected.some(({ fit }) => fit === 'partly')
   const decisive = question.phrases.length > 0 || question.entities.some(({ status }) => status === 'unique')
   return {
     status: isFound ? 'found' : statusOfNothing(coverage, decisive),

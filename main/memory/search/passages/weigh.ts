@@ -11,8 +11,11 @@ import type { Scope, ScopedMeeting } from './scope.ts'
 import type { SearchDeps } from './search-passages.ts'
 import { segmentById, segmentSpeakerIds } from './segment-rows.ts'
 
-/** "sure": about whom the question names, and holding its words. "partly": only one of them. */
-type Fit = 'sure' | 'partly' | 'unsure'
+/**
+ * "sure": about whom the question names, and holding its words. "partly": only one of them. "unrelated": with neither
+ * a word nor a meaning in common.
+ */
+type Fit = 'sure' | 'partly' | 'unsure' | 'unrelated'
 
 interface Proposal {
   segment: SegmentRow
@@ -28,6 +31,7 @@ export interface PassageCandidate extends Proposal {
 interface Findings {
   question: Question
   scope: Scope
+  semanticScores: ReadonlyMap<number, number>
   /** Passages of memories that match the question. */
   supported: ReadonlySet<number>
   /** Passages that are shown whatever their score. */
@@ -37,6 +41,7 @@ interface Findings {
 const FEWEST_WEIGHED = 100
 /** The share of a question that a passage must hold to be about it. */
 const ENOUGH = 0.4
+const SAME_MEANING = 0.5
 /** A passage that holds the whole question gains as much as by another first place. */
 const WHOLE_QUESTION = 0.02
 const RECENCY_INTENTS: readonly QueryIntent[] = ['last_time', 'lookup', 'commitments', 'who']
@@ -95,7 +100,7 @@ function questionShare(passages: readonly number[][]): (held: readonly number[])
 function fitOf(
   { segment, meeting, signals }: Proposal,
   share: number,
-  { question: { core, asked, entityIds, people, text }, supported }: Findings,
+  { question: { core, asked, entityIds, people, text }, supported, semanticScores }: Findings,
 ): Fit {
   if (signals.includes('phrase') || supported.has(segment.rid)) return 'sure'
   const isLinked =
@@ -109,7 +114,8 @@ function fitOf(
   const isOtherLanguage = isCjkText(text) && !isCjkText(segment.text)
   if (isLinked && (share > 0 || isOtherLanguage)) return 'sure'
   if (isLinked) return 'partly'
-  if (share < ENOUGH) return 'unsure'
+  if (share < ENOUGH)
+    return share > 0 || (semanticScores.get(segment.rid) ?? 0) >= SAME_MEANING ? 'unsure' : 'unrelated'
   return !people || people.meetings.has(meeting.id) ? 'sure' : 'partly'
 }
 
