@@ -52,7 +52,8 @@ test.each([
     turns(0, 1, 2, 1, 0, 1, 2, 1),
     false,
   ],
-  ['it has the text of a gap', withGap(turns(0, 1, 0, 1)), turns(0, 0, 0, 0), false],
+  ['it has the text of a gap', withGap(turns(0, 1, 2, 0, 1)), turns(0, 1, 1, 0, 1), false],
+  ['it has the text of a gap, all from one voice', withGap(turns(0, 1, 0, 1)), turns(0, 0, 0, 0), true],
   ['nothing was there', [], talk(1), false],
   ['nothing is left', talk(1, 1), [], false],
 ])('a new transcript when %s', (_, before, after, isRefused) => {

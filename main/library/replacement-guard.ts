@@ -37,13 +37,16 @@ export function replacementGuard(
   after: Lines,
   meeting: Partial<MeetingMetadata> = {},
 ): boolean {
-  if (before.length === 0 || after.length === 0 || fillsGap(before, after)) return false
+  if (before.length === 0 || after.length === 0) return false
   const toldApart = joinRenumbered(before, after, meeting)
   const talked = secondsOfEach(toldApart)
   const speakers = talked.filter(seconds => seconds >= HEARD_SHARE * sum(talked)).length
   if (speakers < 2) return false
+  const found = distinctSpeakerCount(after)
+  // more text is worth a slip in who said it, but not the loss of everybody
+  if (found > 1 && fillsGap(before, after)) return false
   const gain = dominantSpeakerShare(after) - dominantSpeakerShare(toldApart)
-  return distinctSpeakerCount(after) < speakers || gain > TOLERATED_SHARE_GAIN
+  return found < speakers || gain > TOLERATED_SHARE_GAIN
 }
 
 /** Whether the new lines have text where live text was interrupted. */
