@@ -63,6 +63,8 @@ export interface ProposalChange {
   /** `formerName`: it exists already, and was renamed. */
   entity?: { kind: EntityKind; name: string; formerName?: string }
   targetItemId?: string
+  /** What took the target's place, when it is stored already; `item` is only a copy then. */
+  byItemId?: string
   targetRelationId?: string
   meetingId?: string
   projectId?: string

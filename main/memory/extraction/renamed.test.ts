@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { updateItem } from '../edits/items.ts'
 
 test.each([true, false])(
   'a project that gets another name stays one (known under it before: %s)',
@@ -173,21 +174,28 @@ test.each([
   },
 )
 
-test('what took the place of another is stored once, also when the user words it anew', async () => {
-  const { ctx, hold, items, decide, pending } = await scripted()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
-  const offer = (value: string, more = {}): Said => [
-    'Me',
-    `${value} delivers`,
-    ...fact('Pier Nine', 'offer', value, more),
-  ]
-  await hold('one', 1, offer('Blom'))
-  await hold('two', 2, offer('Kopp', { known: 'Blom' }))
-  const editedItem = {
-    ...pending()[0]!.item!,
-    statement: 'Pier Nine: Kopp & Sons',
-    objectText: 'Kopp & Sons',
-  }
-  await decide('supersede_item', { action: 'edit', editedItem })
-  expect(items()).toEqual(['project:pier-nine offer Kopp & Sons'])
-})
+test.each(['in the question', 'before'])(
+  'what took the place of another is stored once, also when the user words it anew %s',
+  async when => {
+    const { ctx, db, hold, items, decide, pending } = await scripted()
+    const offer = (value: string, more = {}): Said => [
+      'Me',
+      `${value} delivers`,
+      ...fact('Pier Nine', 'offer', value, more),
+    ]
+    await hold('one', 1, offer('Blom'))
+    await hold('two', 2, offer('Kopp', { known: 'Blom' }))
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+    const own = { statement: 'Pier Nine: Kopp & Sons', objectText: 'Kopp & Sons' }
+    if (when === 'before') {
+      updateItem(ctx, {
+        id: db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Kopp'`)!,
+        patch: own,
+      })
+      await decide('supersede_item')
+    } else {
+      await decide('supersede_item', { action: 'edit', editedItem: { ...pending()[0]!.item!, ...own } })
+    }
+    expect(items()).toEqual(['project:pier-nine offer Kopp & Sons'])
+  },
+)

@@ -11,7 +11,6 @@ import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
-import { changesOf } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { deleteVector } from '../rows/write-row.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
@@ -146,9 +145,9 @@ function deliveryDay({ db, now, names, change }: Decided, commitment: ItemRow): 
 
 /** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
 export function rejectItem({ db, now, change, result }: Decided): void {
-  const { changeId, item, relation, evidence, targetItemId } = change
+  const { changeId, item, relation, evidence, targetItemId, byItemId } = change
   // only the end of the former value was in question
-  if (targetItemId && item?.subjectId && standingItem(db, keyOf(item, item.subjectId), targetItemId)) return
+  if (byItemId) return
   const { fromId, toId = null, toName } = relation ?? {}
   const ids = distinctValues([
     item && (item.subjectId ?? `name:${item.subjectName ?? ''}`),
@@ -198,9 +197,11 @@ function standingItem(db: MemoryDb, dedupeKey: string, besides?: string): string
 
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
 function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | undefined {
-  const { db, now, names, result, proposal, change } = decided
-  const { item, evidence } = change
+  const { db, now, names, result, decision, change } = decided
+  const { item, evidence, byItemId } = change
   if (!item) return
+  const stored = getItemRow(db, byItemId ?? '')
+  if (stored && stored.status !== 'active') return stored
   const subjectId =
     item.subjectId ??
     firstEntityIdByName(db, item.subjectName, 'person') ??
@@ -209,17 +210,14 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
-  // the user may have edited what is stored already
-  const heard = supersedes
-    ? changesOf(proposal).find(({ changeId }) => changeId === change.changeId)?.item
-    : null
-  const equal = standingItem(db, heard ? keyOf({ ...heard, predicate }, subjectId) : dedupeKey, supersedes)
+  const equal = stored?.id ?? standingItem(db, dedupeKey, supersedes)
+  const isReworded = stored && decision.action === 'edit'
   const row = equal
     ? updateItemRow(
         db,
         equal,
         {
-          ...(heard && { statement: item.statement, objectText: item.objectText, dedupeKey }),
+          ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
           origin: 'user_stated',
           sticky: true,
         },
@@ -242,7 +240,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         },
         names.name(subjectId),
       )
-  if (equal && heard && item.statement !== heard.statement) deleteVector(db, 'item', equal)
+  if (isReworded) deleteVector(db, 'item', row.id)
   addItemEvidence(db, row, evidence, now)
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)

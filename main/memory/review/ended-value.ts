@@ -28,6 +28,7 @@ export function endedBy({ db, names, lang }: Asking, former: ItemRow, later: Ite
     consequential: true,
     item: proposedItemOf(later),
     targetItemId: former.id,
+    byItemId: later.id,
     evidence: evidenceViews(db, evidenceForTarget(db, 'item', later.id)),
   })
 }

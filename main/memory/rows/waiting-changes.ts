@@ -56,8 +56,8 @@ export function editWaitingChanges(
 /** After an item was deleted: a change of it could do nothing any more. Returns the proposals as they were. */
 export function withdrawChangesOf(db: MemoryDb, itemId: string): ProposalRow[] {
   const before = waitingProposals(db, quotedId(itemId))
-  for (const { changeId, targetItemId } of before.flatMap(changesOf).filter(isUndecided))
-    if (targetItemId === itemId) withdrawChange(db, changeId)
+  for (const { changeId, targetItemId, byItemId } of before.flatMap(changesOf).filter(isUndecided))
+    if (targetItemId === itemId || byItemId === itemId) withdrawChange(db, changeId)
   return before
 }
 
