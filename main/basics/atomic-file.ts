@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { parseJson } from '../../common/values.ts'
-import { parseJsonBytes } from './parse-json-bytes.ts'
 
 interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
@@ -133,7 +132,7 @@ export async function readJsonFile<T>(
 }
 
 export async function readJson(path: string): Promise<unknown> {
-  return parseJsonBytes(await readFile(path))
+  return JSON.parse(await readFile(path, 'utf8'))
 }
 
 /** Waits for every one, also when one fails, so that nothing goes on behind the caller's back. */

@@ -2,12 +2,10 @@ import { sleep } from '../../common/timers.ts'
 import { messageOf } from '../../common/values.ts'
 import { NotInstallableError } from '../../platform/updates/auto-updater.ts'
 
-const DOWNLOAD_SUPERVISOR_DEFAULTS = {
-  stallMs: 45_000,
-  pollMs: 2000,
-  maxAttempts: 3,
-  backoffMs: [5000, 15_000],
-}
+const STALL_MS = 45_000
+const POLL_MS = 2000
+const MAX_ATTEMPTS = 3
+const BACKOFF_MS = [5000, 15_000]
 
 export type SupervisorEvent =
   | { type: 'progress'; transferred: number; total: number | null; percent: number | null }
@@ -25,8 +23,8 @@ export type StartAttempt = (
 class StallError extends Error {
   override readonly name = 'StallError'
 
-  constructor(stallMs: number) {
-    super(`Update download stalled: no data received for ${Math.round(stallMs / 1000)} s`)
+  constructor() {
+    super(`Update download stalled: no data received for ${STALL_MS / 1000} s`)
   }
 }
 
@@ -40,47 +38,44 @@ function downloadPercent(transferred: number, total: number | null): number | nu
 export class DownloadSupervisor {
   readonly #startAttempt: StartAttempt
   readonly #onEvent: (event: SupervisorEvent) => void
-  readonly #options: typeof DOWNLOAD_SUPERVISOR_DEFAULTS
 
-  constructor(
-    startAttempt: StartAttempt,
-    onEvent: (event: SupervisorEvent) => void,
-    options = DOWNLOAD_SUPERVISOR_DEFAULTS,
-  ) {
+  constructor(startAttempt: StartAttempt, onEvent: (event: SupervisorEvent) => void) {
     this.#startAttempt = startAttempt
     this.#onEvent = onEvent
-    this.#options = options
   }
 
   async run(): Promise<'completed' | 'failed'> {
-    const { maxAttempts, backoffMs } = this.#options
     for (let attempt = 1; ; attempt++) {
       try {
         await this.#attempt(attempt)
         return 'completed'
       } catch (error) {
-        if (attempt >= maxAttempts || error instanceof NotInstallableError) {
+        if (attempt >= MAX_ATTEMPTS || error instanceof NotInstallableError) {
           this.#onEvent({ type: 'failed', message: messageOf(error), attempts: attempt })
           return 'failed'
         }
       }
-      const delayMs = backoffMs[attempt - 1] ?? backoffMs.at(-1) ?? 0
-      this.#onEvent({ type: 'retrying', attempt: attempt + 1, maxAttempts, delayMs })
+      const delayMs = BACKOFF_MS[attempt - 1] ?? 0
+      this.#onEvent({ type: 'retrying', attempt: attempt + 1, maxAttempts: MAX_ATTEMPTS, delayMs })
       await sleep(delayMs)
     }
   }
 
   async #attempt(attempt: number): Promise<void> {
-    const { stallMs, pollMs, maxAttempts } = this.#options
     const cancel = new AbortController()
     let growth = { bytes: 0, at: Date.now(), percent: null as number | null }
     const poll = setInterval(() => {
       // a complete file is being checked and unpacked, however long that takes
-      if (growth.percent === 100 || Date.now() - growth.at < stallMs) return
+      if (growth.percent === 100 || Date.now() - growth.at < STALL_MS) return
       clearInterval(poll)
-      this.#onEvent({ type: 'stalled', attempt, maxAttempts, willRetry: attempt < maxAttempts })
-      cancel.abort(new StallError(stallMs))
-    }, pollMs)
+      this.#onEvent({
+        type: 'stalled',
+        attempt,
+        maxAttempts: MAX_ATTEMPTS,
+        willRetry: attempt < MAX_ATTEMPTS,
+      })
+      cancel.abort(new StallError())
+    }, POLL_MS)
     try {
       await this.#startAttempt(attempt, cancel.signal, (transferred, total) => {
         if (transferred <= growth.bytes) return

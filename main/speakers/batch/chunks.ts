@@ -21,15 +21,9 @@ export interface AudioChunkSpan {
   ownedEndSec: number
 }
 
-export function planChunks(
-  sampleCount: number,
-  rate = SAMPLE_RATE,
-  chunkSec = CHUNK_SEC,
-  overlapSec = OVERLAP_SEC,
-): AudioChunkSpan[] {
-  if (!(sampleCount > 0 && rate > 0 && chunkSec > 0)) return []
-  const step = Math.max(1, Math.floor(chunkSec * rate))
-  const overlap = Math.max(0, Math.floor(overlapSec * rate))
+export function planChunks(sampleCount: number): AudioChunkSpan[] {
+  const step = CHUNK_SEC * SAMPLE_RATE
+  const overlap = OVERLAP_SEC * SAMPLE_RATE
   return Array.from({ length: Math.ceil(sampleCount / step) }, (_, i) => {
     const start = i * step
     const end = start + step
@@ -37,9 +31,9 @@ export function planChunks(
     return {
       sliceStart,
       sliceEnd: Math.min(sampleCount, end + overlap),
-      offsetSec: sliceStart / rate,
-      ownedStartSec: start / rate,
-      ownedEndSec: end >= sampleCount ? Number.POSITIVE_INFINITY : end / rate,
+      offsetSec: sliceStart / SAMPLE_RATE,
+      ownedStartSec: start / SAMPLE_RATE,
+      ownedEndSec: end >= sampleCount ? Number.POSITIVE_INFINITY : end / SAMPLE_RATE,
     }
   })
 }

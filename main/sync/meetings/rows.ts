@@ -116,23 +116,26 @@ function stripFragment(url: string): string {
   return url.split('#', 1)[0] ?? url
 }
 
+const BATCH_ROWS = 10
+const BATCH_SECONDS = 7200
+const UNKNOWN_SECONDS = 1800
+
 /** Whole rows grow with the length of their meeting, so a request asks for a bounded amount of it. */
 export function batchIdsByDuration(
   ids: readonly string[],
   durations: ReadonlyMap<string, number | null | undefined>,
-  { maxRows = 10, maxSeconds = 7200, unknownSeconds = 1800 } = {},
 ): string[][] {
   const batches: string[][] = []
   let sum = Infinity
   for (const id of ids) {
     const listed = durations.get(id) ?? Number.NaN
-    const seconds = Number.isFinite(listed) && listed >= 0 ? listed : unknownSeconds
+    const seconds = Number.isFinite(listed) && listed >= 0 ? listed : UNKNOWN_SECONDS
     const batch = batches.at(-1)
     const fits =
-      batch && batch.length < Math.floor(maxRows) && seconds < maxSeconds && sum + seconds <= maxSeconds
+      batch && batch.length < BATCH_ROWS && seconds < BATCH_SECONDS && sum + seconds <= BATCH_SECONDS
     if (fits) batch.push(id)
     else batches.push([id])
-    sum = seconds >= maxSeconds ? Infinity : (fits ? sum : 0) + seconds
+    sum = seconds >= BATCH_SECONDS ? Infinity : (fits ? sum : 0) + seconds
   }
   return batches
 }
