@@ -72,6 +72,8 @@ export function memoryItemLines(
       item.origin === 'user_stated' ? 'user stated' : 'inferred',
       state,
       item.dueDate && `due ${item.dueDate}`,
+      item.validFrom && `from ${item.validFrom}`,
+      item.status === 'active' && item.validTo && `until ${item.validTo}`,
     ].filter(Boolean)
     const said = saidIn[i]?.length ? ` said in ${saidIn[i].map(key => `[${key}]`).join(', ')}` : ''
     return `[I${i + 1}] ${neutralizeQuoted(`${item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { buildExtractionPrompt } from './meeting-extraction-prompt.ts'
-import { relationToUserSentence } from './relation-sentences.ts'
+import { relationDetails, relationToUserSentence } from './relation-sentences.ts'
 import { nameWithAliases, rewriteSelfReferences } from './self-references.ts'
 
+const HOLDS = { status: 'active', role: null, valid_from: null, valid_to: null }
 const owner = nameWithAliases('Ana Silva', ['Ana', 'me', 'ANA SILVA', 'Ana Maria', '山田花子', '山田'])
 
 test('only full names are aliases of the user', () => {
@@ -24,8 +25,18 @@ test.each([
   ['person:self', 'bo', 'custom', 'mentor', 'Bo is your mentor (current)'],
   ['al', 'bo', 'knows', null, null],
 ])('the relation %s to %s of type %s', (from_id, to_id, type, label, sentence) => {
-  const relation = { from_id, to_id, type, label, role: null, valid_from: null, valid_to: null }
-  expect(relationToUserSentence(relation, () => 'Bo', false)).toBe(sentence)
+  const relation = { from_id, to_id, type, label, ...HOLDS }
+  expect(relationToUserSentence(relation, () => 'Bo', '2026-03-02')).toBe(sentence)
+})
+
+test.each([
+  [{ valid_to: '2026-05' }, ' until 2026-05 (current)'],
+  [{ valid_to: '2026-03' }, ' until 2026-03 (former)'],
+  [{ valid_from: '2026-05' }, ' from 2026-05 (not yet)'],
+  [{ status: 'ended' }, ' (former)'],
+])('a relation with %o', (dates, details) => {
+  const relation = { from_id: 'al', to_id: 'bo', type: 'works_at', label: null, ...HOLDS, ...dates }
+  expect(relationDetails(relation, '2026-03-02')).toBe(details)
 })
 
 test('a transcript cannot leave its data block', () => {

@@ -1,8 +1,11 @@
+import { isOverOn } from '../../../common/memory/validity.ts'
+
 interface RelationFacts {
   from_id: string
   to_id: string
   type: string
   label: string | null
+  status: string
   role: string | null
   valid_from: string | null
   valid_to: string | null
@@ -44,23 +47,27 @@ const relationVerbPattern =
 export function relationToUserSentence(
   relation: RelationFacts,
   nameOf: (id: string) => string,
-  former: boolean,
+  today: string,
 ): string | null {
   const fromUser = relation.from_id === 'person:self'
   if (fromUser === (relation.to_id === 'person:self')) return null
   const other = nameOf(fromUser ? relation.to_id : relation.from_id)
   const phrase = (fromUser ? userAsSourcePhrases : userAsTargetPhrases).get(relation.type)
   const sentence = phrase?.replace('{other}', () => other) ?? labelSentence(relation, other, fromUser)
-  return sentence + relationDetails(relation, former)
+  return sentence + relationDetails(relation, today)
 }
 
 /** The role, the dates and whether it still holds: how every relation sentence ends. */
-export function relationDetails({ role, valid_from, valid_to }: RelationFacts, former: boolean): string {
+export function relationDetails(
+  { role, status, valid_from, valid_to }: RelationFacts,
+  today: string,
+): string {
+  const isFormer = status !== 'active' || isOverOn(today, valid_to)
   return [
     role && ` (${role})`,
     valid_from && ` from ${valid_from}`,
     valid_to && ` until ${valid_to}`,
-    former ? ' (former)' : ' (current)',
+    isFormer ? ' (former)' : (valid_from ?? '') > today ? ' (not yet)' : ' (current)',
   ].join('')
 }
 

@@ -3,8 +3,10 @@ import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
+import { getEntityRow } from '../rows/entities.ts'
 import { updateItemRow } from '../rows/items.ts'
 import { updateRelationRow } from '../rows/relations.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { syncEmploymentAttributes } from './employment-attributes.ts'
 
 const FOLLOWED_UNTIL = 'dates_followed_until'
@@ -27,6 +29,11 @@ export async function followDates(ctx: MemoryContext): Promise<void> {
     setMeta(db, FOLLOWED_UNTIL, today)
   })
   if (items.length + relations.length === 0) return
+  const people = new Set([
+    ...items.map(({ subject_id }) => subject_id),
+    ...relations.map(({ from_id }) => from_id),
+  ])
+  for (const id of people) if (getEntityRow(db, id)) queueEntitySummary(ctx, id, 70)
   await syncEmploymentAttributes(ctx, items, relations)
   ctx.emitChanged()
 }

@@ -17,6 +17,7 @@ export function entitySummaryFacts(
   entityId: string,
   names: NameResolver,
   owner: OwnerIdentity | null,
+  today: string,
 ): string[] {
   const addressed = (text: string, firstName = false) => rewriteSelfReferences(text, owner, { firstName })
   const job = currentEmployment(db, entityId, { skipExcluded: true })
@@ -44,7 +45,7 @@ export function entitySummaryFacts(
   )
   return [
     ...(now ? [addressed(now)] : []),
-    ...relations.map(relation => relationLine(relation, names)),
+    ...relations.map(relation => relationLine(relation, names, today)),
     ...items.map(item => {
       const withUser = [item.subject_id, item.owner_id, item.counterparty_id].includes(SELF_ID)
       const state = item.kind === 'commitment' ? `, commitment ${item.status}` : ''
@@ -68,11 +69,10 @@ function nowLine(
   return `Now (current, overrides older facts): ${job.role ? `${job.role}, ` : ''}${names.name(job.to_id)}${since}`
 }
 
-function relationLine(relation: RelationRow, names: NameResolver): string {
-  const { from_id, to_id, label, type, status, valid_to } = relation
-  const former = status === 'ended' || status === 'superseded' || Boolean(valid_to)
+function relationLine(relation: RelationRow, names: NameResolver, today: string): string {
+  const { from_id, to_id, label, type } = relation
   return (
-    relationToUserSentence(relation, id => names.name(id), former) ??
-    `${names.name(from_id)} ${label || type.replace('_', ' ')} ${names.name(to_id)}${relationDetails(relation, former)}`
+    relationToUserSentence(relation, id => names.name(id), today) ??
+    `${names.name(from_id)} ${label || type.replace('_', ' ')} ${names.name(to_id)}${relationDetails(relation, today)}`
   )
 }
