@@ -29,7 +29,7 @@ interface SemanticSignal {
   scores: Map<number, number>
 }
 
-export type SegmentLink = SegmentRef & { entity_id: string; role: 'speaker' | 'mentioned' }
+export type SegmentLink = SegmentRef & { role: 'speaker' | 'mentioned' }
 
 /** The scope applies before the limit, or the matches of a long history would crowd out those of "yesterday". */
 function bestMatches<Row extends SegmentRef>(
@@ -137,7 +137,7 @@ export async function entityLinks(
     db,
     await linkedMeetings(db, scope, `meeting_entities WHERE entity_id`, entityIds),
     // the "+" makes SQLite start from the meetings, not from everything that the entity ever said
-    meetings => `SELECT rid, meeting_id, entity_id, role FROM segments JOIN segment_entities ON segment_rid = rid
+    meetings => `SELECT rid, meeting_id, role FROM segments JOIN segment_entities ON segment_rid = rid
                  WHERE meeting_id IN ${meetings} AND +entity_id IN ${ID_LIST}`,
     idList(entityIds),
   )
