@@ -309,6 +309,7 @@ test.each([
   ['What do we know about Priya?', 'priya'],
   ['When did we last meet Priya Nair?', 'priya'],
   ['What was said in the harbour review?', 'flights'],
+  ['What came of the "Harbour Review"?', 'flights'],
 ])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])

@@ -68,7 +68,8 @@ export async function phraseSignal(db: MemoryDb, { phrases }: Question, scope: S
       'rid, meeting_id, text',
       match,
     )) {
-      if (scope.meetings.has(row.meeting_id) && normalizeQuoteText(row.text).includes(wanted))
+      const meeting = scope.meetings.get(row.meeting_id)
+      if (meeting && normalizeQuoteText(`${meeting.title}\n${row.text}`).includes(wanted))
         found.set(row.rid, row)
       if (found.size === MOST_PER_SIGNAL) return [...found.values()]
       await giveWay()
