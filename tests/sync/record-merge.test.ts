@@ -221,10 +221,35 @@ test('a text that waits while its note is changed from a clock that is ahead is 
     expect(db.column('SELECT text FROM notes ORDER BY text')).toEqual(['from c', 'waiting'])
 })
 
+test('a promise that the user deleted as they saw it stays deleted when its last edit is sent again', async () => {
+  const { a, b, device } = await twoDevices()
+  let meanwhile: (() => Promise<void>) | undefined
+  const c = device('c', {
+    async fetch(url, init) {
+      const act = String(url).endsWith('memory_push') ? meanwhile : undefined
+      if (act) meanwhile = undefined
+      await act?.()
+      return fetch(url, init)
+    },
+  })
+  await inTurn(c)
+  edits(b, { status: 'completed' })
+  await nextMillisecond()
+  reads(c, { confidence: 0.9 })
+  // the push of c just misses the tick, which is on its way to a already
+  meanwhile = async () => {
+    await inTurn(b, a)
+    deleteItemRows(a.db, ['i1'])
+    await nextMillisecond()
+  }
+  await inTurn(c, b, a, b, c)
+  for (const { db } of [a, b, c]) expect(getItemRow(db, 'i1')).toBeUndefined()
+})
+
 test('what waited to be sent before an update of the application is not lost', async () => {
   const { a, b, device } = await twoDevices()
   edits(a, { status: 'completed' })
-  a.db.exec('DROP TABLE sync_stamps')
+  a.db.exec('DROP TABLE sync_parts')
   await a.close()
   await nextMillisecond()
   reads(b, { dueDate: '2026-04-01' })

@@ -33,7 +33,7 @@ import {
   removeOutboxEntry,
   withSyncApplying,
 } from './outbox.ts'
-import { readStamps, restamped, WHOLE, writeStamps } from './stamps.ts'
+import { readStamps, WHOLE, withMeeting, writeStamps } from './stamps.ts'
 import {
   ancestryOf,
   isSeenVersion,
@@ -188,8 +188,8 @@ function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): bo
   keepLost(cycle, record, merged, { lost: payload, parts: merged.lost.remote, lostAt: wire.updated_at })
   if (merged.isAhead) markOutbox(db, kind, id, cycle.nowIso())
   else removeOutboxEntry(db, entry)
-  const changedAt = outboxEntry(db, kind, id)?.changed_at ?? ''
-  store(db, adapter, record, { ...merged, stamps: restamped(merged.stamps, merged.ahead, changedAt) })
+  const metAt = outboxEntry(db, kind, id)?.changed_at ?? ''
+  store(db, adapter, record, { ...merged, stamps: withMeeting(merged.stamps, merged.ahead, metAt) })
   return canonicalJson(merged.payload) !== canonicalJson(local.payload)
 }
 

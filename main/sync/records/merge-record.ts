@@ -1,7 +1,7 @@
 import { fieldsOf, parseJson } from '../../../common/values.ts'
 import { canonicalJson } from './canonical-json.ts'
 import { type Payload, partOf, SYNC_KINDS } from './kinds.ts'
-import { isStronger, type Stamp, type Stamps, stampOf, strongest } from './stamps.ts'
+import { isStronger, newsSince, type Stamp, type Stamps, stampOf, strongest } from './stamps.ts'
 
 /** Null for a deleted record. */
 export interface Version {
@@ -34,7 +34,7 @@ export function mergeRecord(
     const isLocal = isOurs(strongest(Object.values(local.stamps)), strongest(Object.values(remote.stamps)))
     const [winner, loser] = isLocal ? [local, remote] : [remote, local]
     const changedIn = ({ stamps }: Version) =>
-      Object.keys(stamps).filter(part => strongest([stamps[part]])[0] > sharedAt)
+      Object.keys(stamps).filter(part => newsSince(strongest([stamps[part]])) > sharedAt)
     if (loser.payload) lost[isLocal ? 'remote' : 'local'] = changedIn(loser)
     const isAhead = isLocal && local.payload !== remote.payload
     return { ...winner, isAhead, ahead: isAhead ? changedIn(local) : [], lost }
@@ -54,8 +54,8 @@ export function mergeRecord(
     if (isSame || part === 'updated_at') continue
     if (isLocal) for (const field of fields) if (field in mine) merged[field] = mine[field]
     if (isLocal) ahead.push(part)
-    const [lostAt] = isLocal ? theirs : ours
-    if (lostAt > sharedAt || !sharedAt) lost[isLocal ? 'remote' : 'local'].push(part)
+    if (newsSince(isLocal ? theirs : ours) > sharedAt || !sharedAt)
+      lost[isLocal ? 'remote' : 'local'].push(part)
   }
   const isAhead = ahead.length > 0
   if (isAhead && String(mine.updated_at) > String(other.updated_at)) merged.updated_at = mine.updated_at

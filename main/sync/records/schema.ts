@@ -35,9 +35,9 @@ CREATE TABLE IF NOT EXISTS sync_ancestry (
   kind TEXT NOT NULL, id TEXT NOT NULL, versions TEXT NOT NULL, seal TEXT NOT NULL, PRIMARY KEY (kind, id)
 );
 -- When the parts of a record that were changed since it was made were changed, and when by the user
-CREATE TABLE IF NOT EXISTS sync_stamps (
+CREATE TABLE IF NOT EXISTS sync_parts (
   kind TEXT NOT NULL, id TEXT NOT NULL, part TEXT NOT NULL, at TEXT NOT NULL, by_user_at TEXT NOT NULL,
-  PRIMARY KEY (kind, id, part)
+  met_at TEXT, PRIMARY KEY (kind, id, part)
 ) WITHOUT ROWID;
 -- The versions that lost
 CREATE TABLE IF NOT EXISTS sync_conflicts (
@@ -67,11 +67,11 @@ function queueSql(kind: string, id: string, where = 'true'): string {
 /** Stamps the parts that a query names, with the time of the record's entry in the outbox. */
 function stampPartsSql(kind: string, id: string, parts: string): string {
   const isRecord = `kind = '${kind}' AND id = ${id}`
-  const byUserAt = `SELECT max(by_user_at) FROM sync_stamps WHERE ${isRecord} AND (part IN (changed.part, '${WHOLE}') OR changed.part = '${WHOLE}')`
-  return `INSERT INTO sync_stamps
-    SELECT '${kind}', ${id}, changed.part, changed_at, iif(is_automatic(), COALESCE((${byUserAt}), ''), changed_at)
+  const byUserAt = `SELECT max(by_user_at) FROM sync_parts WHERE ${isRecord} AND (part IN (changed.part, '${WHOLE}') OR changed.part = '${WHOLE}')`
+  return `INSERT INTO sync_parts
+    SELECT '${kind}', ${id}, changed.part, changed_at, iif(is_automatic(), COALESCE((${byUserAt}), ''), changed_at), NULL
     FROM (${parts}) AS changed, sync_outbox WHERE ${isRecord}
-    ON CONFLICT (kind, id, part) DO UPDATE SET at = excluded.at, by_user_at = excluded.by_user_at;`
+    ON CONFLICT (kind, id, part) DO UPDATE SET at = excluded.at, by_user_at = excluded.by_user_at, met_at = NULL;`
 }
 
 /** What follows from other fields, or tells only the time of a change, is no change. */
@@ -98,7 +98,7 @@ function outboxTriggerSql(db: MemoryDb, spec: TableKind): string {
   const isMoved = `${oldId} IS NOT ${newId}`
   // a record with an id of its own is made once, unless it was deleted before
   const mayBeMadeAgain = keys.includes('id')
-    ? `EXISTS (SELECT 1 FROM sync_stamps WHERE kind = '${kind}' AND id = ${newId})`
+    ? `EXISTS (SELECT 1 FROM sync_parts WHERE kind = '${kind}' AND id = ${newId})`
     : 'true'
   return `
     CREATE TRIGGER sync_ob_${table}_i AFTER INSERT ON ${table} WHEN ${NOT_APPLYING} AND ${whereSql('NEW')}
@@ -112,7 +112,7 @@ function outboxTriggerSql(db: MemoryDb, spec: TableKind): string {
     BEGIN
       ${queueSql(kind, oldId)}
       ${stampPartsSql(kind, oldId, WHOLE_SQL)}
-      DELETE FROM sync_stamps WHERE kind = '${kind}' AND id = ${oldId} AND part <> '${WHOLE}';
+      DELETE FROM sync_parts WHERE kind = '${kind}' AND id = ${oldId} AND part <> '${WHOLE}';
       DELETE FROM sync_conflicts WHERE kind = '${kind}' AND id = ${oldId};
       DELETE FROM sync_extra WHERE kind = '${kind}' AND id = ${oldId};
     END;`
@@ -137,11 +137,13 @@ const GIST_TRIGGERS_SQL = `
 /** The triggers are made afresh at every start, so they always match the running build. */
 export function installSyncSchema(db: MemoryDb): void {
   db.tx(() => {
-    const hasStamps = db.get(`SELECT 1 FROM sqlite_master WHERE name = 'sync_stamps'`)
+    const hasStamps = db.get(`SELECT 1 FROM sqlite_master WHERE name = 'sync_parts'`)
     db.exec(TABLES)
     // what an older build left to be sent was changed, too
     if (!hasStamps)
-      db.exec(`INSERT INTO sync_stamps SELECT kind, id, '${WHOLE}', changed_at, changed_at FROM sync_outbox`)
+      db.exec(
+        `INSERT INTO sync_parts SELECT kind, id, '${WHOLE}', changed_at, changed_at, NULL FROM sync_outbox`,
+      )
     const old = db.column(
       `SELECT name FROM sqlite_master WHERE type = 'trigger' AND (name GLOB 'sync_ob_*' OR name = 'sync_gist_fill')`,
     )

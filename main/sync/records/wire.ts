@@ -102,8 +102,8 @@ export async function openWireRecord(
 function stampsIn(fields: Record<string, unknown>): Stamps {
   return Object.fromEntries(
     Object.entries(fields).map(([part, stamp]) => {
-      const [at = '', byUserAt = ''] = Array.isArray(stamp) ? stamp.map(String) : []
-      return [part, [at, byUserAt]]
+      const [at = '', byUserAt = '', ...met] = Array.isArray(stamp) ? stamp.map(String) : []
+      return [part, met[0] ? [at, byUserAt, met[0]] : [at, byUserAt]]
     }),
   )
 }
