@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { updateItem } from '../edits/items.ts'
+import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
 
 test.each([true, false])(
   'a project that gets another name stays one (known under it before: %s)',
@@ -199,3 +200,23 @@ test.each(['in the question', 'before'])(
     expect(items()).toEqual(['project:pier-nine offer Kopp & Sons'])
   },
 )
+
+test.each([
+  ['one', 'Kopp'],
+  ['two', 'Blom'],
+])('a question about two meetings goes with meeting %s', async (gone, left) => {
+  for (const order of [
+    [1, 2],
+    [2, 1],
+  ]) {
+    const { ctx, db, hold, items, summaries } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+    for (const day of order) {
+      const [id, name, known] = day === 1 ? ['one', 'Blom', 'Kopp'] : ['two', 'Kopp', 'Blom']
+      await hold(id, day, ['Me', `${name} delivers`, ...fact('Pier Nine', 'supplier', name, { known })])
+    }
+    expect(summaries()).toHaveLength(1)
+    purgeMeetingMemory(db, gone, ctx.nowIso())
+    expect([items(), summaries()]).toEqual([[`project:pier-nine supplier ${left}`], []])
+  }
+})

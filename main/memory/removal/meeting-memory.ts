@@ -9,6 +9,7 @@ import { clearMeetingSegments } from '../rows/meetings.ts'
 import { AWAITS_REVIEW, changesOf, isUndecided } from '../rows/proposals.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
 import { addTombstone } from '../rows/tombstones.ts'
+import { withdrawSettledQuestions } from '../rows/waiting-changes.ts'
 
 /** The condition for an item or relation that may be removed without the user asking. */
 export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
@@ -49,7 +50,9 @@ function targetsOfOtherProposals(db: MemoryDb, meetingId: string): string[] {
     .all<ProposalRow>(`SELECT * FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref IS NOT ?`, meetingId)
     .flatMap(changesOf)
     .filter(isUndecided)
-    .flatMap(({ targetItemId, targetRelationId }) => distinctValues([targetItemId, targetRelationId]))
+    .flatMap(({ targetItemId, byItemId, targetRelationId }) =>
+      distinctValues([targetItemId, byItemId, targetRelationId]),
+    )
 }
 
 export interface Removal {
@@ -111,6 +114,7 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
     // The user's own links are needed again when the meeting comes back from the trash.
     db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin <> 'user'`, meetingId)
     db.run(`DELETE FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref = ?`, meetingId)
+    withdrawSettledQuestions(db)
     for (const kind of ['index', 'extract', 'embed'])
       db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)
     db.run('DELETE FROM meetings WHERE id = ?', meetingId)

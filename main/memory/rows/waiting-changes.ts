@@ -3,6 +3,7 @@ import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
+import { getItemRow } from './items.ts'
 import { changesOf, getProposalRow, isUndecided, quotedId } from './proposals.ts'
 import { insertRow } from './write-row.ts'
 
@@ -59,6 +60,13 @@ export function withdrawChangesOf(db: MemoryDb, itemId: string): ProposalRow[] {
   for (const { changeId, targetItemId, byItemId } of before.flatMap(changesOf).filter(isUndecided))
     if (targetItemId === itemId || byItemId === itemId) withdrawChange(db, changeId)
   return before
+}
+
+/** Which of two stored items holds is no question any more once one of them is gone. */
+export function withdrawSettledQuestions(db: MemoryDb): void {
+  const isGone = (id: string | undefined) => !getItemRow(db, id ?? '')
+  for (const { changeId, byItemId, targetItemId } of waitingChanges(db, '"byItemId"'))
+    if (byItemId && (isGone(byItemId) || isGone(targetItemId))) withdrawChange(db, changeId)
 }
 
 export function restoreWithdrawnChanges(db: MemoryDb, before: readonly ProposalRow[]): void {
