@@ -92,6 +92,8 @@ function SignInCard() {
         }}
       >
         <input
+          key={mode}
+          ref={focusWhenShown}
           type="email"
           autoComplete="email"
           className={inputClass}
@@ -129,3 +131,5 @@ function SignInCard() {
     </section>
   )
 }
+
+const focusWhenShown = (field: HTMLInputElement | null) => field?.focus()

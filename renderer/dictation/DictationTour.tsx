@@ -35,10 +35,15 @@ function dictationTourStep(view: AppView): Step | undefined {
 
 export function DictationTour() {
   const available = useDictationState().state?.available === true
+  // a newcomer has a first meeting to hold and to read
+  const isWelcome = useMeetingStore(
+    ({ currentView, meetings }) =>
+      currentView === 'dictation' || (currentView === 'home' && meetings.length > 0),
+  )
   const [active, setActive] = useState(false)
   useEffect(() => {
-    if (available && !isDictationTourDone() && !bridge()?.isEphemeralProfile) setActive(true)
-  }, [available])
+    if (available && isWelcome && !isDictationTourDone() && !bridge()?.isEphemeralProfile) setActive(true)
+  }, [available, isWelcome])
   useReplay(dictationTourEvent, () => setActive(true))
   const end = useCallback(() => {
     markDictationTourDone()

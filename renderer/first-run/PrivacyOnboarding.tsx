@@ -1,9 +1,11 @@
-import { Languages, ShieldCheck, X } from 'lucide-react'
+import { Languages, ShieldCheck } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { usesLocalServices } from '../bridge/local-services.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { LanguageMultiPicker } from '../kit/languages/LanguageMultiPicker.tsx'
+import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { readStored, writeStored } from '../kit/page-storage.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { DataReceiversText } from './DataReceiversText.tsx'
@@ -11,7 +13,7 @@ import styles from './first-run.module.css'
 
 const ACKNOWLEDGED = 'tavrine.privacy.ack.v1'
 
-/** Once for a profile: how data is handled, then which languages the user speaks. */
+/** Once for a profile: how data is handled, then which languages the user speaks, where more than English is heard. */
 export function PrivacyOnboarding() {
   const [isDue, setDue] = useState(() => !bridge()?.isEphemeralProfile && !readStored(ACKNOWLEDGED))
   const close = () => {
@@ -35,56 +37,58 @@ function Notice({ onClose }: { onClose: () => void }) {
     void resultOf(bridge()?.settings.set('primaryLanguages', codes))
     onClose()
   }
+  const hearsLanguages = !usesLocalServices() || Boolean(bridge()?.dataReceivers.startSpeech)
   const Icon = step === 'privacy' ? ShieldCheck : Languages
   return (
-    <div className={styles.overlay}>
-      <section role="dialog" className={`${styles.card} ${styles.body}`} aria-label={t(`${step}.title`)}>
-        <header className={styles.header}>
-          <Icon size={22} aria-hidden />
-          <div>
-            <h2>{t(`${step}.title`)}</h2>
-            <p>{t(`${step}.subtitle`)}</p>
-          </div>
+    <ModalDialog
+      open
+      title={
+        <span className={styles.title}>
+          <Icon size={18} aria-hidden />
+          {t(`${step}.title`)}
+        </span>
+      }
+      description={t(`${step}.subtitle`)}
+      closeLabel={t('sourcePicker.close')}
+      closeOnBackdrop={false}
+      backdropClassName={styles.notice}
+      contentClassName={styles.body}
+      onClose={onClose}
+    >
+      {step === 'privacy' ? (
+        <>
+          <p>{t('privacy.intro')}</p>
+          <ul>
+            {([1, 2, 3, 4] as const).map(n => (
+              <li key={n}>
+                {n === 1 ? <DataReceiversText text="privacy.bullet1" /> : t(`privacy.bullet${n}`)}
+              </li>
+            ))}
+          </ul>
           <Button
             type="button"
-            variant="ghost"
-            size="iconSm"
-            aria-label={t('sourcePicker.close')}
-            onClick={onClose}
+            size="lg"
+            autoFocus
+            onClick={hearsLanguages ? () => setStep('onboardLang') : onClose}
           >
-            <X size={16} />
+            {t('privacy.gotIt')}
           </Button>
-        </header>
-        {step === 'privacy' ? (
-          <>
-            <p>{t('privacy.intro')}</p>
-            <ul>
-              {([1, 2, 3, 4] as const).map(n => (
-                <li key={n}>
-                  {n === 1 ? <DataReceiversText text="privacy.bullet1" /> : t(`privacy.bullet${n}`)}
-                </li>
-              ))}
-            </ul>
-            <Button type="button" size="lg" autoFocus onClick={() => setStep('onboardLang')}>
-              {t('privacy.gotIt')}
+        </>
+      ) : (
+        <>
+          <p>{t('onboardLang.body')}</p>
+          <LanguageMultiPicker value={codes} onChange={setCodes} maxListHeight="11rem" />
+          <p>{t(codes.length ? 'onboardLang.bias' : 'onboardLang.auto')}</p>
+          <div className={styles.pair}>
+            <Button type="button" size="lg" variant="subtle" onClick={onClose}>
+              {t('onboardLang.skip')}
             </Button>
-          </>
-        ) : (
-          <>
-            <p>{t('onboardLang.body')}</p>
-            <LanguageMultiPicker value={codes} onChange={setCodes} maxListHeight="11rem" />
-            <p>{t(codes.length ? 'onboardLang.bias' : 'onboardLang.auto')}</p>
-            <div className={styles.pair}>
-              <Button type="button" size="lg" variant="subtle" onClick={onClose}>
-                {t('onboardLang.skip')}
-              </Button>
-              <Button type="button" size="lg" autoFocus onClick={save}>
-                {t('onboardLang.save')}
-              </Button>
-            </div>
-          </>
-        )}
-      </section>
-    </div>
+            <Button type="button" size="lg" autoFocus onClick={save}>
+              {t('onboardLang.save')}
+            </Button>
+          </div>
+        </>
+      )}
+    </ModalDialog>
   )
 }

@@ -54,7 +54,8 @@ export const MeetingListRow = memo(function MeetingListRow({
       >
         {title}
       </button>
-      <span className={styles.people}>
+      {/* a name that the keyboard reached beyond the edge scrolled the others away */}
+      <span className={styles.people} onBlur={event => event.currentTarget.scrollTo(0, 0)}>
         {names.map((name, i) => {
           const person = isSelecting ? null : personIdForName?.(name)
           return (

@@ -44,20 +44,24 @@ export function SearchResults({ meetings, query, ...rows }: MeetingSectionsProps
   )
 }
 
-export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & { now: Date }) {
+export function AllMeetings(props: MeetingSectionsProps & { now: Date }) {
+  const t = useTranslate()
+  if (props.meetings.length === 0) return <p className={styles.none}>{t('home.emptyHistory')}</p>
+  return <TodayAndEarlier {...props} />
+}
+
+function TodayAndEarlier({ meetings, now, ...rows }: MeetingSectionsProps & { now: Date }) {
   const t = useTranslate()
   const [filter, setFilter] = useState(storedOriginFilter)
   const { today, earlier } = useMemo(() => splitTodayAndEarlier(meetings, now), [meetings, now])
   const shown = useMemo(() => filterByOrigin(earlier, filter), [earlier, filter])
-  const nothingEarlier =
-    earlier.length > 0 ? 'sidebar.noMatch' : today.length > 0 ? 'home.emptyEarlier' : 'home.emptyHistory'
   const place = useKeptPlace()
   return (
     <div ref={place}>
       <section className={styles.section}>
         <div className={styles.headingRow}>
           <h2 className={styles.heading}>{t('home.today')}</h2>
-          {meetings.length > 0 && <BulkMinutesExport />}
+          <BulkMinutesExport />
         </div>
         {today.length > 0 ? (
           <MeetingRows label={t('home.today')} meetings={today} formatDate={formatTimeOfDay} {...rows} />
@@ -85,7 +89,7 @@ export function AllMeetings({ meetings, now, ...rows }: MeetingSectionsProps & {
         {shown.length > 0 ? (
           <MeetingRows label={t('home.earlier')} meetings={shown} formatDate={formatShortDate} {...rows} />
         ) : (
-          <p className={styles.none}>{t(nothingEarlier)}</p>
+          <p className={styles.none}>{t(earlier.length > 0 ? 'sidebar.noMatch' : 'home.emptyEarlier')}</p>
         )}
       </section>
     </div>

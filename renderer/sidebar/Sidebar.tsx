@@ -129,11 +129,7 @@ export function Sidebar() {
           <Settings size={16} strokeWidth={1.75} />
         </Button>
       </header>
-      <Button
-        variant={view === 'home' ? 'secondary' : 'primary'}
-        className={styles.newMeeting}
-        onClick={goHome}
-      >
+      <Button variant="secondary" className={styles.newMeeting} onClick={goHome}>
         <Plus size={16} />
         {t('sidebar.newMeeting')}
       </Button>
