@@ -17,7 +17,7 @@ export function withoutTitle(summary: string): string {
 
 const japaneseSummaryHeadings: ReadonlyMap<string, string> = new Map([
   ['Meeting Summary', '会議の要約'],
-  ['TL;DR', 'TL;DR'],
+  ['TL;DR', '要点'],
   ['Key Decisions', '主な決定事項'],
   ['Action Items', 'アクションアイテム'],
   ['Open Questions & Risks', '未解決の論点とリスク'],

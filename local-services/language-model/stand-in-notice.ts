@@ -2,8 +2,8 @@ import { HttpError } from '../router.ts'
 import { isCjk } from './spoken-lines.ts'
 
 const NOTICE = {
-  en: 'Simple rules wrote this, not a language model. For real results, enter a key in Settings under “Your own API keys”.',
-  ja: 'これはAIモデルではなく、簡単なルールで作成したものです。AIを使うには、設定の「自分のAPIキー」にキーを入力してください。',
+  en: 'Simple rules wrote this. For real results, enter a key in Settings.',
+  ja: '簡単なルールで作成しました。AIを使うには、設定でキーを入力してください。',
 }
 
 /** For text that a person reads as if a model had written it. */

@@ -93,7 +93,7 @@ export function MeetingChat(props: MeetingChatProps) {
         >
           <MessageSquare size={16} aria-hidden />
           <span>{t(live ? 'chat.askLive' : 'chat.askMeeting')}</span>
-          {count > 0 && <span className={styles.count}>{count}</span>}
+          {count > 0 && <span className={styles.count}>{t('chat.messages', { n: count })}</span>}
           <ChevronUp size={16} aria-hidden />
         </button>
       </aside>

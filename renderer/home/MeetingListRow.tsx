@@ -54,8 +54,7 @@ export const MeetingListRow = memo(function MeetingListRow({
       >
         {title}
       </button>
-      {/* a name that the keyboard reached beyond the edge scrolled the others away */}
-      <span className={styles.people} onBlur={event => event.currentTarget.scrollTo(0, 0)}>
+      <span className={styles.people}>
         {names.map((name, i) => {
           const person = isSelecting ? null : personIdForName?.(name)
           return (
@@ -67,6 +66,8 @@ export const MeetingListRow = memo(function MeetingListRow({
                   title={name}
                   className={styles.person}
                   onClick={() => onOpenPerson(person, 'home')}
+                  // a name that the keyboard reached beyond the edge scrolled the others away
+                  onBlur={({ currentTarget }) => currentTarget.parentElement?.scrollTo(0, 0)}
                 >
                   {shownName(name, t)}
                 </button>

@@ -94,11 +94,7 @@ export function NoteList({ notes, projects, filter, onFilter, onOpen }: NoteList
       </div>
       <MutedNote>{n === 1 ? t('notesFeature.countOne') : t('notesFeature.count', { n })}</MutedNote>
       <div className={styles.list}>
-        {notes?.length === 0 && (
-          <MutedNote>
-            {query ? t('notesFeature.noResults', { query }) : t('notesFeature.emptyBody')}
-          </MutedNote>
-        )}
+        {notes?.length === 0 && query && <MutedNote>{t('notesFeature.noResults', { query })}</MutedNote>}
         <VirtualList
           items={notes ?? []}
           itemKey={note => note.id}

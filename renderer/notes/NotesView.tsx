@@ -59,26 +59,23 @@ function NotesPage({ userId }: { userId: string }) {
     void session.open(id, withCaret)
     openNote(id)
   }
-  const newNote = (
-    <Button
-      size="sm"
-      disabled={list.isError && !isMemoryUnavailable(list.error)}
-      onClick={() => {
-        setTab('notes')
-        session.openNew(filter.project && filter.project !== NO_PROJECT ? filter.project : null)
-      }}
-    >
-      <Plus size={15} aria-hidden />
-      {t('notesFeature.newNote')}
-    </Button>
-  )
 
   return (
     <div data-fills-window className={styles.page}>
       <div className={styles.side}>
         <header className={styles.header}>
           <h1>{t('notesFeature.title')}</h1>
-          {newNote}
+          <Button
+            size="sm"
+            disabled={list.isError && !isMemoryUnavailable(list.error)}
+            onClick={() => {
+              setTab('notes')
+              session.openNew(filter.project && filter.project !== NO_PROJECT ? filter.project : null)
+            }}
+          >
+            <Plus size={15} aria-hidden />
+            {t('notesFeature.newNote')}
+          </Button>
         </header>
         <DictationHint />
         <Tabs
@@ -127,9 +124,7 @@ function NotesPage({ userId }: { userId: string }) {
                 {t('notesFeature.emptyBody')}
               </>
             }
-          >
-            {newNote}
-          </EmptyState>
+          />
         )}
       </div>
     </div>

@@ -28,7 +28,7 @@ export function directoryPeople(
   voices: readonly Pick<VoiceprintSummary, 'name' | 'entityId'>[],
 ): PersonSuggestion[] {
   const people = Object.values(store?.entities ?? {}).filter(({ kind }) => kind === 'person')
-  const ownName = store?.profile?.name?.trim()
+  const ownName = store?.profile?.name?.trim() ?? ''
   const known = people.map(({ name, aliases }) => ({ name, aliases: aliases ?? [] }))
   const heard = voices.map(({ name, entityId }) => {
     const id = store && entityId && resolveEntityId(store, entityId, 'person')
@@ -36,10 +36,10 @@ export function directoryPeople(
     return { name: person?.name ?? name, aliases: person?.aliases ?? [] }
   })
   return eachOnce([
-    { name: 'Me', aliases: [] },
-    ...(ownName ? [{ name: ownName, aliases: ['Me'] }] : []),
-    ...known.toSorted(byName),
-    ...heard.toSorted(byName),
+    { name: 'Me', aliases: ownName ? [ownName] : [] },
+    ...[...known.toSorted(byName), ...heard.toSorted(byName)].filter(
+      ({ name }) => normalizeNameKey(name) !== normalizeNameKey(ownName),
+    ),
   ])
 }
 

@@ -42,9 +42,11 @@ test('suggestions hold the text in a name or an alias, each person once and at m
 
 test('the directory names the user first and a known voice by its person', () => {
   const voices = [{ name: 'Wolfgang' }, { name: 'D.', entityId: 'person:dan' }, { name: ' ' }]
-  expect(directoryPeople(store, voices).map(({ name }) => name)).toEqual([
+  const self = person('person:self', 'Ada Lovelace')
+  const withSelf = { ...store, entities: { ...store.entities, [self.id]: self } }
+  expect(directoryPeople(withSelf, voices)[0]).toEqual({ name: 'Me', aliases: ['Ada Lovelace'] })
+  expect(directoryPeople(withSelf, voices).map(({ name }) => name)).toEqual([
     'Me',
-    'Ada Lovelace',
     'Anna Rossi',
     'Anna Schmidt',
     'Dan Oduya',

@@ -3,6 +3,7 @@ export const chat = {
   liveBadge: 'Lines heard: {n}',
   askLive: 'Ask anything',
   askMeeting: 'Ask about this meeting',
+  messages: 'Messages: {n}',
   placeholder: 'Ask anything…',
 
   whatYouCouldSay: 'What you could say',
@@ -13,7 +14,7 @@ export const chat = {
   refresh: 'Refresh suggestions',
 
   emptyLive:
-    'Plan what to say while others talk, or ask anything about the conversation so far. Tap a suggestion below to get started.',
+    'Plan what to say while others talk, or ask anything about the conversation so far. Tap a suggestion to get started.',
   emptyMeeting: 'Ask anything about this meeting. Answers cite the exact transcript lines they come from.',
   thinking: 'Thinking…',
 

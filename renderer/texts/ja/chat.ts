@@ -5,6 +5,7 @@ export const chat: typeof English = {
   liveBadge: '文字起こし{n}行',
   askLive: '何でも質問',
   askMeeting: 'この会議について質問',
+  messages: 'メッセージ{n}件',
   placeholder: '何でも質問してください',
 
   whatYouCouldSay: '発言のヒント',
@@ -15,7 +16,7 @@ export const chat: typeof English = {
   refresh: '候補を更新',
 
   emptyLive:
-    '他の人が話している間に次の発言を考えたり、これまでの会話について何でも質問したりできます。まずは下の候補を選んでみてください。',
+    '他の人が話している間に次の発言を考えたり、これまでの会話について何でも質問したりできます。まずは候補を選んでみてください。',
   emptyMeeting: 'この会議について何でも質問できます。回答には、根拠となる文字起こしの行が示されます。',
   thinking: '考え中…',
 
