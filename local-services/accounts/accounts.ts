@@ -4,7 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { promisify } from 'node:util'
 import { sameAddress } from '../../common/auth.ts'
 import { HttpError } from '../router.ts'
-import { keepCopy, openDatabase, removeCopy } from './database.ts'
+import { inTransaction, keepCopy, openDatabase, removeCopies } from './database.ts'
 
 export interface Account {
   id: string
@@ -193,21 +193,16 @@ export class Accounts {
       .prepare(`SELECT m.name FROM sqlite_schema m JOIN pragma_table_info(m.name) c
                 WHERE m.type = 'table' AND c.name = 'user_id'`)
       .all()
-    this.database.exec('BEGIN IMMEDIATE')
-    try {
+    inTransaction(this.database, () => {
       for (const { name } of tables) {
         this.database.prepare(`DELETE FROM "${name}" WHERE user_id = ?`).run(account.id)
       }
       this.database.prepare('DELETE FROM accounts WHERE id = ?').run(account.id)
       this.database.prepare('INSERT OR IGNORE INTO deleted_accounts VALUES (?)').run(account.id)
-      this.database.exec('COMMIT')
-    } catch (error) {
-      if (this.database.isTransaction) this.database.exec('ROLLBACK')
-      throw error
-    }
+    })
     // the write-ahead log still holds the pages that had the account's keys
     this.database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
-    removeCopy(this.#file)
+    removeCopies(this.#file)
   }
 
   /** For the day on which the file is found damaged. */

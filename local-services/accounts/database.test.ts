@@ -44,9 +44,11 @@ test.each([
   expect([accounts.accountOf(bens), accounts.refusalOf(bens)]).toEqual([null, 'session_not_found'])
 
   await accounts.keepCopy()
+  const setAside = () => readdirSync(folder).filter(name => name.includes('.corrupt-'))
+  expect(setAside()).not.toEqual([])
   accounts.delete(ann)
+  expect(setAside()).toEqual([])
   accounts = await restart(accounts)
   expect(accounts.find('ann@example.com')).toBeNull()
-  expect(readdirSync(folder).some(name => name.includes('.corrupt-'))).toBe(true)
   accounts.database.close()
 })

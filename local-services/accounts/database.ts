@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { DAY_MS } from '../../common/clock.ts'
 
@@ -36,12 +37,28 @@ export async function keepCopy(database: DatabaseSync, file: string): Promise<vo
   renameSync(unfinished, copyOf(file))
 }
 
-/** What is deleted for good must not come back with it. */
-export const removeCopy = (file: string) => rmSync(copyOf(file), { force: true })
+/** What is deleted for good must stand neither in the copy nor in a damaged file that was set aside. */
+export function removeCopies(file: string): void {
+  for (const name of readdirSync(dirname(file)))
+    if (name.startsWith(`${basename(file)}.`)) rmSync(join(dirname(file), name), { force: true })
+}
+
+/** All or nothing. The command that joins an account to the sample company writes, too, but never in between. */
+export function inTransaction<Result>(database: DatabaseSync, work: () => Result): Result {
+  database.exec('BEGIN IMMEDIATE')
+  try {
+    const result = work()
+    database.exec('COMMIT')
+    return result
+  } catch (error) {
+    // a full disk has ended it already
+    if (database.isTransaction) database.exec('ROLLBACK')
+    throw error
+  }
+}
 
 /** Null when it is damaged. */
 function openSound(file: string, schema: string): DatabaseSync | null {
-  // the command that joins an account to the sample company writes, too
   const database = new DatabaseSync(file, { timeout: BUSY_MS })
   try {
     chmodSync(file, 0o600)

@@ -77,16 +77,6 @@ export class CompanyDocument {
     return row ? JSON.parse(String(row.document)) : null
   }
 
-  /** Keeps the other process from writing between a read and the write that follows from it. */
-  exclusively<Result>(work: () => Result): Result {
-    this.#database.exec('BEGIN IMMEDIATE')
-    try {
-      return work()
-    } finally {
-      this.#database.exec('COMMIT')
-    }
-  }
-
   write(company: Company): void {
     const document = JSON.stringify(company)
     this.#database

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CompanyRole } from '../../common/company/roles.ts'
 import type { Account, Accounts } from '../accounts/accounts.ts'
+import { inTransaction } from '../accounts/database.ts'
 import { audit, type Company, CompanyDocument, daysAgo, type Member, makeOwner, notify } from './company.ts'
 import { PEOPLE, PRODUCT, SALES, sampleId, samplePeople } from './sample-directory.ts'
 import { sampleMeetings } from './sample-meetings.ts'
@@ -12,7 +13,7 @@ export function joinSampleCompany(accounts: Accounts, email: string, role: Compa
   const account = accounts.find(email)
   if (!account) return false
   const document = new CompanyDocument(accounts.database)
-  document.exclusively(() => enter(document, account, role))
+  inTransaction(accounts.database, () => enter(document, account, role))
   return true
 }
 

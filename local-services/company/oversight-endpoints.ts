@@ -85,8 +85,8 @@ const csvColumns = [
   'target_name',
 ] as const
 
-/** A spreadsheet would run a cell that begins like a formula. */
-const csvCell = (value: string) => `"${value.replace(/^[=+\-@]/, "'$&").replaceAll('"', '""')}"`
+/** A spreadsheet would run a cell that begins like a formula. Entries of older versions lack the last one. */
+const csvCell = (value = '') => `"${value.replace(/^[=+\-@]/, "'$&").replaceAll('"', '""')}"`
 
 function auditLog({ company, url }: Call) {
   const query = url.searchParams

@@ -1,5 +1,6 @@
 import { fieldsOf, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
+import { inTransaction } from '../accounts/database.ts'
 import { json, type Route } from '../router.ts'
 import { answerEndpoints } from './answer-endpoints.ts'
 import { CompanyDocument } from './company.ts'
@@ -29,7 +30,7 @@ export function companyRoutes(accounts: Accounts): Route[] {
       const account = accountOf(request)
       if (!account) return json({ error: 'sign_in_required' }, 401)
       const given = parseJson(await request.text())
-      return document.exclusively(() => {
+      return inTransaction(database, () => {
         const company = document.read()
         const me = company?.members.find(({ userId }) => userId === account.id)
         if (!company || !me)

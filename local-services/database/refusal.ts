@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { inTransaction } from '../accounts/database.ts'
 import { json, type Route } from '../router.ts'
 
 export interface TableAccess {
@@ -37,14 +38,11 @@ export function asOwner(
     const userId = accountOf(request)?.id
     if (!userId) return new Refusal(401, 'PGRST301', 'JWT expired').toResponse()
     const body: unknown = await request.json().catch(() => undefined)
-    database.exec('BEGIN')
     try {
-      const response = work({ userId, query: url.searchParams, headers: request.headers, body })
-      database.exec('COMMIT')
-      return response
+      return inTransaction(database, () =>
+        work({ userId, query: url.searchParams, headers: request.headers, body }),
+      )
     } catch (error) {
-      // a full disk has ended it already
-      if (database.isTransaction) database.exec('ROLLBACK')
       return asRefusal(error).toResponse()
     }
   }

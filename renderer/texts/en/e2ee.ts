@@ -1,7 +1,7 @@
 export const e2ee = {
   rcTitle: 'Your recovery code',
   rcBody:
-    'Your meetings are end-to-end encrypted. If you ever forget your password, this code is the ONLY way to recover them. Save it somewhere safe. It is shown only once.',
+    'The synced copies of your meetings are end-to-end encrypted. If you ever forget your password, this code is the ONLY way to recover them. Save it somewhere safe. It is shown only once.',
   rcCopy: 'Copy code',
   rcCopied: 'Copied',
   rcDownload: 'Download code',
@@ -36,7 +36,7 @@ export const e2ee = {
   migrating: 'Encrypting your meetings… {done}/{total}',
   migrationFailed:
     '{n} meetings could not be encrypted yet. They are retried on every app launch and will clear automatically once they succeed.',
-  migrationDone: 'All meetings are end-to-end encrypted.',
+  migrationDone: 'All synced copies of your meetings are end-to-end encrypted.',
   securityTitle: 'Security',
   regenerateRc: 'Regenerate recovery code',
   regenerateRcDesc: 'Invalidates the old code and shows a new one (once).',

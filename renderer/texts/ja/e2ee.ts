@@ -3,7 +3,7 @@ import type { e2ee as English } from '../en/e2ee.ts'
 export const e2ee: typeof English = {
   rcTitle: 'リカバリーコード',
   rcBody:
-    '会議はエンドツーエンドで暗号化されています。パスワードを忘れたときに会議を復元できるのは、このコードだけです。安全な場所に保存してください。表示されるのは今回だけです。',
+    '会議の同期用のコピーはエンドツーエンドで暗号化されています。パスワードを忘れたときにコピーを復元できるのは、このコードだけです。安全な場所に保存してください。表示されるのは今回だけです。',
   rcCopy: 'コードをコピー',
   rcCopied: 'コピーしました',
   rcDownload: 'コードをダウンロード',
@@ -38,7 +38,7 @@ export const e2ee: typeof English = {
   migrating: '会議を暗号化中… {done}/{total}',
   migrationFailed:
     '{n}件の会議をまだ暗号化できていません。アプリを起動するたびに自動で再試行し、成功するとこの表示は消えます。',
-  migrationDone: 'すべての会議がエンドツーエンドで暗号化されました。',
+  migrationDone: '会議の同期用のコピーがすべてエンドツーエンドで暗号化されました。',
   securityTitle: 'セキュリティ',
   regenerateRc: 'リカバリーコードを再発行',
   regenerateRcDesc: '古いコードは使えなくなり、新しいコードが一度だけ表示されます。',
