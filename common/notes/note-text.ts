@@ -23,7 +23,7 @@ function stripMarkdown(line: string): string {
     .replace(/`([^`]+)`/g, '$1')
     .replace(/<\/?(?:em|strong|s)>/g, '')
     .replace(/<br ?\/?>|&nbsp;/g, ' ')
-    .replace(/&#(\d+);/g, (_, code) => String.fromCodePoint(Number(code)))
+    .replace(/&#(\d{1,6});/g, (_, code) => String.fromCodePoint(Number(code)))
     .replace(/&amp;/g, '&')
 }
 
@@ -48,7 +48,7 @@ function plainLines(markdown: string | null, resolvers?: RefResolvers): string[]
   let fence = ''
   return parseNoteDocument(markdown).lines.flatMap(line => {
     const text = serializeNoteLine(line)
-    const [, signs = '', info = ''] = /^ {0,3}(`{3,}|~{3,})([^`]*)$/.exec(text) ?? []
+    const [, signs = '', info = ''] = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(`{3,}|~{3,})([^`]*)$/.exec(text) ?? []
     if (!fence && !signs) return notePlainLine(line, resolvers)
     const isEnd = fence && signs.startsWith(fence) && !info.trim()
     if (fence && !isEnd) return text
