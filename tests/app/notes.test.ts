@@ -143,6 +143,35 @@ test.each<[string, (text: string) => Promise<unknown>]>([
   await poll(async () => (await shown()).join('\n')).toBe(`${way}: ${TECHNICAL}`)
 })
 
+test('pasted code is a block of its own, and lines within other text', async () => {
+  const { page } = app
+  const code = 'def f(a, b):\n    return a*b\n\ny = 1'
+  const pasteCode = () =>
+    page.evaluate(async code => {
+      const lines = code.split('\n').map(line => (line ? `<div><span>${line}</span></div>` : '<br>'))
+      const html = `<meta charset="utf-8"><div style="white-space: pre;">${lines.join('')}</div>`
+      const types = Object.entries({ 'text/plain': code, 'text/html': html })
+      const blobs = types.map(([type, text]) => [type, new Blob([text], { type })])
+      await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
+    }, code)
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await pasteCode()
+  await newNote()
+  await page.keyboard.press('Control+v')
+  await poll(texts).toContain(`\`\`\`\n${code}\n\`\`\``)
+  await newNote()
+  await type('Words')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Control+v')
+  await poll(texts).toContain('Worddef f(a, b):  \n&nbsp;&nbsp;&nbsp;&nbsp;return a\\*b\n\ny = 1s')
+})
+
+test('three dashes and Enter draw a line, and more dashes stay', async () => {
+  await newNote()
+  await type('---\n-----\n--- a/file')
+  await poll(texts).toContain('---\n\n\\-----\n\n\\--- a/file')
+})
+
 test('keys for lists make lists, and never leave the text', async () => {
   const { page } = app
   const press = async (...keys: string[]) => {

@@ -14,7 +14,7 @@ import { blockExtensions } from './note-schema.ts'
 import { type MenuStore, noteSuggestions } from './note-suggestions.ts'
 import { NoteToken, type NoteTokenAttributes } from './note-token.ts'
 import { tablesAsLines } from './pasted-tables.ts'
-import { pastedText } from './pasted-text.ts'
+import { isPreformatted, pastedText } from './pasted-text.ts'
 import { SuggestionMenu } from './SuggestionMenu.tsx'
 import type { NoteTokenResolver } from './token-resolver.ts'
 import { typing } from './typing.ts'
@@ -72,7 +72,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         Placeholder.configure({ placeholder }),
         TokenWithView,
         extension,
-        typing.extension,
+        ...typing.extensions,
       ],
       enableInputRules: typing.enableInputRules,
       enablePasteRules: typing.enablePasteRules,
@@ -86,10 +86,15 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         },
         transformPastedHTML: tablesAsLines,
         clipboardTextParser: pastedText,
+        handlePaste(view, { clipboardData }) {
+          const isCode = isPreformatted(clipboardData?.getData('text/html') ?? '')
+          return isCode && view.pasteText(clipboardData!.getData('text/plain'))
+        },
         handleDOMEvents: {
           keydown(_, event) {
             const leaves = leavesWithTab && event.key === 'Tab'
-            if (event.key !== 'Shift') leavesWithTab = event.key === 'Escape' && !menu.getState()
+            if (event.key !== 'Shift')
+              leavesWithTab = event.key === 'Escape' && !menu.getState() && !isComposing(event)
             return leaves
           },
         },

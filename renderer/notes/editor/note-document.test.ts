@@ -41,13 +41,36 @@ test.each([
   'x ![plan](floor_1_.png)',
   'これは**「重要」**です。*注意：*明日、~~済み。~~次',
   'x\r\n\r\nWindows\r\n',
-  'x see [docs][1] and a[0]',
+  'x see [docs][1] and a[0], git://a.b [http://a.b c](http://a.b)',
   'x one\ntwo',
   'x | a | b |\n|---|---|\n| 1 | 2 |',
   'x **Owner:**Ann *d* [`code`](https://example.com/a) **`code`**',
-  'x https://example.com/a_b <ann@example.com>',
+  'x https://example.com/a_b <ann@example.com> **https://example.com/c**',
 ])('an edited paragraph is written as it was read: %j', markdown => {
   expect(open(markdown).type('y')).toBe(`y${markdown}`)
+})
+
+test('definitions of links stay such, indented or not', () => {
+  const definitions = '[a]: https://example.com/a\n  [b]: https://example.com/b'
+  expect(open(`${definitions}\n[c]`).type('d', definitions.length)).toContain('\n[b]: ')
+})
+
+test.each([
+  ['see https://example.com/a (b)', 'see https\\://example.com/a (b)'],
+  ['Hello (all), \nBen', 'Hello (all),&nbsp;  \nBen'],
+])('only what needs it is escaped: %j', (text, markdown) => {
+  const lines = text
+    .split('\n')
+    .flatMap((line, i) => [...(i ? [schema.nodes.hardBreak!.create()] : []), schema.text(line)])
+  const doc = schema.nodes.doc!.create(null, schema.nodes.paragraph!.create(null, lines))
+  expect(open('').serialize(doc)).toBe(markdown)
+})
+
+test('an empty line between a list and a checklist stays', () => {
+  const list = open('- a').doc.firstChild!
+  const tasks = open('- [ ] b').doc.firstChild!
+  const doc = schema.nodes.doc!.create(null, [list, schema.nodes.paragraph!.create(), tasks])
+  expect(formOf(open(open('').serialize(doc)).doc)).toBe(formOf(doc))
 })
 
 test('an edited numbered list keeps its numbers', () => {

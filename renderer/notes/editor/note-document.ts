@@ -54,7 +54,7 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
     for (let at = 0, node = nodes[0]; node; node = nodes[at]) {
       const { block, start } = originals.get(node) ?? {}
       const isInPlace = (offset: number) => nodes[at + offset] === opened[start! + offset]
-      const marker = markerOf(node, above?.node, above?.marker)
+      const marker = markerOf(node, above?.node, above?.marker, above?.node !== nodes[at - 1])
       const end = block?.nodes.every((_, i) => isInPlace(i)) ? block.nodes.length : 0
       const keepsGap = end > 0 && isInPlace(end)
       const isKept =

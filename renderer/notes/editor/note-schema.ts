@@ -38,7 +38,8 @@ const Source = Mark.create({
 export const blockExtensions = [
   // a trailing paragraph would be an edit that the user never made
   StarterKit.configure({
-    link: { openOnClick: false },
+    // a file name such as main.py is no address
+    link: { openOnClick: false, shouldAutoLink: text => /:\/\/|@|^www\./i.test(text) },
     underline: false,
     trailingNode: false,
     code: false,
@@ -49,7 +50,8 @@ export const blockExtensions = [
   }),
   // code may be bold or a link
   Code.extend({ excludes: '' }),
-  CodeBlock,
+  // functions stand two blank lines apart; the arrow key leaves the code
+  CodeBlock.configure({ exitOnTripleEnter: false }),
   HardBreak.extend({ addAttributes: () => ({ soft: kept(false) }) }),
   BulletList.extend({ addAttributes: () => ({ marker: kept('-') }) }),
   // letters and Roman numbers have no form in Markdown, so pasted lists lose them while the user can see it

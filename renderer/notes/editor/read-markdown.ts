@@ -12,7 +12,7 @@ reader.normalizeLinkText = text => text
 
 const TASK = /^\[([ xX])\](?:\s+|$)/
 /** An image, a tag or the start of a comment of HTML, and what a link refers to. */
-const SOURCE = /!\[[^[\]\n]*\]\([^()\n]*\)|<(?:[/!?]?[a-z][^<>]*>|!--)|(?<=^|\n)\[[^[\]\n]+\]:/iy
+const SOURCE = /!\[[^[\]\n]*\]\([^()\n]*\)|<(?:[/!?]?[a-z][^<>]*>|!--)|(?<=^|\n *)\[[^[\]\n]+\]:/iy
 /** A space at the edge of a line: every program shows it, where it would drop a plain one. */
 export const EDGE_SPACE = '&nbsp;'
 
@@ -26,7 +26,8 @@ reader.inline.ruler.disable('image')
 reader.inline.ruler.before('entity', 'edgeSpace', (state, silent) => {
   const spaces = matchAt(/(?<=^|\n)(?:&nbsp;)+|(?:&nbsp;)+(?= *(?:$|\n))/y, state)?.[0]
   if (!spaces) return false
-  if (!silent) state.pending += ' '.repeat(spaces.length / EDGE_SPACE.length)
+  // as text of its own, or a line break after it would take it away
+  if (!silent) state.push('text_special', '', 0).content = ' '.repeat(spaces.length / EDGE_SPACE.length)
   state.pos += spaces.length
   return true
 })

@@ -13,14 +13,21 @@ export function formOf(node: Node): string {
   return `${node.type.name}${JSON.stringify(attrs)}(${content})`
 }
 
+/** Names marks where they change, however the text is split into nodes. */
 function textForm(block: Node): string {
+  let last = ''
   return block.children
     .map(node => {
       if (node.type.name === 'hardBreak') return '\n'
       const marks = writtenMarks(node)
         .map(({ type, attrs }) => [type.name, attrs.href, attrs.title].join(' '))
         .sort()
-      const marked = (text: string) => `\u0001${marks}\u0002${text}`
+        .join()
+      const marked = (text: string) => {
+        if (marks === last) return text
+        last = marks
+        return `\u0001${marks}\u0002${text}`
+      }
       if (!node.isText) return marked(formOf(node))
       return node.marks.some(isVerbatim) ? marked(node.text!) : node.text!.replace(/\S+/g, marked)
     })

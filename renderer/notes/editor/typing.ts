@@ -1,4 +1,4 @@
-import { Extension, InputRule, markInputRule, wrappingInputRule } from '@tiptap/core'
+import { Extension, InputRule, markInputRule, nodeInputRule, wrappingInputRule } from '@tiptap/core'
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 
@@ -6,14 +6,12 @@ import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/st
  * The library's rules for typed signs that are kept. Those for marks would take single signs from formulas, file names
  * and code, and those for lists and quotes would take the indentation as well.
  */
-const RULES = ['heading', 'orderedList', 'codeBlock', 'horizontalRule']
+const RULES = ['heading', 'orderedList', 'codeBlock']
 const CHECKBOX = /^\[([ x]?)\] $/i
 
-/** What typed signs and the Tab key do. Everything else that is typed stays as it is. */
+/** What typed signs do. Everything else that is typed stays as it is. */
 const Typing = Extension.create({
   name: 'typing',
-  // behind the menus and lists, which have their own use for Tab
-  priority: 1,
 
   addInputRules() {
     const { marks, nodes } = this.editor.schema
@@ -23,6 +21,8 @@ const Typing = Extension.create({
       markInputRule({ find: enclosedIn('~~'), type: marks.strike! }),
       wrappingInputRule({ find: /^[-+*] $/, type: nodes.bulletList! }),
       wrappingInputRule({ find: /^> $/, type: nodes.blockquote! }),
+      // with Enter: "--- a/file" and "-----" go on
+      nodeInputRule({ find: /^---\n$/, type: nodes.horizontalRule! }),
       wrappingInputRule({
         find: CHECKBOX,
         type: nodes.taskItem!,
@@ -35,6 +35,12 @@ const Typing = Extension.create({
       }),
     ]
   },
+})
+
+const TabKey = Extension.create({
+  name: 'tabKey',
+  // behind the menus and lists, which have their own use for it
+  priority: 1,
 
   // a key that edits in one place must not leave the text in the next; Escape and then Tab does
   addKeyboardShortcuts: () => ({
@@ -49,9 +55,10 @@ const Typing = Extension.create({
 })
 
 export const typing = {
-  extension: Typing,
+  extensions: [Typing, TabKey],
   enableInputRules: [...RULES, Typing.name],
-  enablePasteRules: false,
+  // addresses become links; signs stay
+  enablePasteRules: ['link'],
 }
 
 /** Around words, as in "**Owner:**", and not in "2 ** 3 ** 4" or a path with wildcards. */

@@ -59,10 +59,20 @@ function writeBlocks(blocks: readonly Node[], style: Style, container?: 'item' |
   return markdown
 }
 
-/** Two lists in a row are told apart by their markers alone, unless one of them has checkboxes. */
-export function markerOf(block: Node, above?: Node, markerAbove?: string): string | undefined {
+/**
+ * Two lists in a row are told apart by their markers alone, unless one of them has checkboxes and no empty line stands
+ * between them.
+ */
+export function markerOf(
+  block: Node,
+  above?: Node,
+  markerAbove?: string,
+  isApart = false,
+): string | undefined {
   const { marker } = block.attrs
-  return above?.type === block.type && marker === markerAbove ? OTHER_MARKER[marker] : marker
+  const isSameKind =
+    above?.type === block.type || (isApart && above && isNumbered(above) === isNumbered(block))
+  return isSameKind && marker === markerAbove ? OTHER_MARKER[marker] : marker
 }
 
 const isNumbered = ({ type }: Node) => type.name === 'orderedList'
@@ -103,8 +113,9 @@ function writeInline(parent: Node, style: Style): string {
     let markdown = ''
     for (let i = from; i < to; ) {
       const { node, text, marks } = pieces[i]!
-      // the mark that lasts longest goes outside, and one whose text can't hold another inside
+      // the mark that lasts longest goes outside, and one whose text can't hold another inside, as an address can't
       const spans = marks
+        .toReversed()
         .filter(mark => !mark.isInSet(open))
         .map(mark => ({ mark, end: endOf(pieces, mark, i, to) - (isVerbatim(mark) ? to : 0) }))
         .sort((a, b) => b.end - a.end)
@@ -218,6 +229,8 @@ const SPECIAL = new RegExp(
     String.raw`[\x60*]`,
     String.raw`(?<![\p{L}\d])_|_(?![\p{L}\d])`,
     '(~)',
+    // of an address that is no link
+    '(?<=https?|ftp):(?=//)',
     String.raw`<(?=[/!?a-z]|[^\s<>]+@)`,
   ].join('|'),
   'giu',
@@ -238,7 +251,9 @@ function escapeText(text: string, { style, isLinkText, startsLine }: TextPlace):
   const hasTildes = text.indexOf('~') !== text.lastIndexOf('~')
   const escaped = text
     .replace(SPECIAL, (match, bracket, tilde, at) =>
-      (bracket && !isSpecial(bracket, at)) || (tilde && !hasTildes) ? match : `\\${match}`,
+      (bracket && !isSpecial(bracket, at)) || (tilde && !hasTildes) || (match === ':' && isLinkText)
+        ? match
+        : `\\${match}`,
     )
     .replace(/&(?=#?\w+;)/g, '&amp;')
   return startsLine ? escapeBlockMarker(escaped) : escaped
