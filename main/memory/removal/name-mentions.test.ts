@@ -32,6 +32,8 @@ test.each([
   'Ms Qvist signs',
   'nora qvist signs',
   'Send it to nq@brightwater.example today',
+  'Send it to nora.quist@example.com',
+  'The offer is in Nora_Quist_offer.pdf',
   "Ms Quist's draft is late",
   'N Quist signs',
 ])('"%s" tells of Nora Quist', async text => {
@@ -61,6 +63,7 @@ test.each([
   ['Ms Quist approved the budget', 'Tom Quist'],
   ['Tom Quist signs', 'Tom Quist'],
   ['N. Quist signs', 'Nils Quist'],
+  ['Send it to tom.quist@example.com', 'Tom Quist'],
   ['Nora Q. signs', 'Nora Quade'],
   ['クイストさんが承認した', 'トム・クイスト'],
   ['Mr Quistberg signs', ''],

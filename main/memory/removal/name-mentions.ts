@@ -67,8 +67,10 @@ export function mentionsOf(
   const inHistory = (text: string) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
     const key = textKey(rest)
+    // nora.quist@… and Nora_Quist.pdf
+    const spaced = rest.replace(/(?<=\p{L})[._](?=\p{L})/gu, ' ')
     return (
-      own.some(name => mentionsName(rest, name)) ||
+      own.some(name => mentionsName(rest, name) || mentionsName(spaced, name)) ||
       parts.some(
         ({ part, address }) => containsFirstName(rest, key, part, true) && (!address || address.test(key)),
       )
