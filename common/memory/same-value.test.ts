@@ -7,6 +7,7 @@ test.each([
   ['4,000 euros a month', '4k again', true],
   ['月額40万円', '400,000円/月', true],
   ['1.5 million euros', '15 million euros', false],
+  ['0.500 litres', '500 litres', false],
   ['4,000 euros a month', '4,000 euros a year', false],
   ['4,000 euros', '4,000 dollars', false],
   ['4,000 euros', '4,000 euros plus VAT', false],

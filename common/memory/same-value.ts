@@ -15,7 +15,7 @@ const SCALES: Record<string, number> = {
   億: 1e8,
 }
 const NUMBER =
-  /(?<!\d)(\d{1,3}(?:[,.'’\s]\d{3})+(?!\d)|\d+)([.,]\d+)?(?:\s?(k|thousand|mn|m|million|bn|billion)(?![\p{L}\d])|([千万億]))?/giu
+  /(?<!\d)([1-9]\d{0,2}(?:[,.'’\s]\d{3})+(?!\d)|\d+)([.,]\d+)?(?:\s?(k|thousand|mn|m|million|bn|billion)(?![\p{L}\d])|([千万億]))?/giu
 
 const UNITS: Array<[unit: string, words: string]> = [
   ['currency:eur', '€ eur euro euros ユーロ'],
