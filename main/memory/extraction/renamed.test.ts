@@ -75,6 +75,22 @@ test('what is no price is kept, also when the model takes it for one', async () 
   ])
 })
 
+test.each([
+  ['Ben Lee', 'Nora Quist', 'interest', 'sailing'],
+  ['Pier Nine', 'Harbor Lights', 'supplier', 'Kopp'],
+  ['Pier Nine', 'Harbor Lights', 'budget:total', '50,000 euros'],
+])(
+  'what is true of %s and %s is known of both, also with a wrong key',
+  async (one, two, predicate, value) => {
+    const { ctx, hold, items } = await scripted()
+    const kind = one === 'Pier Nine' ? 'project' : 'person'
+    await ctx.identity.applyOps([one, two].map(name => ({ op: 'upsertEntity', kind, name })))
+    await hold('one', 1, ['Me', `It is ${value}`, ...fact(one, predicate, value)])
+    await hold('two', 2, ['Me', `It is ${value}, too`, ...fact(two, predicate, value, { known: value })])
+    expect(items()).toHaveLength(2)
+  },
+)
+
 test('a role ends with the employment that it was held in', async () => {
   const { ctx, hold, items, decide, pending } = await scripted()
   const works = (to: string, more = {}) =>

@@ -102,12 +102,12 @@ export function recogniseItems<Item extends ReadItem>(
   return recognised
 }
 
-const THINGS: readonly string[] = ['price', 'decision', 'open_question', 'objection', 'status', 'goal']
+/** These are filed under the project one time, and under whoever tells of them the next. */
+export const THINGS: readonly string[] = ['price', 'decision', 'open_question', 'objection', 'status', 'goal']
 
 function likeness(item: ReadItem, terms: readonly string[], { row, lines }: EarlierItem): number {
   if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
   const sameLine = item.lines.some(line => lines.has(line))
-  // a price or a decision is filed under the project one time, and under whoever said it the next
   const sameThing = sameLine && row.kind === item.kind && THINGS.includes(row.kind)
   const sameSubject = [row.subject_id, row.original_subject_id].some(id => item.subjectIds.includes(id))
   if (!sameSubject && !sameThing) return 0

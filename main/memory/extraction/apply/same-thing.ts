@@ -5,28 +5,44 @@ import {
   likePredicates,
 } from '../../../../common/memory/predicates.ts'
 import type { ItemKind } from '../../../../common/memory/records.ts'
+import { isSameValue } from '../../../../common/memory/same-value.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { endedBy, isOpenKind } from '../../review/ended-value.ts'
+import { endedBy, isOpenKind, rowValue } from '../../review/ended-value.ts'
 import { evidenceForTarget, evidenceViews, wasHeardAfter } from '../../rows/evidence.ts'
 import { getItemRow } from '../../rows/items.ts'
 import type { ExtractedItem } from '../reply/reply.ts'
 import { wasEndAsked } from './call-off.ts'
+import { THINGS } from './earlier-reading.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import type { ApplyRun } from './run.ts'
 
 /** What another meeting said of the same thing, according to the reply. */
 export function knownItem(
   { db, meeting }: ApplyRun,
-  { known, kind, predicate }: ExtractedItem,
+  { known, kind, predicate, object, statement }: ExtractedItem,
   subjectId: string,
 ): ItemRow | undefined {
   const row = getItemRow(db, meeting?.refs.get(known ?? '') ?? '')
   if (!row || kind === 'commitment') return
   // a wrong key: nobody's role is another person's, and no deadline is a price
-  if (isPersonalPredicate(row.predicate) && row.subject_id !== subjectId) return
+  if (row.subject_id !== subjectId && isOthers(row, subjectId, object ?? statement)) return
   const isOther =
     [predicate, row.predicate].every(isSingleValuedPredicate) && !areAlike(predicate, row.predicate)
   return isOther ? undefined : row
+}
+
+/** Nora sails as Ben does, and two projects may have the same budget: neither proves the other. */
+function isOthers(known: ItemRow, subjectId: string, value: string): boolean {
+  const { subject_id, kind, predicate } = known
+  if (isPersonalPredicate(predicate)) return true
+  const [group, other] = [subject_id, subjectId].map(
+    id => id.replace(/^speaker:/, 'person:').split(':', 1)[0],
+  )
+  if (group !== other || isUnsettledId(subjectId)) return false
+  const isSingle = isSingleValuedPredicate(predicate)
+  // anybody may tell of a price or a decision
+  if (group === 'person' && (isSingle || THINGS.includes(kind))) return false
+  return isSingle || isSameValue(rowValue(known), value)
 }
 
 /** A price and a fee are, whatever for: that the model names anew each time. */
