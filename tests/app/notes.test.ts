@@ -288,7 +288,7 @@ test('quitting right after a key in a very long list loses nothing', async () =>
   await poll(async () => (await texts())[0]?.slice(-15)).toBe('- End of it all')
 })
 
-test('Japanese: the Enter that ends a composition chooses nothing', async () => {
+test('Japanese: the Enter or Escape that ends a composition does nothing else', async () => {
   const { page } = app
   await page.evaluate(() => pellwyn.settings.set('uiLanguage', 'ja'))
   await page.reload()
@@ -303,4 +303,11 @@ test('Japanese: the Enter that ends a composition chooses nothing', async () => 
   expect(await body().textContent()).toBe('/チェック')
   await type('\n見積もりを送る')
   await poll(texts).toContain('- [ ] 見積もりを送る')
+
+  await keys.send('Input.imeSetComposition', { text: 'かい', selectionStart: 2, selectionEnd: 2 })
+  await keys.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', windowsVirtualKeyCode: 229 })
+  await keys.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
+  await page.keyboard.press('Tab')
+  await type('。')
+  await poll(texts).toContain('- [ ] 見積もりを送る。')
 })
