@@ -15,7 +15,7 @@ interface Output {
 
 export interface SoundDevices {
   outputs: Output[]
-  /** The default output and every other that programs play to. */
+  /** Where the default output and every other that programs play to are heard. */
   played: Output[]
   /** What programs record unless they choose: without a microphone, the monitor of an output. */
   defaultInput: string
@@ -62,22 +62,24 @@ async function soundDevices(): Promise<SoundDevices> {
   const [outputs, inputs, players, recorders] = ['Sink', 'Source', 'Sink Input', 'Source Output'].map(all)
   const output = outputs!.find(each => field(each, 'Name') === field(info, 'Default Sink'))
 
-  /** The server itself passes its sound on: to a virtual microphone, or to the default output, which is recorded. */
-  const isPassedOn = (each: string) => {
-    const monitor = inputs!.find(input => field(input, 'Name') === field(each, 'Monitor Source'))
-    return recorders!.some(recorder => {
-      if (isProgram(recorder) || !monitor || field(recorder, 'Source') !== idOf(monitor)) return false
-      const module = field(recorder, 'Owner Module')
-      const heard = players!.filter(player => !isProgram(player) && field(player, 'Owner Module') === module)
-      return heard.length === 0 || heard.some(player => output && field(player, 'Sink') === idOf(output))
-    })
+  /** The server passes the sound of some outputs on: to the output that is really heard, or to a virtual microphone. */
+  const heardAt = (each: string) => {
+    const monitor = inputs!.find(input => field(input, 'Name') === field(each, 'Monitor Source')) ?? ''
+    const copies = recorders!.filter(
+      recorder => !isProgram(recorder) && field(recorder, 'Source') === idOf(monitor),
+    )
+    const makers = [each, ...copies].map(makerOf)
+    const player = players!.find(other => !isProgram(other) && makers.includes(makerOf(other)))
+    if (player) return outputs!.filter(other => idOf(other) === field(player, 'Sink'))
+    return copies.length === 0 || each === output ? [each] : []
   }
   const isChosen = (each: string) =>
-    players!.some(player => isProgram(player) && field(player, 'Sink') === idOf(each)) && !isPassedOn(each)
+    players!.some(player => isProgram(player) && field(player, 'Sink') === idOf(each))
+  const played = outputs!.filter(each => each === output || isChosen(each)).flatMap(heardAt)
   const asOutput = (each: string) => ({ id: idOf(each), monitor: field(each, 'Monitor Source') })
   return {
     outputs: outputs!.map(asOutput),
-    played: outputs!.filter(each => each === output || isChosen(each)).map(asOutput),
+    played: [...new Set(played)].map(asOutput),
     defaultInput: field(info, 'Default Source'),
   }
 }
@@ -89,6 +91,11 @@ function field(text: string, name: string): string {
 
 const idOf = (entry: string) => /#(\d+)/.exec(entry)?.[1] ?? ''
 const isProgram = (stream: string) => field(stream, 'Client') !== 'n/a'
+
+/** What made an output and the streams that belong to it: a module, or what PipeWire has in its place. */
+function makerOf(entry: string): string {
+  return (/node\.link-group = .+/.exec(entry) ?? /Owner Module: \d+/.exec(entry))?.[0] ?? entry
+}
 
 async function pactl(...args: string[]): Promise<string> {
   return (await run('pactl', args, { env: env(), timeout: ANSWER_MS })).stdout
