@@ -40,6 +40,7 @@ interface WindowEventMap {
 }
 
 const HEARTBEAT_MS = 10_000
+const QUESTION_MS = 20_000
 
 /**
  * One window of the application. It takes up no memory until it is first shown: then the browser opens it,
@@ -60,6 +61,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   #connection: PageConnection | null = null
   #closed = false
   #heartbeat: NodeJS.Timeout | undefined
+  #question: NodeJS.Timeout | undefined
   #responsive = true
   /** False on the empty page that the window opened with. */
   #atHome = false
@@ -230,6 +232,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     else if (method === 'Runtime.consoleAPICalled') this.emit('console', consoleMessage(params))
     else if (method === 'Inspector.targetCrashed') this.#pageCrashed()
     else if (method === 'Fetch.requestPaused') void this.#guardNavigation(params)
+    else if (method === 'Page.javascriptDialogOpening') this.#limitQuestion()
+    else if (method === 'Page.javascriptDialogClosed') clearTimeout(this.#question)
   }
 
   #noteAddress({ url, parentId }: { url: string; parentId?: string }): void {
@@ -247,6 +251,15 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
       ? page?.send('Fetch.continueRequest', { requestId })
       : page?.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     await answer?.catch(() => {})
+  }
+
+  /** A page stands still while it asks whether it may close, and so does what it records. Without an answer it stays. */
+  #limitQuestion(): void {
+    this.#question = setTimeout(async () => {
+      const page = await this.#page
+      await page?.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+    }, QUESTION_MS)
+    this.#question.unref()
   }
 
   #beat(page: BrowserPage): void {

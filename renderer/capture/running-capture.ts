@@ -144,8 +144,6 @@ export class RunningCapture {
 
   #runLevels(): void {
     clearInterval(this.#levelTimer)
-    // a pause says nothing about the microphone
-    this.#silence.silentSinceMs = null
     this.#levelTimer = setInterval(() => {
       const mic = analyserLevel(this.#graph.microphone)
       const system = this.#system.level()
@@ -163,7 +161,7 @@ export class RunningCapture {
     const { track } = this.#microphone
     if (track?.readyState !== 'live') return this.#hadMicrophone ? 'gone' : 'neverOpened'
     this.#hadMicrophone = true
-    return micSilence(this.#silence, level, track.id, performance.now())
+    return micSilence(this.#silence, level, track.id)
   }
 
   #tell(problem: TextKey | null): void {

@@ -3,9 +3,10 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { analyserLevel } from './sound-graph.ts'
 import type { SoundSides } from './sound-problem.ts'
 
-/** Chunks that wait longer than this make up for it in the next silence, and none waits for longer than that. */
+/** Chunks that wait longer than this make up for it in the next silence. */
 const LATE_SECONDS = 0.25
-const TOO_LATE_SECONDS = 5
+/** None waits for longer; the page may stand still for twenty seconds while it asks whether it may close. */
+const TOO_LATE_SECONDS = 30
 const SILENT_PEAK = 0.01
 const FIRST_CHUNK_SECONDS = 0.05
 const GONE_MS = 2000
