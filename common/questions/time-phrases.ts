@@ -16,6 +16,8 @@ export interface ParsedTime {
   /** Whole days from the start of the range to now. */
   ageDays: number | null
   matched: string | null
+  /** As written, when it may also be the next one: "january", "1月". */
+  month: string | null
 }
 
 const lastTimePattern =
@@ -128,8 +130,6 @@ const recently: Meaning = { span: (_, now) => daysBack(now, 60, 0), soft: true }
 
 const since = ([from]: Span, now: Date): Span => [from, +now]
 
-const HALF_YEAR = 183
-
 /** The first form that matches wins, so the order matters: "half a year ago" also holds "a year ago". */
 const forms: Form[] = [
   {
@@ -161,9 +161,9 @@ const forms: Form[] = [
   { pattern: /去年|昨年/, ...lastYear },
   { pattern: /今年/, ...thisYear },
   {
-    pattern: /(\d{1,2})\s*月\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|から)/,
+    pattern: /(?<month>(\d{1,2})月)\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|から)/,
     span: (match, now) => {
-      const month = Number(match[1])
+      const month = Number(match[2])
       return month >= 1 && month <= 12 ? monthRangeUtc(resolveMonthYear(now, month, false), month) : null
     },
     recurs: true,
@@ -198,7 +198,7 @@ const forms: Form[] = [
   },
   {
     pattern:
-      /\b(in|during|on|last|this past|this|since|from|back in|around|early|late|mid)\s+(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(\d{4}))?/,
+      /\b(in|during|on|last|this past|this|since|from|back in|around|early|late|mid)\s+(?<month>january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(\d{4}))?/,
     span: namedMonth,
     recurs: true,
   },
@@ -258,18 +258,16 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
     if (!span?.every(isWritable)) continue
     const from = Math.min(...span)
     if (from > +now) continue
-    const ageDays = Math.max(0, Math.round((+now - from) / DAY_MS))
-    // "Who is away in January?" asked in December may be about either January
-    const mayBeNext = form.recurs && ageDays > HALF_YEAR && !/\d{4}|last|past|since|back/.test(match[0])
     return {
       range: { from: dayOf(from), to: dayOf(Math.min(Math.max(...span), +now)), source: 'parsed' },
-      soft: form.soft || mayBeNext || false,
+      soft: form.soft ?? false,
       lastTime,
-      ageDays,
+      ageDays: Math.max(0, Math.round((+now - from) / DAY_MS)),
       matched: match[0],
+      month: (!/\d{4}|last|past|since|back/.test(match[0]) && match.groups?.month) || null,
     }
   }
-  return { range: null, soft: false, lastTime, ageDays: null, matched: null }
+  return { range: null, soft: false, lastTime, ageDays: null, matched: null, month: null }
 }
 
 /** Pads both ends by a share of the range's length, at least a day. An open range stays as it is. */

@@ -58,6 +58,7 @@ test.each([
   ['今週の会議ではどんなことがあった？', ['Lisbon', 'retainer']],
   ['今週のまとめ', ['Lisbon', 'retainer']],
   ['今週は誰と会いましたか？', ['Lisbon', 'retainer']],
+  ['今週は何を話しましたか', ['Lisbon', 'retainer']],
   ['Catch me up on this week', ['Lisbon', 'retainer']],
   ['Summarize my last meeting', ['Lisbon']],
 ])('"%s" is answered from the meetings of that time', async (question, words) => {

@@ -152,6 +152,20 @@ describe('names, dates and wording never hide a passage that holds the answer', 
 })
 
 test.each([
+  ['Who is away in September?', 'Colm is away today.', "I'm away in September."],
+  ['9月に誰が休みますか', '今日は休みます。', '9月は休みます。'],
+])('"%s" may be about the next one', async (query, lastYear, planned) => {
+  const memory = await openTestMemory()
+  for (let day = 10; day < 20; day++)
+    memory.saveMeeting({ id: `${day}`, date: `2025-09-${day}T09:00:00Z`, lines: [['Me', lastYear]] })
+  memory.saveMeeting({ id: 'planned', date: daysAgo(20), lines: [['Me', planned]] })
+  await memory.runJobs()
+  const found = meetingsOf(await searchDetailed(memory.ctx, { query, limit: 5 }))
+  expect(found).toHaveLength(5)
+  expect(found.indexOf('planned')).toBe(1)
+})
+
+test.each([
   '" OR * NEAR( -x ^ tok:',
   `'; DROP TABLE segments; --`,
   '100% _ \\',

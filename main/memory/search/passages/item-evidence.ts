@@ -97,7 +97,7 @@ function eachOnce(items: MemoryItem[]): MemoryItem[] {
   return [...new Map(items.map(item => [item.id, item])).values()]
 }
 
-function roundRobin(lists: number[][]): number[] {
+export function roundRobin(lists: number[][]): number[] {
   const rounds = Math.max(0, ...lists.map(({ length }) => length))
   return distinctValues(Array.from({ length: rounds }, (_, round) => lists.map(list => list[round])).flat())
 }

@@ -19,6 +19,8 @@ export interface Question {
   firmRange: TimeRange | null
   /** Meetings inside it weigh more. */
   softRange: TimeRange | null
+  /** "january", when its year is open. */
+  month: string | null
   entities: QueryEntity[]
   asked: AskedEntity[]
   /** Everything asked about, projects included. */
@@ -64,6 +66,7 @@ export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchR
     intent: request.intent ?? classifyIntent(text),
     limit: Math.min(60, Math.max(1, Math.floor(request.limit ?? 20) || 1)),
     ...ranges(request.timeRange, time),
+    month: time.month,
     entities,
     asked,
     entityIds,
@@ -73,7 +76,7 @@ export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchR
       db,
       asked.filter(({ ids }) => ids.some(id => id.startsWith('person:') && namedIds.includes(id))),
     ),
-    words: contentTerms(text, [], [time.matched ?? '']),
+    words: contentTerms(text),
     content,
     // "What do we know about Anna?" is about Anna; without a name, the verb is all there is
     core: entityIds.size ? dropGenericVerbs(content) : coreTerms(content),

@@ -6,11 +6,12 @@ import type {
   SearchStatus,
 } from '../../../../common/memory/search.ts'
 import { fuseRanks } from '../../../../common/search/rank-fusion.ts'
+import { distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { yieldToEventLoop } from '../../db/time-slices.ts'
 import { newestFirst } from '../../db/times.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import { itemEvidence, MOST_ITEMS } from './item-evidence.ts'
+import { itemEvidence, MOST_ITEMS, roundRobin } from './item-evidence.ts'
 import { type Question, readQuestion } from './question.ts'
 import { readScope } from './scope.ts'
 import { passageFromSegment } from './segment-rows.ts'
@@ -50,36 +51,49 @@ export async function searchPassages(deps: SearchDeps, request: SearchRequest): 
   const question = readQuestion(deps, request)
   const result = await searchFor(deps, request, question)
   if (question.firmRange?.source !== 'parsed') return result
-  return withOtherTimes(
-    result,
-    await searchFor(deps, request, { ...question, firmRange: null }),
-    question.limit,
-  )
+  return withOtherTimes(result, await searchFor(deps, request, { ...question, firmRange: null }), question)
 }
 
-function withOtherTimes(inRange: SearchResult, anyTime: SearchResult, limit: number): SearchResult {
-  const ranked = [inRange, anyTime].flatMap(({ passages, passageRids }, place) =>
-    passages.map((passage, i) => ({
-      // also first where several searches are put together
-      passage: place === 0 && isSure(passage) ? { ...passage, score: passage.score + 1 } : passage,
-      rid: passageRids[i]!,
-      rank: place + (isSure(passage) ? 0 : 2),
-    })),
+function withOtherTimes(
+  inRange: SearchResult,
+  anyTime: SearchResult,
+  { limit, month }: Question,
+): SearchResult {
+  const found = new Map(
+    [anyTime, inRange].flatMap(({ passages, passageRids }) => passages.map((p, i) => [passageRids[i]!, p])),
   )
-  const chosen = [...Map.groupBy(ranked, ({ rid }) => rid).values()]
-    .map(([first]) => first!)
-    .sort((a, b) => a.rank - b.rank)
-    .slice(0, limit)
+  const sureRids = ({ passageRids }: SearchResult) => passageRids.filter(rid => isSure(found.get(rid)!))
+  // "I'm away in January" is as much about January as what was said then
+  const ofTime = roundRobin([
+    sureRids(inRange),
+    sureRids(anyTime).filter(rid => month && namesMonth(found.get(rid)!.text, month)),
+  ])
+  const rids = distinctValues([
+    ...ofTime,
+    ...sureRids(anyTime),
+    ...roundRobin([inRange.passageRids, anyTime.passageRids]),
+  ]).slice(0, limit)
   return {
     ...(inRange.status === 'found' ? inRange : anyTime),
-    passages: chosen.map(({ passage }, i) => ({ ...passage, key: `S${i + 1}` })),
-    passageRids: chosen.map(({ rid }) => rid),
+    passages: rids.map((rid, i) => {
+      const passage = found.get(rid)!
+      // also first where several searches are put together
+      return { ...passage, key: `S${i + 1}`, score: passage.score + (ofTime.includes(rid) ? 1 : 0) }
+    }),
+    passageRids: rids,
     items: [...new Map([...inRange.items, ...anyTime.items].map(item => [item.id, item])).values()].slice(
       0,
       MOST_ITEMS,
     ),
+    coverage: anyTime.coverage,
+    timeRange: null,
     tookMs: inRange.tookMs + anyTime.tookMs,
   }
+}
+
+/** With its capital letter, or "may" and "march" would be verbs. */
+function namesMonth(text: string, month: string): boolean {
+  return new RegExp(`(?<!\\w)${month[0]!.toUpperCase()}${month.slice(1)}`).test(text.normalize('NFKC'))
 }
 
 async function searchFor(

@@ -47,7 +47,7 @@ export function contentTerms(
   // a word that is written in hiragana alone can't be told from grammar
   const inCompound = new Set(tokenize(rest.match(JAPANESE_COMPOUND)?.join(' ') ?? ''))
   const words = terms.filter(term => inCompound.has(term) || !JAPANESE_GRAMMAR.test(term))
-  return words.length || names.length ? words : terms
+  return words.length || names.length || removals.some(Boolean) ? words : terms
 }
 
 export function dropGenericVerbs(terms: readonly string[]): string[] {
