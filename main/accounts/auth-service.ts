@@ -118,7 +118,7 @@ export class AuthService {
 
   async changePassword(email: string, currentPassword: string, newPassword: string): Promise<void> {
     requireLength(newPassword)
-    const prove = (authPassword: string) => this.#provePassword(email, authPassword, currentPassword)
+    const prove = (authPassword: string, typed: string) => this.#provePassword(email, authPassword, typed)
     await this.#keys.changePassword(this.getClient(), email, currentPassword, newPassword, prove)
     this.#derivedSignIns?.add(email)
   }

@@ -644,6 +644,17 @@ test('a change whose answer got lost counts as made, or nothing is claimed', asy
   )
 })
 
+test('a change that never arrived is not taken for made because the typed password of old still works', async () => {
+  await accounts.create(ANN, 'email', 'typed one')
+  const app = start()
+  app.device.onRequest = method => {
+    if (method === 'PUT') throw new TypeError('fetch failed')
+  }
+  await app.auth.signIn(ANN, 'typed one')
+  await expect(app.auth.changePassword(ANN, 'typed one', 'second password')).rejects.toThrow()
+  expect(await accounts.withPassword(ANN, 'typed one')).not.toBeNull()
+})
+
 test('two computers that make a new recovery code: the second one’s is never shown', async () => {
   const { app } = await signUpE2ee()
   const guarded = { compareAndSwap: true, announce: true }

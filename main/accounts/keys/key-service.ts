@@ -198,7 +198,7 @@ export class KeyService {
     email: string,
     currentPassword: string,
     newPassword: string,
-    provePassword: (authPassword: string) => Promise<unknown>,
+    provePassword: (authPassword: string, typed: string) => Promise<unknown>,
   ): Promise<void> {
     return changePassword(this.#state, client, email, currentPassword, newPassword, provePassword)
   }

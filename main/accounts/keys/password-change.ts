@@ -19,12 +19,12 @@ export async function changePassword(
   email: string,
   currentPassword: string,
   newPassword: string,
-  provePassword: (authPassword: string) => Promise<unknown>,
+  provePassword: (authPassword: string, typed: string) => Promise<unknown>,
 ): Promise<void> {
   const session = keys.requireSession()
   const current = await deriveAuthKeys(email, currentPassword)
   const masterKey = await provenMasterKey(keys, client, session, current.encKey, () =>
-    provePassword(current.authPassword),
+    provePassword(current.authPassword, currentPassword),
   )
   const { authPassword, encKey } = await deriveAuthKeys(email, newPassword)
   const wrap = await wrapKey(encKey, masterKey, AAD_MK_PASSWORD)
@@ -32,7 +32,7 @@ export async function changePassword(
   keys.requireCurrent(session)
   await client
     .updatePassword(authPassword)
-    .catch(error => settleLostAnswer(error, () => provePassword(authPassword)))
+    .catch(error => settleLostAnswer(error, () => provePassword(authPassword, newPassword)))
   try {
     const stored = await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now())
     if (!stored) throw new Error(mainText('e2ee.noKeys'))
