@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openTestMemory } from '../../../tests/support/memory.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
+import { reconcile } from '../jobs/reconcile.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { search } from '../search/search.ts'
@@ -114,4 +115,15 @@ test('a meeting is found by its title, also after it was renamed', async () => {
     for (const query of ['harbour', 'office']) statuses.push((await search(ctx, { query })).status)
   }
   expect(statuses).toEqual(['found', 'nothing_found', 'nothing_found', 'found'])
+})
+
+test('an index from before titles were searched gets them without a look at the library', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  saveMeeting({ id: 'm', title: 'Harbour review', lines: [['Bo', 'Then we take the second floor.']] })
+  await runJobs()
+  db.exec(`DELETE FROM meta WHERE key = 'index:titles'; DELETE FROM segments_fts`)
+  ctx.meetings.get = async () => expect.unreachable()
+  await reconcile(ctx)
+  expect((await search(ctx, { query: 'harbour' })).status).toBe('found')
+  expect((await search(ctx, { query: 'floor' })).status).toBe('found')
 })

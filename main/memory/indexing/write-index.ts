@@ -82,7 +82,8 @@ export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
   })
 }
 
-function retitleSegments(db: MemoryDb, meetingId: string, title: string): void {
+/** What is said stays as it is, so the meeting need not be embedded or read again. */
+export function retitleSegments(db: MemoryDb, meetingId: string, title: string): void {
   for (const { rid, text } of db.all<Pick<SegmentRow, 'rid' | 'text'>>(
     'SELECT rid, text FROM segments WHERE meeting_id = ?',
     meetingId,

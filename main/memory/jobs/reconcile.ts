@@ -9,12 +9,17 @@ import {
   queueExtraction,
   queueIndex,
 } from '../context/queue-work.ts'
-import { setMeta } from '../db/meta.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
 import { timeSlices } from '../db/time-slices.ts'
 import { newestFirst } from '../db/times.ts'
+import { mergeSegmentIndex } from '../indexing/merge-index.ts'
+import { retitleSegments } from '../indexing/write-index.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { removeDeletedMeetings } from './removal-jobs.ts'
+
+/** "1" once passages are found by their meeting's title: older indexes lack it. */
+const TITLES_INDEXED = 'index:titles'
 
 /** Queues whatever the library's meetings still lack in the memory, and removes those that are gone. */
 export async function reconcile(ctx: MemoryContext): Promise<void> {
@@ -25,6 +30,7 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
     meetings.map(({ id }) => id),
   )
   const { capped } = backfillLedger(db)
+  const lacksTitles = getMeta(db, TITLES_INDEXED) !== '1'
   const giveWay = timeSlices(db, 15)
   // The counts serve as delays in milliseconds, which keep jobs of one priority in the order of the list.
   let readings = 0
@@ -41,8 +47,13 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
       })
       continue
     }
+    if (lacksTitles) db.tx(() => retitleSegments(db, id, row.title))
     if (needsExtraction(row) && !ctx.settings.paused && !capped) queueExtraction(ctx, row, true, readings++)
     if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, true, embeddings++)
+  }
+  if (lacksTitles) {
+    setMeta(db, TITLES_INDEXED, '1')
+    await mergeSegmentIndex(db)
   }
   if (readings > 0) setMeta(db, BACKFILL_OPEN, '1')
   else if (capped || embeddings === 0) setMeta(db, BACKFILL_OPEN, '0')
