@@ -66,8 +66,6 @@ export const MeetingListRow = memo(function MeetingListRow({
                   title={name}
                   className={styles.person}
                   onClick={() => onOpenPerson(person, 'home')}
-                  // a name that the keyboard reached beyond the edge scrolled the others away
-                  onBlur={({ currentTarget }) => currentTarget.parentElement?.scrollTo(0, 0)}
                 >
                   {shownName(name, t)}
                 </button>
