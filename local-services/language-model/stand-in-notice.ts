@@ -2,8 +2,8 @@ import { HttpError } from '../router.ts'
 import { isCjk } from './spoken-lines.ts'
 
 const NOTICE = {
-  en: 'Simple rules wrote this. For real results, enter a key in Settings.',
-  ja: '簡単なルールで作成しました。AIを使うには、設定でキーを入力してください。',
+  en: 'Simple rules wrote this. A key in Settings does better.',
+  ja: '簡易ルールで作成。キーを設定するとAIが使えます。',
 }
 
 /** For text that a person reads as if a model had written it. */

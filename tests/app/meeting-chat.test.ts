@@ -212,5 +212,5 @@ test('in a running meeting the backup takes over, lines are translated, and the 
   await reads('What about the carrier?')
 
   await page.getByRole('banner').getByRole('button', { name: 'Stop' }).click()
-  await button(/^Ask about this meeting\s*2$/).waitFor({ timeout: 20_000 })
+  await button(/^Ask about this meeting\s*Messages: 2$/).waitFor({ timeout: 20_000 })
 })

@@ -244,6 +244,8 @@ test('a first run in a fresh home folder, then two updates, a restart and the ne
     PELLWYN_USERDATA_DIR: '',
     DISPLAY: '',
     TAVRINE_HOSTS: 'hosts.json',
+    // without one, nobody is asked for their languages
+    TAVRINE_SPEECH_KEY: 'key',
     HOME: home,
     XDG_CONFIG_HOME: join(installed, 'config'),
     XDG_DATA_HOME: join(home, 'data'),

@@ -9,7 +9,7 @@ import { TextLink } from '../../memory/display/Links.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
-import { EntityAvatar, groupText, kindTexts } from '../EntityAvatar.tsx'
+import { EntityAvatar, groupText } from '../EntityAvatar.tsx'
 import type { Contact } from '../model/contact-rows.ts'
 import styles from './VaultBrowser.module.css'
 
@@ -110,14 +110,14 @@ function ContactRow({
   const job = [firstAttribute(entity, 'role'), firstAttribute(entity, 'org', 'organization')]
     .filter(Boolean)
     .join(' · ')
-  const subtitle = overview?.subtitle || job || t(kindTexts[entity.kind])
+  const subtitle = overview?.subtitle || job
   return (
     <div className={styles.contact}>
       <button
         type="button"
         className={styles.open}
         aria-label={entity.name}
-        aria-description={subtitle}
+        aria-description={subtitle || undefined}
         onClick={() => onOpenEntity(entity.id)}
       >
         <EntityAvatar entity={entity} initials={false} />
@@ -126,7 +126,7 @@ function ContactRow({
             <bdi className={layout.oneLine}>{entity.name}</bdi>
             {isSelf && <Tag tone="accent">{t('vault.you')}</Tag>}
           </span>
-          <span className={layout.oneLine}>{subtitle}</span>
+          {subtitle && <span className={layout.oneLine}>{subtitle}</span>}
           {overview?.relationSummary && <span className={layout.oneLine}>{overview.relationSummary}</span>}
         </span>
       </button>

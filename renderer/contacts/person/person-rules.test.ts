@@ -8,6 +8,7 @@ test.each([
   [' ', null],
   ['# Summary\n\n_Generating summary..._', SUMMARY_PENDING],
   ['## Title\n- **Ship** the [plan](http://x) by `May`', 'Ship the plan by May'],
+  ['# Meeting Summary\n\n## TL;DR\nThe refit moves.\n\n## Action Items\n- [ ] Send it', 'The refit moves.'],
   ['1. _soon_ snake_case_name 2*3*4', 'soon snake_case_name 2*3*4'],
 ])('the excerpt of %j', (summary, excerpt) => {
   expect(summaryExcerpt(summary)).toBe(excerpt)

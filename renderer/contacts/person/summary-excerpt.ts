@@ -3,14 +3,13 @@ import { isSummaryFinished } from '../../../common/summary/summary-text.ts'
 /** Stands for a summary that is still being written; no readable text equals it. */
 export const SUMMARY_PENDING = '\0summary-pending'
 
-/** A meeting's summary without its title and without Markdown. */
+/** What a meeting's summary says first, without Markdown. */
 export function summaryExcerpt(summary: string | null | undefined): string | null {
   const text = summary?.trim() ?? ''
   if (!text) return null
   if (!isSummaryFinished(text)) return SUMMARY_PENDING
-  const plain = text
-    .replace(/^#{1,6}\s[^\n]*\n*/, '')
-    .replace(/^#{1,6}\s+/gm, '')
+  const [first = ''] = text.split(/^#{1,6}\s.*$/m).filter(section => section.trim())
+  const plain = first
     .replace(/^\s*(?:[-*+]|\d+[.)])\s+/gm, '')
     .replace(/\[([^[\]]*)\]\((?:[^()]|\([^()]*\))*\)/g, '$1')
     .replace(/(\*\*|__)(.+?)\1/g, '$2')

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
@@ -26,7 +27,8 @@ export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) 
   const [outcome, setOutcome] = useState<'plain' | 'unread' | 'failed' | null>(null)
   const [busy, run] = useBusy()
   const canSubmit = !busy && text.trim() !== ''
-  const title = t('memory.person.tellAbout', { name })
+  const isSelf = entityId === SELF_ID
+  const title = isSelf ? t('vault.tellAboutYou') : t('memory.person.tellAbout', { name })
 
   const submit = async () => {
     setOutcome(null)
@@ -43,7 +45,7 @@ export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) 
       <textarea
         className={textareaClass}
         aria-label={title}
-        placeholder={t('memory.person.tellPlaceholder')}
+        placeholder={t(isSelf ? 'vault.welcome1' : 'memory.person.tellPlaceholder')}
         readOnly={busy}
         value={text}
         onChange={event => setText(event.target.value)}

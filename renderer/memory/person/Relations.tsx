@@ -36,6 +36,7 @@ export function Relationships({ name, ...props }: RelationsProps & { name: strin
     addButton.current?.focus()
   }
   const relations = props.relations.filter(({ type }) => type !== 'works_at')
+  if (entityId === SELF_ID && relations.length === 0) return null
   return (
     <MemorySection
       title={t('memory.person.relationships')}

@@ -450,7 +450,7 @@ export const memory = {
   },
   contacts: {
     lastMet: 'Last met {date}',
-    openCommitments: 'Open: {n}',
+    openCommitments: 'Open commitments: {n}',
   },
   review: {
     linkFailed: 'The new name is saved. Memory updates once it is ready.',

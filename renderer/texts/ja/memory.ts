@@ -434,7 +434,7 @@ export const memory: typeof English = {
   },
   contacts: {
     lastMet: '最後に会った日：{date}',
-    openCommitments: '未完了{n}件',
+    openCommitments: '未完了の約束{n}件',
   },
   review: {
     linkFailed: '新しい名前を保存しました。メモリーには、準備ができしだい反映されます。',
