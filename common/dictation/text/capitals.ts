@@ -21,8 +21,12 @@ function keepsLowerCase(rest: string, terms: readonly string[]): boolean {
   )
 }
 
-export function capitalizeSentences(text: string, terms: readonly string[] = []): string {
-  return text.replace(/(^|[.!?]\s+)([a-z])/g, (match, lead: string, letter: string, at: number) => {
+const SENTENCE_START = /(^|[.!?]\s+)([a-z])/g
+const TEXT_START = /(^)([a-z])/
+
+/** Only English abbreviations are known here: in another language, "usw. und" goes on with its sentence. */
+export function capitalizeSentences(text: string, terms: readonly string[], english: boolean): string {
+  return text.replace(english ? SENTENCE_START : TEXT_START, (match, lead: string, letter: string, at: number) => {
     const continues = lead.startsWith('.') && (text[at - 1] === '.' || isNonSentencePeriod(text, at))
     return continues || keepsLowerCase(text.slice(at + lead.length), terms)
       ? match

@@ -28,10 +28,9 @@ const ANY_DASHES = `(?:${DASH}+|-+)`
 const BESIDE_JAPANESE = pattern(
   'g',
 )`(?<=${JAPANESE})${GAP}${ANY_DASHES}(?:[ \t]+|$)|(?:^|[ \t]+)${ANY_DASHES}${GAP}(?=${JAPANESE})`
-/** A hyphen is one only between words: "A - 17 - B" is a name. */
 const PAUSE = pattern(
   'g',
-)`${GAP}${DASH}+${GAP}|(?<=\p{L}{2})[ \t]+-{1,3}[ \t]+(?=\p{L}{2})|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
+)`${GAP}${DASH}+${GAP}|(?<=\S)[ \t]+-{1,3}(?<=(${ALNUM}*)[ \t]+-+)[ \t]+(?=\S)(?=(${ALNUM}*))|(?<=${ALNUM})-{2,3}(?=${ALNUM})`
 
 export const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerCase())
 const isShortToken = (token: string) =>
@@ -74,7 +73,9 @@ function dropPauses(text: string): string {
   return text
     .replace(JAPANESE_PAUSE, '、')
     .replace(/.+/g, line => (isJapaneseLine(line) ? line.replace(BESIDE_JAPANESE, '') : line))
-    .replace(PAUSE, (dash, at: number, all: string) => {
+    .replace(PAUSE, (dash, a = '', b = '', at: number, all: string) => {
+      // "A - 17 - B" is a name
+      if (isShortToken(a) && isShortToken(b)) return dash
       const before = all[at - 1] ?? '\n'
       if (/[.,!?;:。、！？\n]/.test(all[at + dash.length] ?? '\n')) return ''
       if (/[,;:、]/.test(before)) return ' '

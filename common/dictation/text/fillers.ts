@@ -9,8 +9,9 @@ const ENGLISH = hesitation('[Uu]+m+|[Uu]+h+m?|[Ee]+r+m+|[Hh]+m+|[Aa]+h+|[Ee]r')
 const ANY_LANGUAGE = hesitation('[Uu]+hh+|[Uu]+h+m+|[Hh]+mm+')
 /** Stands in a filler's place. */
 const GAP = '\uE004'
-/** "Um." between two sentences leaves no full stop of its own. */
-const WHOLE_SENTENCE = /(?<=^|[.!?…。！？\n])\uE004+[.!?…]+/g
+/** "Um." between two sentences leaves no full stop of its own. That of ".env" is none. */
+const WHOLE_SENTENCE = /(?<=^|[.!?…。！？\n])\uE004+[.!?…]+(?!\p{L})/gu
+const BEFORE_MARK = /\uE004+(?=[,.!?;:](?!\p{L}))/gu
 const JAPANESE = /(?<=^|[、。，,!?！？\s])(?:えーっと|えーと|えっと|えー+|うーん|あのー+|あのう)[、,]?/g
 // "あの" alone is also "that"; the comma tells the hesitation
 const ANO = /(?<=^|[、。!?！？] *)あの[、,] */g
@@ -26,6 +27,6 @@ export function removeFillers(text: string, languages: readonly string[] = []): 
   return withoutJapanese
     .replace(isEnglish(languages) ? ENGLISH : ANY_LANGUAGE, GAP)
     .replace(WHOLE_SENTENCE, ' ')
-    .replace(/\uE004+(?=[,.!?;:])/g, '')
+    .replace(BEFORE_MARK, '')
     .replaceAll(GAP, ' ')
 }

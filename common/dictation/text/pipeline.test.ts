@@ -71,11 +71,15 @@ cases(
   Seat A - 17 - B is free.
   Dear Ms Tanaka,
   Open the .env file, i.e. the settings. => Open the .env file, i.e. the settings.
-  Is it ready, um? => Is it ready?`,
+  Is it ready, um? => Is it ready?
+  Um, .env files are, uh, .gitignored. => .env files are .gitignored.
+  May I ask something. => May I ask something?
+  The plan - a good one - works. => The plan, a good one, works.`,
 )
 
 const other = `
   Ich komme um acht Uhr.
+  Es kostet ca. zehn Euro.
   Ich glaube, er hat den Vertrag unterschrieben.
   Die Monats- und die Wochennamen. Ah, er ruft an an jenem Tag.
   Jag bor i Sverige.
@@ -193,7 +197,7 @@ cases(
 
 cases(
   'capitals',
-  text => collapseRepeatedWords(capitalizeI(capitalizeSentences(text, ['tmux']))),
+  text => collapseRepeatedWords(capitalizeI(capitalizeSentences(text, ['tmux'], true))),
   `
   hello there. how are you => Hello there. How are you
   see you at 5 p.m. tomorrow... maybe => See you at 5 p.m. tomorrow... maybe

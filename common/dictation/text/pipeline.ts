@@ -92,15 +92,13 @@ function localCleanup(
   let text = applyLexicon(toHalfWidth(spoken.normalize('NFC')), context, holder, options.dictionary)
   text = applySpokenCorrections(removeFillers(text, languages))
   if (isEnglish(languages)) text = applyRestarts(text)
-  text = text.replace(/^[\s、。,.]+/, '').replace(/[ \t]+/g, ' ')
+  text = text.replace(/^(?:[\s、。,]|\.(?!\p{L}))+/u, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
   text = text.replace(/,(?=[.!?])/g, '').trim()
   if (isTechnical(category)) return { text, holder }
-  text = capitalizeSentences(
-    text,
-    context.dictionary.map(term => term.to),
-  )
+  const terms = context.dictionary.map(term => term.to)
+  text = capitalizeSentences(text, terms, isEnglish(languages))
   return { text: isEnglish(languages) ? capitalizeI(text) : text, holder }
 }
 

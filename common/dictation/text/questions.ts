@@ -6,8 +6,10 @@ const AUXILIARIES =
   wordSet(`is are was were am do does did can could would should will shall may might must have
   has had isn't aren't wasn't weren't don't doesn't didn't can't couldn't won't wouldn't shouldn't haven't hasn't
   hadn't`)
-/** These also begin orders, conditions and wishes: "Do it now", "Had we known", "May you live long". */
-const UNCERTAIN_AUXILIARIES = wordSet('do have did was had were should may')
+/** These also begin orders and conditions: "Do it now", "Had we known". */
+const UNCERTAIN_AUXILIARIES = wordSet('do have did was had were should')
+/** "May you live long" is a wish. */
+const ONLY_WITH_I = wordSet('am may')
 const PRONOUNS =
   wordSet(`i you we they he she it there anyone anybody someone somebody everyone everybody anything
   something everything y'all`)
@@ -36,7 +38,7 @@ export function isConfidentQuestion(sentence: string): boolean {
   const oneVerbAfter = (count: number) => !said.slice(count).some(word => SECOND_VERBS.has(word))
 
   if (AUXILIARIES.has(w1))
-    return PRONOUNS.has(w2) && !UNCERTAIN_AUXILIARIES.has(w1) && (w1 !== 'am' || w2 === 'i')
+    return PRONOUNS.has(w2) && !UNCERTAIN_AUXILIARIES.has(w1) && (!ONLY_WITH_I.has(w1) || w2 === 'i')
   if (!QUESTION_WORDS.has(w1)) return false
   if (w1 === 'how' && HOW_WORDS.has(w2)) {
     return AUXILIARIES.has(w3) ? oneVerbAfter(4) : !PRONOUNS.has(w3) && AUXILIARIES.has(w4) && oneVerbAfter(5)
