@@ -8,6 +8,7 @@ export const ROLE = {
   terminal: 60,
   text: 61,
   paragraph: 73,
+  entry: 79,
   documentFrame: 82,
   heading: 83,
   documentWeb: 95,

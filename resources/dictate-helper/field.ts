@@ -60,7 +60,7 @@ export class Field {
     this.secure = role === ROLE.password
     this.isTerminal = isTerminal
     this.editable = editable || this.isTerminal
-    this.isReadOnly = role === ROLE.text && !this.editable
+    this.isReadOnly = (role === ROLE.text || role === ROLE.entry) && !this.editable
     this.isSheet = isSheet
     this.isReadable = editable && !this.secure && !this.isTerminal && !this.isSheet
   }

@@ -14,8 +14,8 @@ const xfixes = bindLibrary('libXfixes.so.3', {
 type PasteResult = 'pasted' | 'unverified' | InsertFailure
 interface Paste {
   text: string
-  /** What has the focus is known to take text, and is no terminal. */
-  isField: boolean
+  /** Undefined for a terminal, and where nothing tells what has the focus. */
+  isField: boolean | undefined
 }
 
 /** The application gives up after three seconds. */
@@ -102,7 +102,11 @@ export class Paster {
     else this.#replaced.set(this.#primary, (await this.#savedSoFar(this.#primary)) ?? new Map())
     const noticeMs = sameClient(this.#clipboard.owner(), app.window) ? NOTICE_MS : 0
     for (const selection of this.#replaced.keys()) selection.offerText(text)
-    const fetched = await this.#pressAndWait(app.window, noticeMs, deadline - Date.now())
+    const fetched = await this.#pressAndWait(app.window, {
+      noticeMs,
+      timeoutMs: deadline - Date.now(),
+      othersCount: isField !== false,
+    })
     if (fetched !== 'target') {
       // the keys may still be on their way to a program that hangs: it must not get the old content then
       this.#replaced.delete(this.#primary)
@@ -115,8 +119,7 @@ export class Paster {
   /** A clipboard manager fetches every new text, which proves nothing. */
   #pressAndWait(
     target: number,
-    noticeMs: number,
-    timeoutMs: number,
+    { noticeMs, timeoutMs, othersCount }: { noticeMs: number; timeoutMs: number; othersCount: boolean },
   ): Promise<'target' | 'another' | 'nobody'> {
     return new Promise(resolve => {
       const noticed = Promise.withResolvers<void>()
@@ -126,8 +129,9 @@ export class Paster {
       for (const selection of this.#replaced.keys()) {
         selection.onRequest = (requestor, gotContent) => {
           if (!sameClient(requestor, target)) {
-            other ||= gotContent
-            if (gotContent) setTimeout(resolve, OTHER_MS, 'another')
+            if (!gotContent || !othersCount) return
+            other = true
+            setTimeout(resolve, OTHER_MS, 'another')
             return
           }
           noticed.resolve()

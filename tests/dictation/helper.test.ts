@@ -184,7 +184,10 @@ test("a browser tells its page's host, and a password field is neither read nor 
 
     await page.click('button')
     await expect.poll(() => helper.context()).toMatchObject({ secure: false })
-    expect(await helper.ask({ cmd: 'insert', id: 7, text: 'x' })).toMatchObject({ evt: 'insertFailed' })
+    const answer = helper.ask({ cmd: 'insert', id: 7, text: 'x' })
+    // as a clipboard manager does
+    await expect.poll(() => desktop.clipboard()).toBe('x')
+    expect(await answer).toMatchObject({ evt: 'insertFailed' })
   } finally {
     await browser.close()
     server.close()
