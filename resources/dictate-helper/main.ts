@@ -120,7 +120,8 @@ async function insert(
       if (field?.secure) return 'secureField'
       if (field?.isReadOnly) return 'noField'
       // the terminal inside an editor runs a line like any other
-      if (field?.isTerminal && target) return { text: sanitizeForInsert(text, 'terminal'), isField: undefined }
+      if (field?.isTerminal && target)
+        return { text: sanitizeForInsert(text, 'terminal'), isField: undefined }
       // a word processor drops the last line break of what it is given
       const whole = field?.isParagraph && text.endsWith('\n') ? `${inserted}\n` : inserted
       return { text: whole, isField: field?.isTerminal ? undefined : field?.editable }

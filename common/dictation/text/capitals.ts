@@ -23,20 +23,20 @@ function keepsLowerCase(rest: string, terms: readonly string[]): boolean {
 
 const SENTENCE_START = /(^|[.!?]\s+)([a-z])/g
 const TEXT_START = /(^)([a-z])/
+/** But not the "i" of "i.e.". */
+const ENGLISH_I = /(?<![\p{L}\p{N}'’\uE000\uE001])i(?=['’\s,!?]|\.(?!\p{L})|$)/gu
 
 /** Only English abbreviations are known here: in another language, "usw. und" goes on with its sentence. */
 export function capitalizeSentences(text: string, terms: readonly string[], english: boolean): string {
-  return text.replace(english ? SENTENCE_START : TEXT_START, (match, lead: string, letter: string, at: number) => {
+  const start = english ? SENTENCE_START : TEXT_START
+  const result = text.replace(start, (match, lead: string, letter: string, at: number) => {
     const continues = lead.startsWith('.') && (text[at - 1] === '.' || isNonSentencePeriod(text, at))
     return continues || keepsLowerCase(text.slice(at + lead.length), terms)
       ? match
       : lead + letter.toUpperCase()
   })
+  return english ? result.replace(ENGLISH_I, 'I') : result
 }
-
-/** But not the "i" of "i.e.". */
-export const capitalizeI = (text: string): string =>
-  text.replace(/(?<![\p{L}\p{N}'’\uE000\uE001])i(?=['’\s,!?]|\.(?!\p{L})|$)/gu, 'I')
 
 const REPEATED = /(?<![\p{L}\p{N}'’])([a-z]+(?:['’][a-z]+)?)((?:[ \t]+\1(?![\p{L}\p{N}'’]))+)/giu
 

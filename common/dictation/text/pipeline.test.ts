@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { capitalizeI, capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
+import { capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
 import { applyRestarts, applySpokenCorrections } from './corrections.ts'
 import { normalizeDashes } from './dashes.ts'
 import { continuesOwnPaste, insertSeparator, sanitizeForInsert } from './insertion-point.ts'
@@ -197,7 +197,7 @@ cases(
 
 cases(
   'capitals',
-  text => collapseRepeatedWords(capitalizeI(capitalizeSentences(text, ['tmux'], true))),
+  text => collapseRepeatedWords(capitalizeSentences(text, ['tmux'], true)),
   `
   hello there. how are you => Hello there. How are you
   see you at 5 p.m. tomorrow... maybe => See you at 5 p.m. tomorrow... maybe

@@ -2,7 +2,7 @@
 import type { CleanupTerm } from '../lexicon.ts'
 import { styleFor } from '../settings.ts'
 import type { AppCategory, WritingStyle } from '../types.ts'
-import { capitalizeI, capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
+import { capitalizeSentences, collapseRepeatedWords } from './capitals.ts'
 import { applyRestarts, applySpokenCorrections } from './corrections.ts'
 import { normalizeDashes } from './dashes.ts'
 import { applyDictionary, applySnippetTriggers, matchSnippet, type SnippetRule } from './dictionary.ts'
@@ -98,8 +98,7 @@ function localCleanup(
   text = text.replace(/,(?=[.!?])/g, '').trim()
   if (isTechnical(category)) return { text, holder }
   const terms = context.dictionary.map(term => term.to)
-  text = capitalizeSentences(text, terms, isEnglish(languages))
-  return { text: isEnglish(languages) ? capitalizeI(text) : text, holder }
+  return { text: capitalizeSentences(text, terms, isEnglish(languages)), holder }
 }
 
 /** The last steps, for the local text and for the model's answer alike. */
