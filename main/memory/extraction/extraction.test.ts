@@ -281,6 +281,19 @@ test('a new name is proposed once two meetings agree, and what was stored under 
   expect([items(), listProposals(ctx, { status: 'pending' })]).toEqual([['person:priya interest tea'], []])
 })
 
+test('a name that many meetings have in their title is still found where it was said', async () => {
+  const { hold, pending, saveMeeting, runJobs } = await scripted()
+  const talk = Array.from(
+    { length: 300 },
+    () => ['Bo', 'We go through the list of panels once more. '] as const,
+  )
+  for (const id of ['a', 'b', 'c', 'd']) saveMeeting({ id, title: 'Vera Holm', lines: talk })
+  saveMeeting({ id: 'said', lines: [...talk, ['Bo', 'I had lunch with Vera Holm.']] })
+  await runJobs()
+  await hold('m', 1, ['Me', 'Vera Holm called', 'people', { name: 'Vera Holm' }])
+  expect(pending()).toMatchObject([{ summary: 'New person: Vera Holm' }])
+})
+
 test('the answer to "which one?" also holds for changes that are accepted later', async () => {
   const { ctx, hold, items, decide, summaries } = await scripted()
   await ctx.identity.applyOps(

@@ -72,12 +72,14 @@ export function gateNewName(
 function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit = 2): Set<string> {
   const match = ftsPhraseQuery(name)
   if (!match) return new Set()
+  // the passages of a meeting match by its title, too, and may be many
   const meetings = db
     .all<Pick<SegmentRow, 'meeting_id' | 'text'>>(
       `SELECT meeting_id, text FROM segments_fts JOIN segments ON rid = segments_fts.rowid
-       WHERE segments_fts MATCH ? AND meeting_id <> ? LIMIT 60`,
+       WHERE segments_fts MATCH ? AND meeting_id <> ? ORDER BY text NOT LIKE ? LIMIT 60`,
       match,
       exceptId,
+      `%${name}%`,
     )
     .filter(({ text }) => isSaid(name, text))
   return new Set(distinctValues(meetings.map(row => row.meeting_id)).slice(0, limit))
