@@ -1,5 +1,5 @@
-import { mkdir, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { MeetingEventKind, MeetingIndexEntry, MeetingOwner } from '../../common/meeting.ts'
 import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
@@ -213,18 +213,17 @@ export class MeetingRegister {
     })
   }
 
-  /** Lists a meeting that has its folder already, under the wanted name or a numbered one; returns the folder. */
+  /** Lists a meeting that has its folder already, whose name begins with the wanted one; returns the folder. */
   takeFolderIn(meetingId: string, ownerUserId: UserId, wanted: string): Promise<string | null> {
     return this.withMeetingLock(meetingId, async () => {
-      let folder = wanted
-      for (let n = 2; await exists(folder); n++) {
+      const names = await readdir(dirname(wanted))
+      for (const name of names.filter(name => name.startsWith(basename(wanted))).sort()) {
+        const folder = join(dirname(wanted), name)
         const metadata = await readMetadata(folder)
-        if (metadata?.meeting_id === meetingId) {
-          await this.index.addToIndex({ ...indexEntry(metadata, folder), found: true }, ownerUserId)
-          await this.#changes.forget(meetingId)
-          return folder
-        }
-        folder = `${wanted}_${n}`
+        if (metadata?.meeting_id !== meetingId) continue
+        await this.index.addToIndex({ ...indexEntry(metadata, folder), found: true }, ownerUserId)
+        await this.#changes.forget(meetingId)
+        return folder
       }
       return null
     })

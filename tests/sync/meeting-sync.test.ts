@@ -458,9 +458,12 @@ test.each(['named', 'unnamed'])(
     const correct = ({ recordings }: Device, text: string) =>
       recordings.updateTranscript('m1', [{ speaker_id: 1, text, start: 0, end: 2 }], [])
     await correct(a, 'Corrected offline')
-    if (kind === 'named') await a.saveMeeting('m2', 'Recorded offline')
-    const folder = (await a.recordings.meetingFolder('m1')) ?? ''
+    const date = '2025-01-01T09:00:00.000Z'
+    if (kind === 'named') await a.saveMeeting('m2', 'Recorded offline', undefined, { date })
+    const saved = (await a.recordings.meetingFolder('m1')) ?? ''
     await a.close()
+    const folder = `${saved}_UPLOADED-m1`
+    renameSync(saved, folder)
     for (const name of readdirSync(a.userData))
       if (name !== 'meetings') rmSync(join(a.userData, name), { recursive: true })
     if (kind === 'unnamed') {

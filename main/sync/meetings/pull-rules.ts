@@ -63,7 +63,7 @@ export function missingIds(ids: Iterable<string>, present: ReadonlySet<string>):
   return [...ids].filter(id => !present.has(id))
 }
 
-/** Meetings that the cloud has lost, and young ones that may never have reached it. */
+/** Meetings that the cloud has lost, and young or found ones that may never have reached it. */
 export function strandedCandidates(
   local: MeetingIndexEntry[],
   isKnown: (id: string) => boolean,
@@ -72,8 +72,9 @@ export function strandedCandidates(
 ): string[] {
   return local
     .filter(
-      ({ id, created_at, date }) =>
-        !isKnown(id) && (wasSynced(id) || now - Date.parse(created_at ?? date) <= STRANDED_WINDOW_MS),
+      ({ id, created_at, date, found }) =>
+        !isKnown(id) &&
+        (found || wasSynced(id) || now - Date.parse(created_at ?? date) <= STRANDED_WINDOW_MS),
     )
     .slice(0, STRANDED_MAX_PER_PASS)
     .map(({ id }) => id)
