@@ -73,6 +73,8 @@ test.each([
   ['a [S1-S3] (S2 and S4)', 'a [S1][S2][S3] [S2][S4]'],
   ['the A road (N1), [S1–N2]', 'the A road (N1), [S1][N2]'],
   ['a 【S1†0:28】【S2 — 1:05】', 'a [S1 0:28][S2 1:05]'],
+  ['a 【S1†source】【S2†L1-L3, S3†0:28】', 'a [S1][S2][S3 0:28]'],
+  ['家賃（S1）、引っ越し［S2、S3 0:28］', '家賃[S1]、引っ越し[S2][S3 0:28]'],
   ['a [S1 at 12:05] [S2: 1:02:05, 1:03:00]', 'a [S1 12:05] [S2 1:02:05]'],
 ])('the keys in %j are written one by one', (text, expected) => {
   expect(normalizeSourceCitations(text)).toBe(expected)

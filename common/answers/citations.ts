@@ -43,16 +43,18 @@ const HIGHEST_KEY = 999
 
 const bracketed = (keys: readonly string[]) => keys.map(key => `[${key}]`).join('')
 
-const TO_TIME = String.raw`(?:[^\p{L}\p{N}\])】]|\bat\b)+`
-/** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55", "S3 at 12:05". */
-const KEY = String.raw`[SNI]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*`
+const OPEN = '[[(【［（]'
+const CLOSE = String.raw`[\])】］）]`
+const TO_TIME = String.raw`(?:[^\p{L}\p{N}\])】］）]|\bat\b)+`
+/** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55", "S3 at 12:05". Some models add "†source". */
+const KEY = String.raw`[SNI]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*(?:†[\p{L}\p{N}-]*)?`
 const KEY_GROUP = new RegExp(
-  String.raw`[([【]\s*${KEY}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*${KEY})*\s*[)\]】]`,
+  String.raw`${OPEN}\s*${KEY}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*${KEY})*\s*${CLOSE}`,
   'gu',
 )
 const HISTORY_KEY = String.raw`H\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)?`
 const HISTORY_GROUP = new RegExp(
-  String.raw`[([【]\s*${HISTORY_KEY}(?:\s*(?:[,;、&]|and)\s*${HISTORY_KEY})*\s*[)\]】]`,
+  String.raw`${OPEN}\s*${HISTORY_KEY}(?:\s*(?:[,;、&]|and)\s*${HISTORY_KEY})*\s*${CLOSE}`,
   'gu',
 )
 const KEY_PARTS = new RegExp(
@@ -66,7 +68,7 @@ const KEY_PARTS = new RegExp(
  */
 export function normalizeSourceCitations(text: string | null | undefined): string {
   return (text ?? '').replace(KEY_GROUP, group => {
-    if (group.startsWith('(') && !group.includes('S')) return group
+    if (/^[(（]/.test(group) && !group.includes('S')) return group
     return bracketed(
       Array.from(group.matchAll(KEY_PARTS), ([, kind, first, last = first, clock]) =>
         clock && kind === 'S' ? `S${first} ${clock}` : keysBetween(kind!, Number(first), Number(last)),

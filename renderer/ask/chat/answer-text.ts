@@ -8,7 +8,7 @@ const OPS_FENCE = '```vault-ops'
 const NAMED_CHANGES = 3
 
 /** What may become a citation. */
-const OPEN_BRACKET = /[ \t]*[[【(](?:[SNI](?:\d[^\n\])】]*)?)?$/
+const OPEN_BRACKET = /[ \t]*[[(【［（](?:[SNI](?:\d[^\n\])】］）]*)?)?$/
 
 /** An answer without its block of contact changes. */
 export function shownAnswer(content: string): string {
