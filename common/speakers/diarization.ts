@@ -21,8 +21,6 @@ export interface ChannelTimeline {
 export interface Transcription<Line extends StoredLine = StoredLine> {
   utterances: Line[]
   speakers: MeetingSpeaker[]
-  /** A rough recogniser wrote the text, because there is no key for a real speech service. */
-  isStandIn?: boolean
 }
 
 type DiarizationMethod =

@@ -47,7 +47,7 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
     }),
     route('POST', 'transcribe', async (request, { url }) => {
       const hints = url.searchParams.get('lang')?.split(',')
-      const { tokens } = await transcribeFile(await request.bytes(), hints)
+      const tokens = await transcribeFile(await request.bytes(), hints)
       return json({
         text: tokens
           .map(token => token.text)

@@ -32,7 +32,7 @@ export function importRoutes(
     jobs.set(id, job)
     try {
       blobs.unpublish(blob)
-      const { tokens } = await transcribe(blob.path, locale === 'ja' ? ['ja', 'en'] : ['en'])
+      const tokens = await transcribe(blob.path, locale === 'ja' ? ['ja', 'en'] : ['en'])
       job.state = { status: 'completed', utterances: linesOf(tokens) }
     } catch (error) {
       const refusal = error instanceof HttpError ? error.status : undefined

@@ -28,18 +28,17 @@ export function transcriptionRoutes(
     },
   })
   return [
-    route('/api/diarize/soniox', async request => hear(request)),
+    route('/api/diarize/soniox', async request => ({ tokens: await hear(request) })),
     route('/api/transcribe', async request => ({
-      utterances: linesOf((await hear(request, Number.POSITIVE_INFINITY)).tokens),
+      utterances: linesOf(await hear(request, Number.POSITIVE_INFINITY)),
     })),
     route('/api/ultra-diarize', async request => {
-      const { tokens, isStandIn } = await hear(request)
-      const utterances = linesOf(tokens).map(({ speaker, transcript, ...line }) => ({
+      const utterances = linesOf(await hear(request)).map(({ speaker, transcript, ...line }) => ({
         ...line,
         text: transcript,
         lane: String(speaker + 1),
       }))
-      return { engines: [{ id: 'stt-1', utterances }], isStandIn }
+      return { engines: [{ id: 'stt-1', utterances }] }
     }),
     route('/api/ultra-diarize/attribute', async request => ({
       result: await attributionPass(await request.json().catch(() => null), relay.model),

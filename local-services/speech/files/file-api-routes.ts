@@ -48,7 +48,7 @@ export function fileApiRoutes(
       }
       const job: Job = { status: 'processing' }
       transcribeFile(find(files, key, file_id), language_hints).then(
-        ({ tokens }) => Object.assign(job, { status: 'completed', tokens }),
+        tokens => Object.assign(job, { status: 'completed', tokens }),
         error => Object.assign(job, { status: 'error', error_message: messageOf(error) }),
       )
       return add(jobs, key, job)

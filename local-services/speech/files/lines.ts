@@ -11,6 +11,7 @@ export interface SpokenLine {
   transcript: string
   language: string
   confidence: number
+  isStandIn?: boolean
 }
 
 /** A line lasts until somebody else speaks or its speaker pauses for long. */
@@ -33,5 +34,6 @@ export function linesOf(tokens: readonly Token[]): SpokenLine[] {
       .trim(),
     language: turn[0]!.language,
     confidence: turn.reduce((sum, token) => sum + (token.confidence ?? 0), 0) / turn.length,
+    isStandIn: turn[0]!.is_stand_in,
   }))
 }

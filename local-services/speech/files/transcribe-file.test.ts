@@ -31,7 +31,7 @@ test('two voices that take turns are written down and told apart', async () => {
       return [readFileSync(join(folder, 'a.wav')).subarray(44), Buffer.alloc(16_000)]
     }),
   )
-  const lines = linesOf((await locally(Buffer.concat([wavHeader(sound.length, 16_000), sound]))).tokens)
+  const lines = linesOf(await locally(Buffer.concat([wavHeader(sound.length, 16_000), sound])))
   expect(lines.map(({ speaker }) => speaker)).toEqual([0, 1, 0, 1, 0, 1, 0, 1])
   expect(lines[1]?.transcript).toContain('customer')
 })
@@ -52,7 +52,7 @@ test("with a relay the file goes to the provider's file API, which keeps nothing
   onTestFinished(() => provider.close())
   const relayed = (key: string) =>
     fileTranscriber({ speech: new SpeechRelay(api, key) }, () => undefined)(Buffer.from('audio'))
-  expect(await relayed('right')).toMatchObject({ tokens: [{ text: ' Hello', speaker: '1' }] })
+  expect(await relayed('right')).toMatchObject([{ text: ' Hello', speaker: '1' }])
   expect(provider.requests.filter(({ method }) => method === 'DELETE')).toHaveLength(2)
   await expect(relayed('wrong')).rejects.toMatchObject({ status: 401 })
 })

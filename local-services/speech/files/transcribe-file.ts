@@ -5,17 +5,11 @@ import { decodeAudio } from './decode-audio.ts'
 import { recogniseLocally } from './recognise-locally.ts'
 import { transcribeAtProvider } from './relayed-file.ts'
 
-interface Heard {
-  tokens: Token[]
-  /** The rough recogniser on this computer wrote them, in place of a real speech service. */
-  isStandIn: boolean
-}
-
 /** A path, for what may be larger than memory, or the bytes. */
 export type AudioFile = string | Uint8Array
 
 /** The words of an audio file with their speakers. Every route that takes a whole file goes through this. */
-export type FileTranscriber = (audio: AudioFile, languageHints?: string[]) => Promise<Heard>
+export type FileTranscriber = (audio: AudioFile, languageHints?: string[]) => Promise<Token[]>
 
 /** A test's script comes first, then the real provider, then the recogniser on this computer. */
 export function fileTranscriber(
@@ -24,10 +18,8 @@ export function fileTranscriber(
 ): FileTranscriber {
   return async (audio, languageHints = []) => {
     const script = takeScript()
-    if (script)
-      return { tokens: tokensOf(script).map(token => ({ ...token, is_final: true })), isStandIn: false }
-    if (relay.speech)
-      return { tokens: await transcribeAtProvider(relay.speech, audio, languageHints), isStandIn: false }
-    return { tokens: await recogniseLocally(await decodeAudio(audio), languageHints), isStandIn: true }
+    if (script) return tokensOf(script).map(token => ({ ...token, is_final: true }))
+    if (relay.speech) return transcribeAtProvider(relay.speech, audio, languageHints)
+    return recogniseLocally(await decodeAudio(audio), languageHints)
   }
 }

@@ -103,16 +103,14 @@ export class BatchTranscriber {
     await this.#deps.backend.getSupabaseBearer()
     const plan = planChunks(samples.length)
     const chunks: SttToken[][] = []
-    let isStandIn = false
     for (const { sliceStart, sliceEnd } of plan) {
       const mp3 = await encodeMp3(samples.subarray(sliceStart, sliceEnd), SAMPLE_RATE, RELAY_KBPS, signal)
       if (mp3.length > MAX_RELAY_BYTES) throw new AudioTooLargeForProxyError(mp3.length, MAX_RELAY_BYTES)
       const reply = await this.#postDiarChunk(mp3, options.import, signal)
       chunks.push(tokensIn(reply.tokens))
-      isStandIn ||= reply.isStandIn === true
     }
     const result = await tokensToResult(mergeChunkTokens(plan, chunks), options)
-    return result && { ...result, isStandIn, needsSpeakerMerge: plan.length > 1 }
+    return result && { ...result, needsSpeakerMerge: plan.length > 1 }
   }
 
   /** For an audio file as it is. */

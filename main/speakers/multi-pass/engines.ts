@@ -14,6 +14,7 @@ export interface EngineLine extends TimeSpan {
   lane: string | number
   language?: string
   confidence?: number
+  isStandIn?: boolean
 }
 
 export interface EngineResult {

@@ -99,6 +99,7 @@ export function buildUltraResult(
       confidence: line.confidence,
       is_final: true,
       words: [],
+      isStandIn: line.isStandIn,
     })),
   }
 }

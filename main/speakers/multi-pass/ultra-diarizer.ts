@@ -49,13 +49,11 @@ export class UltraDiarizer {
     }
 
     const chunks: EngineResult[][] = []
-    let isStandIn = false
     for (const { sliceStart, sliceEnd } of plan) {
       begin('transcribe')
       const mp3 = await encodeMp3(samples.subarray(sliceStart, sliceEnd), SAMPLE_RATE, RELAY_KBPS, signal)
       const reply = await retryOnce(RETRY_MS, signal, () => postChunk(post, mp3))
       chunks.push(recordsIn(reply.engines) as unknown as EngineResult[])
-      isStandIn ||= reply.isStandIn === true
     }
     const engines = mergeEngineChunks(plan, chunks)
     const chosen = choosePrimaryEngine(engines)
@@ -94,7 +92,6 @@ export class UltraDiarizer {
     return {
       ...buildUltraResult(primary, names, ownerLane, language),
       enginesUsed: engines.length,
-      isStandIn,
       ...(typeof notes === 'string' && { notes }),
       ...(typeof overallConfidence === 'string' && { overallConfidence }),
     }

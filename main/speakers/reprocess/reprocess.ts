@@ -69,7 +69,6 @@ async function cloudPass(
     import: importUsage(samples, options),
   })
   if (!batch) return null
-  const { isStandIn } = batch
   let result: Transcription<Utterance> = { utterances: batch.utterances, speakers: batch.speakers }
   if (batch.needsSpeakerMerge) {
     const speakers = await withEmbeddings(models, samples, batch)
@@ -77,9 +76,9 @@ async function cloudPass(
     const earlier = options.earlier ?? options.liveUtterances
     result = mergeCrossChunkSpeakers({ ...result, speakers }, threshold, earlier)
   }
-  if (inPerson) return { ...result, isStandIn }
+  if (inPerson) return result
   const utterances = attributeChannels(result.utterances, options)
-  return { utterances, speakers: speakersOf(utterances, { zeroIsUser: true }), isStandIn }
+  return { utterances, speakers: speakersOf(utterances, { zeroIsUser: true }) }
 }
 
 function importUsage(

@@ -39,13 +39,12 @@ export function runMultiPassDiarization(
     if (!result.success)
       return speechFailure(result) ?? { text: refusalText('review.ultraFailed', result), failed: true }
     if (result.data.utterances.length === 0 || !isSameAccount()) return failure('review.ultraFailed')
-    const { utterances, speakers, isStandIn, overallConfidence } = result.data
+    const { utterances, speakers, overallConfidence } = result.data
     const count = new Set(utterances.map(line => line.speaker_id)).size
     return replaceTranscript('multiPass', meetingId, {
       earlier,
       utterances,
       speakers,
-      isStandIn,
       patch: { ultra_diarized_at: new Date().toISOString(), rediarized: true },
       done: overallConfidence === 'low' ? 'review.ultraDoneLowConf' : 'review.ultraDone',
       doneUncertain: 'review.ultraDoneLowConf',

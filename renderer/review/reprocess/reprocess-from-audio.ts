@@ -40,14 +40,13 @@ export function reprocessFromAudio(meetingId: string, meeting: MeetingData): Pro
         speechFailure(result) ??
         failure(result.code === AUDIO_TOO_LARGE ? 'review.reprocessTooLong' : 'review.reprocessFailed')
       )
-    const { method, utterances, speakers, isStandIn } = result.data
+    const { method, utterances, speakers } = result.data
     if (method !== 'stt-async' || utterances.length === 0 || !isSameAccount())
       return failure('review.reprocessFailed')
     return replaceTranscript('reprocess', meetingId, {
       earlier,
       utterances,
       speakers,
-      isStandIn,
       patch: { reprocessed_at: new Date().toISOString() },
       done: 'review.reprocessDone',
       doneUncertain: 'review.reprocessDoneUncertain',

@@ -123,6 +123,8 @@ interface FoundTranscript extends Transcription {
   doneUncertain: TextKey
   /** The user said that it may tell fewer speakers apart. */
   isAccepted?: boolean
+  /** The user said that it may be rough. */
+  isRoughAccepted?: boolean
 }
 
 /** Stores what a run found under the names that the speakers had, and has summary and notes written again. */
@@ -145,8 +147,10 @@ export async function replaceTranscript(
   }
   if (hasNewCorrections(found.earlier, current.utterances))
     return refuse('failures.correctedMeanwhile', { earlier: current.utterances })
-  if (found.isStandIn && current.utterances.some(line => !line.isStandIn))
-    return refuse('failures.roughTranscript', { isStandIn: false })
+  const isRougher =
+    found.utterances.some(line => line.isStandIn) && current.utterances.some(line => !line.isStandIn)
+  if (isRougher && !found.isRoughAccepted)
+    return refuse('failures.roughTranscript', { isRoughAccepted: true })
   const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, current, isAccepted)
   if (!stored.success) {
     if (stored.code === 'no_improvement') return refuse('failures.speakersWorse', { isAccepted: true })
