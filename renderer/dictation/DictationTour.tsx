@@ -37,8 +37,8 @@ export function DictationTour() {
   const available = useDictationState().state?.available === true
   // a newcomer has a first meeting to hold and to read
   const isWelcome = useMeetingStore(
-    ({ currentView, meetings }) =>
-      currentView === 'dictation' || (currentView === 'home' && meetings.length > 0),
+    ({ currentView, state, meetings }) =>
+      currentView === 'dictation' || (currentView === 'home' && state === 'idle' && meetings.length > 0),
   )
   const [active, setActive] = useState(false)
   useEffect(() => {
