@@ -183,6 +183,9 @@ export class MeetingRegister {
     wanted: string,
     work: (folder: string) => Promise<void>,
   ): Promise<string> {
+    // its disk may have gone away in the middle of an earlier try, with what that had written
+    const cutOff = await this.#changes.read(meetingId)
+    if (cutOff) await this.#settle(cutOff).catch(() => {})
     const { folder, isNew } = await this.#ownFolder(meetingId, ownerUserId, wanted)
     try {
       await work(folder)

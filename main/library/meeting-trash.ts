@@ -173,8 +173,9 @@ export class MeetingTrash {
     deleted_at?: string,
   ): Promise<boolean> {
     const { id, title, date, folder_path } = item
+    const isThere = await exists(folder_path)
     // it stays in the list until its disk is back
-    if (!(await exists(folder_path)) && !(await isGone(folder_path))) return false
+    if (!isThere && !(await isGone(folder_path))) return false
     const root = join(await this.#library.ensureSaveDirectory(), TRASH_FOLDER)
     const entry: TrashEntry = {
       id,
@@ -191,7 +192,7 @@ export class MeetingTrash {
     const coming: TrashEntry = { ...entry, moving: 'in' }
     await manifest.replace(null, coming)
     try {
-      if (await exists(folder_path)) await moveFolder(folder_path, entry.trash_path)
+      if (isThere) await moveFolder(folder_path, entry.trash_path)
     } catch (error) {
       console.warn('[Trash] could not move', id, messageOf(error))
       await manifest.replace(coming, null)

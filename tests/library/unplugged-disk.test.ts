@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, readdir, rename, rmdir } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rename, rmdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { type Library, openLibrary } from '../support/library.ts'
 
@@ -87,8 +87,23 @@ describe.each([
       expect([await listed(), await trashed()]).toEqual([['m1'], isBack ? [] : ['m3']])
     }
     expect(revoked).toEqual(['s2'])
-    expect(await folders()).toEqual([kept.split('/').at(-1)])
+    expect(await folders()).toEqual([basename(kept)])
     expect(await readdir(join(library.userData, 'meeting-changes'))).toEqual([])
+  })
+
+  test('keeps nothing of a save in whose middle it went away', async () => {
+    const kept = await save('m1')
+    const folder = `${kept}_cut-off`
+    await mkdir(folder)
+    await writeFile(join(folder, 'transcript.json'), '{}')
+    await mkdir(join(library.userData, 'meeting-changes'), { recursive: true })
+    const change = { meetingId: 'm2', ownerUserId: 'anna', folder, kind: 'save' }
+    await writeFile(join(library.userData, 'meeting-changes', 'm2.json'), JSON.stringify(change))
+    await unplug()
+    await expect(save('m2')).rejects.toThrow('Connect its disk')
+    await plugIn()
+    await save('m2')
+    expect(await folders()).toEqual([kept, `${kept}_2`].map(path => basename(path)))
   })
 
   test('is not written to, nor what stands in its place', async () => {
