@@ -77,6 +77,23 @@ test('a note about a first name reaches the only contact who has it', async () =
   ])
 })
 
+test('a company in a note is nobody whose first name it has, nor is a newcomer', async () => {
+  const { context, vault, replies } = openTestVault()
+  const people = ['Mercedes Lopez', 'Paris Cole', 'Lea Sommer']
+  await vault.applyEdit(people.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const))
+  const ops = [
+    { op: 'upsertEntity', kind: 'org', name: 'Mercedes' },
+    { op: 'setFact', subject: 'Mercedes', predicate: 'budget', object: '12,000' },
+    { op: 'upsertEntity', kind: 'person', name: 'Lea Meyer' },
+    { op: 'addRelationship', from: 'Lea Meyer', to: 'Paris', type: 'works_at' },
+    { op: 'setFact', subject: 'Lea', predicate: 'allergy', object: 'nuts' },
+  ]
+  replies.push(JSON.stringify(ops))
+  const { store } = await createFromText(context, 'Lea Meyer of Paris has 12,000 from Mercedes.')
+  expect(Object.values(store.facts).map(({ subjectId }) => subjectId)).toEqual(['org:mercedes', 'person:lea'])
+  expect(Object.values(store.relationships).map(({ toId }) => toId)).toEqual(['org:paris'])
+})
+
 test('a note makes contacts, and an entry keeps its notes when the model fails', async () => {
   const { context, replies } = openTestVault()
   replies.push(

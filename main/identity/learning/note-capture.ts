@@ -2,7 +2,7 @@ import { resolveEntity } from '../../../common/identity/entities.ts'
 import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import type { VaultEntityKind, VaultStore } from '../../../common/identity/vault-store.ts'
 import { parseLlmJson } from '../../../common/language-model/model-json.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { incomplete } from '../../ai/llm-answer.ts'
@@ -18,28 +18,36 @@ export async function createFromText({ vault, model }: VaultContext, text: strin
   const note = text.trim()
   const reply = note && (await model.complete(buildNoteOpsPrompt(note, before), EXTRACT_NOW, scope.signal))
   if (note && !parseLlmJson(reply)) throw incomplete('The reply held no operations.')
-  const ops = parseOpsArray(reply).map(op => withKnownNames(op, before))
+  const ops = withKnownNames(parseOpsArray(reply), before)
   const store =
     ops.length > 0 ? await vault.applyEdit(ops, 'voice-create', scope) : await vault.getStore(scope)
   const changes = distinctValues(ops.map(op => (op.op === 'upsertEntity' ? op.name : null)))
   return { appliedOps: ops.length, changes, store }
 }
 
-/** "Lea" is the only Lea among the contacts. */
-function withKnownNames(op: VaultOp, store: VaultStore): VaultOp {
-  const known = (name: string) => {
+/** "Lea" is the only Lea among the contacts and the note's newcomers. A company of that name is none of them. */
+function withKnownNames(ops: VaultOp[], store: VaultStore): VaultOp[] {
+  const named = ops.filter(op => op.op === 'upsertEntity')
+  const kinds = new Map(named.map(({ name, kind }) => [normalizeNameKey(name), kind]))
+  const newcomers = named.filter(({ name }) => !resolveEntityId(store, name))
+  const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
+  const people = [...contacts, ...newcomers].filter(({ kind }) => kind === 'person')
+  const known = (name: string, kind: VaultEntityKind) => {
     const key = normalizeNameKey(name)
-    if (resolveEntityId(store, name)) return name
-    const people = Object.values(store.entities).filter(
-      ({ kind, archived, name }) => kind === 'person' && !archived && nameWords(name)[0] === key,
+    if ((kinds.get(key) ?? kind) !== 'person' || resolveEntityId(store, name)) return name
+    const called = people.filter(
+      each => nameWords(each.name)[0] === key && normalizeNameKey(each.name) !== key,
     )
-    return people.length === 1 ? people[0]!.name : name
+    return called.length === 1 ? called[0]!.name : name
   }
-  const named = ['name', 'entity', 'subject', 'from', 'to'].flatMap(field => {
-    const value = (op as unknown as Record<string, unknown>)[field]
-    return typeof value === 'string' ? [[field, known(value)]] : []
+  return ops.map(op => {
+    const fields = Object.entries(op).map(([field, value]) => {
+      const isName = ['name', 'entity', 'subject', 'from', 'to'].includes(field)
+      const kind = field === 'to' ? 'org' : 'kind' in op && op.kind ? op.kind : 'person'
+      return [field, isName ? known(value, kind) : value]
+    })
+    return Object.fromEntries(fields) as VaultOp
   })
-  return { ...op, ...Object.fromEntries(named) }
 }
 
 /** Saves an entry's notes and takes over what they state. The notes are saved also when the model fails. */
