@@ -156,17 +156,19 @@ test('a correction goes into its own line when others came before it meanwhile',
   expect(stored()).toEqual(['Hello.', ...said.map(([, text]) => text.replace('Good', 'Very good'))])
 })
 
-test('a named speaker is named in every line and in the list of meetings', async () => {
+test('a named speaker is named in every line and in the list of meetings, next time by the first name', async () => {
   const { page } = app
-  const { id } = await saveMeeting('Names')
-  await open(id)
-  await button('Transcript').click()
-  await page.locator('#rev-utt-2').getByRole('button', { name: 'Speaker 2' }).click()
-  await page.getByRole('combobox', { name: 'Speaker name' }).fill('Anna Schmidt')
-  await page.keyboard.press('Enter')
-  await page.locator('#rev-utt-4').getByText('Anna Schmidt').waitFor()
-  await button('Back').click()
-  await reads('Anna Schmidt')
+  for (const typed of ['Anna Schmidt', 'Anna']) {
+    const { id } = await saveMeeting('Names')
+    await open(id)
+    await button('Transcript').click()
+    await page.locator('#rev-utt-2').getByRole('button', { name: 'Speaker 2' }).click()
+    await page.getByRole('combobox', { name: 'Speaker name' }).fill(typed)
+    await page.keyboard.press('Enter')
+    await page.locator('#rev-utt-4').getByText('Anna Schmidt').waitFor()
+    await button('Back').click()
+    await reads('Anna Schmidt')
+  }
 })
 
 test('the sound has its length and starts where a citation points', async () => {

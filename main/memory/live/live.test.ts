@@ -170,6 +170,9 @@ describe('speakers', () => {
   test.each([
     ['ben ito', 'unique', [BEN]],
     ['Ben', 'ambiguous', [BEN, 'person:ben-lund']],
+    ['Cy', 'unique', [CY]],
+    ['Robert Lund', 'ambiguous', ['person:robert']],
+    ['Bob', 'ambiguous', ['person:robert']],
     ['Ada Lovelace', 'none', []],
     [' ', 'none', []],
   ])('the name "%s" is %s', async (name, status, ids) => {

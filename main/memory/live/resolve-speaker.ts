@@ -19,9 +19,10 @@ export function resolveSpeaker(
   const key = normalizeNameKey(name)
   if (!key) return { status: 'none', candidates: [], deletedNameAt: null }
   const names = ctx.names()
-  const evidence = [...matchingPeople(ctx, name, key)].map(([id, exact]) =>
+  const matches = matchingPeople(ctx, name, key)
+  const evidence = [...matches].map(([id, match]) =>
     candidateEvidence(db, names, id, {
-      exact,
+      exact: match === 'exact',
       attendee: Boolean(
         db.get(
           `SELECT 1 FROM meeting_entities WHERE meeting_id = ? AND entity_id = ? AND role = 'attendee'`,
@@ -38,15 +39,18 @@ export function resolveSpeaker(
     }),
   )
   const candidates = scoreCandidates(evidence, ctx.nowIso())
+  const isGuess = matches.size > 0 && [...matches.values()].every(match => match === 'similar')
   return {
-    status: candidateVerdict(candidates, evidence, 'speaker'),
+    status: isGuess ? 'ambiguous' : candidateVerdict(candidates, evidence, 'speaker'),
     candidates,
     deletedNameAt: nameTombstone(db, name)?.created_at ?? null,
   }
 }
 
-/** By id: true for a full name or alias; false for a first or last name, a nickname or a longer form. */
-function matchingPeople({ db, identity }: MemoryContext, name: string, key: string): Map<string, boolean> {
+/** Somebody has the whole name, or is called by it for short; "Anna Lund" may be another than the contact "Anna". */
+type Match = 'exact' | 'short' | 'similar'
+
+function matchingPeople({ db, identity }: MemoryContext, name: string, key: string): Map<string, Match> {
   const people = listEntityRows(db, { kind: 'person' })
     .filter(({ id }) => id !== SELF_ID)
     .map(row => ({ id: row.id, known: [row.name, ...rowAliases(row)] }))
@@ -54,14 +58,13 @@ function matchingPeople({ db, identity }: MemoryContext, name: string, key: stri
   const exact = people.filter(({ known }) => isCalled(known, key))
   const similar = exact.length > 0 ? [] : mergeCandidates(identity.store, name).map(({ intoId }) => intoId)
   const short = withoutTitle(name)
-  const partial = people.filter(
-    ({ id, known }) =>
-      !isCalled(known, key) &&
-      (similar.includes(id) ||
-        isCalled(known, normalizeNameKey(short)) ||
-        known.some(each => endOfName(each, short))),
-  )
-  return new Map([...exact, ...partial].map(({ id }, i) => [id, i < exact.length]))
+  const matches = people.flatMap(({ id, known }): Array<[string, Match]> => {
+    if (isCalled(known, key)) return [[id, 'exact']]
+    if (isCalled(known, normalizeNameKey(short)) || known.some(each => endOfName(each, short)))
+      return [[id, 'short']]
+    return similar.includes(id) ? [[id, 'similar']] : []
+  })
+  return new Map(matches)
 }
 
 /** How many of the others have been in a meeting with this person. */

@@ -43,12 +43,14 @@ export async function renameSpeaker(
   if (!meetingId || !meeting || !label || !speaker || speaker.label === label) return
   if (!(await saveSpeakerLabel(speakerId, label))) return
 
-  void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
   void useMeetingStore.getState().refreshNeedsSpeakers()
   void reloadMeetings()
   const isSameAccount = accountGuard()
   void linkPerson(meeting.metadata, speakerId, label, askWho, ownName).then(async entityId => {
-    if (isSameAccount()) await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
+    if (!isSameAccount()) return
+    // read before, a first name alone would become a contact of its own
+    void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
+    await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
   })
 
   if (useReview.getState().meetingId !== meetingId) return
@@ -72,8 +74,12 @@ async function linkPerson(
   let entityId = isUser && (ownName.trim() || isOwnLabel(label)) ? SELF_ID : null
   if (!isUser && !isGenericSpeakerLabel(label)) {
     const asked = await resultOrNull(bridge()?.memory.resolveSpeaker({ name: label, meetingId, speakerId }))
-    if (asked?.success && asked.data.status === 'ambiguous' && asked.data.candidates.length > 1)
-      return linkChosen(meetingId, speakerId, label, await askWho(asked.data))
+    const resolution = asked?.success ? asked.data : null
+    const [known, another] = resolution?.candidates ?? []
+    if (resolution?.status === 'ambiguous' && another)
+      return linkChosen(meetingId, speakerId, label, await askWho(resolution))
+    if (resolution?.status === 'unique' && known && !another)
+      return linkChosen(meetingId, speakerId, label, known)
     const person = { op: 'upsertEntity' as const, kind: 'person' as const, name: label, meetingId }
     const result = await resultOrNull(bridge()?.vault.applyEdit([person]))
     if (result?.success && result.data) entityId = resolveEntityId(result.data, label, 'person') ?? entityId
