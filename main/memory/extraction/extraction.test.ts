@@ -369,7 +369,7 @@ test("deleted memories don't return from an earlier meeting, but a later one cou
   expect(items()).toEqual(['person:bo-chen interest chess'])
 })
 
-test.each(['person:bo-chen', 'Bo Chen (person:bo-chen)'])(
+test.each(['person:bo-chen', 'Bo Chen (person:bo-chen)', 'Bo Chen (person:bo)'])(
   'a reply may name a contact as "%s", as the prompt does',
   async subject => {
     const { ctx, replies, decide, items } = await scripted()

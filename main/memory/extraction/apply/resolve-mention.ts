@@ -46,11 +46,11 @@ export function resolveMention(
   written: string | null,
   expected?: ExpectedKind,
 ): MentionResolution | null {
-  const name = written?.trim()
-  if (!name) return null
-  // prompts tell the ids of contacts, so a reply may use one
-  const id = /(?:^|\()((?:person|org|project|tool):[^\s()]+)\)?$/.exec(name)?.[1]
+  // prompts tell the ids of contacts, so a reply may use one; a merge may have ended it since
+  const [, called, id] = /^(.*?)\s*\(?((?:person|org|project|tool):[^\s()]+)\)?$/.exec(written ?? '') ?? []
   if (id && getEntityRow(run.db, id)) return known(id)
+  const name = called || written?.trim()
+  if (!name) return null
   const key = normalizeNameKey(name)
   if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)
   if (run.noteEntityId && pronounWords.has(key)) return known(run.noteEntityId)
