@@ -14,6 +14,7 @@ import { changesOf } from '../../main/memory/rows/proposals.ts'
 import { insertRow } from '../../main/memory/rows/write-row.ts'
 import { loadSettings } from '../../main/memory/service/settings.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
+import { markOutbox } from '../../main/sync/records/outbox.ts'
 import { buildWireRecord, recordCrypto } from '../../main/sync/records/wire.ts'
 import { openTestMemory } from '../support/memory.ts'
 import { type Device, masterKeyOf } from './device.ts'
@@ -248,8 +249,11 @@ test('a promise that the user deleted as they saw it stays deleted when its last
 
 test('what waited to be sent before an update of the application is not lost', async () => {
   const { a, b, device } = await twoDevices()
+  // the triggers of an older build stamp no parts
+  for (const name of a.db.column(`SELECT name FROM sqlite_master WHERE type = 'trigger'`))
+    a.db.exec(`DROP TRIGGER ${name}`)
   edits(a, { status: 'completed' })
-  a.db.exec('DROP TABLE sync_parts')
+  markOutbox(a.db, 'item', 'i1', now())
   await a.close()
   await nextMillisecond()
   reads(b, { dueDate: '2026-04-01' })

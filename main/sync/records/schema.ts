@@ -137,17 +137,16 @@ const GIST_TRIGGERS_SQL = `
 /** The triggers are made afresh at every start, so they always match the running build. */
 export function installSyncSchema(db: MemoryDb): void {
   db.tx(() => {
-    const hasStamps = db.get(`SELECT 1 FROM sqlite_master WHERE name = 'sync_parts'`)
     db.exec(TABLES)
-    // what an older build left to be sent was changed, too
-    if (!hasStamps)
-      db.exec(
-        `INSERT INTO sync_parts SELECT kind, id, '${WHOLE}', changed_at, changed_at, NULL FROM sync_outbox`,
-      )
-    const old = db.column(
-      `SELECT name FROM sqlite_master WHERE type = 'trigger' AND (name GLOB 'sync_ob_*' OR name = 'sync_gist_fill')`,
+    const old = db.all<{ name: string; sql: string }>(
+      `SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND (name GLOB 'sync_ob_*' OR name = 'sync_gist_fill')`,
     )
-    for (const name of old) db.exec(`DROP TRIGGER "${name}"`)
+    // what an older build left to be sent was changed, too
+    if (!old.some(({ sql }) => sql.includes('sync_parts')))
+      db.exec(
+        `INSERT OR REPLACE INTO sync_parts SELECT kind, id, '${WHOLE}', changed_at, changed_at, NULL FROM sync_outbox`,
+      )
+    for (const { name } of old) db.exec(`DROP TRIGGER "${name}"`)
     db.exec(SYNC_KINDS.map(spec => outboxTriggerSql(db, spec)).join('') + GIST_TRIGGERS_SQL)
   })
 }
