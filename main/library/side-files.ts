@@ -27,17 +27,22 @@ export function withNewMessages(
 
 /** One for one: the same question may be asked twice. */
 function withoutMessages(messages: ChatMessage[], others: ChatMessage[]): ChatMessage[] {
-  const unmet = others.map(messageKey)
-  return messages.filter(message => {
-    const at = unmet.indexOf(messageKey(message))
+  const [keys, unmet] = [messageKeys(messages), messageKeys(others)]
+  return messages.filter((_, i) => {
+    const at = unmet.indexOf(keys[i]!)
     if (at >= 0) unmet.splice(at, 1)
     return at < 0
   })
 }
 
-/** What comes with an answer may change later. */
-function messageKey({ research, role, at, content }: ChatMessage): string {
-  return research?.taskId ?? JSON.stringify([role, at, content])
+/** Two questions may get the same answer, and what comes with an answer may change later. */
+function messageKeys(messages: ChatMessage[]): string[] {
+  let question = ''
+  return messages.map(({ research, role, at, content }) => {
+    const key = JSON.stringify([role, at, content])
+    if (role === 'user') question = key
+    return research?.taskId ?? (role === 'user' ? key : question + key)
+  })
 }
 
 function isChatMessage(value: unknown): value is ChatMessage {

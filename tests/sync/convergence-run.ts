@@ -299,7 +299,10 @@ function losses(acts: Act[], all: Contents[]): string[] {
       )
       expectThat(isOneOfThem, act, shown)
     }
-    if (kind === 'home') expectThat(chats.home.includes(made), act, chats.home)
+    if (kind === 'home') {
+      const answer = chats.home[chats.home.indexOf(made) + 1]
+      expectThat(answer && !answer.startsWith(SECRET), act, chats.home)
+    }
     if (kind === 'contact') expectThat(JSON.stringify(contacts).includes(`"${made}"`), act, contacts)
   }
 

@@ -227,7 +227,11 @@ export const commands = {
   async askHome(word: string): Promise<Act> {
     const now = new Date().toISOString()
     const shown = (await device.chats.get('home')) ?? { id: 'home', title: '', createdAt: now, messages: [] }
-    const messages = [...shown.messages, { role: 'user' as const, content: word }]
+    const exchange = [
+      { role: 'user' as const, content: word },
+      { role: 'assistant' as const, content: 'No meeting tells.' },
+    ]
+    const messages = [...shown.messages, ...exchange]
     await device.chats.upsert({ ...shown, updatedAt: now, messages }, shown.messages)
     return { thing: `home ${word}`, made: word }
   },

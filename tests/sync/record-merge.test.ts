@@ -48,7 +48,10 @@ async function twoDevices() {
 
 const chat = (...questions: string[]) => ({
   ...{ id: 'c1', title: '', createdAt: now(), updatedAt: now() },
-  messages: questions.map(content => ({ role: 'user' as const, content })),
+  messages: questions.flatMap(content => [
+    { role: 'user' as const, content },
+    { role: 'assistant' as const, content: 'No meeting tells.' },
+  ]),
 })
 
 const reads = ({ db }: Device, patch: ItemRowPatch) =>
@@ -263,7 +266,7 @@ test('what waited to be sent before an update of the application is not lost', a
   for (const { db } of [updated, b]) expect(getItemRow(db, 'i1')?.status).toBe('completed')
 })
 
-test('a conversation that went on on both devices has every question', async () => {
+test('a conversation that went on on both devices has every question and answer', async () => {
   const { a, b } = await twoDevices()
   await b.chats.upsert(chat('1', '2', '3'))
   await nextMillisecond()
