@@ -135,7 +135,8 @@ export class MeetingIndex {
 
   /**
    * The copy is one change behind, if there is one. So rows whose folder has gone since are dropped, and meetings
-   * come back that have a folder but no row. Accounts may share a save folder: only what names this one is taken.
+   * come back that have a folder but no row. Accounts may share a save folder: only what the copy had, or what names
+   * this one, is taken.
    */
   async #rebuild(copy: Entries, userId: UserId): Promise<Entries> {
     const areGone = await inBatches(copy, row => isGone(row.folder_path))
@@ -144,9 +145,12 @@ export class MeetingIndex {
     const folders: string[] = []
     for (const parent of parents) folders.push(...(await unlistedFolders(parent, rows)))
     const owner = this.#ownerOf(userId)
+    const listed = new Set(copy.map(({ id }) => id))
+    const isOurs = (metadata: MeetingMetadata) =>
+      listed.has(metadata.meeting_id) || isOwnedBy(metadata, owner)
     const known = new Set(rows.map(({ id }) => id))
     const found: Entries = []
-    for (const entry of await inBatches(folders, folder => entryOfFolder(folder, owner))) {
+    for (const entry of await inBatches(folders, folder => entryOfFolder(folder, isOurs))) {
       if (!entry || known.has(entry.id)) continue
       known.add(entry.id)
       found.push(entry)
@@ -187,10 +191,13 @@ async function unlistedFolders(parent: string, entries: Entries): Promise<string
     .sort()
 }
 
-async function entryOfFolder(folder: string, owner: MeetingOwner): Promise<MeetingIndexEntry | null> {
+async function entryOfFolder(
+  folder: string,
+  isOurs: (metadata: MeetingMetadata) => boolean,
+): Promise<MeetingIndexEntry | null> {
   const metadata = await readMetadata(folder)
   const isMeeting = metadata?.meeting_id && (await exists(join(folder, 'transcript.json')))
-  return isMeeting && isOwnedBy(metadata, owner) ? { ...indexEntry(metadata, folder), found: true } : null
+  return isMeeting && isOurs(metadata) ? { ...indexEntry(metadata, folder), found: true } : null
 }
 
 function isOwnedBy({ owner }: MeetingMetadata, { user_id, email }: MeetingOwner): boolean {

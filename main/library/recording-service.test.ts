@@ -177,6 +177,11 @@ describe('the list', () => {
     await save('bert-1')
     library.recordings.setLibraryUser('anna')
     for (const id of ['m1', 'm2', 'm3', 'm4']) await save(id)
+    // of an older build, and renamed since
+    const folder = (await library.recordings.getMeetingFolderPath('m2')) ?? ''
+    const { owner: _, ...older } = await readJson(folder, 'metadata.json')
+    await writeFile(join(folder, 'metadata.json'), JSON.stringify(older))
+    await rename(folder, join(dirname(folder), 'Harbour talk'))
     // the copy is one change behind: it has m1 still, and m4 not yet
     await library.recordings.deleteMeeting('m1')
     const copy = JSON.parse(await readFile(`${index()}.bak`, 'utf8'))
