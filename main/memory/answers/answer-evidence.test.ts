@@ -30,8 +30,9 @@ async function openHome() {
   meeting('m2', 'Offsite', '2026-03-09T23:30:00Z', 'We travel to Lisbon.')
   meeting('m3', 'Harbour', '2026-01-09T09:00:00Z', 'We sell the boat, whatever happened across the harbour.')
   await memory.runJobs()
-  const ask = async (question: string) => {
-    const request = { requestId: 'r1', question, messages: [] }
+  const ask = async (question: string, ...earlier: string[]) => {
+    const messages = earlier.map(content => ({ role: 'user', content }) as const)
+    const request = { requestId: 'r1', question, messages }
     const { extras } = await answerHomeQuestion(memory.ctx, request, () => {}, new AbortController().signal)
     return { prompt: String(model.asked('home_answer').at(-1)!.system), extras }
   }
@@ -66,6 +67,12 @@ test.each([
   const { prompt, extras } = await ask(question)
   expect(['Lisbon', 'retainer', 'boat'].filter(word => prompt.includes(word))).toEqual(words)
   expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm2' }] })
+})
+
+test('a follow-up still has the meetings of the time that was asked about', async () => {
+  const { ask } = await openHome()
+  const { prompt } = await ask('Who was there?', 'Summarize my last meeting')
+  expect(prompt).toContain('We travel to Lisbon.')
 })
 
 test('a question without a sure match is answered from the nearest passages, if they do answer it', async () => {

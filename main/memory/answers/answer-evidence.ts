@@ -14,7 +14,7 @@ import { type AnswerNote, numberPassages, oneLine, passageTokens } from '../prom
 import { openCommitmentsForSearch } from '../search/items/open-commitments.ts'
 import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
-import { searchForAnswer } from './answer-search.ts'
+import { earlierQuestions, searchForAnswer } from './answer-search.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
 import { isSaidIn, itemSources } from './item-sources.ts'
 import { includedMeetings, openMeetings } from './opened-meetings.ts'
@@ -56,7 +56,10 @@ export async function gatherAnswerEvidence(
   const { scope } = result
 
   const openable = await includedMeetings(ctx)
-  const period = askedPeriod(question, openable, ctx.now())
+  const periodOf = (asked: string) => askedPeriod(asked, openable, ctx.now())
+  const period = periodOf(question)
+  // "Summarize my last meeting", and then "Who was there?"
+  const lastPeriod = period ?? earlierQuestions(request).map(periodOf).findLast(Boolean)
   // "What happened this week?" has no words to search for, so what was found elsewhere only shares "happen"
   const asked =
     period?.isGeneral && period.meetings.length > 0 ? new Set(period.meetings.map(m => m.id)) : null
@@ -64,8 +67,9 @@ export async function gatherAnswerEvidence(
 
   const isUnsure = result.status === 'nothing_found'
   const found = result.passages.filter(({ meetingId }) => isAsked(meetingId))
-  const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : ANSWER_PASSAGE_BUDGET)
-  const ofPeriod = period?.isGeneral ? await periodPassages(ctx, period.meetings, kept) : []
+  const budget = lastPeriod?.isGeneral ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
+  const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : budget)
+  const ofPeriod = lastPeriod?.isGeneral ? await periodPassages(ctx, lastPeriod.meetings, kept) : []
   const items = [
     ...result.items
       .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))

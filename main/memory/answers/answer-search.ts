@@ -38,15 +38,16 @@ export async function searchForAnswer(
     return { ...result, scope }
   }
 
-  const earlier = lastTurns(
-    request.messages.filter(({ role }) => role === 'user'),
-    EARLIER_QUESTIONS,
-  )
+  const earlier = earlierQuestions(request)
   const own = scopedSearch(question)
   if (earlier.length === 0) return own
-  return withEarlier(
-    ...(await Promise.all([own, scopedSearch(earlier.map(({ content }) => content).join('\n'))])),
-  )
+  return withEarlier(...(await Promise.all([own, scopedSearch(earlier.join('\n'))])))
+}
+
+/** Those that a follow-up may be about, oldest first. */
+export function earlierQuestions({ messages }: VaultAskRequest): string[] {
+  const asked = messages.filter(({ role }) => role === 'user')
+  return lastTurns(asked, EARLIER_QUESTIONS).map(({ content }) => content)
 }
 
 function withEarlier(own: AnswerSearch, earlier: AnswerSearch): AnswerSearch {
