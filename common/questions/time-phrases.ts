@@ -161,7 +161,7 @@ const forms: Form[] = [
   { pattern: /去年|昨年/, ...lastYear },
   { pattern: /今年/, ...thisYear },
   {
-    pattern: /(?<month>(\d{1,2})月)\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|から)/,
+    pattern: /(?<month>(\d{1,2})\s*月)\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|から)/,
     span: (match, now) => {
       const month = Number(match[2])
       return month >= 1 && month <= 12 ? monthRangeUtc(resolveMonthYear(now, month, false), month) : null
