@@ -59,3 +59,12 @@ test.each([
 ])('a new transcript when %s', (_, before, after, isRefused) => {
   expect(replacementGuard(before, after)).toBe(isRefused)
 })
+
+test.each([
+  ['in a short line', [...turns(0, 1, 0, 1), { speaker_id: 2, start: 40, end: 40.5 }], turns(0, 1, 0, 1)],
+  ['before a gap', withGap(turns(0, 1, 2, 0, 1)), turns(0, 1, 1, 0, 1)],
+])('a name that was heard %s is not lost without a question', (_, before, after) => {
+  const speakers = ['Me', 'Speaker 2', 'Zoë'].map((label, id) => ({ id, label }))
+  expect(replacementGuard(before, after, { speakers })).toBe(true)
+  expect(replacementGuard(before, after, { speakers: speakers.slice(0, 2) })).toBe(false)
+})
