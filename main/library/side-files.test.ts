@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { ChatMessage } from '../../common/meeting.ts'
-import { readChat, readNotes, withNewMessages } from './side-files.ts'
+import { readChat, readNotes, withMissingMessages, withNewMessages } from './side-files.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrine-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -36,4 +36,12 @@ test('a saved chat keeps what came in since its writer had read it', () => {
   ])
   expect(withNewMessages([], [asked, elsewhere], [asked])).toEqual([elsewhere])
   expect(withNewMessages([asked, done], [asked, running], [asked, running])).toEqual([asked, done])
+})
+
+test('two chats that are united keep each answer with its question', () => {
+  const chat = (...texts: string[]) =>
+    texts.map((content, i): ChatMessage => ({ role: i % 2 ? 'assistant' : 'user', content }))
+  const [here, there] = [chat('Go on.', 'No.', 'Who?', 'Ada.'), chat('Go on.', 'Yes.', 'When?', 'Ada.')]
+  expect(withMissingMessages(there, here)).toEqual([...there, ...here])
+  expect(withMissingMessages([...there, ...here], here)).toEqual([...there, ...here])
 })

@@ -35,13 +35,15 @@ function withoutMessages(messages: ChatMessage[], others: ChatMessage[]): ChatMe
   })
 }
 
-/** Two questions may get the same answer, and what comes with an answer may change later. */
+/** A question and its answer stay together, since either may come again. What comes with an answer may change later. */
 function messageKeys(messages: ChatMessage[]): string[] {
-  let question = ''
-  return messages.map(({ research, role, at, content }) => {
-    const key = JSON.stringify([role, at, content])
-    if (role === 'user') question = key
-    return research?.taskId ?? (role === 'user' ? key : question + key)
+  const keys = messages.map(
+    ({ research, role, at, content }) => research?.taskId ?? JSON.stringify([role, at, content]),
+  )
+  return messages.map(({ role, research }, i) => {
+    if (research) return keys[i]!
+    if (role === 'assistant') return `${keys[i - 1]} ${keys[i]}`
+    return messages[i + 1]?.role === 'assistant' ? `${keys[i]} ${keys[i + 1]}` : keys[i]!
   })
 }
 
