@@ -266,7 +266,7 @@ describe('an edit', () => {
     ])
   })
 
-  test('of a speaker reaches the text at once, and the link only when asked', async () => {
+  test('of a speaker reaches the text at once, and keeps no link to who had the earlier name', async () => {
     const folder = await save('m1')
     const linked = async (...change: [label: string, entityId?: string | null]) => {
       await library.recordings.updateSpeakerLabel('m1', 0, ...change)
@@ -276,8 +276,7 @@ describe('an edit', () => {
       return files.map(file => file.speakers[0].entityId)
     }
     expect(await linked('Anna', 'person:anna')).toEqual(['person:anna', 'person:anna'])
-    expect(await linked('Annika')).toEqual(['person:anna', 'person:anna'])
-    expect(await linked('Åsa', null)).toEqual([undefined, undefined])
+    expect(await linked('Åsa')).toEqual([undefined, undefined])
     expect(await readFile(join(folder, 'transcript.txt'), 'utf8')).toContain('Åsa:')
     expect(await readFile(join(folder, 'transcript.srt'), 'utf8')).toContain('Me:')
   })
