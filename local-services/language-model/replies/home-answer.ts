@@ -29,13 +29,17 @@ export const homeAnswer: ReplyForm = {
     const items = listed.length > 0 ? listed.slice(0, MOST_ITEMS) : fitting
     const lines = [
       ...items.map(({ text, key }) => `- ${text}${key && ` [${key}]`}`),
-      ...(isGeneral && items.length === 0 ? quotes.slice(0, 2) : best).map(
+      ...(isGeneral && items.length === 0 ? firstOfEach(quotes).slice(0, MOST_ITEMS) : best).map(
         ({ speaker, text, key }) => `- ${speaker}: "${text}"${key && ` [${key}]`}`,
       ),
     ]
     return lines.join('\n') || 'Nothing in the searched meetings covers that.'
   },
 }
+
+/** What each speaker of each passage says first. */
+const firstOfEach = (quotes: Quote[]): Quote[] =>
+  [...Map.groupBy(quotes, ({ key, speaker }) => `${key} ${speaker}`).values()].map(([first]) => first!)
 
 /** What the memory brings for the question, with the passage in which it was said. */
 function rememberedItems(system: string): Array<{ text: string; kind: string; key: string }> {
