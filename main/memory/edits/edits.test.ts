@@ -80,6 +80,8 @@ test.each<[string, (ctx: MemoryContext) => unknown]>([
   await change(ctx)
   expect(page()).not.toBe(before)
   const token = lastToken(ctx)
+  const listed = [ANN, 'person:bob'].flatMap(id => entityPage(ctx.readCtx(), id, [])!.changes)
+  expect(listed).toContainEqual(expect.objectContaining(token))
   expect(await undo(ctx, token)).toBe(true)
   expect(page()).toBe(before)
   const { events } = buildEntityTimeline(ctx.readCtx(), { entityId: ANN })

@@ -2,15 +2,18 @@ import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry, MemoryRelation } from '../../../common/memory/records.ts'
 import { holdsOn } from '../../../common/memory/validity.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
+import { parseJson } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, NoteRow, RelationRow } from '../db/row-types.ts'
 import { dayOf, newestFirst } from '../db/times.ts'
+import { ProposalTexts } from '../review/proposal-texts.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { entityNoteView } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { relationView } from '../rows/record-views.ts'
+import { getRelationRow } from '../rows/relations.ts'
 import { AUDITED_ITEM, PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
 import { entityKindOf } from './contact-list.ts'
@@ -63,7 +66,7 @@ export function entityPage(
   }
 }
 
-/** What the user did to an entity and its items, and can still take back. */
+/** What the user did to an entity and what is known about it, and can still take back. */
 function undoableChanges(ctx: ReadContext, entityId: string): MemoryAuditEntry[] {
   return ctx.db
     .all<AuditRow>(
@@ -71,13 +74,27 @@ function undoableChanges(ctx: ReadContext, entityId: string): MemoryAuditEntry[]
        WHERE expires_at >= ?3 AND actor = 'user' AND (
          (target_type IN ('entity', 'meeting_link') AND target_id = ?1)
          OR (target_type = 'proposal' AND ${PROPOSALS_ABOUT})
-         OR (target_type = 'item' AND EXISTS (SELECT 1 FROM (${AUDITED_ITEM}) WHERE subject_id = ?1)))
+         OR (target_type = 'item' AND EXISTS (SELECT 1 FROM (${AUDITED_ITEM}) WHERE subject_id = ?1))
+         OR (target_type = 'note' AND target_id IN (SELECT id FROM notes WHERE entity_id = ?1))
+         OR (target_type = 'relation' AND (
+           target_id IN (SELECT id FROM relations WHERE ?1 IN (from_id, to_id))
+           OR ?1 IN (before_json ->> '$.from_id', before_json ->> '$.to_id'))))
        ORDER BY at DESC LIMIT 50`,
       entityId,
       quotedId(entityId),
       ctx.nowIso,
     )
-    .map(row => auditView(ctx, row))
+    .map(row => {
+      const view = auditView(ctx, row)
+      if (row.target_type !== 'relation') return view
+      const relation = getRelationRow(ctx.db, row.target_id) ?? (parseJson(row.before_json!) as RelationRow)
+      return { ...view, summary: relationText(ctx, relation) }
+    })
+}
+
+export function relationText({ names, lang }: ReadContext, row: RelationRow): string {
+  const [from, to] = [names.name(row.from_id), names.name(row.to_id)]
+  return ProposalTexts.createRelation(from, row.type, row.label, to, lang)
 }
 
 export function relationsOf(db: MemoryDb, entityId: string): RelationRow[] {

@@ -2,14 +2,13 @@ import type { TimelineEvent, TimelinePage, TimelineRequest } from '../../../comm
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
-import { ProposalTexts } from '../review/proposal-texts.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { pendingCompletionIds, quotedId } from '../rows/proposals.ts'
 import { commitmentStateOf } from '../rows/record-views.ts'
 import { usableToken } from '../rows/undo-records.ts'
 import { PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings } from './connections.ts'
-import { notesOf, relationsOf } from './entity-page.ts'
+import { notesOf, relationsOf, relationText } from './entity-page.ts'
 import { heldBetween, INVOLVING } from './item-lists.ts'
 
 const MOST_OF_A_KIND = 2_000
@@ -66,15 +65,9 @@ function withEvidence({ db }: ReadContext, event: TimelineEvent): TimelineEvent 
   return evidence ? { ...event, meetingId: evidence.meetingId ?? undefined, evidence } : event
 }
 
-function relationEvents({ db, names, lang }: ReadContext, entityId: string): TimelineEvent[] {
-  return relationsOf(db, entityId).flatMap(row => {
-    const title = ProposalTexts.createRelation(
-      names.name(row.from_id),
-      row.type,
-      row.label,
-      names.name(row.to_id),
-      lang,
-    )
+function relationEvents(ctx: ReadContext, entityId: string): TimelineEvent[] {
+  return relationsOf(ctx.db, entityId).flatMap(row => {
+    const title = relationText(ctx, row)
     const on = (at: string | null, kind: TimelineEvent['kind']) =>
       at ? [{ at, kind, title, detail: row.role, relationId: row.id }] : []
     return [...on(row.valid_from, 'relation_start'), ...on(row.valid_to, 'relation_end')]

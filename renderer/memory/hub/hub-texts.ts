@@ -18,8 +18,8 @@ const changeTexts: Array<[pattern: RegExp, text: TextKey]> = [
   [/^(?:Mark done|完了にする): (?<what>.+)$/s, 'memory.changed.done'],
 ]
 
-/** What was done to an item, whose entry otherwise holds its statement alone. */
-const itemTexts: Partial<Record<string, TextKey>> = {
+/** What was done to a record, whose entry otherwise holds its words alone. */
+const recordTexts: Partial<Record<string, TextKey>> = {
   create_item: 'memory.changed.learned',
   create_item_history: 'memory.changed.learned',
   set_fact: 'memory.changed.learned',
@@ -31,10 +31,18 @@ const itemTexts: Partial<Record<string, TextKey>> = {
   retract_outdated: 'memory.changed.outdated',
   delete_item: 'memory.changed.deleted',
   delete_fact: 'memory.changed.deleted',
+  add_note: 'memory.changed.added',
+  delete_note: 'memory.changed.deleted',
+  create_relation: 'memory.changed.added',
+  add_relationship: 'memory.changed.added',
+  accept_create_relation: 'memory.changed.added',
+  update_relation: 'memory.changed.edited',
+  end_relation: 'memory.changed.ended',
+  delete_relation: 'memory.changed.deleted',
 }
 
 export function changeText({ op, actor, summary }: MemoryAuditEntry, t: Translate): string {
-  const text = itemTexts[op]
+  const text = recordTexts[op]
   if (!text) return hubChangeText(summary, t)
   return t(text === 'memory.changed.learned' && actor === 'user' ? 'memory.changed.added' : text, {
     what: summary,
