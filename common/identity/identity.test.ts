@@ -30,6 +30,7 @@ test.each([
   ['ガク くん', 'がく'],
   ['さん', ''],
   ['Søren Strauß', 'soren strauss'],
+  ['Anna‑Lena', 'anna-lena'],
 ])('the name key of %j is %j', (name, key) => {
   expect(normalizeNameKey(name)).toBe(key)
 })

@@ -41,6 +41,7 @@ function joinJapanese(folded: string): string {
 function foldLetters(text: string): string {
   const letters = text
     .replace(APOSTROPHES, "'")
+    .replace(/\p{Dash_Punctuation}/gu, '-')
     .normalize('NFKC')
     .toLowerCase()
     .normalize('NFKD')
