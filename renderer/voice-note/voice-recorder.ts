@@ -42,9 +42,9 @@ export async function recordVoiceNote(
       clip = await recordClip(AbortSignal.any([stop, cancel]), () => report(onState, 'recording'))
       if (!clip || cancel.aborted) return null
     }
-    const failure = clip.size === 0 ? 'empty' : await transcribe(clip)
-    if (failure) report(onError, failure)
-    return failure === 'failed' ? clip : null
+    const failure = clip.size === 0 ? 'empty' : await transcribe(clip).catch(() => 'unwritten' as const)
+    if (failure) report(onError, failure === 'unwritten' ? 'failed' : failure)
+    return failure === 'unwritten' ? clip : null
   } catch {
     report(onError, 'microphone')
     return null
@@ -54,16 +54,13 @@ export async function recordVoiceNote(
 
   async function transcribe(clip: Blob): Promise<VoiceFailure | null> {
     report(onState, 'transcribing')
-    try {
-      const sound = await decodeSound(await clip.arrayBuffer(), SAMPLE_RATE)
-      if (isClipTooShort(sound.duration)) return 'tooShort'
-      const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await toMono(sound)))
-      if (!text.trim()) return 'failed'
-      report(onText, text)
-      return null
-    } catch {
-      return 'failed'
-    }
+    const sound = await decodeSound(await clip.arrayBuffer(), SAMPLE_RATE)
+    if (isClipTooShort(sound.duration)) return 'tooShort'
+    const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await toMono(sound)))
+    // without words in it, it would never be written down
+    if (!text.trim()) return 'failed'
+    report(onText, text)
+    return null
   }
 }
 

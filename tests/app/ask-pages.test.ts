@@ -199,12 +199,23 @@ test('speech is added to the text of the add dialog, and closing it releases the
   const streams = await plugInMicrophone()
   await button('Add a contact').click()
   await dialog().getByRole('textbox').fill('Meet ')
+  const speak = async () => {
+    await button('Start voice input').click()
+    await text('Listening…').waitFor()
+    // a clip under 0.4 s is refused
+    await app.page.waitForTimeout(700)
+    await button('Stop voice input').click()
+  }
+  await app.control('speech-scripts?engine=file', [])
+  await speak()
+  await text('Could not prepare the text.').waitFor()
+  // what held no words is spoken anew; what the service refused is kept
+  await app.control('faults', { path: '/api/diarize/soniox', status: 503 })
+  await speak()
+  await button('Try again').waitFor(PATIENCE)
+  await app.control('faults', undefined, 'DELETE')
   await app.control('speech-scripts?engine=file', [{ text: 'Ines Kahl' }])
-  await button('Start voice input').click()
-  await text('Listening…').waitFor()
-  // a clip under 0.4 s is refused
-  await app.page.waitForTimeout(700)
-  await button('Stop voice input').click()
+  await button('Try again').click()
   await expect.poll(() => dialog().getByRole('textbox').inputValue(), PATIENCE).toBe('Meet Ines Kahl')
 
   await button('Start voice input').click()
@@ -212,7 +223,7 @@ test('speech is added to the text of the add dialog, and closing it releases the
   await app.page.keyboard.press('Escape')
   await expect
     .poll(() => streams.evaluate(opened => opened.map(({ active }) => active)))
-    .toEqual([false, false])
+    .toEqual([false, false, false])
 })
 
 test('a removal and a merge can be undone, but only from their own notice', async () => {
