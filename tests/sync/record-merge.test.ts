@@ -122,16 +122,17 @@ test('what the user saw and changed afterwards stays changed, by whomever', asyn
     expect(getItemRow(db, 'i1')).toMatchObject({ due_date: '2026-04-01', statement: 'Send the contract' })
 })
 
-test('a date that lost against another one waits for the user', async () => {
+test('a date that lost against another one waits for the user, and nothing else does', async () => {
   const { a, b } = await twoDevices()
   edits(b, { dueDate: '2026-03-05' })
   await nextMillisecond()
-  edits(a, { dueDate: '2026-04-01' })
+  edits(a, { dueDate: '2026-04-01', statement: 'Send the contract' })
   await inTurn(b, a, b)
+  const item = { dueDate: '2026-03-05', statement: 'Send the contract' }
   for (const { db } of [a, b])
     expect(
       db.all<{ changes_json: string }>('SELECT changes_json FROM proposals').map(changesOf),
-    ).toMatchObject([[{ action: 'supersede_item', targetItemId: 'i1', item: { dueDate: '2026-03-05' } }]])
+    ).toMatchObject([[{ action: 'supersede_item', targetItemId: 'i1', item }]])
 })
 
 test.each([

@@ -8,7 +8,7 @@ import { insertNote } from '../../memory/rows/notes.ts'
 import { insertProposal } from '../../memory/rows/proposals.ts'
 import { proposedItemOf } from '../../memory/rows/record-views.ts'
 import { newChange } from '../../memory/rows/waiting-changes.ts'
-import type { Payload } from './kinds.ts'
+import { type Payload, partOf } from './kinds.ts'
 import { WHOLE } from './stamps.ts'
 
 export interface LostVersion {
@@ -33,8 +33,12 @@ export function keepLostVersion(
   const isLost = (...names: string[]) => [...names, WHOLE].some(name => parts.includes(name))
   if (kind === 'note' && isLost('text', 'title'))
     return copyNote(db, lost as NoteRow, kept as NoteRow | null, now, lang)
-  if (kind === 'item' && isLost('statement', 'due_date'))
-    return proposeItem(db, lost as ItemRow, kept as ItemRow | null, now, lang)
+  // only the user's own words are worth a question
+  if (kind === 'item' && lost.sticky && isLost('statement', 'due_date')) {
+    const own = Object.entries(lost).filter(([field]) => isLost(partOf(kind, field)))
+    const wanted = { ...kept, ...Object.fromEntries(own) }
+    return proposeItem(db, wanted as ItemRow, kept as ItemRow | null, now, lang)
+  }
 }
 
 /** Notes are written by hand, so the version that loses lives on as a note of its own. */
@@ -49,8 +53,7 @@ const copyNote: Keep<NoteRow> = (db, lost, kept, now, lang) => {
 }
 
 const proposeItem: Keep<ItemRow> = (db, lost, kept, now, lang) => {
-  // only the user's own words are worth a question
-  if (kept?.status !== 'active' || !lost.sticky) return
+  if (kept?.status !== 'active') return
   const { id, subject_id, statement, due_date } = kept
   const isReworded = lost.statement !== statement
   if (!isReworded && (!lost.due_date || lost.due_date === due_date)) return
