@@ -11,8 +11,6 @@ export interface CaptureProgram {
   /** Fails when no sound will come. */
   started: Promise<void>
   stop: () => void
-  /** It notices by itself when the computer plays through another output. */
-  followsOutputs?: true
 }
 
 export type OpenCapture = (events: CaptureEvents) => CaptureProgram

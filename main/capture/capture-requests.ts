@@ -16,7 +16,7 @@ export function registerSystemAudioHandlers(
         failed: () => sendToMainWindow('systemAudio:failed'),
       }),
     stop: () => systemAudio.stopSystemAudio(),
-    restart: () => systemAudio.outputChanged(),
+    restart: () => systemAudio.restartSystemAudioAfterResume(),
   })
 }
 

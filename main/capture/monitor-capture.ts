@@ -52,7 +52,7 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     for (const { id, monitor } of played) if (!recorders.has(id)) record(id, monitor)
   }
   const stopWatching = watchSoundDevices(follow, failed)
-  return { started: Promise.race([sleep(START_MS), missing]), stop, followsOutputs: true }
+  return { started: Promise.race([sleep(START_MS), missing]), stop }
 }
 
 function spawnRecorder(device: string) {

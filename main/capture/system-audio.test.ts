@@ -104,8 +104,6 @@ test('on Linux the monitor of the output is recorded, again after its program en
   expect(recordings()[0]).toBe(
     '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=out.monitor',
   )
-  // another output needs no new start, which would cost words
-  await audio.outputChanged()
   await audio.restartSystemAudioAfterResume()
   await vi.waitFor(() => expect(recordings()).toHaveLength(3))
   audio.stopSystemAudio()

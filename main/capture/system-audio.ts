@@ -61,11 +61,6 @@ export class SystemAudio {
     this.#listener = null
   }
 
-  /** Whoever follows the outputs must not be interrupted: others may be speaking. */
-  async outputChanged(): Promise<void> {
-    if (!this.#program?.followsOutputs) await this.restartSystemAudioAfterResume()
-  }
-
   /** A program that slept with the computer, or that listens to the previous output, hears nothing any more. */
   async restartSystemAudioAfterResume(): Promise<void> {
     if (!this.#listener) return

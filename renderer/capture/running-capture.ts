@@ -179,6 +179,8 @@ export class RunningCapture {
     if (needsOtherMicrophone(devices, this.#microphone.state) && this.#hopeless !== inputsOf(devices)) {
       await this.#lanes.checkLaneIntegrity('mic hot-swap', () => this.#changeMicrophone(devices))
     }
+    // there the main process follows the outputs, and a new start would cost words
+    if (bridge()?.platform === 'linux') return
     const group = defaultOutputGroup(devices)
     if (!group || group === this.#outputGroup || this.#isEnded) return
     const isKnown = this.#outputGroup !== ''
