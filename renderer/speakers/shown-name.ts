@@ -10,7 +10,10 @@ export function shownName(label: string, t: Translate): string {
   return n ? t('citations.speakerN', { n }) : label
 }
 
-/** The way back from the user's word for themselves. */
+/** The way back from the user's words for themselves, and for somebody who is to have no name again. */
 export function storedName(name: string, t: Translate): string {
-  return name === t('vault.me') ? ME : name
+  if (name === t('vault.me')) return ME
+  const unspaced = (text: string) => text.normalize('NFKC').replace(/\s/g, '')
+  const n = /\d+$/.exec(unspaced(name))?.[0]
+  return n && unspaced(name) === unspaced(t('citations.speakerN', { n })) ? `Speaker ${n}` : name
 }

@@ -120,5 +120,6 @@ test('people without a name are named in the language of the screen, and stored 
     'Anna',
     'Speaker 2 (left)',
   ])
-  expect(['自分', 'Anna'].map(name => storedName(name, t))).toEqual(['Me', 'Anna'])
+  const typed = ['自分', '話者3', '話者 １２', 'Anna', 'Agent 7']
+  expect(typed.map(name => storedName(name, t))).toEqual(['Me', 'Speaker 3', 'Speaker 12', 'Anna', 'Agent 7'])
 })
