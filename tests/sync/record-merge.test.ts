@@ -183,9 +183,9 @@ test('a note that was pinned on one device keeps the text from the other', async
 
 test('an edit of the version before, which marks no fields, meets what was changed here', async () => {
   const { a, b, database } = await twoDevices()
-  const sendFromOldBuild = async (text: string) => {
-    const row = TABLE_ADAPTERS.get('note')?.read(b.db, 'n1')
-    const [payload, updated_at] = [{ ...row, text, markdown: text, updated_at: now() }, now()]
+  const sendFromOldBuild = async (text: string, row = TABLE_ADAPTERS.get('note')?.read(b.db, 'n1')) => {
+    const changed = { text, markdown: text, updated_at: now(), base_updated_at: row?.updated_at }
+    const [payload, updated_at] = [{ ...row, ...changed }, now()]
     const crypto = recordCrypto(masterKeyOf('user-ann'))
     const { id, enc_blob } = await buildWireRecord(crypto, { kind: 'note', id: 'n1', updated_at, payload })
     database
@@ -208,6 +208,16 @@ test('an edit of the version before, which marks no fields, meets what was chang
   await inTurn(a, b)
   for (const { db } of [a, b])
     expect(db.column('SELECT text FROM notes ORDER BY text')).toEqual(['here', 'there'])
+
+  // sent already, and then overwritten by an edit that had never seen it
+  const before = TABLE_ADAPTERS.get('note')?.read(b.db, 'n1')
+  await nextMillisecond()
+  a.writeNote('n1', 'sent')
+  await inTurn(a)
+  await nextMillisecond()
+  await sendFromOldBuild('unaware', before)
+  await inTurn(a, b)
+  for (const { db } of [a, b]) expect(db.column('SELECT text FROM notes ORDER BY text')).toContain('sent')
 })
 
 test('a text that waits while its note is changed from a clock that is ahead is still kept', async () => {

@@ -18,6 +18,7 @@ import { rewireRemoteMerges, unwireRemoteMerge } from './identity/rewire.ts'
 import {
   APPLY_ORDER,
   IDENTITY_KINDS,
+  instant,
   type Payload,
   referencedEntityIds,
   splitLocalId,
@@ -175,7 +176,15 @@ function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): bo
   const { kind, id, payload, wire, sharedAt = '' } = record
   const entry = outboxEntry(db, kind, id)
   if (!entry) {
-    store(db, adapter, record, { payload, stamps: record.stamps ?? {} })
+    const version = { payload, stamps: record.stamps ?? {} }
+    // older builds tell what a version was made on only in a note
+    const base = record.madeOn ? null : payload?.base_updated_at
+    const before = base ? adapter.read(db, id) : null
+    if (before && instant(before.updated_at) > instant(base)) {
+      const lostAt = String(before.updated_at)
+      keepLost(cycle, record, version, { lost: before, parts: ['text'], lostAt })
+    }
+    store(db, adapter, record, version)
     return true
   }
   const local = { payload: adapter.read(db, id), stamps: readStamps(db, kind, id) }
