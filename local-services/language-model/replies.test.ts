@@ -28,6 +28,8 @@ test('quotes and overviews read well when recognised speech has no full stops', 
   expect(reply({ system, user: 'When do we meet the printer?' })).toBe(
     '- Ada: "we meet the printer in March" [S1]',
   )
+  const asked = system.replace('[00:01]', '[00:00] Ben: When do we meet the printer.\n[00:01]')
+  expect(reply({ system: asked, user: 'When do we meet the printer?' })).not.toContain('Ben: "When')
   expect(reply({ user: `Here is the transcript to summarize:\n\n---\n${lines}\n---` })).toContain(
     'We meet the printer in March. The posters come in May.',
   )

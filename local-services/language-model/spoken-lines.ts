@@ -1,4 +1,6 @@
+import { isWholeQuestion } from '../../common/dictation/text/questions.ts'
 import { CJK } from '../../common/scripts.ts'
+
 export interface SpokenLine {
   /** As the prompt numbers it, else its place in the transcript. */
   number: number
@@ -64,6 +66,9 @@ export function tellingSentences(lines: SpokenLine[]): SpokenLine[] {
 /** What people promise to do, and ask others for. */
 export const DEEDS =
   'send|share|prepare|write|draft|review|finish|introduce|book|check|update|deliver|call|ask|make|fix|set up|talk|follow up|schedule|bring|get'
+
+/** Speech recognition without a key writes no question marks. */
+export const isQuestion = (sentence: string) => /[?？]$/.test(sentence) || isWholeQuestion(sentence)
 
 export function isCjk(text: string): boolean {
   return CJK.test(text)

@@ -139,7 +139,7 @@ export class PageServer {
     const bridge = `<script src="/bridge.js?window=${encodeURIComponent(windowId)}"></script>`
     response.setHeader('Content-Type', contentTypes['.html'] as string)
     response.setHeader('Cache-Control', 'no-store')
-    finish(response, 200, page.replace('<head>', `<head>${bridge}`))
+    finish(response, 200, page.replace('</title>', `</title>${bridge}`))
   }
 
   async #sendAsset(response: ServerResponse, pathname: string): Promise<void> {

@@ -1,5 +1,5 @@
 import type { ReplyForm } from '../reply-forms.ts'
-import { tellingSentences } from '../spoken-lines.ts'
+import { isQuestion, tellingSentences } from '../spoken-lines.ts'
 import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
 
@@ -17,9 +17,7 @@ export const homeAnswer: ReplyForm = {
     const known = rememberedItems(system)
     const fitting = bestMatches(known, user, MOST_ITEMS)
     // nobody answers a question with one
-    const quotes = [...quotesIn(system), ...wholeTranscripts(system)].filter(
-      ({ text }) => !/[?？]$/.test(text),
-    )
+    const quotes = [...quotesIn(system), ...wholeTranscripts(system)].filter(({ text }) => !isQuestion(text))
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
     // a question in general words, such as "What happened this week?", fits all that was found for it
     const isGeneral = fitting.length === 0 && best.length === 0 && !/^Status: (?!matches found)/m.test(system)

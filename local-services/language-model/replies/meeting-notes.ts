@@ -1,5 +1,5 @@
 import type { ReplyForm } from '../reply-forms.ts'
-import { type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
+import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 import { subjectOf } from './title.ts'
 
 const BULLETS_PER_TOPIC = 5
@@ -8,7 +8,7 @@ const MAX_TOPICS = 6
 function marker({ speaker, text }: SpokenLine): string {
   if (/\b(?:we (?:have )?(?:decided|agreed?)|let's go with)\b|決め|決定/i.test(text)) return 'DECISION: '
   if (/\bI(?:'ll| will)\b|しておきます|送ります/i.test(text)) return `ACTION @${speaker}: `
-  return /[?？]$/.test(text) ? 'QUESTION: ' : ''
+  return isQuestion(text) ? 'QUESTION: ' : ''
 }
 
 /** Cuts the talk into stretches and quotes from each what sounds like a decision or a task, then the longest. */

@@ -1,6 +1,14 @@
 import { capitalised } from '../../../common/values.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import { DEEDS, isCjk, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
+import {
+  DEEDS,
+  isCjk,
+  isQuestion,
+  type SpokenLine,
+  spokenLines,
+  tellingSentences,
+  withoutEnd,
+} from '../spoken-lines.ts'
 
 /** The first sentences as the overview; decisions, tasks and questions by the words that usually mark them. */
 export const summary: ReplyForm = {
@@ -14,7 +22,7 @@ export const summary: ReplyForm = {
     const overview = (sentences.length ? sentences : lines).slice(0, 2).map(({ text }) => asSentence(text))
     const decisions = sentences.filter(({ text }) => isDecision.test(text))
     const tasks = sentences.filter(({ text }) => isTask.test(text) && !isDecision.test(text))
-    const questions = sentences.slice(-6).filter(({ text }) => /[?？]$/.test(text) && !isTask.test(text))
+    const questions = sentences.slice(-6).filter(({ text }) => isQuestion(text) && !isTask.test(text))
     return [
       `# Meeting Summary\n\n## TL;DR\n${overview.join(isCjk(overview[0] ?? '') ? '' : ' ')}`,
       section('Key Decisions', decisions.map(decisionLine)),
