@@ -55,7 +55,8 @@ export class Accessibility {
       // a browser that has just been woken knows only its page at first, which has the focus too
       while (app && Date.now() < deadline) {
         const known = this.#focused
-        const found = await this.#search(app, within, deadline)
+        // a busy program may answer the next time
+        const found = await this.#search(app, within, deadline).catch(() => null)
         within = null
         // the program may have told meanwhile that the focus moved
         if (found && this.#focused === known) this.#focused = found

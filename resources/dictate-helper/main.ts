@@ -141,7 +141,8 @@ async function openCell(pid: number): Promise<Field | null> {
   keyboard.openCell()
   for (const until = Date.now() + CELL_OPENS_MS; Date.now() < until; await sleep(10)) {
     const field = await accessibility.focusedField(pid)
-    if (field && !field.isSheet) return field
+    // the sheet's window may have the focus in between
+    if (field?.isReadable) return field
   }
   return null
 }
