@@ -1,10 +1,11 @@
+import { nameWords, textKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { LookupRequest } from '../../../common/memory/lookup.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { type MemoryContext, perMemory } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getEntityRow, listEntityRows } from '../rows/entities.ts'
-import { containsName, firstWord } from '../rules/name-in-text.ts'
+import { containsName, isSearchableKey } from '../rules/name-in-text.ts'
 import { searchDetailed } from '../search/search.ts'
 import { LookupAgent } from './lookup/lookup-agent.ts'
 import { listMeetingsForLookup, readMeetingLines } from './lookup/meeting-reads.ts'
@@ -44,10 +45,10 @@ const lookupAgent = perMemory(ctx => {
 
 /** Returns the lookup's id. People whom the question names by first name are looked at besides those in the meeting. */
 export function startLookup(ctx: MemoryContext, request: LookupRequest): string {
-  const question = request.question.toLowerCase()
+  const question = textKey(request.question)
   const named = listEntityRows(ctx.db, { kind: 'person' }).filter(({ id, name }) => {
-    const firstName = firstWord(name.trim().toLowerCase())
-    return id !== SELF_ID && firstName.length >= 3 && containsName(question, firstName)
+    const [firstName = ''] = nameWords(name)
+    return id !== SELF_ID && isSearchableKey(firstName) && containsName(question, firstName)
   })
   const participantEntityIds = distinctValues([
     ...request.participantEntityIds,

@@ -72,6 +72,17 @@ test('the model searches, reads and answers with sources; faulty replies are cor
   )
 })
 
+test.each([
+  ['José Ruiz', 'What did Jose ask for?'],
+  ['田中 太郎', '田中さんは何と言っていましたか？'],
+])('%s is who is meant by "%s"', async (name, question) => {
+  const { ctx, end, messages } = await openLookup(() => '{"action":"answer","answer":""}')
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  startLookup(ctx, { ...REQUEST, question })
+  await end()
+  expect(messages()[0]).toContain(`- ${name}\n`)
+})
+
 test('a model that never answers is told to, then given up', async () => {
   const { ctx, end, messages, updates } = await openLookup(() => '{"action":"meetings"}')
   startLookup(ctx, REQUEST)
