@@ -20,7 +20,7 @@ export function blockBrowserControls(): void {
   // what they promise there, they do here
   window.addEventListener('keydown', event => {
     if (!isBrowserShortcut(event)) return
-    if (/^f$/i.test(event.key) && !event.shiftKey) search()
+    if (/^f$/i.test(nameOf(event)) && !event.shiftKey) search()
     if (/^(BrowserBack|ArrowLeft)$/.test(event.key)) goBack()
   })
   window.addEventListener('mouseup', ({ button }) => button === MOUSE_BACK && goBack())
@@ -40,8 +40,13 @@ function search(): void {
 
 const goBack = () => shown('[data-back]')?.click()
 
+/** On layouts without Latin letters the browser goes by the key's position. */
+function nameOf({ key, code }: KeyboardEvent): string {
+  return /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
+}
+
 function isBrowserShortcut(event: KeyboardEvent): boolean {
-  const { key, code, altKey, shiftKey } = event
+  const { key, altKey, shiftKey } = event
   const isMac = navigator.platform.startsWith('Mac')
   if (FUNCTION_KEYS.test(key)) return true
   // the browser's task manager
@@ -49,8 +54,7 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (!isMac && altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) return true
   // on Windows, AltGr arrives as Ctrl+Alt and types a character
   if (isMac ? !event.metaKey : !event.ctrlKey || altKey) return false
-  // on layouts without Latin letters the browser goes by the key's position
-  const name = /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
+  const name = nameOf(event)
   return (
     COMMAND_KEYS.test(name) || ((shiftKey || altKey) && TOOL_KEYS.test(name)) || (!isMac && /^h$/i.test(name))
   )

@@ -38,6 +38,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
   return (
     <header className={classNames(styles.header, bridge()?.platform === 'darwin' && styles.besideButtons)}>
       <Button
+        data-back
         type="button"
         variant="ghost"
         size="icon"
