@@ -7,8 +7,7 @@ const DIMS = 1_543
 /** A text's direction by the words it holds, so that texts about the same thing lie near each other. */
 export function embed(text: string): number[] {
   const vector = new Array<number>(DIMS).fill(0)
-  for (const word of new Set(wordsOf(text))) {
-    if (commonWords.has(word)) continue
+  for (const word of new Set(telltaleWords(text))) {
     const hash = hashOf(word)
     vector[hash % DIMS]! += hash & 0x10000 ? 1 : -1
   }
@@ -48,6 +47,9 @@ const commonWords = new Set(
     .split(/\s+/)
     .flatMap(wordsOf),
 )
+
+/** The words that tell what a text is about. */
+export const telltaleWords = (text: string) => wordsOf(text).filter(word => !commonWords.has(word))
 
 /** FNV-1a */
 function hashOf(word: string): number {

@@ -1,4 +1,4 @@
-import { wordsOf } from '../embeddings.ts'
+import { telltaleWords, wordsOf } from '../embeddings.ts'
 import { spokenLines, tellingSentences } from '../spoken-lines.ts'
 
 export interface Quote {
@@ -31,7 +31,7 @@ export function bestMatches<T extends { text: string }>(
   question: string,
   most: number,
 ): T[] {
-  const asked = new Set(wordsOf(question))
+  const asked = new Set(telltaleWords(question))
   const distinct = [...Map.groupBy(candidates, ({ text }) => text).values()].map(([first]) => first!)
   const shared = distinct.map(({ text }) => [...new Set(wordsOf(text))].filter(word => asked.has(word)))
   const holders = Map.groupBy(shared.flat(), word => word)
