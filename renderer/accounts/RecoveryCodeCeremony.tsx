@@ -1,9 +1,10 @@
 import { Check, Copy, Download } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
+import { usePassing } from '../kit/passing.ts'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { refusalText } from '../texts/refusal.ts'
@@ -23,16 +24,9 @@ interface RecoveryCodeCeremonyProps {
 export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }: RecoveryCodeCeremonyProps) {
   const t = useTranslate()
   const [downloaded, setDownloaded] = useState(false)
-  const [copies, setCopies] = useState(0)
-  const [justCopied, setJustCopied] = useState(false)
+  const [wasCopied, setWasCopied] = useState(false)
+  const [justCopied, setJustCopied] = usePassing<true>(COPIED_SHOWN_MS)
   const [ticked, setTicked] = useState(false)
-
-  useEffect(() => {
-    if (!copies) return
-    setJustCopied(true)
-    const timer = setTimeout(() => setJustCopied(false), COPIED_SHOWN_MS)
-    return () => clearTimeout(timer)
-  }, [copies])
 
   const download = async () => {
     const text = `${t('e2ee.rcFileHeading')}\n\n${code}\n\n${t('e2ee.rcFileNote')}\n`
@@ -43,7 +37,10 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
   const copy = () => {
     // without a clipboard there is still the download
     navigator.clipboard.writeText(code).then(
-      () => setCopies(copies + 1),
+      () => {
+        setWasCopied(true)
+        setJustCopied(true)
+      },
       () => {},
     )
   }
@@ -70,7 +67,7 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
       <label className={styles.tick}>
         <input
           type="checkbox"
-          disabled={!downloaded && !copies}
+          disabled={!downloaded && !wasCopied}
           checked={ticked}
           onChange={event => setTicked(event.target.checked)}
         />

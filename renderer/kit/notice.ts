@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { usePassing } from './passing.ts'
 
 /** A line that tells what just happened. Its Undo and its timer go when another notice replaces it. */
 export interface Notice {
@@ -9,12 +9,4 @@ export interface Notice {
 
 export type Notify = (notice: Notice | null) => void
 
-export function useNotice(): [Notice | null, Notify] {
-  const [notice, setNotice] = useState<Notice | null>(null)
-  useEffect(() => {
-    if (!notice) return
-    const timer = setTimeout(() => setNotice(null), notice.shownMs)
-    return () => clearTimeout(timer)
-  }, [notice])
-  return [notice, setNotice]
-}
+export const useNotice = () => usePassing<Notice>(notice => notice.shownMs)

@@ -5,6 +5,7 @@ import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import { goBackTo } from '../contacts/browser/browser-state.ts'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
+import { usePassing } from '../kit/passing.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
@@ -46,7 +47,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   const problem = useReview(review => review.problem)
   const focus = useMeetingStore(store => store.reviewFocus)
   const [tab, setTab] = useState<ReviewTab>('summary')
-  const [cited, setCited] = useState<{ line: number } | null>(null)
+  const [cited, setCited] = usePassing<{ line: number }>(HIGHLIGHT_MS)
   const [startAt, setStartAt] = useState<number | null>(null)
 
   const { page, leaveTab } = useScrollPlaces(tab)
@@ -65,11 +66,6 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
     },
     [openTab],
   )
-  useEffect(() => {
-    if (!cited) return
-    const timer = setTimeout(() => setCited(null), HIGHLIGHT_MS)
-    return () => clearTimeout(timer)
-  }, [cited])
 
   useEffect(() => {
     if (!meeting || !focus || focus.meetingId !== meetingId) return

@@ -4,6 +4,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
+import { usePassing } from '../kit/passing.ts'
 import { Section, SettingsBlock } from '../kit/Section.tsx'
 import { setVault, useVault } from '../store/vault.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -17,7 +18,7 @@ export function YourNameSection() {
   const { data: vault } = useVault()
   const storedName = vault?.profile?.name ?? ''
   const [name, setName] = useState('')
-  const [saved, setSaved] = useState(false)
+  const [saved, setSaved] = usePassing<true>(SAVED_MS)
   const [error, setError] = useState('')
   /** As it is stored, or on its way there. */
   const stored = useRef('')
@@ -26,11 +27,6 @@ export function YourNameSection() {
     stored.current = storedName
     setName(storedName)
   }, [storedName])
-  useEffect(() => {
-    if (!saved) return
-    const timer = setTimeout(() => setSaved(false), SAVED_MS)
-    return () => clearTimeout(timer)
-  }, [saved])
   if (!vault) return null
 
   const save = async () => {

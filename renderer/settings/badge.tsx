@@ -1,7 +1,7 @@
 import { Check, CircleAlert } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import type { IpcResult } from '../../bridge/contract.ts'
 import { classNames } from '../kit/class-names.ts'
+import { usePassing } from '../kit/passing.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
 import styles from './SettingsPage.module.css'
@@ -19,12 +19,7 @@ interface BadgeState {
 /** Shows beside the page's title what came of the last change. */
 export function useBadge() {
   const t = useTranslate()
-  const [badge, setBadge] = useState<BadgeState | null>(null)
-  useEffect(() => {
-    if (!badge) return
-    const timer = setTimeout(() => setBadge(null), badge.failed ? REFUSED_MS : SAVED_MS)
-    return () => clearTimeout(timer)
-  }, [badge])
+  const [badge, setBadge] = usePassing<BadgeState>(({ failed }) => (failed ? REFUSED_MS : SAVED_MS))
   const showInfo = (text: string) => setBadge({ text, failed: false })
   const showFailure = (text: string, detail?: string) => setBadge({ text, failed: true, detail })
   return {

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { ShareInfo, ShareOptions } from '../../common/share.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
+import { usePassing } from '../kit/passing.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
 import {
@@ -27,22 +28,18 @@ export function useShareLink(meetingId: string) {
   const [creating, setCreating] = useState(false)
   /** Another device published the link anew, so the one known here opens nothing. */
   const [otherLink, setOtherLink] = useState<'asking' | 'kept' | null>(null)
-  const [copiedAt, setCopiedAt] = useState(0)
+  const [copied, setCopied] = usePassing<true>(COPIED_MS)
   const [error, setError] = useState<string | null>(null)
-  useEffect(() => {
-    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [copiedAt])
 
   const copy = (url: string) =>
     navigator.clipboard.writeText(withLangParam(url, lang)).then(
-      () => setCopiedAt(Date.now()),
+      () => setCopied(true),
       // the link stands in the popover, to be copied by hand
       () => {},
     )
 
   async function takeBack(url: string): Promise<void> {
-    setCopiedAt(0)
+    setCopied(null)
     const { clipboard } = navigator
     if ((await clipboard.readText()) === withLangParam(url, lang)) await clipboard.writeText('')
   }
@@ -92,7 +89,7 @@ export function useShareLink(meetingId: string) {
     keepLink: () => setOtherLink('kept'),
     link: !otherLink && link && withLangParam(link, lang),
     protect: isProtected(share, choices),
-    copied: copiedAt > 0,
+    copied: copied === true,
     choose: (changed: Partial<ShareChoices>) => {
       setChoices({ ...choices, ...changed })
       setError(null)

@@ -3,11 +3,11 @@ import { useEffect, useRef, useState } from 'react'
 import { succeeded } from '../../../common/company/errors.ts'
 import type { VisibilityChoice } from '../../../common/company/visibility.ts'
 import { Chip } from '../../kit/Chip.tsx'
+import { usePassing } from '../../kit/passing.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { askCompany, type CompanyApi } from '../company-api.ts'
 import { useCompanyMember } from '../company-store.ts'
 import layout from '../controls/layout.module.css'
-import { usePassingStatus } from '../controls/passing-status.ts'
 import { useCompanyQuery } from '../controls/requests.ts'
 import styles from './access.module.css'
 import { visibilityIcons } from './Badges.tsx'
@@ -89,7 +89,7 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
     me !== null,
   )
   const [open, setOpen] = useState(false)
-  const [status, setStatus] = usePassingStatus(STATUS_MS)
+  const [status, setStatus] = usePassing<{ kind: 'ok' | 'error'; text: string }>(STATUS_MS)
   const choice = chosen.error ? null : chosen.data
   if (!me || choice === undefined) return null
   return (

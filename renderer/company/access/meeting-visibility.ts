@@ -5,9 +5,9 @@ import type {
   VisibilityChoice,
   VisibilityLevel,
 } from '../../../common/company/visibility.ts'
+import { usePassing } from '../../kit/passing.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { usePassingStatus } from '../controls/passing-status.ts'
 import { useCompanyAction, useCompanyQuery } from '../controls/requests.ts'
 
 const STATUS_MS = 3500
@@ -39,7 +39,7 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   const suggestion = record?.category ? null : isUndecided ? asked.data?.suggestion : stored
   const people = record?.participantUserIds ?? []
   const { busy, run } = useCompanyAction()
-  const [status, setStatus] = usePassingStatus(STATUS_MS)
+  const [status, setStatus] = usePassing<{ kind: 'ok' | 'error'; text: string }>(STATUS_MS)
 
   const fail = (text: TextKey) => setStatus({ kind: 'error', text: t(text) })
   const saved = (change: Partial<MeetingVisibility>, text: TextKey) => {

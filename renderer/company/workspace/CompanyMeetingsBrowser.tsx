@@ -5,6 +5,7 @@ import { type CompanyMeetingSummary, MAX_LISTED_MEETINGS } from '../../../common
 import { visibilityLevels } from '../../../common/company/visibility.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Tag } from '../../kit/Chip.tsx'
+import { useTyped } from '../../kit/passing.ts'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { ProtectedMeetingBadge } from '../access/Badges.tsx'
@@ -27,8 +28,10 @@ const sinceForRange = (days: string) =>
 export function CompanyMeetingsBrowser() {
   const { t, lang, counted } = useCompanyTexts()
   const myId = useCompanyMember()?.userId
-  const [filter, setFilter] = useState(emptyMeetingsFilter)
   const [typed, setTyped] = useState('')
+  const q = useTyped(typed, SEARCH_AFTER_MS)
+  const [chosen, setFilter] = useState(emptyMeetingsFilter)
+  const filter = { ...chosen, q }
   const [owners, setOwners] = useState<Option[]>([])
   const teams = useTeams().data ?? []
   const accounts = useDealAccounts().data ?? []
@@ -38,10 +41,6 @@ export function CompanyMeetingsBrowser() {
   )
   const isFiltered = Object.values(filter).some(Boolean)
 
-  useEffect(() => {
-    const timer = setTimeout(() => setFilter(before => ({ ...before, q: typed })), SEARCH_AFTER_MS)
-    return () => clearTimeout(timer)
-  }, [typed])
   useEffect(() => {
     if (!data || isFiltered) return
     const names = new Map(data.toReversed().map(({ ownerUserId, ownerName }) => [ownerUserId, ownerName]))

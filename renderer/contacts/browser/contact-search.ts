@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { searchKey, textKey } from '../../../common/identity/name-key.ts'
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
+import { useTyped } from '../../kit/passing.ts'
 import { useMemoryQuery } from '../../memory/client/query.ts'
 import type { Contact } from '../model/contact-rows.ts'
 
@@ -21,11 +22,7 @@ export function useContactSearch(
   const overviews = useMemo(() => new Map(listed?.map(row => [row.id, row])), [listed])
 
   const typed = search.trim()
-  const [query, setQuery] = useState('')
-  useEffect(() => {
-    const timer = setTimeout(() => setQuery(typed), typed ? SEARCH_DELAY_MS : 0)
-    return () => clearTimeout(timer)
-  }, [typed])
+  const query = useTyped(typed, SEARCH_DELAY_MS)
   const enabled = query !== '' && overviews.size > 0
   const { data: found } = useMemoryQuery(
     ['listEntities', query],

@@ -1,13 +1,13 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { groupHistoryByDay } from '../../../common/dictation/history.ts'
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { useBridgeQuery } from '../../bridge/query.ts'
 import { Button } from '../../kit/Button.tsx'
+import { usePassing, useTyped } from '../../kit/passing.ts'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
-import { useFlash } from '../flash.ts'
 import { TextWithKeyCaps } from '../keys/KeyCaps.tsx'
 import { holdVariant, useBindingLabel } from '../keys/trigger-text.ts'
 import styles from './DictationHistory.module.css'
@@ -21,12 +21,10 @@ export function DictationHistory({ state }: { state: DictationStatus }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const [typed, setTyped] = useState('')
-  const [asked, setAsked] = useState({ query: '', limit: HISTORY_PAGE_SIZE })
-  const [message, flash] = useFlash(2000)
-  useEffect(() => {
-    const timer = setTimeout(() => setAsked({ query: typed, limit: HISTORY_PAGE_SIZE }), SEARCH_DELAY_MS)
-    return () => clearTimeout(timer)
-  }, [typed])
+  const query = useTyped(typed, SEARCH_DELAY_MS)
+  const [longer, setLonger] = useState({ query, limit: HISTORY_PAGE_SIZE })
+  const asked = longer.query === query ? longer : { query, limit: HISTORY_PAGE_SIZE }
+  const [message, flash] = usePassing<string>(2000)
   const { data, isError } = useBridgeQuery(
     ['dictation', 'history', 'list', asked],
     pellwyn => pellwyn.dictation.history.list(asked),
@@ -50,7 +48,7 @@ export function DictationHistory({ state }: { state: DictationStatus }) {
         </span>
         <SearchField label={t('dictation.page.search')} value={typed} onChange={setTyped} />
       </header>
-      {data?.rows.length === 0 && <NoRows state={state} query={asked.query.trim()} />}
+      {data?.rows.length === 0 && <NoRows state={state} query={query.trim()} />}
       <VirtualList items={lines} itemKey={line => ('id' in line ? line.id : line.day)} height={() => 44}>
         {line =>
           'id' in line ? (
@@ -66,7 +64,7 @@ export function DictationHistory({ state }: { state: DictationStatus }) {
         <Button
           variant="secondary"
           size="sm"
-          onClick={() => setAsked({ ...asked, limit: asked.limit + MORE_ROWS })}
+          onClick={() => setLonger({ ...asked, limit: asked.limit + MORE_ROWS })}
         >
           {t('dictation.page.loadMore')}
         </Button>

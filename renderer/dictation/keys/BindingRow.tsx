@@ -17,10 +17,10 @@ import { useBridgeQuery } from '../../bridge/query.ts'
 import { Button } from '../../kit/Button.tsx'
 import { linkClass, selectClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { usePassing } from '../../kit/passing.ts'
 import { SettingsRow } from '../../kit/Section.tsx'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
-import { useFlash } from '../flash.ts'
 import { captureKeys } from './capture-keys.ts'
 import styles from './keys.module.css'
 import { useTriggerText } from './trigger-text.ts'
@@ -50,7 +50,7 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
   const { trigger = null, style } = bindingOf(bindings, action) ?? {}
   const describe = useTriggerText(system)
   const [capturing, setCapturing] = useState(false)
-  const [saved, flash] = useFlash(2500)
+  const [saved, flash] = usePassing<string>(2500)
   const setTrigger = (next: HotkeyTrigger | null) =>
     updateSettings({ bindings: setBindingTrigger(bindings, action, next) })
 

@@ -5,16 +5,16 @@ import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { usePassing } from '../../kit/passing.ts'
 import { Section, SettingsRow } from '../../kit/Section.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
-import { useFlash } from '../flash.ts'
 import { SelectRow, SwitchRow } from './rows.tsx'
 
 export function DictationHistorySection({ state: { settings } }: { state: DictationStatus }) {
   const t = useTranslate()
-  const [outcome, flash] = useFlash(2500)
+  const [outcome, flash] = usePassing<string>(2500)
   const [isConfirming, setConfirming] = useState(false)
   const clear = async () => {
     setConfirming(false)

@@ -4,6 +4,7 @@ import type { MeetingData } from '../../../common/meeting.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Message } from '../../kit/Message.tsx'
+import { usePassing } from '../../kit/passing.ts'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { shownName } from '../../speakers/shown-name.ts'
 import { speakerColor } from '../../speakers/speaker-color.ts'
@@ -117,12 +118,7 @@ interface CopyButtonProps {
 
 function CopyButton({ meetingId, disabled, text }: CopyButtonProps) {
   const t = useTranslate()
-  const [copied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [copied])
+  const [copied, setCopied] = usePassing<true>(COPIED_MS)
   const copy = async () => {
     await navigator.clipboard.writeText(text())
     const what = { kind: 'transcript', format: 'copy' }
