@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { applySpeakerPlan, planSpeakerResolution, type SpeakerPlanInput } from '../speakers/speaker-plan.ts'
 import { mergeCandidates } from './merge-candidates.ts'
+import { namesAny } from './name-in-text.ts'
 import { normalizeNameKey } from './name-key.ts'
 import { resolveEntityId } from './resolve-entity.ts'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from './vault-store.ts'
@@ -52,6 +53,15 @@ test.each([
   expect(resolveEntityId(store, other)).toBe('person:3')
   const alike = mergeCandidates(store, name).filter(({ reason }) => reason === 'same-name')
   expect(alike.map(({ intoId }) => intoId)).toEqual(['person:1', 'person:2'])
+})
+
+test.each([
+  ['Joanna said so.', 'Joan', false],
+  ['Did José call?', 'jose', true],
+  ['クリスチャンは何と？', 'クリス', false],
+  ['クリスちゃんは何と？', 'クリス', true],
+])('"%s" names %s: %s', (text, name, isNamed) => {
+  expect(namesAny(text, [name])).toBe(isNamed)
 })
 
 const contacts = storeOf(

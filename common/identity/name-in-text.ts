@@ -20,8 +20,25 @@ export function countName(text: string, name: string): number {
 
 export const containsName = (text: string, name: string) => countName(text, name) > 0
 
-/** Whether a text names somebody: Joan isn't named by "Joanna". */
-export const namesAny = (text: string, names: readonly string[]) => {
+/** How often a text names a person: Joan isn't named by "Joanna", nor クリス by クリスチャン. */
+export function countPerson(written: string, normalized: string, key: string): number {
+  const count = countName(normalized, key)
+  return count > 0 && !isLatinText(key) ? count - countInsideKatakana(written, key) : count
+}
+
+function countInsideKatakana(written: string, key: string): number {
+  const words =
+    written
+      .normalize('NFKC')
+      .match(/[\p{Script=Katakana}ー]+/gu)
+      ?.map(normalizeNameKey) ?? []
+  return words.reduce((count, word) => count + (word === key ? 0 : countName(word, key)), 0)
+}
+
+/** A トヨタグループ does name the company トヨタ. */
+export function namesAny(text: string, names: readonly string[], isPerson = true): boolean {
   const searched = textKey(text)
-  return names.some(name => containsName(searched, normalizeNameKey(name)))
+  return names.map(normalizeNameKey).some(key => {
+    return isPerson ? countPerson(text, searched, key) > 0 : containsName(searched, key)
+  })
 }

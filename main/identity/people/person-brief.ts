@@ -7,7 +7,9 @@ import { mergeDistinctById, newestFirst, type VaultMeetingSummary } from '../mee
 import { EMPTY_VAULT, vaultDigest } from '../model/vault-digest.ts'
 
 export function mentionedEntities(text: string, store: VaultStore): VaultEntity[] {
-  return Object.values(store.entities).filter(entity => namesAny(text, namesOf(entity, 2)))
+  return Object.values(store.entities).filter(entity =>
+    namesAny(text, namesOf(entity, 2), entity.kind === 'person'),
+  )
 }
 
 /** The meetings that somebody attended, then those that name them. */
@@ -20,7 +22,8 @@ function priorMeetingsWith(
   const absent = new Set(entity.notAttendedMeetingIds)
   const names = namesOf(entity, 3)
   const naming = scoreMeetingRelevance(meetings, entity.name, Math.max(limit * 4, 12)).filter(
-    ({ title, summary, speakers }) => namesAny([title, summary, ...speakers].join(' '), names),
+    ({ title, summary, speakers }) =>
+      namesAny([title, summary, ...speakers].join(' '), names, entity.kind === 'person'),
   )
   const lists = [newestFirst(meetings.filter(({ id }) => attended.has(id))), naming]
   return mergeDistinctById(

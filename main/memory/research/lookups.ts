@@ -1,3 +1,4 @@
+import { countPerson } from '../../../common/identity/name-in-text.ts'
 import { nameWords, textKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { LookupRequest } from '../../../common/memory/lookup.ts'
@@ -5,7 +6,7 @@ import { distinctValues } from '../../../common/values.ts'
 import { type MemoryContext, perMemory } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getEntityRow, listEntityRows } from '../rows/entities.ts'
-import { containsName, isSearchableKey } from '../rules/name-in-text.ts'
+import { isSearchableKey } from '../rules/name-in-text.ts'
 import { searchDetailed } from '../search/search.ts'
 import { LookupAgent } from './lookup/lookup-agent.ts'
 import { listMeetingsForLookup, readMeetingLines } from './lookup/meeting-reads.ts'
@@ -48,7 +49,9 @@ export function startLookup(ctx: MemoryContext, request: LookupRequest): string 
   const question = textKey(request.question)
   const named = listEntityRows(ctx.db, { kind: 'person' }).filter(({ id, name }) => {
     const [firstName = ''] = nameWords(name)
-    return id !== SELF_ID && isSearchableKey(firstName) && containsName(question, firstName)
+    return (
+      id !== SELF_ID && isSearchableKey(firstName) && countPerson(request.question, question, firstName) > 0
+    )
   })
   const participantEntityIds = distinctValues([
     ...request.participantEntityIds,

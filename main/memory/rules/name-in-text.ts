@@ -1,4 +1,4 @@
-import { containsName, countName, isLatinText } from '../../../common/identity/name-in-text.ts'
+import { containsName, countName, countPerson, isLatinText } from '../../../common/identity/name-in-text.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { STOP_WORDS } from './word-lists.ts'
 
@@ -16,22 +16,10 @@ export function countWrittenName(
   key: string,
   isPerson: boolean,
 ): number {
-  if (!STOP_WORDS.has(key) || !isLatinText(key)) {
-    const count = countName(normalized, key)
-    return count > 0 && isPerson && !isLatinText(key) ? count - countInsideKatakana(written, key) : count
-  }
+  if (!STOP_WORDS.has(key) || !isLatinText(key))
+    return isPerson ? countPerson(written, normalized, key) : countName(normalized, key)
   const capitalised = key[0]!.toUpperCase() + key.slice(1)
   return written.match(new RegExp(String.raw`(?<=[^.!?\s] )${capitalised}\b`, 'g'))?.length ?? 0
-}
-
-/** クリスチャン is somebody else than クリス, while a トヨタグループ does name トヨタ. */
-function countInsideKatakana(written: string, key: string): number {
-  const words =
-    written
-      .normalize('NFKC')
-      .match(/[\p{Script=Katakana}ー]+/gu)
-      ?.map(normalizeNameKey) ?? []
-  return words.reduce((count, word) => count + (word === key ? 0 : countName(word, key)), 0)
 }
 
 /** "Mark" may be the verb, so a first name needs its capital where the text has any, or where `strict` asks for it. */
