@@ -175,10 +175,25 @@ test('a note that was pinned on one device keeps the text from the other', async
   b.writeNote('n1', 'new')
   await nextMillisecond()
   const { ctx } = await openTestMemory({ db: a.db, now: () => new Date() })
-  noteSave(ctx, { id: 'n1', markdown: 'old', pinned: true })
+  const { updatedAt } = noteSave(ctx, { id: 'n1', markdown: 'old', pinned: true })
   await inTurn(b, a, b)
   for (const { db } of [a, b])
     expect(db.all('SELECT title, text, pinned FROM notes')).toEqual([{ title: null, text: 'new', pinned: 1 }])
+
+  // an editor that still shows the old text
+  noteSave(ctx, { id: 'n1', markdown: 'old, too', baseUpdatedAt: updatedAt })
+  expect(a.db.column('SELECT text FROM notes ORDER BY text')).toEqual(['new', 'old, too'])
+})
+
+test('whoever types on after their text has won gets no copy of it', async () => {
+  const { a, b } = await twoDevices()
+  const { ctx } = await openTestMemory({ db: a.db, now: () => new Date() })
+  b.writeNote('n1', 'from b')
+  await nextMillisecond()
+  const { updatedAt } = noteSave(ctx, { id: 'n1', markdown: 'from a' })
+  await inTurn(b, a)
+  noteSave(ctx, { id: 'n1', markdown: 'from a, longer', baseUpdatedAt: updatedAt })
+  expect(a.db.column('SELECT text FROM notes ORDER BY text')).toEqual(['from a, longer', 'from b'])
 })
 
 test('an edit of the version before, which marks no fields, meets what was changed here', async () => {

@@ -1,6 +1,6 @@
 import { fieldsOf, parseJson } from '../../../common/values.ts'
 import { canonicalJson } from './canonical-json.ts'
-import { type Payload, partOf, SYNC_KINDS } from './kinds.ts'
+import { instant, type Payload, partOf, SYNC_KINDS } from './kinds.ts'
 import { isStronger, newsSince, type Stamp, type Stamps, stampOf, strongest } from './stamps.ts'
 
 /** Null for a deleted record. */
@@ -40,10 +40,12 @@ export function mergeRecord(
     return { ...winner, isAhead, ahead: isAhead ? changedIn(local) : [], lost }
   }
 
+  const isNews = (stamp: Stamp) => newsSince(stamp) > sharedAt || !sharedAt
   const [mine, other] = [fieldsIn(kind, local.payload), fieldsIn(kind, remote.payload)]
   const merged: Payload = { ...mine, ...other }
   const stamps: Stamps = {}
   const ahead: string[] = []
+  let isMixed = false
   const parts = Map.groupBy(Object.keys(merged), field => partOf(kind, field))
   for (const [part, fields] of parts) {
     const [ours, theirs] = [stampOf(local.stamps, part), stampOf(remote.stamps, part)]
@@ -54,11 +56,17 @@ export function mergeRecord(
     if (isSame || part === 'updated_at') continue
     if (isLocal) for (const field of fields) if (field in mine) merged[field] = mine[field]
     if (isLocal) ahead.push(part)
-    if (newsSince(isLocal ? theirs : ours) > sharedAt || !sharedAt)
-      lost[isLocal ? 'remote' : 'local'].push(part)
+    else isMixed ||= isNews(theirs)
+    if (isNews(isLocal ? theirs : ours)) lost[isLocal ? 'remote' : 'local'].push(part)
   }
   const isAhead = ahead.length > 0
-  if (isAhead && String(mine.updated_at) > String(other.updated_at)) merged.updated_at = mine.updated_at
+  const [ownTime, otherTime] = [instant(mine.updated_at), instant(other.updated_at)]
+  // by the time an editor tells whether it shows this version or one that it was made of
+  if (isAhead && 'updated_at' in merged)
+    merged.updated_at =
+      isMixed || ownTime <= otherTime
+        ? new Date(Math.max(ownTime, otherTime) + 1).toISOString()
+        : mine.updated_at
   return { payload: payloadOf(kind, merged), stamps, isAhead, ahead, lost }
 }
 
