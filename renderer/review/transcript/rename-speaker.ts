@@ -44,14 +44,13 @@ export async function renameSpeaker(
   if (!(await saveSpeakerLabel(speakerId, label))) return
 
   void useMeetingStore.getState().refreshNeedsSpeakers()
-  void reloadMeetings()
   const isSameAccount = accountGuard()
-  void linkPerson(meeting.metadata, speakerId, label, askWho, ownName).then(async entityId => {
-    if (!isSameAccount()) return
-    // read before, a first name alone would become a contact of its own
-    void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
-    await rememberVoice(meetingId, meeting, { speakerId, label, entityId })
-  })
+  // what reads the meeting before knows only what was typed, which may be a first name
+  const entityId = await linkPerson(meeting.metadata, speakerId, label, askWho, ownName)
+  if (!isSameAccount()) return
+  void reloadMeetings()
+  void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
+  void rememberVoice(meetingId, meeting, { speakerId, label, entityId })
 
   if (useReview.getState().meetingId !== meetingId) return
   cancelSummaryRefresh()
