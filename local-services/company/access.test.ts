@@ -76,7 +76,7 @@ test('joining, also once more, opens nothing that was recorded alone', async () 
 
   await asBoss('DELETE', `/members?userId=${nina.id}`)
   expect(await opens(ben, shared)).toBe(false)
-  const away = upload(nina, new Date().toISOString())
+  const away = upload(nina, new Date(Date.now() - 1000).toISOString())
   nina.enter('member')
   expect([await opens(ben, away), await opens(ben, shared)]).toEqual([false, true])
   const { rows } = await asBoss('GET', '/audit?action=member')
