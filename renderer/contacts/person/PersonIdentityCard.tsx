@@ -40,6 +40,7 @@ export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCa
   const [editing, setEditing] = useState(false)
   const focusBack = useFocusBack()
   const { role, org } = identityFields(store, entity, job)
+  const otherNames = entity.aliases.filter(alias => alias !== entity.name)
   if (editing) {
     return (
       <div key="form" ref={focusBack.field} className={styles.identity}>
@@ -60,11 +61,11 @@ export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCa
         {entity.id === SELF_ID && <Tag tone="accent">{t('vault.you')}</Tag>}
         <Tag>{t(kindTexts[entity.kind])}</Tag>
       </div>
-      {entity.aliases.length > 0 && (
+      {otherNames.length > 0 && (
         <div className={layout.list}>
           <SectionLabel>{t('person.aliases')}</SectionLabel>
           <div className={layout.wrap}>
-            {entity.aliases.map(alias => (
+            {otherNames.map(alias => (
               <Tag key={alias}>{alias}</Tag>
             ))}
           </div>
