@@ -26,14 +26,14 @@ export function blockBrowserControls(): void {
   window.addEventListener('mouseup', ({ button }) => button === MOUSE_BACK && goBack())
 }
 
-/** In the dialog in front, if there is one. */
+/** In the dialog in front, if one keeps the page from being used. */
 function shown<Type extends HTMLElement>(selector: string): Type | undefined {
-  const front = [...document.querySelectorAll('[role=dialog]')].at(-1) ?? document
+  const front = [...document.querySelectorAll('[aria-modal=true]')].at(-1) ?? document
   return [...front.querySelectorAll<Type>(selector)].find(element => element.checkVisibility())
 }
 
 function search(): void {
-  const field = shown<HTMLInputElement>('main input[type=search], [role=dialog] input[type=search]')
+  const field = shown<HTMLInputElement>('main input[type=search], [aria-modal=true] input[type=search]')
   field?.focus()
   field?.select()
 }
