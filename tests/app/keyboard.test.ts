@@ -74,6 +74,22 @@ test('a contact opens once, the keyboard goes on in the page, and comes back to 
   expect(await shownPerson()).toBe(second)
 })
 
+test("the browser's keys for Find and Back do the same here, on any layout and beside an open panel", async () => {
+  const { page } = app
+  await openContacts()
+  await page.getByTestId('sidebar-research').click()
+  await page.getByRole('dialog', { name: 'Agentic search' }).waitFor()
+  const find = { key: 'а', code: 'KeyF', ctrlKey: true, bubbles: true }
+  await page.evaluate(init => document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', init)), find)
+  expect(await focused()).toBe('Search')
+  await press('Tab', 'Anna Berg')
+  await page.keyboard.press('Enter')
+  await title('Anna Berg').waitFor()
+  await page.keyboard.press('Alt+ArrowLeft')
+  await title('Contacts').waitFor()
+  await page.getByRole('button', { name: 'Close Agentic search' }).click()
+})
+
 test('adding a contact ends where it began', async () => {
   const { page } = app
   await openContacts()
