@@ -51,6 +51,7 @@ test('any other question gets the lines that fit it, with their numbers', () => 
     '[1] [00:04] Ana: The printer quoted nine thousand euros.',
     '[2] [00:09] Ben: Lisbon is lovely in the spring.',
     '[3] [1:00:09] Ana: I would rather stay at home this year.',
+    '[4] [1:00:14] Ben: What did the printer quote.',
   ].join('\n')
   const user = 'What did the printer quote?'
   expect(reply({ stream: true, system, user })).toBe('- Ana: The printer quoted nine thousand euros. [1]')

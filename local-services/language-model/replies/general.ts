@@ -1,7 +1,7 @@
-import { wordsOf } from '../embeddings.ts'
 import type { ModelRequest } from '../model-request.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import { spokenLines, tellingSentences } from '../spoken-lines.ts'
+import { isQuestion, spokenLines, tellingSentences } from '../spoken-lines.ts'
+import { bestMatches } from './best-quotes.ts'
 
 /**
  * For every request without a form of its own: the lines that share most words with the question, each with its
@@ -14,16 +14,11 @@ export const general: ReplyForm = {
   reply: request => {
     if (wantsJson(request)) return '{}'
     const { system, user } = request
-    const asked = new Set(wordsOf(user.split('\n---\n')[0] ?? ''))
+    const [question = ''] = user.split('\n---\n')
     const sentences = tellingSentences(spokenLines(`${system}\n${user}`))
-    const ranked = sentences
-      .map(sentence => ({
-        ...sentence,
-        shared: wordsOf(sentence.text).filter(word => asked.has(word)).length,
-      }))
-      .filter(({ shared }) => shared > 0)
-      .sort((a, b) => b.shared - a.shared)
-    const best = ranked.length ? ranked.slice(0, 3) : sentences.slice(-2)
+    const answers = sentences.filter(({ text }) => !isQuestion(text))
+    const fitting = bestMatches(answers, question, 3)
+    const best = fitting.length > 0 ? fitting : sentences.slice(-2)
     if (best.length === 0) return 'Nothing was said about that.'
     return best.map(({ speaker, text, number }) => `- ${speaker}: ${text} [${number}]`).join('\n')
   },
