@@ -252,6 +252,24 @@ test.each([[[0, 1, 2, 3]], [[3, 2, 1, 0]]])(
   },
 )
 
+test("a new date leaves a promise in the user's words", async () => {
+  const { ctx, db, hold, decide } = await scripted()
+  await hold('first', 1, [
+    'Bo Chen',
+    'I will send the budget forecast',
+    ...promise('Bo Chen', 'Bo will send the budget forecast', { due: '2026-03-06' }),
+  ])
+  const [{ id } = { id: '' }] = db.all<ItemRow>(`SELECT * FROM items WHERE kind = 'commitment'`)
+  updateItem(ctx, { id, patch: { dueDate: '2026-03-07' } })
+  const moved = { promise: 'C1', now: 'moved', statement: 'The budget forecast', due: '2026-03-09' }
+  await hold('m', 2, ['Bo Chen', 'The budget forecast comes on the 9th', 'earlier', moved])
+  updateItem(ctx, { id, patch: { statement: 'Bo sends the forecast to Ann' } })
+  await decide('supersede_item')
+  expect(db.all(`SELECT statement, due_date FROM items`)).toEqual([
+    { statement: 'Bo sends the forecast to Ann', due_date: '2026-03-09' },
+  ])
+})
+
 test('a value that the user entered stays; rejecting the other removes it for good', async () => {
   const { ctx, db, hold, items, summaries, decide } = await scripted()
   await hold('first', 1, ['Bo Chen', 'I live in Oslo', ...fact('Bo Chen', 'location', 'Oslo')])

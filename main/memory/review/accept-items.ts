@@ -61,8 +61,13 @@ export function acceptSupersedeItem(decided: Decided): void {
 /** A promise with another date is still the same one: the old date would look like a promise that was cancelled. */
 function moveCommitment(decided: Decided, before: ItemRow): void {
   const { db, now, names, result, change } = decided
-  const { statement = before.statement, objectText = null, dueDate } = change.item ?? {}
   const { id, subject_id: subjectId, predicate } = before
+  const { dueDate = null } = change.item ?? {}
+  // the question was about the date, and the wording is the user's own
+  const isReworded = before.origin !== 'user_stated' || dueDate === before.due_date
+  const { statement = before.statement, objectText = null } = isReworded
+    ? (change.item ?? {})
+    : { statement: before.statement, objectText: before.object_text }
   const dedupeKey = itemDedupeKey(subjectId, predicate, objectText ?? statement)
   const row = updateItemRow(
     db,
