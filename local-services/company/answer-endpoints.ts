@@ -2,7 +2,7 @@ import { recentMessages } from '../../common/company/chat-events.ts'
 import { tokenize } from '../../common/search/tokenize.ts'
 import { audit } from './company.ts'
 import { meetingsWith } from './directory.ts'
-import { type Call, type Endpoint, refuse } from './endpoint.ts'
+import { type Call, type Endpoints, refuse } from './endpoint.ts'
 import { readable } from './meetings.ts'
 
 const MAX_PASSAGES = 3
@@ -65,23 +65,18 @@ function eventStream(events: object[]): Response {
   })
 }
 
-export const answerEndpoints: Endpoint[] = [
-  ['POST', '/chat', 'member', call => eventStream(search(call, 'company.chat').events)],
-  ['GET', '/agentic', 'member', () => ({})],
-  [
-    'POST',
-    '/agentic',
-    'member',
-    call => {
-      const { question, found, events } = search(call, 'agentic.search')
-      const toolUse = { step: 1, tool: 'search_meetings' }
-      const progress = [
-        { type: 'start', maxSteps: 1 },
-        { type: 'step', step: 1, thinking: 'The sample company searches by keywords, in one step.' },
-        { type: 'tool_call', ...toolUse, args: { query: question } },
-        { type: 'tool_result', ...toolUse, count: found },
-      ]
-      return eventStream([...progress.map(tavrine => ({ tavrine })), ...events])
-    },
-  ],
-]
+export const answerEndpoints: Endpoints = {
+  'POST /chat': call => eventStream(search(call, 'company.chat').events),
+  'GET /agentic': () => ({}),
+  'POST /agentic': call => {
+    const { question, found, events } = search(call, 'agentic.search')
+    const toolUse = { step: 1, tool: 'search_meetings' }
+    const progress = [
+      { type: 'start', maxSteps: 1 },
+      { type: 'step', step: 1, thinking: 'The sample company searches by keywords, in one step.' },
+      { type: 'tool_call', ...toolUse, args: { query: question } },
+      { type: 'tool_result', ...toolUse, count: found },
+    ]
+    return eventStream([...progress.map(tavrine => ({ tavrine })), ...events])
+  },
+}

@@ -7,7 +7,7 @@ import {
   metWith,
   peopleOf,
 } from './directory.ts'
-import { type Call, type Endpoint, refuse } from './endpoint.ts'
+import { type Call, type Endpoints, refuse } from './endpoint.ts'
 import { graphNames } from './meeting-endpoints.ts'
 import { type Meeting, readable, weeklyActivity } from './meetings.ts'
 import { sampleAccounts, sampleContacts, samplePeople } from './sample-directory.ts'
@@ -94,58 +94,39 @@ function personDetail(call: Call) {
   }
 }
 
-export const directoryEndpoints: Endpoint[] = [
-  ['GET', '/people', 'member', call => ({ people: peopleOf(call), teams: call.company.teams })],
-  ['GET', '/people/org-chart', 'member', orgChart],
-  ['GET', '/people/:id', 'member', personDetail],
-  [
-    'GET',
-    '/contacts',
-    'member',
-    call => ({ contacts: sampleContacts.map(contact => contactFacts(call, contact)) }),
-  ],
-  [
-    'GET',
-    '/contacts/:id',
-    'member',
-    call => {
-      const contact = byId(sampleContacts, call)
-      return {
-        contact: contactFacts(call, contact),
-        ...meetingFacts(call, meetingsWith(call, contact.id)),
-        reportsTo: sampleContacts.find(({ id }) => id === contact.reportsToId) ?? null,
-        graph: graphAround(call, contact.id),
-        colleagues: contactsAt(call, contact.accountId).filter(({ id }) => id !== contact.id),
-      }
-    },
-  ],
-  [
-    'GET',
-    '/accounts',
-    'member',
-    call => ({ accounts: sampleAccounts.map(account => accountFacts(call, account)) }),
-  ],
-  [
-    'GET',
-    '/accounts/:id',
-    'member',
-    call => {
-      const { deal, ...account } = accountFacts(call, byId(sampleAccounts, call))
-      const { meetings: timeline, ...counts } = meetingFacts(call, meetingsWith(call, account.id))
-      return {
-        account,
-        deal,
-        timeline,
-        ...counts,
-        graph: graphAround(call, account.id),
-        contacts: contactsAt(call, account.id),
-      }
-    },
-  ],
-  [
-    'GET',
-    '/deals',
-    'member',
-    call => ({ deals: sampleAccounts.map(account => accountFacts(call, account).deal) }),
-  ],
-]
+export const directoryEndpoints: Endpoints = {
+  'GET /people': call => ({ people: peopleOf(call), teams: call.company.teams }),
+  'GET /people/org-chart': orgChart,
+  'GET /people/:id': personDetail,
+  'GET /contacts': call => ({
+    contacts: sampleContacts.map(contact => contactFacts(call, contact)),
+  }),
+  'GET /contacts/:id': call => {
+    const contact = byId(sampleContacts, call)
+    return {
+      contact: contactFacts(call, contact),
+      ...meetingFacts(call, meetingsWith(call, contact.id)),
+      reportsTo: sampleContacts.find(({ id }) => id === contact.reportsToId) ?? null,
+      graph: graphAround(call, contact.id),
+      colleagues: contactsAt(call, contact.accountId).filter(({ id }) => id !== contact.id),
+    }
+  },
+  'GET /accounts': call => ({
+    accounts: sampleAccounts.map(account => accountFacts(call, account)),
+  }),
+  'GET /accounts/:id': call => {
+    const { deal, ...account } = accountFacts(call, byId(sampleAccounts, call))
+    const { meetings: timeline, ...counts } = meetingFacts(call, meetingsWith(call, account.id))
+    return {
+      account,
+      deal,
+      timeline,
+      ...counts,
+      graph: graphAround(call, account.id),
+      contacts: contactsAt(call, account.id),
+    }
+  },
+  'GET /deals': call => ({
+    deals: sampleAccounts.map(account => accountFacts(call, account).deal),
+  }),
+}

@@ -21,13 +21,10 @@ export const rights = {
   admin: (role: CompanyRole) => role === 'owner' || role === 'admin',
 }
 
-/** A route below /api/enterprise. What `answer` returns is sent as JSON, unless it is a `Response`. */
-export type Endpoint = [
-  method: Route['method'],
-  path: string,
-  needs: keyof typeof rights,
-  answer: (call: Call) => unknown,
-]
+/** What it returns is sent as JSON, unless it is a `Response`. */
+export type Answer = (call: Call) => unknown
+/** By route below /api/enterprise. */
+export type Endpoints = Record<`${Route['method']} /${string}`, Answer>
 
 export class Refusal extends Error {
   readonly status: number

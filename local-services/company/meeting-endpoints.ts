@@ -2,7 +2,7 @@ import { findCategory } from '../../common/company/categories.ts'
 import { isExecutiveRole } from '../../common/company/roles.ts'
 import { participantIds, visibilityRank } from '../../common/company/visibility.ts'
 import { audit, type MeetingAccess } from './company.ts'
-import { type Call, type Endpoint, memberById, refuse, rights, teamById } from './endpoint.ts'
+import { type Call, type Endpoints, memberById, refuse, rights, teamById } from './endpoint.ts'
 import { type Meeting, meetingSummary, refusalOf } from './meetings.ts'
 import { chosenVisibility, isHolder } from './member-endpoints.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
@@ -33,130 +33,100 @@ const filters: Record<string, (meeting: Meeting, wanted: string) => boolean> = {
   q: (meeting, words) => contentOf(meeting).includes(words.toLowerCase()),
 }
 
-export const meetingEndpoints: Endpoint[] = [
-  [
-    'GET',
-    '/meetings',
-    'member',
-    call => {
-      const query = call.url.searchParams
-      const listed = call.meetings
-        .filter(meeting => [null, 'protected'].includes(refusalOf(call, meeting)))
-        .filter(meeting => [...query].every(([name, wanted]) => filters[name]?.(meeting, wanted) ?? true))
-      return {
-        meetings: listed
-          .slice(0, Number(query.get('limit') ?? 100))
-          .map(meeting => meetingSummary(call, meeting)),
-      }
-    },
-  ],
-  [
-    'GET',
-    '/meetings/:id',
-    'member',
-    call => {
-      const meeting = meetingOf(call)
-      const refusal = refusalOf(call, meeting)
-      if (meeting.owner !== call.me)
-        audit(call.company, call.me, refusal ? 'meeting.denied' : 'meeting.open', 'meeting', meeting.id)
-      if (refusal === 'restricted')
-        refuse(403, refusal, { category: meeting.access.category, emergencyAvailable: isHolder(call) })
-      if (refusal) refuse(403, refusal)
-      if (meeting.sealed) refuse(409, 'no_key')
-      const contacts = sampleContacts.filter(({ id }) =>
-        meeting.lines.some(({ speakerId }) => speakerId === id),
-      )
-      return {
-        meeting: {
-          ...meetingSummary(call, meeting),
-          summary: meeting.summary,
-          lines: meeting.lines,
-          accounts: accountOf(meeting).map(graphNames),
-          contacts: contacts.map(contact => ({
-            ...graphNames(contact),
-            title_ja: contact.titleJa,
-            title_en: contact.titleEn,
-          })),
-        },
-      }
-    },
-  ],
-  [
-    'PUT',
-    '/meetings/:id/visibility',
-    'member',
-    call => {
-      const { company, me, body } = call
-      const access = ownAccess(call)
-      const visibility = chosenVisibility(call)
-      const limit = findCategory(company.policy.restricted_categories, access.category)?.visibility
-      if (limit && visibilityRank[visibility] > visibilityRank[limit]) {
-        refuse(403, 'category_restricted', { category: access.category, max_visibility: limit })
-      }
-      if (visibility === 'executive' && limit !== 'executive' && !isExecutiveRole(me.role))
-        refuse(403, 'executive_role_only')
-      const teamId = body.teamId ? teamById(company, body.teamId).id : null
-      // "Private" after "Specific people" must not keep them in; their list follows in a request of its own
-      Object.assign(access, {
-        visibility,
-        teamId,
-        teamIds: teamId ? [teamId] : me.teams.map(team => team.teamId),
-        participants: [],
-      })
-      audit(company, me, 'meeting.visibility', 'meeting', call.id)
-      return { visibility, teamId: access.teamId }
-    },
-  ],
-  [
-    'PUT',
-    '/meetings/:id/participants',
-    'member',
-    call => {
-      const access = ownAccess(call)
-      access.participants = participantIds(call.body.userIds).map(id => memberById(call.company, id).userId)
-      return { participantUserIds: access.participants }
-    },
-  ],
-  [
-    'POST',
-    '/meetings/:id/category',
-    'member',
-    call => {
-      const meeting = meetingOf(call)
-      if (call.body.action === 'dismiss') {
-        ownAccess(call).suggestionState = 'dismissed'
-        return {}
-      }
-      if (call.body.action !== 'suggest') refuse(400, 'invalid_action')
-      if (meeting.owner !== call.me) refuse(403, 'forbidden')
-      const suggestion = call.company.policy.restricted_categories.find(({ keywords }) =>
-        keywords.some(keyword => contentOf(meeting).includes(keyword.toLowerCase())),
-      )
-      return { suggestion: suggestion ?? null, method: 'keywords', alreadyTagged: meeting.access.category }
-    },
-  ],
-  [
-    'PUT',
-    '/meetings/:id/category',
-    'member',
-    call => {
-      const { company, me, body } = call
-      const access = ownAccess(call)
-      if (access.category && !rights.admin(me.role)) refuse(403, 'admin_only')
-      const category =
-        body.category === null
-          ? null
-          : (findCategory(company.policy.restricted_categories, String(body.category)) ??
-            refuse(400, 'invalid_category'))
-      access.category = category?.id ?? null
-      if (category) access.suggestionState = 'confirmed'
-      if (category && visibilityRank[access.visibility] > visibilityRank[category.visibility])
-        access.visibility = category.visibility
-      audit(company, me, 'meeting.visibility', 'meeting', call.id)
-      return { category: access.category, visibility: access.visibility }
-    },
-  ],
-]
+export const meetingEndpoints: Endpoints = {
+  'GET /meetings': call => {
+    const query = call.url.searchParams
+    const listed = call.meetings
+      .filter(meeting => [null, 'protected'].includes(refusalOf(call, meeting)))
+      .filter(meeting => [...query].every(([name, wanted]) => filters[name]?.(meeting, wanted) ?? true))
+    return {
+      meetings: listed
+        .slice(0, Number(query.get('limit') ?? 100))
+        .map(meeting => meetingSummary(call, meeting)),
+    }
+  },
+  'GET /meetings/:id': call => {
+    const meeting = meetingOf(call)
+    const refusal = refusalOf(call, meeting)
+    if (meeting.owner !== call.me)
+      audit(call.company, call.me, refusal ? 'meeting.denied' : 'meeting.open', 'meeting', meeting.id)
+    if (refusal === 'restricted')
+      refuse(403, refusal, { category: meeting.access.category, emergencyAvailable: isHolder(call) })
+    if (refusal) refuse(403, refusal)
+    if (meeting.sealed) refuse(409, 'no_key')
+    const contacts = sampleContacts.filter(({ id }) =>
+      meeting.lines.some(({ speakerId }) => speakerId === id),
+    )
+    return {
+      meeting: {
+        ...meetingSummary(call, meeting),
+        summary: meeting.summary,
+        lines: meeting.lines,
+        accounts: accountOf(meeting).map(graphNames),
+        contacts: contacts.map(contact => ({
+          ...graphNames(contact),
+          title_ja: contact.titleJa,
+          title_en: contact.titleEn,
+        })),
+      },
+    }
+  },
+  'PUT /meetings/:id/visibility': call => {
+    const { company, me, body } = call
+    const access = ownAccess(call)
+    const visibility = chosenVisibility(call)
+    const limit = findCategory(company.policy.restricted_categories, access.category)?.visibility
+    if (limit && visibilityRank[visibility] > visibilityRank[limit]) {
+      refuse(403, 'category_restricted', { category: access.category, max_visibility: limit })
+    }
+    if (visibility === 'executive' && limit !== 'executive' && !isExecutiveRole(me.role))
+      refuse(403, 'executive_role_only')
+    const teamId = body.teamId ? teamById(company, body.teamId).id : null
+    // "Private" after "Specific people" must not keep them in; their list follows in a request of its own
+    Object.assign(access, {
+      visibility,
+      teamId,
+      teamIds: teamId ? [teamId] : me.teams.map(team => team.teamId),
+      participants: [],
+    })
+    audit(company, me, 'meeting.visibility', 'meeting', call.id)
+    return { visibility, teamId: access.teamId }
+  },
+  'PUT /meetings/:id/participants': call => {
+    const access = ownAccess(call)
+    access.participants = participantIds(call.body.userIds).map(id => memberById(call.company, id).userId)
+    return { participantUserIds: access.participants }
+  },
+  'POST /meetings/:id/category': call => {
+    const meeting = meetingOf(call)
+    if (call.body.action === 'dismiss') {
+      ownAccess(call).suggestionState = 'dismissed'
+      return {}
+    }
+    if (call.body.action !== 'suggest') refuse(400, 'invalid_action')
+    if (meeting.owner !== call.me) refuse(403, 'forbidden')
+    const suggestion = call.company.policy.restricted_categories.find(({ keywords }) =>
+      keywords.some(keyword => contentOf(meeting).includes(keyword.toLowerCase())),
+    )
+    return { suggestion: suggestion ?? null, method: 'keywords', alreadyTagged: meeting.access.category }
+  },
+  'PUT /meetings/:id/category': call => {
+    const { company, me, body } = call
+    const access = ownAccess(call)
+    if (access.category && !rights.admin(me.role)) refuse(403, 'admin_only')
+    const category =
+      body.category === null
+        ? null
+        : (findCategory(company.policy.restricted_categories, String(body.category)) ??
+          refuse(400, 'invalid_category'))
+    access.category = category?.id ?? null
+    if (category) access.suggestionState = 'confirmed'
+    if (category && visibilityRank[access.visibility] > visibilityRank[category.visibility])
+      access.visibility = category.visibility
+    audit(company, me, 'meeting.visibility', 'meeting', call.id)
+    return { category: access.category, visibility: access.visibility }
+  },
+}
 
 /** The names as graphs and charts spell their fields. */
 export function graphNames({ id, nameJa, nameEn }: { id: string; nameJa: string; nameEn: string }) {

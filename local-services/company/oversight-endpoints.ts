@@ -7,7 +7,7 @@ import { MAX_EMERGENCY_HOLDERS } from '../../common/company/roles.ts'
 import { visibilityRank } from '../../common/company/visibility.ts'
 import { type AuditEntry, audit, notify } from './company.ts'
 import { accountFacts, meetingsWith, peopleOf } from './directory.ts'
-import { type Call, type Endpoint, memberById, refuse, rights } from './endpoint.ts'
+import { type Call, type Endpoints, memberById, refuse, rights } from './endpoint.ts'
 import { ageInDays, weeklyActivity } from './meetings.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
 
@@ -148,40 +148,31 @@ function decideEmergency({ company, me, meetings, body, id }: Call) {
 }
 
 /** The overview, the audit log, the policy and emergency access. */
-export const oversightEndpoints: Endpoint[] = [
-  ['GET', '/overview', 'oversee', overview],
-  [
-    'GET',
-    '/usage',
-    'oversee',
-    ({ company, meetings }) => ({
-      usage: {
-        by_team: company.teams.map(({ id, name }) => ({
-          team_id: id,
-          name,
-          meetings_30d: meetings.filter(ofLast30Days).filter(meeting => meeting.access.teamIds.includes(id))
-            .length,
-        })),
-      },
-    }),
-  ],
-  ['GET', '/audit', 'oversee', auditLog],
-  ['GET', '/policy', 'oversee', ({ company }) => ({ policy: company.policy })],
-  ['PATCH', '/policy', 'admin', call => ({ policy: updatePolicy(call, call.body) })],
-  [
-    'PUT',
-    '/policy/encryption',
-    'admin',
-    call => ({
-      required: updatePolicy(call, { require_readable_encryption: call.body.required })
-        .require_readable_encryption,
-    }),
-  ],
-  [
-    'GET',
-    '/emergency',
-    'oversee',
-    ({ company, me }) => ({ grants: company.grants, canDecide: rights.admin(me.role) }),
-  ],
-  ['POST', '/emergency/:id', 'admin', decideEmergency],
-]
+export const oversightEndpoints: Endpoints = {
+  'GET /overview': overview,
+  'GET /usage': ({ company, meetings }) => ({
+    usage: {
+      by_team: company.teams.map(({ id, name }) => ({
+        team_id: id,
+        name,
+        meetings_30d: meetings.filter(ofLast30Days).filter(meeting => meeting.access.teamIds.includes(id))
+          .length,
+      })),
+    },
+  }),
+  'GET /audit': auditLog,
+  'GET /policy': ({ company }) => ({ policy: company.policy }),
+  'GET /emergency': ({ company, me }) => ({
+    grants: company.grants,
+    canDecide: rights.admin(me.role),
+  }),
+}
+
+export const policyChanges: Endpoints = {
+  'PATCH /policy': call => ({ policy: updatePolicy(call, call.body) }),
+  'PUT /policy/encryption': call => ({
+    required: updatePolicy(call, { require_readable_encryption: call.body.required })
+      .require_readable_encryption,
+  }),
+  'POST /emergency/:id': decideEmergency,
+}

@@ -1,3 +1,4 @@
+import type { CompanyRole } from '../../common/company/roles.ts'
 import { fieldsOf, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import { inTransaction } from '../accounts/database.ts'
@@ -5,12 +6,21 @@ import { json, type Route } from '../router.ts'
 import { answerEndpoints } from './answer-endpoints.ts'
 import { CompanyDocument } from './company.ts'
 import { directoryEndpoints } from './directory-endpoints.ts'
-import { type Endpoint, Refusal, rights } from './endpoint.ts'
+import { type Answer, Refusal, rights } from './endpoint.ts'
 import { meetingEndpoints } from './meeting-endpoints.ts'
 import { meetingsOf } from './meetings.ts'
 import { memberEndpoints } from './member-endpoints.ts'
-import { oversightEndpoints } from './oversight-endpoints.ts'
-import { staffEndpoints } from './staff-endpoints.ts'
+import { oversightEndpoints, policyChanges } from './oversight-endpoints.ts'
+import { staffChanges, staffLists } from './staff-endpoints.ts'
+
+const endpointsFor = [
+  {
+    mayAsk: rights.member,
+    endpoints: { ...memberEndpoints, ...meetingEndpoints, ...directoryEndpoints, ...answerEndpoints },
+  },
+  { mayAsk: rights.oversee, endpoints: { ...oversightEndpoints, ...staffLists } },
+  { mayAsk: rights.admin, endpoints: { ...staffChanges, ...policyChanges } },
+]
 
 const NO_CONSOLE =
   'The sample company has no console in the browser, and its links join nobody.\n' +
@@ -23,10 +33,9 @@ export function companyRoutes(accounts: Accounts): Route[] {
   const usesZeroAccess = (userId: string) =>
     database.prepare('SELECT mode FROM user_keys WHERE user_id = ?').get(userId)?.mode === 'e2ee'
 
-  const routeOf = ([method, path, needs, answer]: Endpoint): Route => ({
-    method,
-    path: `/api/enterprise${path}`,
-    answer: async (request, { params, url }) => {
+  const routeOf = (mayAsk: (role: CompanyRole) => boolean, address: string, answer: Answer): Route => {
+    const [method, path] = address.split(' ') as [Route['method'], string]
+    const respond: Route['answer'] = async (request, { params, url }) => {
       const account = accountOf(request)
       if (!account) return json({ error: 'sign_in_required' }, 401)
       const given = parseJson(await request.text())
@@ -35,7 +44,7 @@ export function companyRoutes(accounts: Accounts): Route[] {
         const me = company?.members.find(({ userId }) => userId === account.id)
         if (!company || !me)
           return path === '/me' ? json({ enterprise: false }) : json({ error: 'not_enterprise' }, 403)
-        if (!rights[needs](me.role)) return json({ error: 'admin_only' }, 403)
+        if (!mayAsk(me.role)) return json({ error: 'admin_only' }, 403)
         const meetings = meetingsOf(company, database, usesZeroAccess)
         try {
           const result = answer({
@@ -56,8 +65,9 @@ export function companyRoutes(accounts: Accounts): Route[] {
           return json(error.body, error.status)
         }
       })
-    },
-  })
+    }
+    return { method, path: `/api/enterprise${path}`, answer: respond }
+  }
 
   const ownAccessRows: Route['answer'] = (request, { url }) => {
     const account = accountOf(request)
@@ -87,16 +97,9 @@ export function companyRoutes(accounts: Accounts): Route[] {
   }
 
   return [
-    ...[
-      memberEndpoints,
-      meetingEndpoints,
-      directoryEndpoints,
-      answerEndpoints,
-      staffEndpoints,
-      oversightEndpoints,
-    ]
-      .flat()
-      .map(routeOf),
+    ...endpointsFor.flatMap(({ mayAsk, endpoints }) =>
+      Object.entries(endpoints).map(([address, answer]) => routeOf(mayAsk, address, answer)),
+    ),
     { method: 'GET', path: '/backend/rest/v1/meeting_access', answer: ownAccessRows },
     ...['/enterprise', '/enterprise/*'].map(
       (path): Route => ({ method: 'GET', path, answer: () => new Response(NO_CONSOLE, { status: 501 }) }),
